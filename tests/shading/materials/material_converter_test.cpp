@@ -1,5 +1,7 @@
 #include "zemfilesdk/shading/materials/material_converter.h"
 
+#include <gmock/gmock.h>
+
 #include <algorithm>
 #include <functional>
 #include <random>
@@ -7,6 +9,7 @@
 
 #include "tests/attributes/manager_fixture.h"
 #include "tests/shading/textured_scene.h"
+#include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/property/connection_place_p.h"
 #include "zemfilesdk/shading/binding/implementation.h"
 
@@ -420,6 +423,54 @@ TEST_F(MaterialConverter, PolygonsWithoutATextureInTheLayersGetThatOfTheirMateri
     converter.RestoreScene();
     EXPECT_EQ(mesh->GetLayer(0)->GetDiffuseTextures(), own);
     EXPECT_EQ(Dump(*scene), before);
+}
+
+TEST_F(MaterialConverter, NodesThatShareAMeshLendItTheirOwnTextures)
+{
+    KZemSurfacePhong *plain = Material("plain"), *stacked = Material("stacked");
+    m->GetDiffuseColor().ConnectSrcObject(a);
+    stacked->GetDiffuseColor().ConnectSrcObject(Stack({{b, 0}, {a, 1}}));
+    KZemTexture* label = Texture("label");
+    for (const bool hasLabel : {false, true}) {
+        KZemMesh* mesh = Mesh(2, {0});
+        if (hasLabel) Paint(mesh, 0, kDiffuse, {label}, {0, -1});
+        for (KZemSurfacePhong* material : {m, plain, stacked}) Node({mesh}, {material});
+        for (KZemNode* node : KZemListDestinations<KZemNode>(*mesh)) {
+            const Texts worn = Wear(*node), before = Dump(*scene);
+            EXPECT_TRUE(converter.AssignTexturesToLayerElements(*node));
+            EXPECT_EQ(Wear(*node), worn);
+            EXPECT_EQ(mesh->GetLayerCount(kDiffuse) > 0, hasLabel || node->GetMaterial(0) != plain);
+            converter.RestoreScene();
+            EXPECT_EQ(Dump(*scene), before);
+        }
+    }
+}
+
+TEST_F(MaterialConverter, ATextureFindsItsUVsOnEachMesh)
+{
+    for (const bool areNamed : {false, true}) {
+        scene = KZemScene::Create(manager, "");
+        a = Texture("a"), b = Texture("b");
+        const auto name = [&](int set) { return areNamed ? "set" + std::to_string(set) : ""; };
+        std::vector<KZemNode*> nodes;
+        // One of the meshes has further UVs in between.
+        for (const int layer : {1, 2}) {
+            KZemMesh* mesh = Mesh(1, {0});
+            for (int i = 0; i <= layer; ++i) UVs(mesh, i, kDiffuse, name(i), i == layer ? 9 : i);
+            Paint(mesh, 0, kDiffuse, {a}, {0});
+            Paint(mesh, layer, kBump, {b}, {0});
+            nodes.push_back(Node({mesh}, {Material("m")}));
+        }
+        ASSERT_TRUE(ToMaterials());
+        for (KZemNode* node : nodes) {
+            auto* texture = KZemCheckedCast<KZemTexture>(TextureOn(node->GetMaterial(0), "Bump"));
+            ASSERT_NE(texture, nullptr);
+            EXPECT_THAT(UVSets(*node->GetMesh(), kDiffuse),
+                        testing::Contains(texture->mUVSet.Get().Buffer() + std::string("=9")));
+            // Only names that a file has given make it two textures.
+            EXPECT_EQ(texture == b, !areNamed || node == nodes[0]);
+        }
+    }
 }
 
 TEST_F(MaterialConverter, GapsOfManyPolygonsShareTheLayersOfAStack)

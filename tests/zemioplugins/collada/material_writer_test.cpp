@@ -282,6 +282,39 @@ TEST_F(ColladaMaterialWriter, ATextureFindsItsUVSetOnEachMesh)
     }
 }
 
+TEST_F(ColladaMaterialWriter, PicturesAboveEachOtherLieOnUVsOfTheirOwn)
+{
+    KZemTexture *bricks = MakeTexture("bricks.png"), *poster = MakeTexture("poster.png");
+    bricks->SetScale(2, 2);
+    bricks->mUVSet.Set("walls");
+    poster->mUVSet.Set("posters");
+    KZemSurfacePhong* paint = builder.Material("paint");
+    paint->GetDiffuseColor().ConnectSrcObject(builder.Stack({{bricks, 0}, {poster, 0}}));
+    KZemMesh *small = MakeQuads(1, {0}), *large = MakeQuads(1, {0});
+    for (KZemMesh* mesh : {small, large}) builder.UVs(mesh, 0, Element::eDiffuseTextures, "walls", 0.25);
+    builder.UVs(large, 1, Element::eDiffuseTextures, "posters", 0.75);
+    AddNode("small", small, {paint});
+    AddNode("large", large, {paint});
+    const ColladaDocument document = Write();
+    const struct {
+        std::string node, image, u;
+    } cases[] = {
+        {"small", "texture0-image", "0.500000"},
+        // Without its own set the poster lies on the first one, in its own place.
+        {"small", "texture1-image", "0.250000"},
+        {"large", "texture0-image", "0.500000"},
+        {"large", "texture1-image", "0.750000"},
+    };
+    for (const auto& c : cases) {
+        const std::string channel = document.Find("//texture[@texture='" + c.image + "']/@texcoord");
+        const std::string set = document.Find("//node[@id='" + c.node + "']//bind_vertex_input[@semantic='" +
+                                              channel + "']/@input_set");
+        EXPECT_EQ(document.Find("//source[@id='" + c.node + "-lib-UV" + set + "']/float_array"),
+                  "\n" + c.u + " 0.000000\n")
+            << c.node << " " << c.image;
+    }
+}
+
 /// What another program finds in a document.
 std::vector<std::string> ListPolygons(const std::string& file)
 {

@@ -382,12 +382,17 @@ TEST_F(ObjWriter, EachClassOfMaterialHasItsBlock)
         KZemTypedProperty<double>(KZemProperty::Create(other, name, DTDouble)).Set(value);
     KZemSurfaceMaterial* blinn = KZemSurfaceMaterial::Create(scene, "blinn");
     KZemTypedProperty<double>(KZemProperty::Create(blinn, "ShininessExponent", DTDouble)).Set(10);
-    AddNode("node", MakeQuads(4, {0, 1, 2, 3}), {phong, lambert, other, blinn});
+    // Programs would fill in what is missing beside another colour.
+    KZemSurfaceMaterial* glow = KZemSurfaceMaterial::Create(scene, "glow");
+    KZemProperty::Create(glow, "EmissiveColor", DTColor3);
+    AddNode("node", MakeQuads(5, {0, 1, 4, 2, 3}), {phong, lambert, other, blinn, glow});
 
     ASSERT_TRUE(Export("out.obj"));
     const std::string library = folder.Read("out.mtl");
     EXPECT_THAT(library, HasSubstr("\nKs 0.500000 0.250000 0.000000\nillum 2\nNs 12.000000\nd 1.000000\n"));
     EXPECT_THAT(library, HasSubstr("\nKd 1.000000 1.000000 0.000000\nillum 1\nd 0.750000\n"));
+    EXPECT_THAT(library, HasSubstr("\nnewmtl glow\nKa 0.000000 0.000000 0.000000\n"
+                                   "Kd 0.000000 0.000000 0.000000\nKs 0.000000 0.000000 0.000000\n"));
     // Up to 1 it is a share.
     EXPECT_THAT(library, EndsWith("\nnewmtl other\nillum 2\nNs 50.000000\nd 0.900000\n"
                                   "\nnewmtl blinn\nillum 2\nNs 10.000000\n"));

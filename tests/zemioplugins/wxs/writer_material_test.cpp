@@ -39,19 +39,28 @@ TEST_F(WxsMaterialWriter, ColoursAndFactorsBecomeThoseOfTheFile)
     KZemSurfaceLambert* matt = KZemSurfaceLambert::Create(scene, "matt");
     matt->GetTransparentColor().Set(KColor(0.3, 0.6, 0.9));
     matt->GetTransparencyFactor().Set(0.5);
-    AddNode("quads", MakeQuads(2, {0, 1}), {shiny, matt});
+    KZemSurfacePhong* sign = builder.Material("sign");
+    sign->GetDiffuseColor().Set(KColor(0, 0, 0));
+    sign->GetEmissiveColor().Set(KColor(0, 0.8, 0));
+    sign->GetEmissiveFactor().Set(0.5);
+    AddNode("quads", MakeQuads(3, {0, 1, 2}), {shiny, matt, sign});
     Write();
 
     wxs::KMaterialRecord record = Material("shiny");
     EXPECT_NEAR(record->diffuse.b, 0.4, 0.01);
     EXPECT_NEAR(record->specular.b, 0.6, 0.01);
-    EXPECT_NEAR(record->shininess, 0.5, 0.01);
+    // An import makes it 32 again.
+    EXPECT_NEAR(record->shininess, 0.25, 0.01);
     EXPECT_NEAR(record->shinstrength, 0.6, 0.01);
     EXPECT_NEAR(record->selfillumpct, 0.1, 0.01);
     EXPECT_EQ(record->twosided, 1);
     record = Material("matt");
     EXPECT_NEAR(record->transparency, 0.3, 0.01);
     EXPECT_EQ(record->shininess, 0);
+    // A file has no glow but that of the diffuse colour.
+    record = Material("sign");
+    EXPECT_NEAR(record->diffuse.g, 0.4, 0.01);
+    EXPECT_EQ(record->selfillumpct, 1);
 }
 
 TEST_F(WxsMaterialWriter, EachTextureFileHasACopyOfItsOwnUnderAShortName)

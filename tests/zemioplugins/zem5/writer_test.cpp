@@ -209,7 +209,6 @@ TEST_F(Zem5Writer, TheMessageNamesWhatTheFileCantHold)
                             "    rotation order of twice\n"
                             "    animation stack Walk\n"
                             "    constraint gaze\n"
-                            "    texture texture0\n"
                             "    texture texture1\n"
                             "    UVs that belong to neither control points nor corners\n");
 
@@ -290,12 +289,15 @@ TEST_F(Zem5Writer, TheMessageNamesNodesThatLoseLayersOfTheirTextures)
     KZemLayeredTexture* stack = KZemLayeredTexture::Create(scene, "");
     for (const char* file : {"maps/wood.png", "maps/dirt.png"}) stack->ConnectSrcObject(MakeTexture(file));
     layered->GetDiffuseColor().ConnectSrcObject(stack);
-    KZemMesh* mesh = MakeQuads(1);
+    // Only a mesh that says who wears what can take them into its layers.
+    AddNode("silent", MakeQuads(1), {layered});
+    KZemMesh* mesh = MakeQuads(1, {0});
     AddNode("first", mesh, {plain});
     AddNode("second", mesh, {layered});
-    writer.LendTexturesToLayers(*scene);
-    EXPECT_STREQ(owner.GetMessage(), "Of the layered textures on second, only the lowest are in the file.\n");
-    writer.TakeTexturesBack();
+    writer.NoteUnwrittenObjects(*scene);
+    EXPECT_THAT(owner.GetMessage().Buffer(),
+                testing::StartsWith("Of the layered textures on silent, only the lowest are in the file.\n"));
+    EXPECT_THAT(owner.GetMessage().Buffer(), testing::Not(testing::HasSubstr("second")));
 }
 
 TEST_F(Zem5Writer, NodesComeBackWithWhatTheyWore)

@@ -1,5 +1,6 @@
 // The check that both conversions begin with, and the way from the layers to the materials.
 
+#include <cstring>
 #include <string>
 
 #include "zemfilesdk/core/clone_manager.h"
@@ -156,6 +157,27 @@ void RemoveRepeatedUVSets(KZemMesh& mesh)
     }
 }
 
+/// Those under the textures of a channel, or null.
+KZemLayerElementUV* GetUVsOf(KZemLayer& layer, int channel)
+{
+    KZemLayerElementUV* uvs = layer.GetUVs(kChannels[channel].mKind);
+    return uvs ? uvs : layer.GetUVs();
+}
+
+/// What a texture finds by the name of a set: the first one where none has it.
+const KZemLayerElementUV* FindUVSet(const KZemGeometry& geometry, const std::string& name)
+{
+    const KZemLayerElementUV* first = nullptr;
+    for (int i = 0; const KZemLayer* layer = geometry.GetLayer(i); ++i) {
+        const KArrayTemplate<const KZemLayerElementUV*> sets = layer->GetUVSets();
+        for (int k = 0; k < sets.GetCount(); ++k) {
+            if (name == sets[k]->GetName()) return sets[k];
+            if (!first) first = sets[k];
+        }
+    }
+    return first;
+}
+
 /// False without memory for a layer; the UV set then stays on its channel.
 bool MoveUVSetsToDiffuse(KZemMesh& mesh)
 {
@@ -195,10 +217,13 @@ struct KZemMaterialConverter::KMeshLayers {
         KZemLayerElementMaterial& materials = *GetMaterialElement(mesh);
         mMaterialIndices = ReadItems(materials.GetIndexArray());
         mPolygonCount = materials.GetMappingMode() == Element::eByPolygon ? mesh.GetPolygonCount() : 1;
-        ForTextureElements(mesh, [&](KZemLayer&, int channel, KZemLayerElementTexture& element) {
+        ForTextureElements(mesh, [&](KZemLayer& layer, int channel, KZemLayerElementTexture& element) {
             std::vector<KZemTexture*> textures = ReadItems(element.GetDirectArray());
-            for (KZemTexture*& texture : textures)
-                texture = tables.GetWithStrength(texture, element.GetAlpha());
+            for (KZemTexture*& texture : textures) {
+                if (!KZemCheckedCast<KZemTexture>(texture)) continue;
+                const std::string uvSet = tables.ChooseUVSet(*texture, mesh, GetUVsOf(layer, channel));
+                texture = tables.GetForLayer(*texture, element.GetAlpha(), uvSet);
+            }
             mChannels[channel].push_back({std::move(textures), ReadItems(element.GetIndexArray()),
                                           element.GetMappingMode() == Element::eAllSame,
                                           element.GetBlendMode()});
@@ -233,26 +258,46 @@ struct KZemMaterialConverter::KNodeGroup {
     std::unordered_map<const KZemGeometry*, std::unordered_set<int>> mUsedPlaces;
 };
 
-/// Layers give a texture a strength of their own, and materials have no other place for it than the texture.
-/// Where something else uses the texture with another one, it stays as it is, and a copy takes its place
-/// here.
-KZemTexture* KZemMaterialConverter::KTables::GetWithStrength(KZemTexture* texture, double strength)
+/// A texture keeps the set that the first mesh gives it, as long as it finds the right one by that name.
+std::string KZemMaterialConverter::KTables::ChooseUVSet(KZemTexture& texture, const KZemMesh& mesh,
+                                                        const KZemLayerElementUV* uvs)
 {
-    if (!KZemCheckedCast<KZemTexture>(texture)) return texture;
+    const auto known = mUVSets.find(&texture);
+    if (!uvs) return known != mUVSets.end() ? known->second : "";
+    if (known == mUVSets.end()) {
+        texture.mUVSet.Set(uvs->GetName());
+        return mUVSets[&texture] = uvs->GetName();
+    }
+    const bool isFound = KZemCheckedCast<KZemLayeredTexture>(&texture) ||
+                         std::strcmp(uvs->GetName(), known->second.c_str()) == 0 ||
+                         FindUVSet(mesh, known->second) == uvs;
+    return isFound ? known->second : uvs->GetName();
+}
+
+/// Layers give a texture a strength and UVs of their own, and materials have no other place for them than the
+/// texture. Where something else uses the texture with others, it stays as it is, and a copy takes its place
+/// here.
+KZemTexture* KZemMaterialConverter::KTables::GetForLayer(KZemTexture& texture, double strength,
+                                                         const std::string& uvSet)
+{
     // Layers of files that don't tell it have none.
     if (strength <= 0) strength = 1;
-    const auto [entry, isNew] = mStrengths.try_emplace(texture, strength, texture->GetDefaultAlpha());
+    const auto [entry, isNew] = mStrengths.try_emplace(&texture, strength, texture.GetDefaultAlpha());
     auto& [own, alpha] = entry->second;
     if (isNew && strength != 1) {
-        if (texture->GetDstPropertyCount() == 0)
-            texture->SetDefaultAlpha(alpha * strength);
+        if (texture.GetDstPropertyCount() == 0)
+            texture.SetDefaultAlpha(alpha * strength);
         else
             own = 1;
     }
-    if (strength == own) return texture;
-    KZemTexture*& copy = mCopies[{texture, strength}];
-    if (!copy && (copy = CloneWithSources(*texture))) copy->SetDefaultAlpha(alpha * strength);
-    return copy ? copy : texture;
+    const auto ownUVSet = mUVSets.find(&texture);
+    if (strength == own && (ownUVSet == mUVSets.end() || uvSet == ownUVSet->second)) return &texture;
+    KZemTexture*& copy = mCopies[{&texture, strength, uvSet}];
+    if (!copy && (copy = CloneWithSources(texture))) {
+        copy->SetDefaultAlpha(alpha * strength);
+        if (!uvSet.empty()) copy->mUVSet.Set(uvSet.c_str());
+    }
+    return copy ? copy : &texture;
 }
 
 size_t KZemMaterialConverter::LayerConfig::KHash::operator()(const LayerConfig& config) const
@@ -361,7 +406,7 @@ bool KZemMaterialConverter::ConnectTexturesToMaterials(KZemNode& node)
     // All that can fail comes before the first polygon wears anything else.
     std::vector<KMeshLayers> meshes;
     for (KZemMesh* mesh : group.mMeshes) {
-        if (HasTextures(*mesh)) SetTextureUVSets(*mesh);
+        if (HasTextures(*mesh)) NameUVSets(*mesh);
         if (HasPerFaceMaterialMapping(*mesh) && !ConvertToPerFaceMapping(*mesh)) return false;
         if (!PlaceCombinations(group, meshes.emplace_back(*mesh, *mTables))) return false;
     }
@@ -485,25 +530,41 @@ bool KZemMaterialConverter::ConvertToPerFaceMapping(KZemMesh& mesh)
     return true;
 }
 
-void KZemMaterialConverter::SetTextureUVSets(KZemGeometry& geometry)
+/// Textures find their sets by these names. One that lies on another mesh too gives its set the name that it
+/// has there, unless it finds the set anyway: else each mesh would need a material of its own.
+void KZemMaterialConverter::NameUVSets(KZemGeometry& geometry)
 {
-    int number = 0;
+    std::vector<KZemLayerElementUV*> unnamed;
+    std::unordered_set<std::string> taken;
     for (int i = 0; KZemLayer* layer = geometry.GetLayer(i); ++i) {
         const KArrayTemplate<Element::ELayerElementType> kinds = layer->GetUVSetChannels();
         for (int k = 0; k < kinds.GetCount(); ++k) {
             KZemLayerElementUV* uvs = layer->GetUVs(kinds[k]);
-            if (!*uvs->GetName()) uvs->SetName(("UVSet" + std::to_string(number++)).c_str());
+            if (*uvs->GetName())
+                taken.insert(uvs->GetName());
+            else
+                unnamed.push_back(uvs);
         }
     }
-    ForTextureElements(geometry, [](KZemLayer& layer, int channel, KZemLayerElementTexture& element) {
-        const KZemLayerElementUV* uvs = layer.GetUVs(kChannels[channel].mKind);
-        if (!uvs) uvs = layer.GetUVs();
+    ForTextureElements(geometry, [&](KZemLayer& layer, int channel, KZemLayerElementTexture& element) {
+        KZemLayerElementUV* uvs = GetUVsOf(layer, channel);
         if (!uvs) return;
-        for (KZemTexture* item : ReadItems(element.GetDirectArray())) {
-            if (KZemTexture* texture = KZemCheckedCast<KZemTexture>(item))
-                texture->mUVSet.Set(uvs->GetName());
+        for (const KZemTexture* texture : ReadItems(element.GetDirectArray())) {
+            const auto known = mTables->mUVSets.find(texture);
+            if (known == mTables->mUVSets.end()) continue;
+            if (*uvs->GetName() && FindUVSet(geometry, known->second) == uvs) return;
+            if (!taken.insert(known->second).second) continue;
+            uvs->SetName(known->second.c_str());
+            return;
         }
     });
+    int number = 0;
+    for (KZemLayerElementUV* uvs : unnamed) {
+        while (!*uvs->GetName()) {
+            const std::string name = "UVSet" + std::to_string(number++);
+            if (taken.insert(name).second) uvs->SetName(name.c_str());
+        }
+    }
 }
 
 int KZemMaterialConverter::GetMaterialOrder(int polygon, const KMeshLayers& layers)

@@ -52,6 +52,10 @@ public:
     /// their layers.
     bool AssignTexturesToLayerElements(KZemScene& scene);
 
+    /// The same for the geometry of one node, whose materials keep their textures. For writers that give each
+    /// node a geometry of its own: nodes that share one may wear different things.
+    bool AssignTexturesToLayerElements(KZemNode& node);
+
     /// Undoes what `AssignTexturesToLayerElements` did to layers and textures, and takes the textures off the
     /// nodes that `KZemScene::ConnectTextures` has put them on since. A second call does nothing.
     void RestoreScene();
@@ -88,7 +92,7 @@ private:
 
     static bool HasPerFaceMaterialMapping(KZemMesh& mesh);
     static bool ConvertToPerFaceMapping(KZemMesh& mesh);
-    static void SetTextureUVSets(KZemGeometry& geometry);
+    void NameUVSets(KZemGeometry& geometry);
     static int GetMaterialOrder(int polygon, const KMeshLayers& layers);
     KZemSurfaceMaterial* GetMaterial(int index, const KZemNode& node);
     bool GetTextures(int polygon, KMeshLayers& layers, LayerConfig& config);

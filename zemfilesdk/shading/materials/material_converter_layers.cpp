@@ -151,10 +151,14 @@ struct KZemMaterialConverter::KAssignment {
     {
         if (fillings.empty()) return true;
         bool all = true;
-        KSceneChanges::KGuests guests;
         for (const auto& [element, filling] : fillings) {
             all = WriteItems(element->GetDirectArray(), filling.mTextures) &&
                   WriteItems(element->GetIndexArray(), filling.mIndices) && all;
+        }
+        // A single node is restored before anything connects its textures.
+        if (mIsOfOneNode) return all;
+        KSceneChanges::KGuests guests;
+        for (const auto& [element, filling] : fillings) {
             for (size_t i = filling.mFormerCount; i < filling.mTextures.size(); ++i)
                 guests.mTextures.push_back(filling.mTextures[i]->GetUniqueID());
         }
@@ -172,6 +176,7 @@ struct KZemMaterialConverter::KAssignment {
     }
 
     KSceneChanges& mChanges;
+    bool mIsOfOneNode = false;
     std::unordered_map<const KZemSurfaceMaterial*, KMaterial> mMaterials = {};
     std::unordered_map<const KZemGeometry*, KMesh> mMeshes = {};
     std::unordered_map<const KZemNode*, std::vector<const KZemSurfaceMaterial*>> mMaterialsInLayers = {};
@@ -208,6 +213,14 @@ bool KZemMaterialConverter::AssignTexturesToLayerElements(KZemScene& scene)
         DisconnectTextures(*material, assignment);
     }
     return all;
+}
+
+bool KZemMaterialConverter::AssignTexturesToLayerElements(KZemNode& node)
+{
+    KAssignment assignment{mChanges.emplace_back(), true};
+    assignment.mChanges.mScene = node.GetScene();
+    assignment.mMeshes[node.GetGeometry()].mNode = &node;
+    return AssignTexturesToLayerElements(node, assignment);
 }
 
 bool KZemMaterialConverter::AssignTexturesToLayerElements(KZemNode& node, KAssignment& assignment)
@@ -314,17 +327,33 @@ bool KZemMaterialConverter::FillLayers(const KZemNode& node, KMeshChanges& chang
         return true;
     };
 
+    // A texture lies on the first UV set where none has the name that it asks for.
+    const auto listTextures = [&loose](const KAssignment::KMaterial& material) {
+        std::vector<KWorn> textures = material.mTextures;
+        for (KWorn& worn : textures) {
+            const bool isThere = std::any_of(loose.begin(), loose.end(), [&](const KLooseUVs& uvs) {
+                return worn.mUVSet == uvs.mUVs->GetName();
+            });
+            if (!isThere && !loose.empty()) worn.mUVSet = loose.front().mUVs->GetName();
+        }
+        return textures;
+    };
+
     bool all = true;
     const std::vector<int> indices = ReadItems(materials.GetIndexArray());
     std::vector<const KAssignment::KMaterial*> placed(size_t(node.GetMaterialCount()));
+    std::vector<std::vector<KWorn>> textures(placed.size());
     for (int polygon = 0; all && polygon < polygonCount; ++polygon) {
         const int index = indices[size_t(polygon)];
         if (index == kNone) continue;
         const KAssignment::KMaterial*& material = placed[size_t(index)];
-        if (!material) material = &assignment.Describe(*node.GetMaterial(index));
+        if (!material) {
+            material = &assignment.Describe(*node.GetMaterial(index));
+            textures[size_t(index)] = listTextures(*material);
+        }
         int channel = kNone;
         int layer = kNone;
-        for (const KWorn& worn : material->mTextures) {
+        for (const KWorn& worn : textures[size_t(index)]) {
             // A texture lies above the one before it in its stack.
             const int first = std::exchange(channel, worn.mChannel) == worn.mChannel ? layer + 1 : 0;
             layer = FindLayerForTexture(worn.mUVSet, kChannels[channel].mKind, worn.mMode, changes, first);

@@ -141,14 +141,18 @@ struct KZemMaterialConverter::LayerConfig {
 
 /// What the nodes of a scene share on the way from the layers to the materials.
 struct KZemMaterialConverter::KTables {
-    /// The texture as a layer shows it that gives it this strength.
-    KZemTexture* GetWithStrength(KZemTexture* texture, double strength);
+    /// The name by which a texture finds these UVs of a mesh; its own where there are none.
+    std::string ChooseUVSet(KZemTexture& texture, const KZemMesh& mesh, const KZemLayerElementUV* uvs);
+    /// The texture as a layer shows it that gives it this strength and this UV set.
+    KZemTexture* GetForLayer(KZemTexture& texture, double strength, const std::string& uvSet);
 
     std::unordered_map<LayerConfig, KZemSurfaceMaterial*, LayerConfig::KHash> mMaterials;
     std::map<material_conversion::KStack, KZemLayeredTexture*> mLayeredTextures;
     /// The strength that the first layer gives a texture, and the alpha that it had before.
     std::unordered_map<const KZemTexture*, std::pair<double, double>> mStrengths;
-    std::map<std::pair<const KZemTexture*, double>, KZemTexture*> mCopies;
+    /// What the first layer that has a texture calls its UVs.
+    std::unordered_map<const KZemTexture*, std::string> mUVSets;
+    std::map<std::tuple<const KZemTexture*, double, std::string>, KZemTexture*> mCopies;
     std::unordered_map<const KZemGeometry*, bool> mIsConvertible;
     std::unordered_set<const KZemNode*> mConvertedNodes;
     /// The combinations that have a clone, in the order in which they were met.

@@ -5,7 +5,6 @@
 #include <iterator>
 #include <map>
 #include <memory>
-#include <optional>
 #include <string>
 #include <utility>
 #include <vector>
@@ -80,44 +79,8 @@ bool AreSame(const KZemLayerElementUV& a, const KZemLayerElementUV& b)
                         (mode == KElement::eDirect || a.GetIndexArray().IsEqual(b.GetIndexArray())));
 }
 
-/// Gives the UV sets the layers that they had before textures took them along: those with these names.
-void ReturnUVSets(KZemMesh& mesh, const std::vector<std::optional<std::string>>& names)
-{
-    struct KSet {
-        KZemLayerElementUV* uvs;
-        bool isPlaced;
-    };
-    std::vector<KSet> sets;
-    for (int i = 0; KZemLayer* layer = mesh.GetLayer(i); ++i) {
-        const KArrayTemplate<KElement::ELayerElementType> kinds = layer->GetUVSetChannels();
-        for (int k = 0; k < kinds.GetCount(); ++k) {
-            KZemLayerElementUV* uvs = layer->GetUVs(kinds[k]);
-            const bool isKnown = std::any_of(sets.begin(), sets.end(), [uvs](const KSet& set) {
-                return std::strcmp(set.uvs->GetName(), uvs->GetName()) == 0 && AreSame(*set.uvs, *uvs);
-            });
-            if (!isKnown) sets.push_back({uvs, false});
-        }
-    }
-    std::vector<KZemLayerElementUV*> places;
-    for (const std::optional<std::string>& name : names) {
-        KSet* found = nullptr;
-        for (KSet& set : sets) {
-            // One that is like another counts for both.
-            if (name && *name == set.uvs->GetName() && (!found || (found->isPlaced && !set.isPlaced)))
-                found = &set;
-        }
-        places.push_back(found ? found->uvs : nullptr);
-        if (found) found->isPlaced = true;
-    }
-    if (!std::all_of(sets.begin(), sets.end(), [](const KSet& set) { return set.isPlaced; })) return;
-    for (int i = 0; i < mesh.GetLayerCount(); ++i)
-        mesh.GetLayer(i)->SetUVs(size_t(i) < places.size() ? places[size_t(i)] : nullptr);
-}
-
-/// The UV set of each texture becomes that of some layer, since only those are written. `names` are those of
-/// the layers, where they had other sets.
-void SeparateUVSets(KZemMesh& mesh, const std::vector<std::optional<std::string>>* names,
-                    std::map<std::pair<int, int>, int>& sets)
+/// The UV set of each texture becomes that of some layer, since only those are written.
+void SeparateUVSets(KZemMesh& mesh, std::map<std::pair<int, int>, int>& sets)
 {
     sets.clear();
     std::vector<std::pair<std::pair<int, int>, KZemLayerElementUV*>> worn;
@@ -128,7 +91,6 @@ void SeparateUVSets(KZemMesh& mesh, const std::vector<std::optional<std::string>
             if (uvs && layer->GetTextures(kind)) worn.push_back({{i, channel}, uvs});
         }
     }
-    if (names && !worn.empty()) ReturnUVSets(mesh, *names);
 
     const auto isIn = [&mesh](int layer, const KZemLayerElementUV& uvs) {
         const KZemLayerElementUV* own = mesh.GetLayer(layer)->GetUVs();
@@ -170,8 +132,7 @@ xmlNode* KZemWriterColladaPrivate::ExportMesh(KZemNode* node)
     }
 
     KOwnedElement element(DaeNewElement("mesh"), &xmlFreeNode);
-    const auto names = mUVNames.find(node->GetGeometry());
-    SeparateUVSets(*mesh, names == mUVNames.end() ? nullptr : &names->second, mPolygons.mUVSets);
+    SeparateUVSets(*mesh, mPolygons.mUVSets);
     AssignMaterials(*node, source);
     ListPictures(*node, *mesh);
     PlacePictures(*mesh);

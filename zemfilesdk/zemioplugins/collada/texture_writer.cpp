@@ -6,6 +6,7 @@
 #include <iterator>
 #include <map>
 #include <new>
+#include <optional>
 #include <set>
 #include <string>
 #include <unordered_set>
@@ -96,6 +97,22 @@ void AddSampler(xmlNode* technique, const std::string& imageId)
     DaeAddElement(add(imageId, "sampler2D"), "source", surfaceId.c_str());
 }
 
+/// A name for the UV set of a further picture. No two of an effect share one: they may lie on the same set in
+/// one mesh, and on different ones in the next.
+std::string MakeCoordinatesName(xmlNode* shading, int set)
+{
+    const std::string name = kCoordinates + std::to_string(set);
+    int count = 0;
+    bool isTaken = false;
+    for (xmlNode* parameter : DaeChildren(shading)) {
+        for (xmlNode* texture : DaeChildren(parameter)) {
+            count += DaeIsNamed(texture, "texture");
+            isTaken |= DaeGetAttribute(texture, "texcoord") == name.c_str();
+        }
+    }
+    return isTaken ? name + "_" + std::to_string(count) : name;
+}
+
 // Textures of a mesh.
 
 /// A texture element of a layer.
@@ -139,16 +156,6 @@ bool HasOtherTextures(const KZemMesh& mesh)
             const bool isWritten = std::any_of(std::begin(kColladaChannels), std::end(kColladaChannels),
                                                [&](const auto& channel) { return channel.mKind == kind; });
             if (!isWritten && layer->GetTextures(KElement::ELayerElementType(kind))) return true;
-        }
-    }
-    return false;
-}
-
-bool HasTextures(const KZemMesh& mesh)
-{
-    for (int i = 0; const KZemLayer* layer = mesh.GetLayer(i); ++i) {
-        for (int kind = KElement::eDiffuseTextures; kind < KElement::eTypeCount; ++kind) {
-            if (layer->GetTextures(KElement::ELayerElementType(kind))) return true;
         }
     }
     return false;
@@ -200,10 +207,13 @@ std::vector<KZemTexture*> ListTextures(const KZemSurfaceMaterial& material, cons
 int FindUVSet(const KZemMesh& mesh, const KZemTexture& texture)
 {
     const KString name = texture.mUVSet.Get();
+    std::optional<int> first;
     for (int i = 0; const KZemLayer* layer = mesh.GetLayer(i); ++i) {
-        if (layer->GetUVs() && name == layer->GetUVs()->GetName()) return i;
+        if (!layer->GetUVs()) continue;
+        if (name == layer->GetUVs()->GetName()) return i;
+        if (!first) first = i;
     }
-    return 0;
+    return first.value_or(0);
 }
 
 /// A copy of the UVs of a mesh, in which those of each polygon lie as `getPlacement` says.
@@ -243,14 +253,6 @@ KZemLayerElementUV& PlaceUVs(KZemMesh& mesh, const KZemLayerElementUV& uvs, cons
 void KZemWriterColladaPrivate::FindTextures(KZemScene& scene)
 {
     for (KZemNodeWalk walk(scene.GetRootNode()); const KZemNode* node = walk.Next();) {
-        KZemMesh* mesh = node->GetMesh();
-        if (mesh && !HasTextures(*mesh) && mPlainMeshes.insert(mesh).second) {
-            std::vector<std::optional<std::string>>& names = mUVNames[mesh];
-            for (int i = 0; const KZemLayer* layer = mesh->GetLayer(i); ++i) {
-                names.emplace_back();
-                if (layer->GetUVs()) names.back() = layer->GetUVs()->GetName();
-            }
-        }
         for (int i = 0; i < node->GetMaterialCount(); ++i) {
             const KZemSurfaceMaterial* material = node->GetMaterial(i);
             const auto [entry, isNew] = mWornTextures.try_emplace(material);
@@ -265,22 +267,11 @@ void KZemWriterColladaPrivate::FindTextures(KZemScene& scene)
     }
 }
 
-bool KZemWriterColladaPrivate::IsWorn(const KZemTexture& texture, int channel,
-                                      const KZemSurfaceMaterial& material) const
-{
-    const auto worn = mWornTextures.find(&material);
-    return worn != mWornTextures.end() &&
-           std::any_of(worn->second.begin(), worn->second.end(), [&](const KWornTexture& item) {
-               return item.mTexture == &texture && item.mChannel == channel;
-           });
-}
-
 void KZemWriterColladaPrivate::AssignMaterials(KZemNode& node, const KZemExportMesh& source)
 {
     KZemMesh& mesh = *source.GetMesh();
     const KZemCornerValues<KZemSurfaceMaterial*> materials = source.ReadMaterials();
-    std::vector<KPainting> paintings;
-    if (mPlainMeshes.count(node.GetGeometry()) == 0) paintings = ListPaintings(mesh, mScene);
+    std::vector<KPainting> paintings = ListPaintings(mesh, mScene);
     const auto isBase = [](const KPainting& painting) {
         return painting.layer == 0 && kColladaChannels[painting.channel].mKind == KElement::eDiffuseTextures;
     };
@@ -300,6 +291,7 @@ void KZemWriterColladaPrivate::AssignMaterials(KZemNode& node, const KZemExportM
             if (!texture || (own && isOfMaterial(texture))) continue;
             KZemSurfaceMaterial* material = GetTextureMaterial(texture, painting.channel);
             if (made.empty() || made.back() != material) made.push_back(material);
+            if (own) mPolygons.mReplaced[material].insert(own);
             return material;
         }
         return own;
@@ -307,6 +299,7 @@ void KZemWriterColladaPrivate::AssignMaterials(KZemNode& node, const KZemExportM
 
     KColladaPolygons& polygons = mPolygons;
     polygons.mByMaterial.clear();
+    polygons.mReplaced.clear();
     polygons.mMaterials.assign(size_t(std::max(mesh.GetPolygonCount(), 0)), nullptr);
     for (size_t i = 0; i < polygons.mMaterials.size(); ++i) {
         polygons.mMaterials[i] = find(int(i));
@@ -331,11 +324,10 @@ void KZemWriterColladaPrivate::AssignMaterials(KZemNode& node, const KZemExportM
 
 void KZemWriterColladaPrivate::ListPictures(KZemNode& node, KZemMesh& mesh)
 {
-    const bool isPlain = mPlainMeshes.count(node.GetGeometry()) > 0;
     std::vector<KColladaPolygons::KPicture>& pictures = mPolygons.mPictures;
     pictures.clear();
-    std::set<std::pair<const KZemSurfaceMaterial*, int>> painted;
-    for (const KPainting& painting : ListPaintings(mesh, mScene)) {
+    const std::vector<KPainting> paintings = ListPaintings(mesh, mScene);
+    for (const KPainting& painting : paintings) {
         const std::vector<KZemTexture*>& textures = painting.textures.GetValues();
         // Each texture with the materials of its polygons.
         std::vector<std::vector<KZemSurfaceMaterial*>> wearers(textures.size());
@@ -347,25 +339,46 @@ void KZemWriterColladaPrivate::ListPictures(KZemNode& node, KZemMesh& mesh)
                 wearers[size_t(entry)].push_back(material);
         }
         const auto set = mPolygons.mUVSets.find({painting.layer, painting.channel});
-        const int uvSet = set == mPolygons.mUVSets.end() ? painting.layer : set->second;
+        const bool hasUVs = mesh.GetLayer(painting.layer)->GetUVs();
         for (size_t i = 0; i < textures.size(); ++i) {
             if (!textures[i]) continue;
             if (!painting.IsPlaced() && node.GetMaterial(0)) wearers[i] = {node.GetMaterial(0)};
-            for (KZemSurfaceMaterial* material : wearers[i]) {
-                if (isPlain && !IsWorn(*textures[i], painting.channel, *material)) continue;
-                painted.emplace(material, painting.channel);
+            const int uvSet = set != mPolygons.mUVSets.end() ? set->second
+                              : hasUVs                       ? painting.layer
+                                                             : FindUVSet(mesh, *textures[i]);
+            for (KZemSurfaceMaterial* material : wearers[i])
                 pictures.push_back({material, textures[i], uvSet, painting.channel});
-            }
         }
     }
 
-    // The layers have only what the polygons of one node wear.
+    // What a layer shows takes the place of what the material has.
+    const auto isCovered = [&](const KZemSurfaceMaterial* material, int channel) {
+        const auto polygons = mPolygons.mByMaterial.find(material);
+        const auto isPainted = [&](int polygon) {
+            return std::any_of(paintings.begin(), paintings.end(), [&](const KPainting& painting) {
+                return painting.channel == channel &&
+                       (painting.IsPlaced() ? painting.textures.Get({polygon}) != nullptr
+                                            : material == node.GetMaterial(0));
+            });
+        };
+        return polygons != mPolygons.mByMaterial.end() &&
+               std::all_of(polygons->second.begin(), polygons->second.end(), isPainted);
+    };
     for (KZemSurfaceMaterial* material : mBoundMaterials) {
-        const auto worn = mWornTextures.find(material);
-        if (!node.GetMesh() || worn == mWornTextures.end()) continue;
-        for (const auto& [channel, texture] : worn->second) {
-            if (painted.count({material, channel}) == 0)
-                pictures.push_back({material, texture, FindUVSet(mesh, *texture), channel});
+        if (!node.GetMesh()) continue;
+        std::set<const KZemSurfaceMaterial*> owners = {material};
+        if (const auto replaced = mPolygons.mReplaced.find(material); replaced != mPolygons.mReplaced.end())
+            owners.insert(replaced->second.begin(), replaced->second.end());
+        std::map<int, bool> covered;
+        for (const KZemSurfaceMaterial* owner : owners) {
+            const auto worn = mWornTextures.find(owner);
+            if (worn == mWornTextures.end()) continue;
+            for (const auto& [channel, texture] : worn->second) {
+                const auto [entry, isNew] = covered.try_emplace(channel);
+                if (isNew) entry->second = !paintings.empty() && isCovered(material, channel);
+                if (!entry->second)
+                    pictures.push_back({material, texture, FindUVSet(mesh, *texture), channel});
+            }
         }
     }
 }
@@ -439,7 +452,6 @@ bool KZemWriterColladaPrivate::ExportTextures(KZemNode* node, KZemExportMesh& so
             KString("Textures on the material of this geometry are not supported (node ") + name + ")");
     }
 
-    const bool isPlain = mPlainMeshes.count(node->GetGeometry()) > 0;
     for (const KPainting& painting : ListPaintings(mesh, mScene)) {
         const std::vector<KZemTexture*>& textures = painting.textures.GetValues();
         const auto describe = [&](size_t texture) {
@@ -460,7 +472,7 @@ bool KZemWriterColladaPrivate::ExportTextures(KZemNode* node, KZemExportMesh& so
                                              describe(i).c_str() + " in mesh " + name + ".");
                 return false;
             }
-            if (!isPlain) ExportImage(*textures[i]);
+            ExportImage(*textures[i]);
         }
     }
     for (const auto& [material, texture, uvSet, channel] : mPolygons.mPictures) {
@@ -529,15 +541,15 @@ bool KZemWriterColladaPrivate::ExportEffectTexture(xmlNode* material, KZemTextur
     if (!parameter) parameter = AddParameter(shading, channel);
     for (xmlNode* other : DaeChildren(parameter)) {
         if (!DaeIsNamed(other, "texture") || DaeGetAttribute(other, "texture") != imageId) continue;
-        // Another mesh may have its UV sets in another order.
         uvSets.emplace(DaeGetAttribute(other, "texcoord").Buffer(), layerIndex);
         return true;
     }
-    uvSets.emplace(kCoordinates + std::to_string(layerIndex), layerIndex);
+    const std::string coordinates = MakeCoordinatesName(shading, layerIndex);
+    uvSets.emplace(coordinates, layerIndex);
     bool hasSampler = false;
     for (xmlNode* param : DaeChildren(profile)) hasSampler |= DaeGetAttribute(param, "sid") == imageId;
     if (!hasSampler) AddSampler(technique, imageId.Buffer());
-    xmlAddChild(parameter, ExportTextureElement(texture, imageId, layerIndex));
+    xmlAddChild(parameter, ExportTextureElement(texture, imageId, layerIndex, coordinates));
     if (xmlNode* color = DaeFindChild(parameter, "color")) {
         xmlUnlinkNode(color);
         xmlFreeNode(color);
@@ -548,12 +560,12 @@ bool KZemWriterColladaPrivate::ExportEffectTexture(xmlNode* material, KZemTextur
 }
 
 xmlNode* KZemWriterColladaPrivate::ExportTextureElement(KZemTexture* texture, const KString& imageId,
-                                                        int layerIndex)
+                                                        int layerIndex, const std::string& coordinates)
 {
     const std::string layer = std::to_string(layerIndex);
     xmlNode* element = DaeNewElement("texture");
     DaeAddAttribute(element, "texture", imageId);
-    DaeAddAttribute(element, "texcoord", (kCoordinates + layer).c_str());
+    DaeAddAttribute(element, "texcoord", coordinates.c_str());
     xmlNode* technique = DaeAddElement(DaeAddElement(element, "extra"), "technique");
     DaeAddAttribute(technique, "profile", kDaeOwnProfile);
     const auto addWrap = [&](const std::string& name, KZemTexture::EWrapMode mode) {

@@ -10,7 +10,6 @@
 #include <libxml/xmlsave.h>
 
 #include "zemfilesdk/animation/frame_times_p.h"
-#include "zemfilesdk/base/memory_demand_p.h"
 #include "zemfilesdk/base/number_text.h"
 #include "zemfilesdk/base/xml_silence_p.h"
 #include "zemfilesdk/core/document_info.h"
@@ -152,9 +151,9 @@ bool KZemWriterCollada::PreprocessScene(KZemScene& scene)
 {
     if (!mPrivate) mPrivate = std::make_unique<KZemWriterColladaPrivate>(*this, mManager);
     KZemSceneRenamer(&scene).RenameWithLettersFor(KZemSceneRenamer::eToCollada);
+    scene.ReindexMaterialConnections();
+    scene.ConnectMaterials();
     mPrivate->FindTextures(scene);
-    if (!mPrivate->mConverter) mPrivate->mConverter = std::make_unique<KZemMaterialConverter>(mManager);
-    mPrivate->mConverter->AssignTexturesToLayerElements(scene);
     return true;
 }
 
@@ -174,17 +173,14 @@ bool KZemWriterCollada::Write(KZemDocument* document, KZemStreamOptions*)
     const auto tidy = [](KZemWriterCollada* writer) {
         const std::unique_ptr<KZemWriterColladaPrivate> state = std::move(writer->mPrivate);
         if (!state) return;
-        {
-            const KZemPropertyPage::KTeardown teardown;
-            // The last of each may not have come to be.
-            for (const auto& [id, mesh] : state->mShapeGeometryList) {
-                if (mesh) KZemDestroyWithShapes()(mesh);
-            }
-            for (const auto& [texture, material] : state->mTextureMaterials) {
-                if (material) material->Destroy();
-            }
+        const KZemPropertyPage::KTeardown teardown;
+        // The last of each may not have come to be.
+        for (const auto& [id, mesh] : state->mShapeGeometryList) {
+            if (mesh) KZemDestroyWithShapes()(mesh);
         }
-        if (state->mConverter) KInsist([&state] { state->mConverter->RestoreScene(); });
+        for (const auto& [texture, material] : state->mTextureMaterials) {
+            if (material) material->Destroy();
+        }
     };
     const std::unique_ptr<KZemWriterCollada, decltype(tidy)> tidier(this, tidy);
     const KCLocaleScope locale;

@@ -3,6 +3,7 @@
 #include <map>
 #include <memory>
 #include <optional>
+#include <set>
 #include <string>
 #include <unordered_map>
 #include <unordered_set>
@@ -13,8 +14,8 @@
 
 #include "zemfilesdk/base/time.h"
 #include "zemfilesdk/geometry/layer_element.h"
+#include "zemfilesdk/geometry/layer_element_array.h"
 #include "zemfilesdk/math/affine_matrix.h"
-#include "zemfilesdk/shading/materials/material_converter.h"
 #include "zemfilesdk/zemioplugins/collada/dae_building_p.h"
 #include "zemfilesdk/zemioplugins/collada/document_ids_p.h"
 #include "zemfilesdk/zemioplugins/collada/writer_collada.h"
@@ -101,6 +102,8 @@ struct KColladaPolygons {
     std::vector<KZemSurfaceMaterial*> mMaterials;
     /// The polygons of each material, and of none.
     std::unordered_map<const KZemSurfaceMaterial*, std::vector<int>> mByMaterial;
+    /// For the material of a texture, those in whose place polygons have it. Their other textures stay.
+    std::unordered_map<const KZemSurfaceMaterial*, std::set<const KZemSurfaceMaterial*>> mReplaced;
 };
 
 /// What the single matrix of a node holds. For a camera or a light without children it includes the turn to
@@ -211,19 +214,19 @@ struct ZEMSDK_API KZemWriterColladaPrivate {
 
     // Textures, images, and what polygons wear: texture_writer.cpp.
 
-    /// Notes who has which textures, before those of materials move into the layers.
+    /// Notes which materials have which textures.
     void FindTextures(KZemScene& scene);
-    bool IsWorn(const KZemTexture& texture, int channel, const KZemSurfaceMaterial& material) const;
     /// Finds what each polygon wears: the material that is made for its texture, else its own.
     void AssignMaterials(KZemNode& node, const KZemExportMesh& mesh);
-    /// Finds which pictures each of those materials has.
+    /// Finds which pictures each of those materials has: those of the layers, and its own.
     void ListPictures(KZemNode& node, KZemMesh& mesh);
     /// Gives pictures that are scaled, turned or moved UVs on which they lie so by themselves.
     void PlacePictures(KZemMesh& mesh);
     bool ExportTextures(KZemNode* node, KZemExportMesh& mesh);
     bool ExportEffectTexture(xmlNode* material, KZemTexture* texture, const KString& imageId, int layerIndex,
                              int channelIndex);
-    xmlNode* ExportTextureElement(KZemTexture* texture, const KString& imageId, int layerIndex);
+    xmlNode* ExportTextureElement(KZemTexture* texture, const KString& imageId, int layerIndex,
+                                  const std::string& coordinates);
     /// The id of the image.
     const std::string& ExportImage(KZemTexture& texture);
     /// The material that is written for a texture which has none. It goes when `Write` ends.
@@ -248,8 +251,6 @@ struct ZEMSDK_API KZemWriterColladaPrivate {
     /// Has the error record, and tells the host what isn't written.
     KZemWriterCollada& mWriter;
     KZemSdkManager& mManager;
-    /// Moves the textures back when `Write` ends.
-    std::unique_ptr<KZemMaterialConverter> mConverter;
     /// Of the last step.
     bool mStatus = true;
     KZemScene* mScene = nullptr;
@@ -291,11 +292,6 @@ struct ZEMSDK_API KZemWriterColladaPrivate {
     /// Those that belong to a material, whatever they say themselves: by themselves textures say that they
     /// don't.
     std::unordered_set<const KZemTexture*> mMaterialTextures;
-    /// Meshes that had no textures in their layers. What is there now comes from the materials of one node,
-    /// while others that share the mesh have their own.
-    std::unordered_set<const KZemGeometry*> mPlainMeshes;
-    /// The names of their UV sets, by layer. Textures of materials take the sets along into other layers.
-    std::unordered_map<const KZemGeometry*, std::vector<std::optional<std::string>>> mUVNames;
     /// By the texture and the index of its channel. They go when `Write` ends.
     std::map<std::pair<KZemTexture*, int>, KZemSurfaceMaterial*> mTextureMaterials;
     /// The morph targets that are still to be written, by the ids of their geometries. The meshes go when

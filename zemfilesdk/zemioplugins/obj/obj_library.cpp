@@ -28,13 +28,23 @@ using KMaterial = KZemSurfaceMaterial;
 /// The shininess of materials that are neither Phong nor Lambert may be a share, and is an exponent above 1.
 constexpr double kShininessOfShare = 100;
 
+/// Without any, a material leaves its look to the program that reads it.
+bool HasColors(const KMaterial& material)
+{
+    const char* const kColors[] = {KMaterial::sAmbient, KMaterial::sDiffuse, KMaterial::sSpecular,
+                                   KMaterial::sEmissive};
+    return std::any_of(std::begin(kColors), std::end(kColors),
+                       [&](const char* name) { return KZemFindValue<KColor>(material, name).has_value(); });
+}
+
+/// Black where the material lacks only this one: programs fill in a colour of their own for a missing line.
 void AddColor(KZemObjText& text, const char* keyword, const KMaterial& material, const char* colorName,
               const char* factorName)
 {
-    const std::optional<KColor> color = KZemFindValue<KColor>(material, colorName);
-    if (!color) return;
+    if (!HasColors(material)) return;
+    const KColor color = KZemFindValue<KColor>(material, colorName).value_or(KColor(0, 0, 0));
     const double factor = KZemFindValue<double>(material, factorName).value_or(1);
-    text.AddNumbers(keyword, {(*color)[0] * factor, (*color)[1] * factor, (*color)[2] * factor});
+    text.AddNumbers(keyword, {color[0] * factor, color[1] * factor, color[2] * factor});
 }
 
 void AddOpacity(KZemObjText& text, const KMaterial& material)
@@ -48,11 +58,13 @@ void AddOpacity(KZemObjText& text, const KMaterial& material)
     text.AddNumbers("d", {opacity});
 }
 
-void AddShading(KZemObjText& text, const KMaterial& material)
+void AddShading(KZemObjText& text, const KMaterial& material, bool hasPicture)
 {
     const KZemSurfacePhong* phong = KZemCheckedCast<KZemSurfacePhong>(&material);
     AddColor(text, "Ka", material, KMaterial::sAmbient, KMaterial::sAmbientFactor);
-    AddColor(text, "Kd", material, KMaterial::sDiffuse, KMaterial::sDiffuseFactor);
+    // Many programs darken a picture by this colour.
+    if (!hasPicture || KZemFindValue<KColor>(material, KMaterial::sDiffuse))
+        AddColor(text, "Kd", material, KMaterial::sDiffuse, KMaterial::sDiffuseFactor);
     if (!phong && KZemCheckedCast<KZemSurfaceLambert>(&material)) {
         text.mBytes += "illum 1\n";
     } else {
@@ -194,11 +206,12 @@ bool KZemWriterObj::WriteMaterial(const char* name, KZemSurfaceMaterial* materia
     library.mText.mBytes += '\n';
     library.mText.AddName("newmtl", name);
     const bool hasMap = texture && texture->GetTextureUse() == KZemTexture::eUseStandard;
-    if (const KString path = hasMap ? KZemFindTextureFile(*texture) : KString(); !path.IsEmpty()) {
+    const KString path = hasMap ? KZemFindTextureFile(*texture) : KString();
+    if (!path.IsEmpty()) {
         CopyTextureFile(path);
         library.mText.AddName("map_Kd", mPrivate->GetTextureName(path).c_str());
     }
-    AddShading(library.mText, *material);
+    AddShading(library.mText, *material, !path.IsEmpty());
     ReportLost(*material, GetMessage());
     return true;
 }

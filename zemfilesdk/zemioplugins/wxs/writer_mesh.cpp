@@ -196,12 +196,11 @@ std::vector<KLook> ListLooks(const KZemMesh& mesh, size_t materialCount, bool is
     if (!isTextured) return looks;
 
     const std::vector<int> lower = ListTextures(mesh, 0), upper = ListTextures(mesh, 1);
-    // Where polygons have textures of their own, the upper one comes first.
-    const bool isUpperFirst = GetTextures(mesh, 0)->GetMappingMode() == KElement::eByPolygon;
+    // Readers take the first one for the upper.
     for (size_t i = 0; i < looks.size(); ++i) {
         int(&textures)[2] = looks[i].textures;
-        textures[0] = isUpperFirst ? upper[i] : lower[i];
-        textures[1] = isUpperFirst ? lower[i] : upper[i];
+        textures[0] = upper[i];
+        textures[1] = lower[i];
         if (textures[0] == kNone) std::swap(textures[0], textures[1]);
     }
     return looks;
@@ -460,11 +459,9 @@ meshwxs* KZemWriterWXS::ConvMeshZMtoWXS(KZemMesh* mesh, KZemVector4 translation,
     }
 
     const KZemNode* node = state.node ? state.node : mesh->GetNode();
-    // Only meshes with materials by polygon get textures into their layers, and only those of one node.
-    if (state.options.texture && state.node && state.exportMesh &&
-        (!GetTextures(*mesh, 0) || state.meshesInManyLooks.count(state.node->GetMesh()))) {
-        WearTextures(*mesh, state.ListTextures(*state.node));
-    }
+    // Only meshes with materials by polygon get textures into their layers.
+    if (state.options.texture && state.node && state.exportMesh && !GetTextures(*mesh, 0))
+        WearTextures(*mesh, KState::ListTextures(*state.node));
     const KZemLayerElementTexture* textures = GetTextures(*mesh, 0);
     const bool hasTextures = textures && textures->GetDirectArray().GetCount() > 0;
     const bool isTextured = state.options.texture && hasTextures;

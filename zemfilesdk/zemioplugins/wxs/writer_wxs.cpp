@@ -197,8 +197,8 @@ KZemStreamOptions* KZemWriterWXS::GetWriteOptions()
 bool KZemWriterWXS::PreprocessScene(KZemScene& scene)
 {
     KZemSceneRenamer(&scene).RenameFor(KZemSceneRenamer::eEncodeForExchange);
-    mPrivate->KeepTexturesOfInstances(scene);
-    mPrivate->converter.AssignTexturesToLayerElements(scene);
+    scene.ReindexMaterialConnections();
+    scene.ConnectMaterials();
     return true;
 }
 
@@ -393,7 +393,9 @@ void KZemWriterWXS::ExportMesh(KZemNode& node)
     KZemExportMesh::KOptions bake;
     bake.mBakeOffset = true;
     state.node = &node;
+    state.converter.AssignTexturesToLayerElements(node);
     state.exportMesh.emplace(node, bake).ReportOmission(GetMessage());
+    state.converter.RestoreScene();
 
     const bool hasTextures = state.options.texture;
     if (hasTextures && node.GetGeometry()->GetAttributeType() != KZemNodeAttribute::eMesh) {

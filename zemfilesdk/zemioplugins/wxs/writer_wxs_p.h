@@ -146,14 +146,8 @@ struct KZemWriterWXSPrivate {
     static constexpr int kTextureLayers = 2;
     /// The diffuse ones of a material, the lowest first, and null behind the last.
     using KTextures = std::array<KZemTexture*, kTextureLayers>;
-    /// The layers of a mesh get the textures of its first node alone. These are the meshes whose instances
-    /// have other materials, and the textures of all those.
-    std::unordered_set<const KZemMesh*> meshesInManyLooks;
-    std::unordered_map<const KZemSurfaceMaterial*, KTextures> texturesOfMaterials;
-    /// Before the materials lose their textures.
-    void KeepTexturesOfInstances(KZemScene& of);
-    /// For each material of a node, what it had before the write.
-    std::vector<KTextures> ListTextures(const KZemNode& of) const;
+    /// Those of each material of a node.
+    static std::vector<KTextures> ListTextures(const KZemNode& of);
     /// The diffuse textures of a mesh are numbered through its layers, with one number for none behind each.
     static KZemTexture* FindTexture(const KZemMesh& mesh, int number);
 

@@ -185,12 +185,10 @@ void KZemWriterZemImpl::WriteGeometryLayerData(KZemGeometry& geometry)
     for (int i = 0, count = node ? node->GetMaterialCount() : 0; i < count; ++i) {
         if (KZemSurfaceMaterial* material = node->GetMaterial(i)) WriteMaterial(*material);
     }
-    if (const auto instance = mDifferentInstances.find(node); instance != mDifferentInstances.end()) {
-        for (KZemTexture* texture : instance->second) {
-            if (texture) WriteTexture(*texture);
-        }
+    for (KZemTexture* texture : mTexturesWithoutLayer) {
+        if (texture) WriteTexture(*texture);
     }
-    for (int i = 0, count = CountTexturedLayers(geometry); i < count; ++i) {
+    for (int i = 0, count = geometry.GetLayerCount(KElement::eDiffuseTextures); i < count; ++i) {
         // Layers of files that don't tell their strength have none.
         const double alpha =
             geometry.GetLayer(i, KElement::eDiffuseTextures)->GetDiffuseTextures()->GetAlpha();
@@ -209,17 +207,10 @@ void KZemWriterZemImpl::WriteGeometryLayerData(KZemGeometry& geometry)
     WriteGeometryLayers(geometry);
 }
 
-int KZemWriterZemImpl::CountTexturedLayers(const KZemGeometry& geometry) const
-{
-    return mDifferentInstances.count(GetIndexedNode(geometry))
-               ? 0
-               : geometry.GetLayerCount(KElement::eDiffuseTextures);
-}
-
 void KZemWriterZemImpl::WriteGeometryLayers(KZemGeometry& geometry)
 {
     const int first = geometry.GetAttributeType() == KZemNodeAttribute::eMesh ? 1 : 0;
-    const int count = CountTexturedLayers(geometry);
+    const int count = geometry.GetLayerCount(KElement::eDiffuseTextures);
     int number = 0;
     for (int i = first; i < count; ++i) {
         const native::KWriteBlock block(*mFile, kGeometryLayer);
@@ -238,7 +229,7 @@ void KZemWriterZemImpl::WriteGeometryLayers(KZemGeometry& geometry)
     }
     // Where one layer has textures without a mapping, readers pass over those of all. Any other mode would
     // make them give a mesh without textures a material.
-    const bool isTextured = count > 0 || mDifferentInstances.count(GetIndexedNode(geometry)) > 0;
+    const bool isTextured = count > 0 || !mTexturesWithoutLayer.empty();
     const KModes& mode = kTextureModes[isTextured ? 1 : 0];
     for (const KZemLayerElementUV* uvs : sets) {
         if (!Zem5HasUVRecords(*uvs)) continue;

@@ -196,11 +196,12 @@ void KZemWriterZemImpl::WriteMeshMaterials(KZemMesh& mesh)
     native::WriteNumberRecord(*mFile, *this, kMaterials, materials.data(), int(materials.size()));
 }
 
-void KZemWriterZemImpl::WriteInstanceTextureIds(KZemMesh& mesh, const std::vector<KZemTexture*>& textures)
+void KZemWriterZemImpl::WriteTextureIdsOfMaterials(KZemMesh& mesh)
 {
     std::vector<int> numbers;
     int next = 0;
-    for (const KZemTexture* texture : textures) numbers.push_back(texture ? next++ : Zem5TextureIds::kNone);
+    for (const KZemTexture* texture : mTexturesWithoutLayer)
+        numbers.push_back(texture ? next++ : Zem5TextureIds::kNone);
     if (next == 0) return;
 
     const KMaterialPlaces places(mesh, GetIndexedNode(mesh), mError);
@@ -216,10 +217,9 @@ void KZemWriterZemImpl::WriteInstanceTextureIds(KZemMesh& mesh, const std::vecto
 
 void KZemWriterZemImpl::WriteMeshTextureIds(KZemMesh& mesh)
 {
-    const auto instance = mDifferentInstances.find(GetIndexedNode(mesh));
-    if (instance != mDifferentInstances.end()) return WriteInstanceTextureIds(mesh, instance->second);
-    if (CountTexturedLayers(mesh) == 0) return;
+    if (!mTexturesWithoutLayer.empty()) return WriteTextureIdsOfMaterials(mesh);
     const KZemLayer* layer = mesh.GetLayer(0, KElement::eDiffuseTextures);
+    if (!layer) return;
     const Zem5LayerValues<KZemTexture*> textures(*layer->GetDiffuseTextures(), mError);
     const Zem5TextureIds numbers(mesh, 0, GetIndexedNode(mesh), mError);
     const auto find = [&](int component) { return numbers.Find(textures.GetPlace(component)); };

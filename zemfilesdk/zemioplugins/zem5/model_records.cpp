@@ -207,7 +207,9 @@ void KZemWriterZemImpl::WriteModelContent(KZemNode& node)
     WriteModelTargets(node);
     WriteAnimatedAndUserProperties(node);
     mCurrentNode = &node;
+    LendTexturesToLayers(node);
     WriteNodeAttribute(node);
+    TakeTexturesBack();
     mCurrentNode = nullptr;
     WriteModelProperties(node);
 }

@@ -374,61 +374,26 @@ bool KZemWriterZemImpl::IsSetAside(const KZemNodeAttribute& attribute) const
                                    });
 }
 
-void KZemWriterZemImpl::LendTexturesToLayers(KZemScene& scene)
+void KZemWriterZemImpl::LendTexturesToLayers(KZemNode& node)
 {
-    if (!mSettings.mModel) return;
-    const auto isTextured = [](const KZemMesh* mesh) {
-        return mesh->GetLayerCount(KZemLayerElement::eDiffuseTextures) > 0;
+    const KZemMesh* mesh = node.GetMesh();
+    if (!mSettings.mModel || !mesh) return;
+    mLentTextures.emplace(mManager).AssignTexturesToLayerElements(node);
+    if (mesh->GetLayerCount(KZemLayerElement::eDiffuseTextures) > 0) return;
+    const auto materials = KZemListSources<KZemSurfaceMaterial>(node);
+    const auto findTexture = [](const KZemSurfaceMaterial* material) {
+        return KZemFindDiffuseTexture(*material);
     };
-    std::vector<KZemMesh*> meshes = KZemListSources<KZemMesh>(scene);
-    meshes.erase(std::remove_if(meshes.begin(), meshes.end(), isTextured), meshes.end());
-    // Materials give their textures away.
-    std::unordered_map<const KZemSurfaceMaterial*, KZemTexture*> textures;
-    std::unordered_set<const KZemSurfaceMaterial*> stacked;
-    for (const KZemSurfaceMaterial* material : KZemSources<KZemSurfaceMaterial>(scene)) {
-        textures.emplace(material, KZemFindDiffuseTexture(*material));
-        if (KZemFindDiffuseTexture(*material, 1)) stacked.insert(material);
-    }
-    mLentTextures.emplace(mManager).AssignTexturesToLayerElements(scene);
-
-    const auto findTexture = [&textures](const KZemSurfaceMaterial* material) {
-        const auto found = textures.find(material);
-        return found != textures.end() ? found->second : nullptr;
-    };
-    for (const KZemMesh* mesh : meshes) {
-        // The first node lends, unless it wears no texture or the mesh names materials that it hasn't got.
-        const bool hasLender = isTextured(mesh);
-        const KZemNode* lender = nullptr;
-        std::vector<KZemSurfaceMaterial*> lent;
-        for (const KZemNode* node : KZemListDestinations<KZemNode>(*mesh)) {
-            if (node->GetGeometry() != mesh || !scene.IsConnectedSrcObject(node)) continue;
-            const auto materials = KZemListSources<KZemSurfaceMaterial>(*node);
-            if (hasLender && !lender) {
-                lender = node;
-                lent = materials;
-                continue;
-            }
-            const bool hasItsTextures = hasLender
-                                            ? materials.size() >= lent.size() &&
-                                                  std::equal(lent.begin(), lent.end(), materials.begin())
-                                            : std::none_of(materials.begin(), materials.end(), findTexture);
-            if (hasItsTextures) continue;
-            std::vector<KZemTexture*>& worn = mDifferentInstances[node];
-            std::transform(materials.begin(), materials.end(), std::back_inserter(worn), findTexture);
-            if (std::any_of(materials.begin(), materials.end(),
-                            [&stacked](const auto* material) { return stacked.count(material) > 0; })) {
-                mWriter->GetMessage() += KString("Of the layered textures on ") + node->GetName() +
-                                         ", only the lowest are in the file.\n";
-            }
-        }
-    }
+    if (std::none_of(materials.begin(), materials.end(), findTexture)) return;
+    std::transform(materials.begin(), materials.end(), std::back_inserter(mTexturesWithoutLayer),
+                   findTexture);
 }
 
 void KZemWriterZemImpl::TakeTexturesBack()
 {
     if (mLentTextures) mLentTextures->RestoreScene();
     mLentTextures.reset();
-    mDifferentInstances.clear();
+    mTexturesWithoutLayer.clear();
 }
 
 void KZemWriterZemImpl::ConvertShapeNamesToV5Format(KZemNode& node)

@@ -226,11 +226,11 @@ void ListDeformers(const KZemNode& node, KUnwrittenList& list)
     }
 }
 
-bool HasTexturedMaterial(const KZemNode& node)
+bool HasTexturedMaterial(const KZemNode& node, int layer = 0)
 {
     const auto materials = KZemListSources<KZemSurfaceMaterial>(node);
-    return std::any_of(materials.begin(), materials.end(), [](const KZemSurfaceMaterial* material) {
-        return KZemFindDiffuseTexture(*material) != nullptr;
+    return std::any_of(materials.begin(), materials.end(), [layer](const KZemSurfaceMaterial* material) {
+        return KZemFindDiffuseTexture(*material, layer) != nullptr;
     });
 }
 
@@ -276,6 +276,7 @@ void KZemWriterZemImpl::NoteUnwrittenObjects(KZemScene& scene)
             list.Add((attribute->GetTypeName() + " of").Buffer(), node->GetName());
         }
         if (!written || !HasRecord(written->GetAttributeType())) continue;
+        LendTexturesToLayers(*node);
         ListDeformers(*node, list);
         ListAttributeSettings(*written, list);
         if (const auto* mesh = KZemCheckedCast<KZemMesh>(written)) {
@@ -285,11 +286,13 @@ void KZemWriterZemImpl::NoteUnwrittenObjects(KZemScene& scene)
         // The same textures may be written with another node.
         if (!written->Is(KZemMesh::ClassId) && HasTexturedMaterial(*node))
             list.Add("textures of", node->GetName());
-        const auto instance = mDifferentInstances.find(node);
-        if (instance != mDifferentInstances.end())
-            writtenTextures.insert(instance->second.begin(), instance->second.end());
-        else
-            CollectWrittenTextures(*node, writtenTextures);
+        CollectWrittenTextures(*node, writtenTextures);
+        writtenTextures.insert(mTexturesWithoutLayer.begin(), mTexturesWithoutLayer.end());
+        if (!mTexturesWithoutLayer.empty() && HasTexturedMaterial(*node, 1)) {
+            mWriter->GetMessage() += KString("Of the layered textures on ") + node->GetName() +
+                                     ", only the lowest are in the file.\n";
+        }
+        TakeTexturesBack();
     }
 
     if (mSettings.mGlobalSettings) ListSceneSettings(scene, list);

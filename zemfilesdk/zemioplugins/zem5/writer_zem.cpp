@@ -80,7 +80,8 @@ bool KZemWriterZemImpl::WriteScene(KZemScene& scene)
     UseLastingMedia(lasting, isPacked ? KZemLastingMedia::eMedia : KZemLastingMedia::eNothing,
                     mWriter->GetMessage());
     const native::KOnExit takeBack([this] { TakeTexturesBack(); });
-    LendTexturesToLayers(scene);
+    scene.ReindexMaterialConnections();
+    scene.ConnectMaterials();
     // By the names that the user knows.
     NoteUnwrittenObjects(scene);
     // Children, bones and takes are found by nothing but names.

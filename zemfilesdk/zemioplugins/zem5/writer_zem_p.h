@@ -96,8 +96,9 @@ public:
     void RestoreScene();
     /// Whether a converted copy of the attribute is written in its place.
     bool IsSetAside(const KZemNodeAttribute& attribute) const;
-    /// Textures have records only as parts of a layer. Those of materials, where readers put them, go there.
-    void LendTexturesToLayers(KZemScene& scene);
+    /// Textures have records only as parts of a layer. Those of a node's materials, where readers put them,
+    /// go there while the node is written.
+    void LendTexturesToLayers(KZemNode& node);
     void TakeTexturesBack();
     // For a node and all below it.
     void ConvertShapeNamesToV5Format(KZemNode& node);
@@ -185,8 +186,8 @@ public:
     void WriteMeshNormals(KZemMesh& mesh);
     void WriteMeshMaterials(KZemMesh& mesh);
     void WriteMeshTextureIds(KZemMesh& mesh);
-    /// For a node in `mDifferentInstances`, whose textures have been written in this order.
-    void WriteInstanceTextureIds(KZemMesh& mesh, const std::vector<KZemTexture*>& textures);
+    /// For `mTexturesWithoutLayer`, which have been written in this order.
+    void WriteTextureIdsOfMaterials(KZemMesh& mesh);
     void WriteMeshPolygonGroups(KZemMesh& mesh);
     void WriteMeshUVInfo(KZemMesh& mesh);
     void WriteMeshVertexColors(KZemMesh& mesh);
@@ -197,8 +198,6 @@ public:
 
     /// Materials, textures, links, shapes and layers.
     void WriteGeometryLayerData(KZemGeometry& geometry);
-    /// Those whose textures are written with the geometry. Different instances have those of their materials.
-    int CountTexturedLayers(const KZemGeometry& geometry) const;
     /// The "GeometryLayer" records; without the first layer of a mesh, which has records of its own. Further
     /// UV sets without a picture follow those with one.
     void WriteGeometryLayers(KZemGeometry& geometry);
@@ -313,9 +312,9 @@ public:
     /// Of the files in "Media".
     int mMediaCount = 0;
     std::optional<KZemMaterialConverter> mLentTextures;
-    /// The nodes that wear other textures than those that their mesh has got, or none, from a node: the
-    /// diffuse texture of each of their materials, or null.
-    std::unordered_map<const KZemNode*, std::vector<KZemTexture*>> mDifferentInstances;
+    /// The diffuse texture of each material of that node, or null, where its mesh couldn't take them into its
+    /// layers.
+    std::vector<KZemTexture*> mTexturesWithoutLayer;
     /// The node whose record is being written, while its attribute is.
     KZemNode* mCurrentNode = nullptr;
     /// For each texture and material with channels that move, their names in the order of its record.
