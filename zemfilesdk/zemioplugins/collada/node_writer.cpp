@@ -5,6 +5,7 @@
 #include <map>
 #include <string>
 #include <unordered_map>
+#include <unordered_set>
 #include <utility>
 #include <vector>
 
@@ -35,7 +36,6 @@ constexpr const char* kLibrarySuffix = "-lib";
 constexpr const char* kAmbient = "SceneAmbient";
 /// Of the node that has the transform of a skinned mesh, for its children and for the skins that it moves.
 constexpr const char* kTransformSuffix = "-Children";
-constexpr const char* kPivotSuffix = "-Pivot";
 
 struct KAxis {
     const char* name;
@@ -95,6 +95,21 @@ KZemVector4 GetTurn(const KZemNode& node)
     if (node.GetCamera()) return {0, -90, 0};
     if (light && light->GetLightType() != KZemLight::ePointLight) return {-90, 0, 0};
     return {0, 0, 0};
+}
+
+/// A camera is turned by it about its line of sight, after its node.
+double GetRoll(KZemCamera& camera, KTime time)
+{
+    KFCurveNode* curves = camera.Roll.GetKFCurveNode();
+    if (!curves || curves->KeyGetCount(true) == 0) return camera.Roll.Get();
+    std::vector<double> values(size_t(std::max(curves->GetValueCount(), 1)));
+    curves->GeneralEvaluate(values.data(), time);
+    return values.front();
+}
+
+bool IsRolled(KZemCamera& camera)
+{
+    return GetRoll(camera, KTime(0)) != 0 || KZemWriterColladaPrivate::IsAnimated(camera.Roll);
 }
 
 bool UsesRotationSpace(const KZemNode& node)
@@ -363,6 +378,35 @@ const char* KZemWriterColladaPrivate::FindTransformId(KZemNode& node)
     return isNeeded ? mIds.Get(node, kTransformSuffix).c_str() : nullptr;
 }
 
+void KZemWriterColladaPrivate::FindTopJoints(KZemNode* root)
+{
+    KZemNodeWalk walk(root);
+    walk.Next();
+    while (KZemNode* node = walk.Next()) {
+        const auto above = mTopJoints.find(node->GetParent());
+        if (above != mTopJoints.end())
+            mTopJoints.emplace(node, above->second);
+        else if (IsJoint(*node) || node->GetSkeleton())
+            mTopJoints.emplace(node, node);
+    }
+}
+
+void KZemWriterColladaPrivate::AddSkeletons(xmlNode* instance, KZemNode& node)
+{
+    std::vector<KZemNode*> joints;
+    for (KZemCluster* cluster : KZemListSkinClusters(node.GetGeometry())) {
+        if (GetJoint(node, *cluster)) joints.push_back(cluster->GetLink());
+    }
+    if (mHoldingNodes.count(&node) > 0) joints.push_back(&node);
+    std::unordered_set<const KZemNode*> named;
+    for (KZemNode* joint : joints) {
+        const auto above = mTopJoints.find(joint);
+        KZemNode* top = above == mTopJoints.end() ? joint : above->second;
+        const char* id = named.insert(top).second ? FindTransformId(*top) : nullptr;
+        if (id) DaeAddElement(instance, "skeleton", (std::string("#") + id).c_str());
+    }
+}
+
 void KZemWriterColladaPrivate::FindScaledNodes(KZemNode* root)
 {
     struct KScaling {
@@ -413,7 +457,12 @@ KColladaMatrix::KColladaMatrix(KZemNode& node) : mNode(&node)
 KZemXMatrix KColladaMatrix::Get(KTime time) const
 {
     const KZemXMatrix local = GetLocalMatrix(*mNode, time);
-    return mTurn ? local * *mTurn : local;
+    if (!mTurn) return local;
+    KZemCamera* camera = mNode->GetCamera();
+    if (!camera) return local * *mTurn;
+    KZemXMatrix roll;
+    KgeEulerXYZToMatrix(roll, GetRoll(*camera, time), 0, 0);
+    return local * roll * *mTurn;
 }
 
 // Nodes.
@@ -430,20 +479,29 @@ xmlNode* KZemWriterColladaPrivate::ExportNodeRecursive(xmlNode* parent, KZemNode
         const char* id = IsSkinned(*next) ? FindTransformId(*next) : nullptr;
         if (id) {
             element = AddNodeElement(element, id, mIds.GetName(*next, kTransformSuffix));
-            if (MovesSkin(*next)) DaeAddAttribute(element, "sid", id);
+            if (MovesSkin(*next)) MakeJoint(element);
             AddTransforms(element, *next);
         }
         if (next->GetChildCount() > 0) path.emplace_back(next, element);
     }
+    // Behind the children.
+    for (xmlNode* joint : std::exchange(mJointsWithoutBone, {}))
+        DaeAddElement(AddOwnTechnique(DaeAddElement(joint, "extra")), kDaeBone, "FALSE");
     return first;
+}
+
+void KZemWriterColladaPrivate::MakeJoint(xmlNode* element)
+{
+    // Skins name their joints by it.
+    DaeAddAttribute(element, "sid", DaeGetAttribute(element, "id"));
+    if (!DaeGetAttribute(element, "type").IsEmpty()) return;
+    DaeAddAttribute(element, "type", "JOINT");
+    mJointsWithoutBone.push_back(element);
 }
 
 xmlNode* KZemWriterColladaPrivate::ExportNode(xmlNode* parent, KZemNode* node)
 {
-    const char* id = mIds.Get(*node).c_str();
-    xmlNode* element = AddNodeElement(parent, id, mIds.GetName(*node));
-    // Skins name their joints by it.
-    if (IsJoint(*node) && !IsSkinned(*node)) DaeAddAttribute(element, "sid", id);
+    xmlNode* element = AddNodeElement(parent, mIds.Get(*node).c_str(), mIds.GetName(*node));
     if (!node->GetVisibility() && !IsAnimated(node->mVisibility))
         mWriter.AddNotificationWarning(KString("Hidden nodes will be shown (node ") + node->GetName() + ").");
     if (node->GetTarget()) {
@@ -454,8 +512,7 @@ xmlNode* KZemWriterColladaPrivate::ExportNode(xmlNode* parent, KZemNode* node)
     if (!mStatus) return element;
 
     const KZemVector4 turn = GetTurn(*node);
-    const bool isChildless = node->GetChildCount() == 0;
-    const bool isTurned = IsNonZero(turn) && !(isChildless && (HasMatrix(*node) || IsTurnUndone(*node)));
+    const bool isTurned = IsNonZero(turn) && !HasTurnInMatrix(*node) && !IsTurnUndone(*node);
     const KZemVector4 translation = node->GetGeometricTranslation(kSet);
     const KZemVector4 rotation = node->GetGeometricRotation(kSet);
     const KZemVector4 scaling = node->GetGeometricScaling(kSet);
@@ -464,16 +521,24 @@ xmlNode* KZemWriterColladaPrivate::ExportNode(xmlNode* parent, KZemNode* node)
 
     xmlNode* content = element;
     if (isOffset || isTurned) {
-        content =
-            AddNodeElement(element, mIds.Get(*node, kPivotSuffix).c_str(), mIds.GetName(*node, kPivotSuffix));
+        content = AddNodeElement(element, mIds.Get(*node, kColladaPivotSuffix).c_str(),
+                                 mIds.GetName(*node, kColladaPivotSuffix));
     }
     if (isOffset) {
         AddStep(content, "translate", "", ToText(translation));
         AddRotation(content, rotation);
         if (isScaled) AddStep(content, "scale", "", ToText(scaling, kDaeMatrixDigits));
     }
-    if (isTurned) AddRotation(content, turn);
+    if (isTurned) {
+        KZemCamera* camera = node->GetCamera();
+        if (camera && IsRolled(*camera)) {
+            AddStep(content, "rotate", kColladaRoll,
+                    kAxes[0].text + DaeFormat(GetStill(camera->Roll), kDaeMatrixDigits));
+        }
+        AddRotation(content, turn);
+    }
     mStatus = ExportNodeContent(content, node);
+    if (IsJoint(*node) && !IsSkinned(*node)) MakeJoint(element);
     return element;
 }
 
@@ -492,15 +557,10 @@ void KZemWriterColladaPrivate::AddTransforms(xmlNode* element, KZemNode& node)
         return;
     }
 
-    KZemVector4 translation, rotation, scaling;
-    node.GetDefaultT(translation);
-    node.GetDefaultR(rotation);
-    node.GetDefaultS(scaling);
-    for (int i = 0; i < 3; ++i) {
-        translation[i] = GetStill(node.mLclTranslation, translation[i], i);
-        rotation[i] = GetStill(node.mLclRotation, rotation[i], i);
-        scaling[i] = GetStill(node.mLclScaling, scaling[i], i);
-    }
+    // The time of the matrices that nodes below it may have.
+    const KZemVector4 translation = node.GetLocalTFromCurrentTake(KTime(0));
+    const KZemVector4 rotation = node.GetLocalRFromCurrentTake(KTime(0));
+    const KZemVector4 scaling = node.GetLocalSFromCurrentTake(KTime(0));
     const KZemVector4 rotationOffset = node.GetRotationOffset(kSet),
                       rotationPivot = node.GetRotationPivot(kSet);
     const KZemVector4 scalingOffset = node.GetScalingOffset(kSet), scalingPivot = node.GetScalingPivot(kSet);
@@ -526,6 +586,7 @@ bool KZemWriterColladaPrivate::IsTurnUndone(const KZemNode& node)
 {
     const KZemVector4 turn = GetTurn(node);
     if (node.GetChildCount() > 0 || !IsNonZero(turn) || !UsesRotationSpace(node)) return false;
+    if (KZemCamera* camera = node.GetCamera(); camera && IsRolled(*camera)) return false;
     // Pivots would come between the two.
     return !IsNonZero(node.GetPostRotation(kSet) - turn) && !IsMoved(node.GetRotationPivot(kSet)) &&
            !IsMoved(node.GetScalingOffset(kSet)) && !IsMoved(node.GetScalingPivot(kSet));
@@ -611,6 +672,7 @@ bool KZemWriterColladaPrivate::ExportGeometryInstance(xmlNode* element, KZemNode
     xmlNode* instance = DaeAddElement(element, isDeformed ? "instance_controller" : "instance_geometry");
     const char* suffix = isSkinned ? "Controller" : isDeformed ? "-lib-morph" : kLibrarySuffix;
     DaeAddReference(instance, "url", mIds.Get(*node, suffix).c_str());
+    if (isSkinned) AddSkeletons(instance, *node);
     if (mBoundMaterials.empty()) return true;
 
     xmlNode* bindings = DaeAddElement(DaeAddElement(instance, "bind_material"), "technique_common");

@@ -72,6 +72,11 @@ inline constexpr KColladaChannel kColladaChannels[] = {
     {KZemLayerElement::eTransparentTextures, "transparent"},
 };
 
+/// Of the element that stands between a node and what it shows, where the two are turned or moved against
+/// each other. There the roll of a camera is a rotation of its own.
+inline constexpr const char* kColladaPivotSuffix = "-Pivot";
+inline constexpr const char* kColladaRoll = "roll";
+
 /// What the polygons of a mesh say, read once for all their elements.
 struct KColladaPolygons {
     /// A source that the corners refer to. The first has the offset 1, behind the control points.
@@ -144,6 +149,8 @@ struct ZEMSDK_API KZemWriterColladaPrivate {
     /// Whether the post-rotation of a camera or a light is the one that makes it look along the format's
     /// axis.
     static bool IsTurnUndone(const KZemNode& node);
+    /// Whether that turn, with the roll of a camera, is a part of the node's matrix.
+    bool HasTurnInMatrix(const KZemNode& node) const { return HasMatrix(node) && node.GetChildCount() == 0; }
     bool ExportGeometryInstance(xmlNode* element, KZemNode* node);
     static bool IsTranslationAnimated(KZemNode* node);
     static bool IsScalingAnimated(KZemNode* node);
@@ -177,6 +184,13 @@ struct ZEMSDK_API KZemWriterColladaPrivate {
     bool HasOwnPlace(KZemNode& node) const;
     /// Whether a skin that is written moves with the node.
     bool MovesSkin(const KZemNode& node) const;
+    /// Other programs look for the joints of skins among the elements of that type. What is no bone here gets
+    /// a mark, and comes back as it was.
+    void MakeJoint(xmlNode* element);
+    /// Finds for each joint the one above all others that it hangs on.
+    void FindTopJoints(KZemNode* root);
+    /// Names those below which the joints of a skinned node are.
+    void AddSkeletons(xmlNode* instance, KZemNode& node);
 
     // Meshes: geometry_writer.cpp. Ids are those of the owner: the node or, for a morph target, the mesh.
 
@@ -304,6 +318,11 @@ struct ZEMSDK_API KZemWriterColladaPrivate {
 
     /// The skinned nodes whose points aren't all held by their joints: for the rest the node is one itself.
     std::unordered_set<const KZemNode*> mHoldingNodes;
+
+    /// From each joint, and all below it, to the topmost one.
+    std::unordered_map<const KZemNode*, KZemNode*> mTopJoints;
+    /// The elements that wait for their marks.
+    std::vector<xmlNode*> mJointsWithoutBone;
 
     /// While the animation is written.
     std::optional<KZemMotionSpans> mSpans;
