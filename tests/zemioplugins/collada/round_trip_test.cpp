@@ -427,6 +427,41 @@ TEST_F(ColladaRoundTrip, TiltedCamerasStayTilted)
     }
 }
 
+TEST_F(ColladaRoundTrip, CamerasLookWhereTheyAimed)
+{
+    scene->SetCurrentTake("take");
+    KZemNode *still = AddNode("still"), *cart = AddNode("cart"), *moving = AddNode("moving");
+    still->SetDefaultT({3, 4, 5});
+    cart->AddChild(moving);
+    KFCurve& curve = *cart->mLclTranslation.GetKFCurveNode(true)->Get(0)->FCurveGet();
+    for (const int frame : {0, kFrameCount - 1}) {
+        curve.KeySet(curve.KeyAdd(Frame(frame)), Frame(frame), float(frame), KFCURVE_INTERP_LINEAR,
+                     KFCURVE_TAN_AUTO);
+    }
+    for (KZemNode* target : {still, moving}) {
+        KZemNode* node = AddNode((std::string("to_") + target->GetName()).c_str());
+        node->SetNodeAttribute(KZemCamera::Create(scene, ""));
+        node->SetDefaultT({0, 7, -9});
+        node->SetTarget(target);
+        nodes.push_back(node);
+    }
+    for (const bool singleMatrix : {true, false}) {
+        SetOption("SingleMatrix", singleMatrix);
+        ASSERT_TRUE(Export("scene.dae")) << message;
+        KZemScene* target = KZemScene::Create(manager, "");
+        ASSERT_TRUE(Import(target, "scene.dae"));
+        for (KZemNode* node : nodes) {
+            KZemNode* copy = target->FindNodeByName(node->GetName());
+            for (const int frame : {0, 20, kFrameCount}) {
+                ExpectNear(copy->GetGlobalFromCurrentTake(Frame(frame)).MultT({1, 0, 0}),
+                           node->GetGlobalFromCurrentTake(Frame(frame), kSet, true).MultT({1, 0, 0}),
+                           node->GetName() + std::string(singleMatrix ? ", matrix" : ""));
+            }
+        }
+        target->Destroy(true);
+    }
+}
+
 TEST_F(ColladaRoundTrip, WhatNoJointHoldsStaysWithTheMesh)
 {
     const auto pose = [](KZemNode& node) {

@@ -135,9 +135,9 @@ KZemXMatrix ComputeLocalMatrix(KZemNode& node, KTime time)
 }
 
 /// What leads from the parent to the node, as both stand in the scene.
-KZemXMatrix GetLocalMatrix(KZemNode& node, KTime time)
+KZemXMatrix GetLocalMatrix(KZemNode& node, KTime time, bool isAiming = false)
 {
-    const KZemXMatrix global = node.GetGlobalFromCurrentTake(time, kSet);
+    const KZemXMatrix global = node.GetGlobalFromCurrentTake(time, kSet, isAiming);
     KZemNode* parent = node.GetParent();
     if (!parent) return global;
     KZemXMatrix inverse;
@@ -378,31 +378,36 @@ const char* KZemWriterColladaPrivate::FindTransformId(KZemNode& node)
     return isNeeded ? mIds.Get(node, kTransformSuffix).c_str() : nullptr;
 }
 
-void KZemWriterColladaPrivate::FindTopJoints(KZemNode* root)
-{
-    KZemNodeWalk walk(root);
-    walk.Next();
-    while (KZemNode* node = walk.Next()) {
-        const auto above = mTopJoints.find(node->GetParent());
-        if (above != mTopJoints.end())
-            mTopJoints.emplace(node, above->second);
-        else if (IsJoint(*node) || node->GetSkeleton())
-            mTopJoints.emplace(node, node);
-    }
-}
-
 void KZemWriterColladaPrivate::AddSkeletons(xmlNode* instance, KZemNode& node)
 {
     std::vector<KZemNode*> joints;
     for (KZemCluster* cluster : KZemListSkinClusters(node.GetGeometry())) {
-        if (GetJoint(node, *cluster)) joints.push_back(cluster->GetLink());
+        // The visual scene stands for the root.
+        if (GetJoint(node, *cluster) && cluster->GetLink()->GetParent()) joints.push_back(cluster->GetLink());
     }
     if (mHoldingNodes.count(&node) > 0) joints.push_back(&node);
+
+    const std::unordered_set<const KZemNode*> known(joints.begin(), joints.end());
+    // By the nodes that have been passed on the way up.
+    std::unordered_map<const KZemNode*, bool> answers;
+    const auto isBelowJoint = [&](const KZemNode& joint) {
+        std::vector<const KZemNode*> way;
+        bool answer = false;
+        for (const KZemNode* above = joint.GetParent(); above && !answer; above = above->GetParent()) {
+            answer = known.count(above) > 0;
+            if (const auto earlier = answers.find(above); earlier != answers.end()) {
+                answer = earlier->second;
+                break;
+            }
+            if (!answer) way.push_back(above);
+        }
+        for (const KZemNode* passed : way) answers[passed] = answer;
+        return answer;
+    };
     std::unordered_set<const KZemNode*> named;
     for (KZemNode* joint : joints) {
-        const auto above = mTopJoints.find(joint);
-        KZemNode* top = above == mTopJoints.end() ? joint : above->second;
-        const char* id = named.insert(top).second ? FindTransformId(*top) : nullptr;
+        const char* id =
+            named.insert(joint).second && !isBelowJoint(*joint) ? FindTransformId(*joint) : nullptr;
         if (id) DaeAddElement(instance, "skeleton", (std::string("#") + id).c_str());
     }
 }
@@ -420,6 +425,8 @@ void KZemWriterColladaPrivate::FindScaledNodes(KZemNode* root)
     };
     std::unordered_map<const KZemNode*, KScaling> known;
     for (KZemNodeWalk walk(root); KZemNode* node = walk.Next();) {
+        // Nothing else tells where it looks.
+        if (node->GetTarget() && node->GetChildCount() == 0) mScaledNodes.emplace(node, nullptr);
         const KScaling above = known[node->GetParent()];
         const int type = node->mInheritType.Get();
         // All but what the parent adds.
@@ -456,7 +463,8 @@ KColladaMatrix::KColladaMatrix(KZemNode& node) : mNode(&node)
 
 KZemXMatrix KColladaMatrix::Get(KTime time) const
 {
-    const KZemXMatrix local = GetLocalMatrix(*mNode, time);
+    // What a node turns to its target are not its children.
+    const KZemXMatrix local = GetLocalMatrix(*mNode, time, mTurn.has_value());
     if (!mTurn) return local;
     KZemCamera* camera = mNode->GetCamera();
     if (!camera) return local * *mTurn;

@@ -222,7 +222,6 @@ bool KZemWriterColladaPrivate::WriteScene(KZemScene& scene, FILE* file)
         }
     }
     FindScaledNodes(scene.GetRootNode());
-    FindTopJoints(scene.GetRootNode());
 
     // All is built inside of the document: libxml2 takes a finished tree over by recursion.
     const std::unique_ptr<xmlDoc, decltype(&xmlFreeDoc)> document(xmlNewDoc(nullptr), &xmlFreeDoc);

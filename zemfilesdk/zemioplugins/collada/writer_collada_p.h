@@ -174,7 +174,7 @@ struct ZEMSDK_API KZemWriterColladaPrivate {
     /// Whether the transform is a single matrix, rather than in parts.
     bool HasMatrix(const KZemNode& node) const { return mSingleMatrix || mScaledNodes.count(&node) > 0; }
     /// Finds those that the scaling of their parents reaches otherwise than in the format, where matrices are
-    /// multiplied as they are.
+    /// multiplied as they are, and those that aim at others.
     void FindScaledNodes(KZemNode* root);
     /// Whether a component, or with -1 any, has keys in some layer of the current take.
     static bool IsAnimated(KZemProperty& property, int component = -1);
@@ -187,9 +187,7 @@ struct ZEMSDK_API KZemWriterColladaPrivate {
     /// Other programs look for the joints of skins among the elements of that type. What is no bone here gets
     /// a mark, and comes back as it was.
     void MakeJoint(xmlNode* element);
-    /// Finds for each joint the one above all others that it hangs on.
-    void FindTopJoints(KZemNode* root);
-    /// Names those below which the joints of a skinned node are.
+    /// Names the joints of a skinned node below which all others are.
     void AddSkeletons(xmlNode* instance, KZemNode& node);
 
     // Meshes: geometry_writer.cpp. Ids are those of the owner: the node or, for a morph target, the mesh.
@@ -319,8 +317,6 @@ struct ZEMSDK_API KZemWriterColladaPrivate {
     /// The skinned nodes whose points aren't all held by their joints: for the rest the node is one itself.
     std::unordered_set<const KZemNode*> mHoldingNodes;
 
-    /// From each joint, and all below it, to the topmost one.
-    std::unordered_map<const KZemNode*, KZemNode*> mTopJoints;
     /// The elements that wait for their marks.
     std::vector<xmlNode*> mJointsWithoutBone;
 
