@@ -276,7 +276,7 @@ TEST_F(ColladaRoundTrip, MotionBetweenFramesArrives)
     scene->SetCurrentTake("take");
     const struct {
         double start, stop;
-    } cases[] = {{0.01, 1.01}, {0, 1.01}, {0, 1.0005}, {0, 0.02}, {-0.04, -0.03}};
+    } cases[] = {{0.01, 1.01}, {0, 1.01}, {0, 1.0005}, {0, 0.02}, {0, 0.0005}, {-0.04, -0.03}};
     for (const auto& c : cases) {
         KZemNode* node = AddNode("door");
         KFCurve& curve = *node->mLclTranslation.GetKFCurveNode(true)->Get(0)->FCurveGet();

@@ -62,17 +62,18 @@ KTime GetTolerance(KTime period)
 // A motion has samples where it begins, at each frame, and where it stops. The last one counts: it says where
 // everything stays.
 
-KTime GetFirstSample(KTime start, KTime stop, KTime period)
+/// The time itself, unless it is beyond the last one or the text doesn't tell the two apart.
+KTime GetSample(KTime time, KTime stop)
 {
-    return stop - start < GetTolerance(period) ? stop : start;
+    constexpr KTime kShortest(KTime::kSecondTicks / 500'000);
+    return stop - time < kShortest ? stop : time;
 }
 
 KTime GetNextSample(KTime time, KTime stop, KTime period)
 {
     const KTime frame = KFCurveGetFrameAt(time, period);
-    KTime next = frame > time ? frame : KFCurveGetNextFrame(frame, period);
-    if (next - time < GetTolerance(period)) next = KFCurveGetNextFrame(next, period);
-    return GetFirstSample(next, stop, period);
+    const KTime next = frame > time ? frame : KFCurveGetNextFrame(frame, period);
+    return GetSample(next - time < GetTolerance(period) ? KFCurveGetNextFrame(next, period) : next, stop);
 }
 
 bool HasTooManySamples(KTime start, KTime stop, KTime period)
@@ -127,7 +128,7 @@ private:
         VisitCurves(*sampled, nullptr, false, [=](KFCurve& curve) { curve.ResizeKeyBuffer(int(count)); });
         const bool isRotation = followsQuaternions || node.GetLayerType() == KFCURVENODE_LAYER_EULER;
         std::vector<double> values(size_t(node.GetValueCount()));
-        for (time = GetFirstSample(time, stop, mPeriod);; time = GetNextSample(time, stop, mPeriod)) {
+        for (time = GetSample(time, stop);; time = GetNextSample(time, stop, mPeriod)) {
             node.GeneralEvaluate(values.data(), time);
             sampled->KeyAppend(time, values.data(), isRotation);
             if (time == stop) break;
@@ -267,7 +268,7 @@ void TakeSamples(const std::vector<std::pair<KZemNode*, KSamples*>>& nodes, KTim
     std::map<KTime, std::vector<const KSampled*>> due;
     for (const auto& [node, samples] : nodes) {
         sampled.push_back({KColladaMatrix(*node), samples});
-        due[GetFirstSample(samples->mStart, samples->mStop, period)].push_back(&sampled.back());
+        due[GetSample(samples->mStart, samples->mStop)].push_back(&sampled.back());
     }
     while (!due.empty()) {
         const auto batch = due.extract(due.begin());

@@ -108,8 +108,9 @@ struct KColladaPolygons {
     std::unordered_map<const KZemSurfaceMaterial*, std::vector<int>> mByMaterial;
 };
 
-/// What the single matrix of a node holds. For a camera or a light without children it includes the turn to
-/// the axis along which the format has them look.
+/// What the single matrix of a node holds. Without children it includes what turns the node alone: to what it
+/// aims at, the roll of a camera, and for cameras and lights to the axis along which the format has them
+/// look.
 class KColladaMatrix {
 public:
     explicit KColladaMatrix(KZemNode& node);
@@ -268,7 +269,7 @@ struct ZEMSDK_API KZemWriterColladaPrivate {
     const KZemPartNodes* mParts = nullptr;
     KDocumentIds mIds;
     /// From each to the topmost parent whose scaling is animated, and moves the node in ways of its own; null
-    /// for none.
+    /// for none. Those that aim at others are here too.
     std::unordered_map<const KZemNode*, const KZemNode*> mScaledNodes;
 
     // In the order of the document.
