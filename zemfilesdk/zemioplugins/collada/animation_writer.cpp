@@ -333,7 +333,8 @@ bool KZemWriterColladaPrivate::SampleTransforms(KZemNode* root)
         if (HasTurnInMatrix(*node)) {
             KZemCamera* camera = node->GetCamera();
             isAnimated |= camera && IsAnimated(camera->Roll);
-            isAnimated |= node->GetTarget() && WidenByAim(*node, *mSpans, start, stop);
+            isAnimated |= node->GetTarget() && !IsAnimated(node->mLclRotation) &&
+                          WidenByAim(*node, *mSpans, start, stop);
         }
         if (!isAnimated || start > stop || !FindTransformId(*node)) continue;
         if (HasTooManySamples(start, stop, mSamplingPeriod)) {

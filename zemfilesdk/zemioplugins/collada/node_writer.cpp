@@ -134,10 +134,18 @@ KZemXMatrix ComputeLocalMatrix(KZemNode& node, KTime time)
     return matrix;
 }
 
-/// What leads from the parent to the node, as both stand in the scene.
-KZemXMatrix GetLocalMatrix(KZemNode& node, KTime time, bool isAiming = false)
+/// Whether only its target says where a node looks. Its children don't turn with it, and keys of its own
+/// stay.
+bool IsAiming(KZemNode& node)
 {
-    const KZemXMatrix global = node.GetGlobalFromCurrentTake(time, kSet, isAiming);
+    return node.GetTarget() && node.GetChildCount() == 0 &&
+           !KZemWriterColladaPrivate::IsAnimated(node.mLclRotation);
+}
+
+/// What leads from the parent to the node, as both stand in the scene.
+KZemXMatrix GetLocalMatrix(KZemNode& node, KTime time)
+{
+    const KZemXMatrix global = node.GetGlobalFromCurrentTake(time, kSet, IsAiming(node));
     KZemNode* parent = node.GetParent();
     if (!parent) return global;
     KZemXMatrix inverse;
@@ -425,8 +433,7 @@ void KZemWriterColladaPrivate::FindScaledNodes(KZemNode* root)
     };
     std::unordered_map<const KZemNode*, KScaling> known;
     for (KZemNodeWalk walk(root); KZemNode* node = walk.Next();) {
-        // Nothing else tells where it looks.
-        if (node->GetTarget() && node->GetChildCount() == 0) mScaledNodes.emplace(node, nullptr);
+        if (IsAiming(*node)) mScaledNodes.emplace(node, nullptr);
         const KScaling above = known[node->GetParent()];
         const int type = node->mInheritType.Get();
         // All but what the parent adds.
@@ -463,8 +470,7 @@ KColladaMatrix::KColladaMatrix(KZemNode& node) : mNode(&node)
 
 KZemXMatrix KColladaMatrix::Get(KTime time) const
 {
-    // What a node turns to its target are not its children.
-    const KZemXMatrix local = GetLocalMatrix(*mNode, time, mTurn.has_value());
+    const KZemXMatrix local = GetLocalMatrix(*mNode, time);
     if (!mTurn) return local;
     KZemCamera* camera = mNode->GetCamera();
     if (!camera) return local * *mTurn;
