@@ -198,10 +198,16 @@ private:
         }
     }
 
-    /// Each weight, with the place of its point beside the bone, and of the bone.
+    /// Each weight as a share of its point, with the place of that beside the bone, and of the bone.
     void AddSkin(KZemNode& node)
     {
-        for (KZemCluster* cluster : KZemListSkinClusters(node.GetGeometry())) {
+        const std::vector<KZemCluster*> clusters = KZemListSkinClusters(node.GetGeometry());
+        std::map<int, double> sums;
+        for (const KZemCluster* cluster : clusters) {
+            for (int i = 0; i < cluster->GetControlPointIndicesCount(); ++i)
+                sums[cluster->GetControlPointIndices()[i]] += cluster->GetControlPointWeights()[i];
+        }
+        for (KZemCluster* cluster : clusters) {
             KZemXMatrix mesh, link;
             cluster->GetTransformMatrix(mesh);
             cluster->GetTransformLinkMatrix(link);
@@ -210,8 +216,8 @@ private:
                 const int index = cluster->GetControlPointIndices()[i];
                 const KZemVector4 point =
                     (link.Inverse() * mesh).MultT(node.GetGeometry()->GetControlPoints()[index]);
-                Add("skins", {cluster->GetControlPointWeights()[i], point.x, point.y, point.z, bone.x, bone.y,
-                              bone.z});
+                Add("skins", {cluster->GetControlPointWeights()[i] / sums[index], point.x, point.y, point.z,
+                              bone.x, bone.y, bone.z});
             }
         }
     }

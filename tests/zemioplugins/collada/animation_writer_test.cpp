@@ -94,7 +94,7 @@ TEST_F(ColladaAnimationWriter, CurvesNameTheElementThatTheyDrive)
     SetOption("SingleMatrix", false);
     const ColladaDocument document = Write();
     ExpectValid();
-    const std::string intensity = "lamp-lib/intensity", weight = "face-lib-morph-weights(Weight1)";
+    const std::string intensity = "lamp-lib/intensity", weight = "face-lib-morph-weights(1)";
     EXPECT_THAT(document.FindAll("//channel/@target"),
                 testing::UnorderedElementsAre("arm/translate.X", "arm/rotateY.ANGLE", "arm/visibility",
                                               intensity, "lamp-lib/color.G", "eye-lib/xfov", weight));
@@ -103,7 +103,8 @@ TEST_F(ColladaAnimationWriter, CurvesNameTheElementThatTheyDrive)
     EXPECT_EQ(Numbers(GetInput(document, weight, "INPUT")), (std::vector<double>{0, 1}));
     EXPECT_THAT(GetInput(document, weight, "INTERPOLATION"), HasSubstr("LINEAR LINEAR"));
     EXPECT_THAT(GetInput(document, "arm/visibility", "INTERPOLATION"), HasSubstr("STEP STEP"));
-    EXPECT_EQ(Numbers(GetInput(document, "arm/translate.X", "OUT_TANGENT")), (std::vector<double>{1, 0, 0}));
+    EXPECT_THAT(Numbers(GetInput(document, "arm/translate.X", "OUT_TANGENT")),
+                testing::Pointwise(testing::DoubleNear(1e-5), {1 / 3.0, 1.0, 4 / 3.0, 3.0, 2.0, 3.0}));
     EXPECT_EQ(document.Find("//node[@id='arm']/translate"), "0.000000 0.000000 7.000000");
     const std::vector<double> angles = Numbers(GetInput(document, "eye-lib/xfov", "OUTPUT"));
     ASSERT_EQ(angles.size(), 2U);
@@ -112,7 +113,7 @@ TEST_F(ColladaAnimationWriter, CurvesNameTheElementThatTheyDrive)
     EXPECT_THAT(ListMessages(), Contains(HasSubstr("Camera Focal Length converted to Field Of View")));
 }
 
-TEST_F(ColladaAnimationWriter, LongAndShortHandlesArePoints)
+TEST_F(ColladaAnimationWriter, HandlesArePointsOfTimeAndValue)
 {
     KZemNode* arm = AddNode("arm");
     scene->SetCurrentTake("take");
@@ -221,10 +222,11 @@ TEST_F(ColladaAnimationWriter, MatricesCoverTheAnimationBelowThem)
     EXPECT_THAT(document.FindAll("//channel/@target"),
                 ElementsAre("arm/matrix", "hand/matrix", "still/matrix"));
     const std::vector<double> times = Numbers(GetInput(document, "arm/matrix", "INPUT"));
-    ASSERT_EQ(times.size(), 60U);
-    EXPECT_NEAR(times.back(), 59 / 30.0, 1e-5);
+    // One for each frame, and the last moment.
+    ASSERT_EQ(times.size(), 61U);
+    EXPECT_NEAR(times.back(), 1.99, 1e-5);
     const std::vector<double> matrices = Numbers(GetInput(document, "arm/matrix", "OUTPUT"));
-    ASSERT_EQ(matrices.size(), 60U * 16);
+    ASSERT_EQ(matrices.size(), 61U * 16);
     EXPECT_NEAR(matrices[24 * 16 + 3], 3, 1e-4);
     EXPECT_EQ(Numbers(GetInput(document, "still/matrix", "INPUT")), std::vector<double>{3});
 }
@@ -287,6 +289,48 @@ TEST_F(ColladaAnimationWriter, SkinsNameTheirJointsByPlace)
     EXPECT_THAT(ListMessages(),
                 testing::IsSupersetOf({HasSubstr("Not able to export all links for mesh body"),
                                        HasSubstr("link knee's mode is not supported")}));
+}
+
+TEST_F(ColladaAnimationWriter, TheWeightsOfAPointAreSharesOfOne)
+{
+    const struct {
+        KZemCluster::ELinkMode mode;
+        /// Of one point, which the first joint names twice.
+        double first, again, second;
+        /// The last one is that of the mesh itself.
+        std::vector<double> shares;
+    } cases[] = {
+        {KZemCluster::eNormalize, 0.1, 0.2, 0.3, {0.5, 0.5}},
+        {KZemCluster::eNormalize, 1, 0.5, 0.5, {0.75, 0.25}},
+        {KZemCluster::eTotal1, 0.1, 0.2, 0.3, {0.3, 0.3, 0.4}},
+        {KZemCluster::eTotal1, 0.25, 0.25, 0.4999, {0.50005, 0.49995}},
+        {KZemCluster::eTotal1, 1, 1, 2, {0.5, 0.5}},
+    };
+    for (const auto& c : cases) {
+        KZemNode *body = AddNode("body", MakeQuads(1)), *hip = AddNode("hip"), *knee = AddNode("knee");
+        Bind(body, hip, {c.first, 1, 1, 1}, c.mode)->AddControlPointIndex(0, c.again);
+        Bind(body, knee, {c.second}, c.mode);
+        const std::vector<double> weights =
+            Numbers(Write().Find("//skin/source[contains(@id,'Weights')]/float_array"));
+        ASSERT_GT(weights.size(), c.shares.size());
+        // Behind the one that nothing refers to.
+        EXPECT_THAT(std::vector<double>(weights.begin() + 1, weights.begin() + 1 + int(c.shares.size())),
+                    testing::Pointwise(testing::DoubleNear(1e-6), c.shares));
+        for (KZemNode* node : {body, hip, knee}) node->Destroy();
+    }
+}
+
+TEST_F(ColladaAnimationWriter, SkinsNameTheTopmostOfTheirJoints)
+{
+    KZemNode *body = AddNode("body", MakeQuads(1)), *hip = AddNode("hip"), *group = AddNode("group"),
+             *knee = AddNode("knee"), *tail = AddNode("tail");
+    hip->AddChild(group);
+    group->AddChild(knee);
+    for (KZemNode* joint : {knee, hip, tail}) Bind(body, joint, {1, 1, 1, 1});
+    const ColladaDocument document = Write();
+    ExpectValid();
+    EXPECT_THAT(document.FindAll("//instance_controller/skeleton"), ElementsAre("#hip", "#tail"));
+    EXPECT_THAT(document.FindAll("//node[@type='JOINT']/@sid"), ElementsAre("hip", "knee", "tail"));
 }
 
 TEST_F(ColladaAnimationWriter, AMeshWithoutAnyJointStandsByItself)

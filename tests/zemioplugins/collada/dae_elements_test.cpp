@@ -260,6 +260,8 @@ TEST_F(DaeElements, SourcesAreReadAsTheyWereWritten)
         DaeReadMatrixSource(DaeAddXMatrixSource(root, "m", Array({matrix, KZemXMatrix()})), matrices));
     ASSERT_EQ(matrices.GetCount(), 2);
     EXPECT_EQ(matrices[0], matrix);
+    EXPECT_EQ(DaeGetAttribute(DaeFindChild(DaeGetAccessor(DaeFindChild(root, "source")), "param"), "name"),
+              "TRANSFORM");
     const KString text = DaeMatrixText(matrix);
     EXPECT_STREQ(text.Buffer() + text.GetLen() - 9, "1.000000\n");
     EXPECT_EQ(DaeParseMatrices(text, matrices), 1);

@@ -5,6 +5,8 @@
 #include "tests/zemioplugins/posed_point.h"
 #include "zemfilesdk/animation/curve_node.h"
 #include "zemfilesdk/attributes/camera.h"
+#include "zemfilesdk/attributes/null.h"
+#include "zemfilesdk/attributes/skeleton.h"
 #include "zemfilesdk/scene/global_time_settings.h"
 #include "zemfilesdk/scene/node_p.h"
 #include "zemfilesdk/scene/take_info.h"
@@ -162,7 +164,8 @@ TEST_F(ColladaRoundTrip, TurnedChildrenOfAStretchedParentKeepTheirForm)
 {
     scene->SetCurrentTake("take");
     KZemNode *parent = AddNode("parent"), *previous = parent;
-    parent->SetDefaultS({3, 1, 1});
+    // Its keys say otherwise when it is stretching.
+    parent->SetDefaultS({3, 2, 1});
     parent->SetDefaultR({10, 20, 30});
     for (const ETransformInheritType type : {eInheritRrSs, eInheritRSrs, eInheritRrs, eInheritRrSs}) {
         for (const bool moves : {false, true}) {
@@ -273,7 +276,7 @@ TEST_F(ColladaRoundTrip, MotionBetweenFramesArrives)
     scene->SetCurrentTake("take");
     const struct {
         double start, stop;
-    } cases[] = {{0.01, 1.01}, {0, 0.02}, {-0.04, -0.03}};
+    } cases[] = {{0.01, 1.01}, {0, 1.01}, {0, 1.0005}, {0, 0.02}, {0, 0.0005}, {-0.04, -0.03}};
     for (const auto& c : cases) {
         KZemNode* node = AddNode("door");
         KFCurve& curve = *node->mLclTranslation.GetKFCurveNode(true)->Get(0)->FCurveGet();
@@ -352,6 +355,111 @@ TEST_F(ColladaRoundTrip, CharactersWithTheSameNamesKeepTheirOwnBones)
     KZemNode *root = scene->GetRootNode(), *copies = target->GetRootNode();
     ASSERT_EQ(copies->GetChildCount(), 6);
     for (int i = 1; i < 6; i += 2) Compare(root->GetChild(i), copies->GetChild(i), "");
+}
+
+TEST_F(ColladaRoundTrip, JointsComeBackAsWhatTheyWere)
+{
+    KZemNode *body = AddNode("body", MakeQuads(1)), *group = AddNode("group"), *bone = AddNode("bone"),
+             *box = AddNode("box", MakeQuads(1));
+    group->SetNodeAttribute(KZemNull::Create(scene, ""));
+    bone->SetNodeAttribute(KZemSkeleton::Create(scene, ""));
+    group->AddChild(bone);
+    bone->AddChild(box);
+    // Half of it stays with the mesh, which is a joint too.
+    for (KZemNode* joint : {group, bone, box}) Bind(body, joint, {0.1, 0.1, 0.2, 0.2}, KZemCluster::eTotal1);
+    ASSERT_TRUE(Export("scene.dae")) << message;
+    KZemScene* target = KZemScene::Create(manager, "");
+    ASSERT_TRUE(Import(target, "scene.dae"));
+    EXPECT_THAT(ListMessages(), testing::Not(testing::Contains(testing::HasSubstr("Extra"))));
+    const std::pair<const char*, KZemNodeAttribute::EAttributeType> wanted[] = {
+        {"body", KZemNodeAttribute::eMesh},  {"body_Children", KZemNodeAttribute::eNull},
+        {"group", KZemNodeAttribute::eNull}, {"bone", KZemNodeAttribute::eSkeleton},
+        {"box", KZemNodeAttribute::eMesh},
+    };
+    for (const auto& [name, type] : wanted) {
+        const KZemNode* node = target->FindNodeByName(name);
+        ASSERT_TRUE(node) << name;
+        EXPECT_EQ(node->GetNodeAttribute()->GetAttributeType(), type) << name;
+    }
+}
+
+TEST_F(ColladaRoundTrip, TiltedCamerasStayTilted)
+{
+    scene->SetCurrentTake("take");
+    for (const char* name : {"still", "moving", "still parent", "moving parent", "imported"}) {
+        KZemNode* node = AddNode(name);
+        KZemCamera* camera = KZemCamera::Create(scene, "");
+        node->SetNodeAttribute(camera);
+        node->SetDefaultR({10, 20, 30});
+        camera->Roll.Set(40);
+        const std::string kind = name;
+        if (kind.find("parent") != kind.npos) node->AddChild(AddNode("child"));
+        if (kind == "imported") node->SetPostRotation(kSet, {0, -90, 0});
+        node->SetRotationActive(kind == "imported");
+        nodes.push_back(node);
+        if (kind.find("moving") == kind.npos) continue;
+        KFCurve& curve = *camera->Roll.GetKFCurveNode(true)->FCurveGet();
+        for (const int frame : {0, kFrameCount - 1}) {
+            curve.KeySet(curve.KeyAdd(Frame(frame)), Frame(frame), float(2 * frame), KFCURVE_INTERP_LINEAR,
+                         KFCURVE_TAN_AUTO);
+        }
+    }
+    for (const bool singleMatrix : {true, false}) {
+        SetOption("SingleMatrix", singleMatrix);
+        ASSERT_TRUE(Export("scene.dae")) << message;
+        EXPECT_EQ(CheckCollada(folder / "scene.dae"), "");
+        KZemScene* target = KZemScene::Create(manager, "");
+        ASSERT_TRUE(Import(target, "scene.dae"));
+        for (size_t i = 0; i < nodes.size(); ++i) {
+            KZemNode* copy = FindOwner(target->GetRootNode()->GetChild(int(i)), KZemNodeAttribute::eCamera);
+            ASSERT_TRUE(copy) << nodes[i]->GetName();
+            for (const int frame : {0, 20}) {
+                const double roll = (i % 2 == 1 ? 2 * frame : 40) * kKgeRadians;
+                const KZemVector4 up(0, std::cos(roll), std::sin(roll));
+                const auto place = [frame](KZemNode* node) {
+                    return node->GetGlobalFromCurrentTake(Frame(frame));
+                };
+                ExpectNear(place(copy).MultT({0, 1, 0}), place(nodes[i]).MultT(up),
+                           nodes[i]->GetName() + std::string(singleMatrix ? ", matrix" : ""));
+            }
+        }
+        target->Destroy(true);
+    }
+}
+
+TEST_F(ColladaRoundTrip, CamerasLookWhereTheyAimed)
+{
+    scene->SetCurrentTake("take");
+    KZemNode *still = AddNode("still"), *cart = AddNode("cart"), *moving = AddNode("moving");
+    still->SetDefaultT({3, 4, 5});
+    cart->AddChild(moving);
+    KFCurve& curve = *cart->mLclTranslation.GetKFCurveNode(true)->Get(0)->FCurveGet();
+    for (const int frame : {0, kFrameCount - 1}) {
+        curve.KeySet(curve.KeyAdd(Frame(frame)), Frame(frame), float(frame), KFCURVE_INTERP_LINEAR,
+                     KFCURVE_TAN_AUTO);
+    }
+    for (KZemNode* target : {still, moving}) {
+        KZemNode* node = AddNode((std::string("to_") + target->GetName()).c_str());
+        node->SetNodeAttribute(KZemCamera::Create(scene, ""));
+        node->SetDefaultT({0, 7, -9});
+        node->SetTarget(target);
+        nodes.push_back(node);
+    }
+    for (const bool singleMatrix : {true, false}) {
+        SetOption("SingleMatrix", singleMatrix);
+        ASSERT_TRUE(Export("scene.dae")) << message;
+        KZemScene* target = KZemScene::Create(manager, "");
+        ASSERT_TRUE(Import(target, "scene.dae"));
+        for (KZemNode* node : nodes) {
+            KZemNode* copy = target->FindNodeByName(node->GetName());
+            for (const int frame : {0, 20, kFrameCount}) {
+                ExpectNear(copy->GetGlobalFromCurrentTake(Frame(frame)).MultT({1, 0, 0}),
+                           node->GetGlobalFromCurrentTake(Frame(frame), kSet, true).MultT({1, 0, 0}),
+                           node->GetName() + std::string(singleMatrix ? ", matrix" : ""));
+            }
+        }
+        target->Destroy(true);
+    }
 }
 
 TEST_F(ColladaRoundTrip, WhatNoJointHoldsStaysWithTheMesh)

@@ -18,6 +18,8 @@ namespace zemsdk_vq_infra {
 constexpr const char* kDaeOwnProfile = "TOVI";
 /// What the light is called that has the ambient colour of a scene.
 constexpr const char* kDaeAmbientName = "SceneAmbientMesh";
+/// Is "FALSE" in the own technique of a joint that only is one since a skin moves with it.
+constexpr const char* kDaeBone = "bone";
 
 /// An array of objects that go with it.
 template <class T>

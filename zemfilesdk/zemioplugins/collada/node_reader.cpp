@@ -62,6 +62,16 @@ bool HasNodes(xmlNode* element)
     return DaeFindChild(element, "node") || DaeFindChild(element, "instance_node");
 }
 
+bool IsMarkedAsNoBone(xmlNode* element)
+{
+    for (xmlNode* child : DaeChildren(element)) {
+        if (!DaeIsNamed(child, "extra")) continue;
+        xmlNode* mark = DaeFindChild(DaeGetTechniqueByProfile(child, kDaeOwnProfile), kDaeBone);
+        if (mark && DaeGetContent(mark) == "FALSE") return true;
+    }
+    return false;
+}
+
 KString GetNodeId(xmlNode* element)
 {
     const KString id = DaeGetAttribute(element, "id");
@@ -212,7 +222,7 @@ bool KZemReaderColladaPrivate::ImportInstances(xmlNode* element, KZemNode* node)
     }
     if (node->GetNodeAttribute()) return isWhole;
 
-    if (DaeGetAttribute(element, "type") == "JOINT") {
+    if (DaeGetAttribute(element, "type") == "JOINT" && !IsMarkedAsNoBone(element)) {
         KZemSkeleton* skeleton = KZemSkeleton::Create(&mManager, "");
         node->SetNodeAttribute(skeleton);
         skeleton->SetSkeletonType(KZemSkeleton::eLimbNode);

@@ -5,6 +5,7 @@
 #include <map>
 #include <string>
 #include <unordered_map>
+#include <unordered_set>
 #include <utility>
 #include <vector>
 
@@ -35,7 +36,6 @@ constexpr const char* kLibrarySuffix = "-lib";
 constexpr const char* kAmbient = "SceneAmbient";
 /// Of the node that has the transform of a skinned mesh, for its children and for the skins that it moves.
 constexpr const char* kTransformSuffix = "-Children";
-constexpr const char* kPivotSuffix = "-Pivot";
 
 struct KAxis {
     const char* name;
@@ -97,6 +97,21 @@ KZemVector4 GetTurn(const KZemNode& node)
     return {0, 0, 0};
 }
 
+/// A camera is turned by it about its line of sight, after its node.
+double GetRoll(KZemCamera& camera, KTime time)
+{
+    KFCurveNode* curves = camera.Roll.GetKFCurveNode();
+    if (!curves || curves->KeyGetCount(true) == 0) return camera.Roll.Get();
+    std::vector<double> values(size_t(std::max(curves->GetValueCount(), 1)));
+    curves->GeneralEvaluate(values.data(), time);
+    return values.front();
+}
+
+bool IsRolled(KZemCamera& camera)
+{
+    return GetRoll(camera, KTime(0)) != 0 || KZemWriterColladaPrivate::IsAnimated(camera.Roll);
+}
+
 bool UsesRotationSpace(const KZemNode& node)
 {
     return node.GetRotationActive() && !node.GetUseRotationSpaceForLimitOnly(kSet);
@@ -119,10 +134,18 @@ KZemXMatrix ComputeLocalMatrix(KZemNode& node, KTime time)
     return matrix;
 }
 
+/// Whether only its target says where a node looks. Its children don't turn with it, and keys of its own
+/// stay.
+bool IsAiming(KZemNode& node)
+{
+    return node.GetTarget() && node.GetChildCount() == 0 &&
+           !KZemWriterColladaPrivate::IsAnimated(node.mLclRotation);
+}
+
 /// What leads from the parent to the node, as both stand in the scene.
 KZemXMatrix GetLocalMatrix(KZemNode& node, KTime time)
 {
-    const KZemXMatrix global = node.GetGlobalFromCurrentTake(time, kSet);
+    const KZemXMatrix global = node.GetGlobalFromCurrentTake(time, kSet, IsAiming(node));
     KZemNode* parent = node.GetParent();
     if (!parent) return global;
     KZemXMatrix inverse;
@@ -363,6 +386,40 @@ const char* KZemWriterColladaPrivate::FindTransformId(KZemNode& node)
     return isNeeded ? mIds.Get(node, kTransformSuffix).c_str() : nullptr;
 }
 
+void KZemWriterColladaPrivate::AddSkeletons(xmlNode* instance, KZemNode& node)
+{
+    std::vector<KZemNode*> joints;
+    for (KZemCluster* cluster : KZemListSkinClusters(node.GetGeometry())) {
+        // The visual scene stands for the root.
+        if (GetJoint(node, *cluster) && cluster->GetLink()->GetParent()) joints.push_back(cluster->GetLink());
+    }
+    if (mHoldingNodes.count(&node) > 0) joints.push_back(&node);
+
+    const std::unordered_set<const KZemNode*> known(joints.begin(), joints.end());
+    // By the nodes that have been passed on the way up.
+    std::unordered_map<const KZemNode*, bool> answers;
+    const auto isBelowJoint = [&](const KZemNode& joint) {
+        std::vector<const KZemNode*> way;
+        bool answer = false;
+        for (const KZemNode* above = joint.GetParent(); above && !answer; above = above->GetParent()) {
+            answer = known.count(above) > 0;
+            if (const auto earlier = answers.find(above); earlier != answers.end()) {
+                answer = earlier->second;
+                break;
+            }
+            if (!answer) way.push_back(above);
+        }
+        for (const KZemNode* passed : way) answers[passed] = answer;
+        return answer;
+    };
+    std::unordered_set<const KZemNode*> named;
+    for (KZemNode* joint : joints) {
+        const char* id =
+            named.insert(joint).second && !isBelowJoint(*joint) ? FindTransformId(*joint) : nullptr;
+        if (id) DaeAddElement(instance, "skeleton", (std::string("#") + id).c_str());
+    }
+}
+
 void KZemWriterColladaPrivate::FindScaledNodes(KZemNode* root)
 {
     struct KScaling {
@@ -376,6 +433,7 @@ void KZemWriterColladaPrivate::FindScaledNodes(KZemNode* root)
     };
     std::unordered_map<const KZemNode*, KScaling> known;
     for (KZemNodeWalk walk(root); KZemNode* node = walk.Next();) {
+        if (IsAiming(*node)) mScaledNodes.emplace(node, nullptr);
         const KScaling above = known[node->GetParent()];
         const int type = node->mInheritType.Get();
         // All but what the parent adds.
@@ -413,7 +471,12 @@ KColladaMatrix::KColladaMatrix(KZemNode& node) : mNode(&node)
 KZemXMatrix KColladaMatrix::Get(KTime time) const
 {
     const KZemXMatrix local = GetLocalMatrix(*mNode, time);
-    return mTurn ? local * *mTurn : local;
+    if (!mTurn) return local;
+    KZemCamera* camera = mNode->GetCamera();
+    if (!camera) return local * *mTurn;
+    KZemXMatrix roll;
+    KgeEulerXYZToMatrix(roll, GetRoll(*camera, time), 0, 0);
+    return local * roll * *mTurn;
 }
 
 // Nodes.
@@ -430,20 +493,29 @@ xmlNode* KZemWriterColladaPrivate::ExportNodeRecursive(xmlNode* parent, KZemNode
         const char* id = IsSkinned(*next) ? FindTransformId(*next) : nullptr;
         if (id) {
             element = AddNodeElement(element, id, mIds.GetName(*next, kTransformSuffix));
-            if (MovesSkin(*next)) DaeAddAttribute(element, "sid", id);
+            if (MovesSkin(*next)) MakeJoint(element);
             AddTransforms(element, *next);
         }
         if (next->GetChildCount() > 0) path.emplace_back(next, element);
     }
+    // Behind the children.
+    for (xmlNode* joint : std::exchange(mJointsWithoutBone, {}))
+        DaeAddElement(AddOwnTechnique(DaeAddElement(joint, "extra")), kDaeBone, "FALSE");
     return first;
+}
+
+void KZemWriterColladaPrivate::MakeJoint(xmlNode* element)
+{
+    // Skins name their joints by it.
+    DaeAddAttribute(element, "sid", DaeGetAttribute(element, "id"));
+    if (!DaeGetAttribute(element, "type").IsEmpty()) return;
+    DaeAddAttribute(element, "type", "JOINT");
+    mJointsWithoutBone.push_back(element);
 }
 
 xmlNode* KZemWriterColladaPrivate::ExportNode(xmlNode* parent, KZemNode* node)
 {
-    const char* id = mIds.Get(*node).c_str();
-    xmlNode* element = AddNodeElement(parent, id, mIds.GetName(*node));
-    // Skins name their joints by it.
-    if (IsJoint(*node) && !IsSkinned(*node)) DaeAddAttribute(element, "sid", id);
+    xmlNode* element = AddNodeElement(parent, mIds.Get(*node).c_str(), mIds.GetName(*node));
     if (!node->GetVisibility() && !IsAnimated(node->mVisibility))
         mWriter.AddNotificationWarning(KString("Hidden nodes will be shown (node ") + node->GetName() + ").");
     if (node->GetTarget()) {
@@ -454,8 +526,7 @@ xmlNode* KZemWriterColladaPrivate::ExportNode(xmlNode* parent, KZemNode* node)
     if (!mStatus) return element;
 
     const KZemVector4 turn = GetTurn(*node);
-    const bool isChildless = node->GetChildCount() == 0;
-    const bool isTurned = IsNonZero(turn) && !(isChildless && (HasMatrix(*node) || IsTurnUndone(*node)));
+    const bool isTurned = IsNonZero(turn) && !HasTurnInMatrix(*node) && !IsTurnUndone(*node);
     const KZemVector4 translation = node->GetGeometricTranslation(kSet);
     const KZemVector4 rotation = node->GetGeometricRotation(kSet);
     const KZemVector4 scaling = node->GetGeometricScaling(kSet);
@@ -464,16 +535,24 @@ xmlNode* KZemWriterColladaPrivate::ExportNode(xmlNode* parent, KZemNode* node)
 
     xmlNode* content = element;
     if (isOffset || isTurned) {
-        content =
-            AddNodeElement(element, mIds.Get(*node, kPivotSuffix).c_str(), mIds.GetName(*node, kPivotSuffix));
+        content = AddNodeElement(element, mIds.Get(*node, kColladaPivotSuffix).c_str(),
+                                 mIds.GetName(*node, kColladaPivotSuffix));
     }
     if (isOffset) {
         AddStep(content, "translate", "", ToText(translation));
         AddRotation(content, rotation);
         if (isScaled) AddStep(content, "scale", "", ToText(scaling, kDaeMatrixDigits));
     }
-    if (isTurned) AddRotation(content, turn);
+    if (isTurned) {
+        KZemCamera* camera = node->GetCamera();
+        if (camera && IsRolled(*camera)) {
+            AddStep(content, "rotate", kColladaRoll,
+                    kAxes[0].text + DaeFormat(GetStill(camera->Roll), kDaeMatrixDigits));
+        }
+        AddRotation(content, turn);
+    }
     mStatus = ExportNodeContent(content, node);
+    if (IsJoint(*node) && !IsSkinned(*node)) MakeJoint(element);
     return element;
 }
 
@@ -492,15 +571,10 @@ void KZemWriterColladaPrivate::AddTransforms(xmlNode* element, KZemNode& node)
         return;
     }
 
-    KZemVector4 translation, rotation, scaling;
-    node.GetDefaultT(translation);
-    node.GetDefaultR(rotation);
-    node.GetDefaultS(scaling);
-    for (int i = 0; i < 3; ++i) {
-        translation[i] = GetStill(node.mLclTranslation, translation[i], i);
-        rotation[i] = GetStill(node.mLclRotation, rotation[i], i);
-        scaling[i] = GetStill(node.mLclScaling, scaling[i], i);
-    }
+    // The time of the matrices that nodes below it may have.
+    const KZemVector4 translation = node.GetLocalTFromCurrentTake(KTime(0));
+    const KZemVector4 rotation = node.GetLocalRFromCurrentTake(KTime(0));
+    const KZemVector4 scaling = node.GetLocalSFromCurrentTake(KTime(0));
     const KZemVector4 rotationOffset = node.GetRotationOffset(kSet),
                       rotationPivot = node.GetRotationPivot(kSet);
     const KZemVector4 scalingOffset = node.GetScalingOffset(kSet), scalingPivot = node.GetScalingPivot(kSet);
@@ -526,6 +600,7 @@ bool KZemWriterColladaPrivate::IsTurnUndone(const KZemNode& node)
 {
     const KZemVector4 turn = GetTurn(node);
     if (node.GetChildCount() > 0 || !IsNonZero(turn) || !UsesRotationSpace(node)) return false;
+    if (KZemCamera* camera = node.GetCamera(); camera && IsRolled(*camera)) return false;
     // Pivots would come between the two.
     return !IsNonZero(node.GetPostRotation(kSet) - turn) && !IsMoved(node.GetRotationPivot(kSet)) &&
            !IsMoved(node.GetScalingOffset(kSet)) && !IsMoved(node.GetScalingPivot(kSet));
@@ -611,6 +686,7 @@ bool KZemWriterColladaPrivate::ExportGeometryInstance(xmlNode* element, KZemNode
     xmlNode* instance = DaeAddElement(element, isDeformed ? "instance_controller" : "instance_geometry");
     const char* suffix = isSkinned ? "Controller" : isDeformed ? "-lib-morph" : kLibrarySuffix;
     DaeAddReference(instance, "url", mIds.Get(*node, suffix).c_str());
+    if (isSkinned) AddSkeletons(instance, *node);
     if (mBoundMaterials.empty()) return true;
 
     xmlNode* bindings = DaeAddElement(DaeAddElement(instance, "bind_material"), "technique_common");

@@ -377,7 +377,8 @@ bool KZemReaderColladaPrivate::ImportNodeTransforms(xmlNode* element, KZemNode* 
         } else if (name == "skew") {
             WarnOnce(name, "transform is not supported by ZEM: " + name);
         } else if (name == "extra") {
-            WarnOnce(name, "Extra node is not supported in node");
+            if (!DaeGetTechniqueByProfile(child, kDaeOwnProfile))
+                WarnOnce(name, "Extra node is not supported in node");
         } else if (name != "lookat") {
             if (IsAnyOf(name, kOtherElements)) continue;
             mReader.AddNotificationError("structure " + name + " unknown\n");

@@ -73,6 +73,11 @@ inline constexpr KColladaChannel kColladaChannels[] = {
     {KZemLayerElement::eTransparentTextures, "transparent"},
 };
 
+/// Of the element that stands between a node and what it shows, where the two are turned or moved against
+/// each other. There the roll of a camera is a rotation of its own.
+inline constexpr const char* kColladaPivotSuffix = "-Pivot";
+inline constexpr const char* kColladaRoll = "roll";
+
 /// What the polygons of a mesh say, read once for all their elements.
 struct KColladaPolygons {
     /// A source that the corners refer to. The first has the offset 1, behind the control points.
@@ -106,8 +111,9 @@ struct KColladaPolygons {
     std::unordered_map<const KZemSurfaceMaterial*, std::set<const KZemSurfaceMaterial*>> mReplaced;
 };
 
-/// What the single matrix of a node holds. For a camera or a light without children it includes the turn to
-/// the axis along which the format has them look.
+/// What the single matrix of a node holds. Without children it includes what turns the node alone: to what it
+/// aims at, the roll of a camera, and for cameras and lights to the axis along which the format has them
+/// look.
 class KColladaMatrix {
 public:
     explicit KColladaMatrix(KZemNode& node);
@@ -147,6 +153,8 @@ struct ZEMSDK_API KZemWriterColladaPrivate {
     /// Whether the post-rotation of a camera or a light is the one that makes it look along the format's
     /// axis.
     static bool IsTurnUndone(const KZemNode& node);
+    /// Whether that turn, with the roll of a camera, is a part of the node's matrix.
+    bool HasTurnInMatrix(const KZemNode& node) const { return HasMatrix(node) && node.GetChildCount() == 0; }
     bool ExportGeometryInstance(xmlNode* element, KZemNode* node);
     static bool IsTranslationAnimated(KZemNode* node);
     static bool IsScalingAnimated(KZemNode* node);
@@ -170,7 +178,7 @@ struct ZEMSDK_API KZemWriterColladaPrivate {
     /// Whether the transform is a single matrix, rather than in parts.
     bool HasMatrix(const KZemNode& node) const { return mSingleMatrix || mScaledNodes.count(&node) > 0; }
     /// Finds those that the scaling of their parents reaches otherwise than in the format, where matrices are
-    /// multiplied as they are.
+    /// multiplied as they are, and those that aim at others.
     void FindScaledNodes(KZemNode* root);
     /// Whether a component, or with -1 any, has keys in some layer of the current take.
     static bool IsAnimated(KZemProperty& property, int component = -1);
@@ -180,6 +188,11 @@ struct ZEMSDK_API KZemWriterColladaPrivate {
     bool HasOwnPlace(KZemNode& node) const;
     /// Whether a skin that is written moves with the node.
     bool MovesSkin(const KZemNode& node) const;
+    /// Other programs look for the joints of skins among the elements of that type. What is no bone here gets
+    /// a mark, and comes back as it was.
+    void MakeJoint(xmlNode* element);
+    /// Names the joints of a skinned node below which all others are.
+    void AddSkeletons(xmlNode* instance, KZemNode& node);
 
     // Meshes: geometry_writer.cpp. Ids are those of the owner: the node or, for a morph target, the mesh.
 
@@ -257,7 +270,7 @@ struct ZEMSDK_API KZemWriterColladaPrivate {
     const KZemPartNodes* mParts = nullptr;
     KDocumentIds mIds;
     /// From each to the topmost parent whose scaling is animated, and moves the node in ways of its own; null
-    /// for none.
+    /// for none. Those that aim at others are here too.
     std::unordered_map<const KZemNode*, const KZemNode*> mScaledNodes;
 
     // In the order of the document.
@@ -300,6 +313,9 @@ struct ZEMSDK_API KZemWriterColladaPrivate {
 
     /// The skinned nodes whose points aren't all held by their joints: for the rest the node is one itself.
     std::unordered_set<const KZemNode*> mHoldingNodes;
+
+    /// The elements that wait for their marks.
+    std::vector<xmlNode*> mJointsWithoutBone;
 
     /// While the animation is written.
     std::optional<KZemMotionSpans> mSpans;
