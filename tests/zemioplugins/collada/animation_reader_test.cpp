@@ -263,6 +263,61 @@ TEST_F(ColladaAnimations, AStepShowsOnItsFrame)
     }
 }
 
+TEST_F(ColladaAnimations, WhatOnlyRepeatsAPropertyGetsNoCurves)
+{
+    const std::string rest = "1 0 0 0 0 1 0 0 0 0 1 0 0 0 0 1 ", slid = "1 0 0 9 0 1 0 0 0 0 1 0 0 0 0 1 ";
+    const std::string rounded = "0.999999 1e-6 0 9 0 1 0 0 0 0 1 0 0 0 0 1 ";
+    const std::string bulge =
+        Names("kind", "BEZIER BEZIER") + Source("tin", 2, 1, "0 0.5") + Source("tout", 2, 1, "0.5 0");
+    const std::string bulgeInputs =
+        Input("INTERPOLATION", "kind", 0) + Input("IN_TANGENT", "tin", 0) + Input("OUT_TANGENT", "tout", 0);
+    const struct {
+        const char* node;
+        std::string channels;
+        /// Of translation, rotation and scaling: those with curves.
+        std::string parts;
+    } cases[] = {
+        {"m", Animate(Channel("m/matrix", 2, 16, rest + slid)), "T"},
+        {"m", Animate(Channel("m/matrix", 2, 16, rest + rounded)), "T"},
+        {"m", Animate(Channel("m/matrix", 2, 16, rest + rest)), ""},
+        {"m", Animate(Channel("m/matrix", 2, 16, slid + slid)), "T"},
+        {"n", Animate(Channel("n/translate", 2, 3, "1 2 3 1 2 3")), ""},
+        {"n", Animate(Channel("n/translate.Y", 2, 1, "2 2")) + Animate(Channel("n/scale.X", 2, 1, "1 2")),
+         "S"},
+        // The other components stay keyed with it.
+        {"n", Animate(Channel("n/translate.X", 2, 1, "1 1")) + Animate(Channel("n/translate.Y", 2, 1, "2 4")),
+         "T"},
+        {"n", Animate(Channel("n/rotateY.ANGLE", 2, 1, "0 360")), "R"},
+        {"n", Animate(Channel("n/rotateY.ANGLE", 2, 1, "360 360")), ""},
+        // Away and back between two equal keys.
+        {"n", Animate(Channel("n/translate.X", 2, 1, "1 1", bulge, bulgeInputs)), "T"},
+        {"crane", Animate(Channel("crane/arm.X", 2, 1, "2 4")), "T"},
+    };
+    for (const auto& c : cases) {
+        ASSERT_TRUE(Import(c.channels));
+        KZemNode* node = Find(c.node);
+        std::string parts;
+        if (node->mLclTranslation.GetKFCurveNode()) parts += 'T';
+        if (node->mLclRotation.GetKFCurveNode()) parts += 'R';
+        if (node->mLclScaling.GetKFCurveNode()) parts += 'S';
+        EXPECT_EQ(parts, c.parts) << c.channels;
+        KTimeSpan span;
+        scene->GetGlobalTimeSettings().GetTimelineDefautTimeSpan(span);
+        EXPECT_EQ(span, KTimeSpan(Seconds(0), Seconds(1)));
+        Renew();
+    }
+}
+
+TEST_F(ColladaAnimations, ABoneThatStandsUprightTurnsWithoutLeaning)
+{
+    // By 90 degrees about its own Z, which lies along -Y. The second matrix is in single precision.
+    ASSERT_TRUE(Import(Animate(Channel("m/matrix", 2, 16,
+                                       "1 0 0 0 0 0 -1 0 0 1 0 0 0 0 0 1 "
+                                       "-1.34359e-7 -1 0 0 0 0 -1 0 1 -1.34359e-7 0 0 0 0 0 1"))));
+    for (const double time : {0.0, 0.25, 0.5, 0.75, 1.0})
+        EXPECT_NEAR(Find("m")->GetGlobalFromCurrentTake(Seconds(time))[2][1], -1, 1e-6) << time;
+}
+
 TEST_F(ColladaAnimations, AMatrixTurnsItsNodeTheShortWay)
 {
     // Twice around Y in steps of 40 degrees, which no triple of angles can tell from others behind 90.

@@ -361,6 +361,7 @@ bool KZemReaderColladaPrivate::ImportDocument(KZemScene* scene, xmlNode* root)
     for (xmlNode* animation : mAnimationElements) ListDrivenTransforms(animation);
     for (xmlNode* animation : mAnimationElements) isWhole = ReadAnimation(animation, scene) && isWhole;
     SampleProducts();
+    SetNodeCurves();
     SettleScaling();
     mStatus = isWhole;
     // What is added to a scene doesn't say whose it is.

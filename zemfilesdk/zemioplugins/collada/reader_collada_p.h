@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <deque>
 #include <map>
 #include <memory>
@@ -150,6 +151,9 @@ struct ColladaCurveTarget {
 /// are the nine of its translation, rotation and scaling.
 using ColladaTransformCurves = std::map<std::pair<xmlNode*, int>, std::unique_ptr<KFCurve>>;
 
+/// The three curves each of a node's translation, rotation and scaling. Null where nothing drives them.
+using ColladaNodeCurves = std::array<std::unique_ptr<KFCurve>, 9>;
+
 /// The matrices of a node of which some hold a shear. No node has one of its own, but it may take one over
 /// from the scaling of its parents.
 struct ColladaShear {
@@ -288,6 +292,10 @@ struct ZEMSDK_API KZemReaderColladaPrivate {
     bool ReadChannel(xmlNode* animation, xmlNode* channel, KZemScene* scene);
     /// Notes what the channels in the element and below it drive.
     void ListDrivenTransforms(xmlNode* animation);
+    /// Copies the curve to what it drives in the current take. Those of transforms wait for `SetNodeCurves`.
+    void SetCurve(const ColladaCurveTarget& target, const KFCurve& curve);
+    /// Gives the nodes the curves of their transforms, once all are known.
+    void SetNodeCurves();
     /// Gives the nodes that have no places for their transforms the keys of the product.
     void SampleProducts();
     static void SplitTarget(const KString& target, KString& nodeId, KString& path, KString& member);
@@ -372,6 +380,7 @@ struct ZEMSDK_API KZemReaderColladaPrivate {
     std::unordered_set<xmlNode*> mDrivenTransforms;
     /// `DaeHasPlaces` for the `node` elements with such transforms.
     std::unordered_map<xmlNode*, bool> mHavePlaces;
+    std::unordered_map<KZemNode*, ColladaNodeCurves> mNodeCurves;
     /// Of the nodes that have no places for theirs.
     std::unordered_map<KZemNode*, ColladaTransformCurves> mTransformCurves;
     /// By the id of the source of the weights.

@@ -252,7 +252,8 @@ KZemVector4 DaeGetAngles(const KZemXMatrix& matrix)
     const auto at = [&](int row, int column) { return rotation[row * 4 + column]; };
     const double length = std::hypot(at(0, 0), at(0, 1));
     const double x = length > kNothing ? std::atan2(at(1, 2), at(2, 2)) : 0;
-    const double y = std::atan2(-at(0, 2), length);
+    // Exactly, where the two are one: only then can curves share it between them as the key before does.
+    const double y = std::atan2(-at(0, 2), length > kNothing ? length : 0);
     const double sine = std::sin(x), cosine = std::cos(x);
     const double z = std::atan2(sine * at(2, 0) - cosine * at(1, 0), cosine * at(1, 1) - sine * at(2, 1));
     return {x * kKgeDegrees, y * kKgeDegrees, z * kKgeDegrees};
