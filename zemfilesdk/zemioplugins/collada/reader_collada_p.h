@@ -95,7 +95,10 @@ struct ColladaController {
     KZemPose* bindPose = nullptr;
     KDaeNames morphTargets;
     KString morphWeightSource;
+    /// In per cent.
     KArrayTemplate<double> morphWeights;
+    /// Whether the targets may say how far the points go, and not where.
+    bool mayHaveOffsets = false;
 };
 
 /// The bind pose of a node with a skin.
