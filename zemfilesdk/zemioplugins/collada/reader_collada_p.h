@@ -287,6 +287,9 @@ struct ZEMSDK_API KZemReaderColladaPrivate {
     void RelinkClusters(KZemScene* scene, KZemNode* node);
     /// Where the joints of a skin are, as its instance says: in the order of the document, without overlaps.
     std::vector<ColladaBranch> ListSkeletons(xmlNode* instance);
+    /// The joint that a skin means by a `sid`: that in its skeletons, or else the only one of the document.
+    /// Of several the id tells which. Where no node has the `sid`, it is taken for an id.
+    KZemNode* FindJoint(KZemScene* scene, const std::vector<ColladaBranch>& skeletons, const KString& name);
 
     // Animation: animation_reader.cpp.
 
