@@ -310,12 +310,17 @@ TEST_F(ColladaAnimations, WhatOnlyRepeatsAPropertyGetsNoCurves)
 
 TEST_F(ColladaAnimations, ABoneThatStandsUprightTurnsWithoutLeaning)
 {
-    // By 90 degrees about its own Z, which lies along -Y. The second matrix is in single precision.
-    ASSERT_TRUE(Import(Animate(Channel("m/matrix", 2, 16,
-                                       "1 0 0 0 0 0 -1 0 0 1 0 0 0 0 0 1 "
-                                       "-1.34359e-7 -1 0 0 0 0 -1 0 1 -1.34359e-7 0 0 0 0 0 1"))));
-    for (const double time : {0.0, 0.25, 0.5, 0.75, 1.0})
-        EXPECT_NEAR(Find("m")->GetGlobalFromCurrentTake(Seconds(time))[2][1], -1, 1e-6) << time;
+    // By 90 degrees about its own Z, which lies along -Y, into a gimbal lock or out of it. Matrices in single
+    // precision miss that by little.
+    const std::string free = "1 0 0 0 0 0 -1 0 0 1 0 0 0 0 0 1 ";
+    const std::string locked = "-1.34359e-7 -1 0 0 0 0 -1 0 1 -1.34359e-7 0 0 0 0 0 1 ";
+    for (const std::string& matrices : {free + locked, locked + free, locked + locked + free}) {
+        ASSERT_TRUE(Import(Animate(Channel("m/matrix", matrices.size() < 120 ? 2 : 3, 16, matrices))));
+        for (const double time : {0.0, 0.25, 0.5, 0.75, 1.0, 1.5})
+            EXPECT_NEAR(Find("m")->GetGlobalFromCurrentTake(Seconds(time))[2][1], -1, 1e-6)
+                << matrices << time;
+        Renew();
+    }
 }
 
 TEST_F(ColladaAnimations, AMatrixTurnsItsNodeTheShortWay)

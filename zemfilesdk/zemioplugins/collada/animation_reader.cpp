@@ -9,7 +9,6 @@
 #include <vector>
 
 #include "zemfilesdk/animation/curve_node.h"
-#include "zemfilesdk/animation/unroll.h"
 #include "zemfilesdk/attributes/camera.h"
 #include "zemfilesdk/attributes/light.h"
 #include "zemfilesdk/geometry/geometry.h"
@@ -740,7 +739,7 @@ bool KZemReaderColladaPrivate::ReadSampler(xmlNode* animation, xmlNode* channel,
         NoteShear(*node, std::move(times), std::move(matrices));
     }
     // A turning body would spin back wherever its angles jump.
-    if (isMatrix) KFCurveFilterUnroll().Apply(curves.GetArray() + kRotationCurve, 3);
+    if (isMatrix) DaeUnroll(curves.GetArray() + kRotationCurve);
     for (int i = 0; i < curveCount; ++i) {
         const ColladaCurveTarget& target = *records[i];
         if (target.transform) {
@@ -825,7 +824,7 @@ void KZemReaderColladaPrivate::SampleProducts()
             }
             curves[i]->KeyModifyEnd();
         }
-        KFCurveFilterUnroll().Apply(curves.GetArray() + kRotationCurve, 3);
+        DaeUnroll(curves.GetArray() + kRotationCurve);
         for (int i = 0; i < kMatrixCurveCount; ++i) SetCurve(*records[i], *curves[i]);
     }
 }

@@ -403,6 +403,8 @@ KZemXMatrix DaeGetTransform(xmlNode* element, const ColladaTransformCurves& curv
                             KTime time = KTime());
 /// XYZ angles that are exact next to 90 degrees too.
 KZemVector4 DaeGetAngles(const KZemXMatrix& matrix);
+/// Lets the three curves of such angles, with keys at the same times, turn the short way.
+void DaeUnroll(KFCurve** curves);
 void DaeSetTransform(KZemNode& node, const KZemXMatrix& matrix);
 /// How far the axes are from standing at right angles, as the largest cosine between two of them. What the
 /// six decimals of a text may have done is left out.
