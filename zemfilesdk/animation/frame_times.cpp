@@ -1,6 +1,7 @@
 #include "zemfilesdk/animation/frame_times_p.h"
 
 #include <cmath>
+#include <cstdlib>
 #include <optional>
 
 #include "zemfilesdk/animation/curve_key.h"
@@ -9,28 +10,65 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-/// Two frames of 23.976 a second.
-constexpr int64_t kTwoFilmFrames = 3852695835;
+/// The times of frames that don't last whole ticks.
+class KUnevenFrames {
+public:
+    /// The period is that of a frame in whole ticks.
+    explicit KUnevenFrames(KTime period)
+    {
+        const int64_t ticks = period.Get();
+        if (ticks <= 0 || KTime::kSecondTicks % ticks == 0) return;
+        mIsFilm = ticks == kTwoFilmFrames / 2 || ticks == kTwoFilmFrames / 2 + 1;
+        mTicks = double(kTwoFilmFrames) / 2;
+        // Other rates are given as whole numbers, with up to three digits behind the point, or like 60000 /
+        // 1001.
+        for (const double part : {1.0, 1000.0, 1001.0}) {
+            if (IsUneven()) return;
+            const double rate = std::round(double(KTime::kSecondTicks) / double(ticks) * part) / part;
+            mTicks = double(KTime::kSecondTicks) / rate;
+            if (KTime::TicksFromDouble(mTicks) == ticks) mRate = rate;
+        }
+    }
 
-bool IsFilmFrame(KTime period)
-{
-    return period.Get() == kTwoFilmFrames / 2 || period.Get() == kTwoFilmFrames / 2 + 1;
-}
+    /// False for frames of whole ticks.
+    bool IsUneven() const { return mIsFilm || mRate > 0; }
 
-KTime GetFilmFrame(int64_t number)
-{
-    KTime time;
-    time.SetTime(0, 0, 0, int(number), 0, KTime::eRate23976);
-    return time;
-}
+    KTime Get(int64_t number) const
+    {
+        KTime time;
+        if (mIsFilm) {
+            time.SetTime(0, 0, 0, int(number), 0, KTime::eRate23976);
+        } else {
+            time.SetSecondDouble(double(number) / mRate);
+        }
+        return time;
+    }
 
-/// The number of the frame next to a time. Nothing where frames can't be numbered any more.
-std::optional<int64_t> FindFilmFrame(KTime time)
-{
-    const double number = std::round(double(time.Get()) / (double(kTwoFilmFrames) / 2));
-    if (!(std::fabs(number) < INT32_MAX)) return std::nullopt;
-    return int64_t(number);
-}
+    /// The number of the frame next to a time. Nothing where frames can't be numbered any more.
+    std::optional<int64_t> Find(KTime time) const
+    {
+        const double number = std::round(double(time.Get()) / mTicks);
+        if (!IsUneven() || !(std::fabs(number) < INT32_MAX)) return std::nullopt;
+        return int64_t(number);
+    }
+
+    /// Whether the frame begins at the time, or would if each before it had lasted whole ticks, as those do
+    /// that a host counts at a custom rate.
+    bool BeginsAt(int64_t number, KTime time) const
+    {
+        const int64_t distance = std::abs((Get(number) - time).Get());
+        return distance <= (mIsFilm ? 0 : std::abs(number) + 1);
+    }
+
+private:
+    /// Two frames of 23.976 a second.
+    static constexpr int64_t kTwoFilmFrames = 3852695835;
+
+    bool mIsFilm = false;
+    double mRate = 0;
+    /// Of a frame.
+    double mTicks = 0;
+};
 
 }  // namespace
 
@@ -49,17 +87,20 @@ KTime KFCurveGetFramePeriod(double frameRate)
 
 KTime KFCurveGetFrameAt(KTime time, KTime period)
 {
-    const std::optional<int64_t> number = IsFilmFrame(period) ? FindFilmFrame(time) : std::nullopt;
+    const KUnevenFrames frames(period);
+    const std::optional<int64_t> number = frames.Find(time);
     if (!number) return time - KTime(time.Get() % period.Get());
-    const KTime frame = GetFilmFrame(*number);
-    if (time >= KTime(0)) return frame > time ? GetFilmFrame(*number - 1) : frame;
-    return frame < time ? GetFilmFrame(*number + 1) : frame;
+    if (frames.BeginsAt(*number, time)) return time;
+    const KTime frame = frames.Get(*number);
+    if (time >= KTime(0)) return frame > time ? frames.Get(*number - 1) : frame;
+    return frame < time ? frames.Get(*number + 1) : frame;
 }
 
 KTime KFCurveGetNextFrame(KTime time, KTime period)
 {
-    const std::optional<int64_t> number = IsFilmFrame(period) ? FindFilmFrame(time) : std::nullopt;
-    if (number && GetFilmFrame(*number) == time) return GetFilmFrame(*number + 1);
+    const KUnevenFrames frames(period);
+    const std::optional<int64_t> number = frames.Find(time);
+    if (number && frames.BeginsAt(*number, time)) return frames.Get(*number + 1);
     return time > KFCURVE_INFINITE_TIME - period ? KFCURVE_INFINITE_TIME : time + period;
 }
 

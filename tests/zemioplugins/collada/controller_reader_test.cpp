@@ -144,29 +144,57 @@ TEST_F(ColladaControllers, ProblemsAreNamed)
     }
 }
 
-TEST_F(ColladaControllers, TheMethodOfAMorphSaysHowItsWeightsCount)
+TEST_F(ColladaControllers, TheMethodOfAMorphSaysHowItsTargetsCount)
 {
+    const std::string warning =
+        "Warning: Morph c has method relative, which is not supported. Morph will be read as RELATIVE.";
     const struct {
+        const char* id;
         const char* method;
+        /// Of the first point, which the mesh has at 8. Another target moves only the second one, by 1.
+        double target;
+        double other;
         double weight;
+        double expected;
         std::vector<std::string> messages;
     } cases[] = {
-        {"", 50, {}},
-        {"method='NORMALIZED'", 50, {}},
-        {"method='RELATIVE'", 0.5, {}},
-        {"method='relative'",
-         0.5,
-         {"Warning: Morph c has method relative, which is not supported. Morph will be read as RELATIVE."}},
+        {"c", "", 9, 8, 50, 9, {}},
+        {"c", "method='NORMALIZED'", 1, 8, 50, 1, {}},
+        {"c", "method='RELATIVE'", 1, 0, 50, 9, {}},
+        {"c", "method='relative'", 1, 0, 50, 9, {warning}},
+        // Whole shapes of other programs.
+        {"c", "method='RELATIVE'", 9, 8, 50, 9, {}},
+        // Twice as large: only the other target shows that it isn't a whole shape.
+        {"c", "method='RELATIVE'", 8, 0, 50, 16, {}},
+        // Of earlier versions of the library.
+        {"a-lib-morph", "method='RELATIVE'", 1, 8, 0.5, 1, {}},
     };
     for (const auto& c : cases) {
         steps.mControllerList = {};
-        const ColladaController* controller =
-            Read(std::string("<morph source='#x' ") + c.method + ">" + Names("t", 1, "a") +
-                 Source("w", 1, 1, "0.5") + "<targets>" + Input("MORPH_TARGET", "t", 0) +
-                 Input("MORPH_WEIGHT", "w", 0) + "</targets></morph>");
-        ASSERT_TRUE(controller);
-        EXPECT_EQ(controller->morphWeights[0], c.weight);
-        EXPECT_STREQ(controller->morphWeightSource, "w");
+        steps.mAttributeList = {};
+        const auto read = [&](const char* id, double first, double second) {
+            return ReadMesh(
+                Source("p", 2, 3, std::to_string(first) + " 0 0 " + std::to_string(second) + " 0 0") +
+                    "<vertices id='v'>" + Input("POSITION", "p", 0) + "</vertices>",
+                id);
+        };
+        KZemMesh* base = read("base", 8, 8);
+        ASSERT_TRUE(read("target", c.target, c.other) && read("other", c.other, c.other + 1));
+        const std::string text = "<controller id='" + std::string(c.id) + "'><morph source='#base' " +
+                                 c.method + ">" + Names("t", 2, "target other") + Source("w", 2, 1, "0.5 0") +
+                                 "<targets>" + Input("MORPH_TARGET", "t", 0) + Input("MORPH_WEIGHT", "w", 0) +
+                                 "</targets></morph></controller>";
+        ASSERT_TRUE(steps.ReadController(Parse(text)));
+        const ColladaController& morph = **steps.mControllerList.Find(c.id);
+        EXPECT_STREQ(morph.morphWeightSource, "w");
+
+        KZemNode* node = KZemNode::Create(manager, "head");
+        KZemMesh* mesh = KZemMesh::Create(manager, "");
+        node->SetNodeAttribute(mesh);
+        steps.CopyMesh(mesh, base);
+        ASSERT_TRUE(steps.AddMorphShapes(mesh, node, morph));
+        EXPECT_EQ(mesh->GetDefaultShape("target"), c.weight) << c.id << c.method;
+        EXPECT_EQ(mesh->GetShape(0)->GetControlPoints()[0].x, c.expected) << c.id << c.method << c.target;
         EXPECT_EQ(TakeMessages(), c.messages);
     }
 }
@@ -196,8 +224,8 @@ TEST_F(ColladaControllers, TargetsBecomeShapesWithTheirNormals)
         read("high", "5", c.targetInput);
         steps.mAttributeList.Add("camera", KZemCamera::Create(manager, ""));
         const ColladaController* morph =
-            Read("<morph source='#base' method='RELATIVE'>" + Names("t", 3, "none camera high") +
-                 Source("w", 3, 1, "1 2 4") + "<targets>" + Input("MORPH_TARGET", "t", 0) +
+            Read("<morph source='#base'>" + Names("t", 3, "none camera high") +
+                 Source("w", 3, 1, "0.1 0.2 0.5") + "<targets>" + Input("MORPH_TARGET", "t", 0) +
                  Input("MORPH_WEIGHT", "w", 0) + "</targets></morph>");
         ASSERT_TRUE(morph);
 
@@ -209,7 +237,7 @@ TEST_F(ColladaControllers, TargetsBecomeShapesWithTheirNormals)
         EXPECT_THAT(TakeMessages(), IsEmpty());
         ASSERT_EQ(mesh->GetShapeCount(), 1);
         EXPECT_STREQ(mesh->GetShapeName(0), "high");
-        EXPECT_EQ(mesh->GetDefaultShape("high"), 4);
+        EXPECT_EQ(mesh->GetDefaultShape("high"), 50);
         EXPECT_EQ(mesh->GetControlPointsCount(), c.pointCount);
         EXPECT_EQ(mesh->GetShape(0)->GetControlPointsCount(), c.pointCount);
         EXPECT_EQ(mesh->GetShape(0)->GetControlPoints()[c.pointCount - 1].z, 5);

@@ -497,10 +497,12 @@ TEST_F(ColladaScenes, SkeletonsTellJointsOfTheSameNameApart)
         "<node name='first'><node id='a1' sid='hips' type='JOINT'><node id='a2' sid='spine' type='JOINT'/>"
         "<node id='a3' sid='head' type='JOINT'/></node></node>"
         "<node id='second'><node id='hips' sid='hips' type='JOINT'><node id='b2' sid='spine' type='JOINT'/>"
-        "<node id='b3' sid='head' type='JOINT'/></node></node><node id='empty'/>";
+        "<node id='b3' sid='head' type='JOINT'/></node></node><node id='empty'/>"
+        // No joints, but called like some.
+        "<node id='spine'/><node id='toe'/><node id='foot' sid='toe' type='JOINT'/>";
     const std::string libraries = "<library_geometries>" + Geometry("g") +
                                   "</library_geometries><library_controllers>" +
-                                  Skin("skin", "g", "hips spine head") +
+                                  Skin("skin", "g", "hips spine head") + Skin("shoe", "g", "toe toe toe") +
                                   Skin("byId", "g", "hips a2 a3", "IDREF_array") + "</library_controllers>";
     const struct {
         const char* skin;
@@ -515,6 +517,8 @@ TEST_F(ColladaScenes, SkeletonsTellJointsOfTheSameNameApart)
         {"skin", {"#gone", "", "#a1"}, {"a1", "a2", "a3"}, {"Warning: skeleton not found: #gone"}},
         {"skin", {"#empty"}, {"hips", "", ""}, {"Warning: joint spine not found for node body"}},
         {"skin", {}, {"hips", "", ""}, {"Warning: joint spine not found for node body"}},
+        {"skin", {"#s"}, {"a1", "a2", "a3"}, {}},
+        {"shoe", {}, {"foot", "foot", "foot"}, {}},
         {"byId", {"#a1"}, {"hips", "a2", "a3"}, {}},
     };
     for (const auto& c : cases) {

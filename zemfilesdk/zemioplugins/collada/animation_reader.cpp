@@ -1,6 +1,7 @@
 // The Collada reader: animation.
 
 #include <algorithm>
+#include <cfloat>
 #include <cmath>
 #include <cstring>
 #include <optional>
@@ -8,7 +9,6 @@
 #include <vector>
 
 #include "zemfilesdk/animation/curve_node.h"
-#include "zemfilesdk/animation/unroll.h"
 #include "zemfilesdk/attributes/camera.h"
 #include "zemfilesdk/attributes/light.h"
 #include "zemfilesdk/geometry/geometry.h"
@@ -389,22 +389,54 @@ void AddParts(KArrayTemplate<double>& values, const KZemXMatrix& matrix)
     }
 }
 
-/// Whether a node stays at its place while its matrix moves, and keys would put it elsewhere: they are in
-/// single precision, which moves what lies far out.
-bool StaysFarOut(const KZemNode& node, const std::vector<KZemXMatrix>& matrices,
-                 const KArrayTemplate<KFCurve*>& curves)
+/// Whether the curve goes on saying what its first key says, but for rounding.
+bool IsConstant(const KFCurve& curve, double tolerance)
 {
-    constexpr double kTolerance = 1e-3;
-    KZemVector4 place;
-    node.GetDefaultT(place);
-    double lost = 0;
+    const float value = curve.KeyGetValue(0);
+    const auto isSame = [&](float other) { return std::abs(double(other) - double(value)) <= tolerance; };
+    for (int i = 0; i < curve.KeyGetCount(); ++i) {
+        if (!isSame(curve.KeyGetValue(i))) return false;
+        // Between equal keys the slopes may lead away and back.
+        if (i + 1 == curve.KeyGetCount() || curve.KeyGetInterpolation(i) != KFCURVE_INTERP_CUBIC) continue;
+        if (!isSame(curve.EvaluateIndex(i + 1 / 3.0)) || !isSame(curve.EvaluateIndex(i + 2 / 3.0)))
+            return false;
+    }
+    return true;
+}
+
+/// Whether three curves, which may be missing, only repeat their property. `first` is the place of the first.
+bool RepeatProperty(const KZemNode& node, const ColladaNodeCurves& curves, int first)
+{
+    // Angles and factors come out of the numbers of a matrix; a place is as exact as a key.
+    constexpr double kRounding = 1e-5, kNothing = 1e-7;
+    const bool isRotation = first == kRotationCurve;
+    KZemVector4 rest;
+    first == 0 ? node.GetDefaultT(rest) : isRotation ? node.GetDefaultR(rest) : node.GetDefaultS(rest);
+    const double size = std::max({std::abs(rest.x), std::abs(rest.y), std::abs(rest.z)});
+    const double tolerance = first == 0   ? size * double(FLT_EPSILON) + kNothing
+                             : isRotation ? kRounding * kKgeDegrees
+                                          : size * kRounding;
+    KZemVector4 held = rest;
     for (int i = 0; i < 3; ++i) {
-        lost = std::max(lost, std::abs(double(curves[i]->KeyGetValue(0)) - place[i]));
-        for (const KZemXMatrix& matrix : matrices) {
-            if (!(std::abs(matrix[3][i] - place[i]) < kTolerance)) return false;
+        const KFCurve* curve = curves[size_t(first + i)].get();
+        if (!curve) continue;
+        if (!IsConstant(*curve, tolerance)) return false;
+        held[i] = double(curve->KeyGetValue(0));
+    }
+    if (!isRotation) return held.Distance(rest) <= 2 * tolerance;
+
+    // Other angles may stand for the same rotation.
+    ERotationOrder order;
+    node.GetRotationOrder(KZemNode::eSourceSet, order);
+    KZemXMatrix matrices[2];
+    KZemXMatrix::V2M(matrices[0], held, order);
+    KZemXMatrix::V2M(matrices[1], rest, order);
+    for (int row = 0; row < 3; ++row) {
+        for (int i = 0; i < 3; ++i) {
+            if (std::abs(matrices[0][row][i] - matrices[1][row][i]) > 2 * kRounding) return false;
         }
     }
-    return lost > kTolerance;
+    return true;
 }
 
 /// The times of all keys and the frames between them, which are longer where there would be too many.
@@ -427,6 +459,16 @@ std::vector<KTime> GetSampleTimes(const ColladaTransformCurves& curves, uint64_t
     }
     times.push_back(keys.back());
     return times;
+}
+
+/// The place of the property's first curve among those of a matrix; -1 for another property.
+int FindPart(const KZemNode& node, const KString& property)
+{
+    const KZemProperty* parts[] = {&node.mLclTranslation, &node.mLclRotation, &node.mLclScaling};
+    for (int i = 0; i < 3; ++i) {
+        if (property == parts[i]->GetName()) return 3 * i;
+    }
+    return -1;
 }
 
 /// In the current take.
@@ -687,7 +729,6 @@ bool KZemReaderColladaPrivate::ReadSampler(xmlNode* animation, xmlNode* channel,
         curve.KeyModifyEnd();
     }
     const KZemNode* node = isMatrix ? KZemCheckedCast<KZemNode>(records[0]->object) : nullptr;
-    bool staysPut = false;
     if (node && !records[0]->transform) {
         std::vector<KTime> times;
         std::vector<KZemXMatrix> matrices;
@@ -695,11 +736,10 @@ bool KZemReaderColladaPrivate::ReadSampler(xmlNode* animation, xmlNode* channel,
             times.push_back(key.time);
             matrices.push_back(sampler.matrices[key.index]);
         }
-        staysPut = StaysFarOut(*node, matrices, curves);
         NoteShear(*node, std::move(times), std::move(matrices));
     }
     // A turning body would spin back wherever its angles jump.
-    if (isMatrix) KFCurveFilterUnroll().Apply(curves.GetArray() + kRotationCurve, 3);
+    if (isMatrix) DaeUnroll(curves.GetArray() + kRotationCurve);
     for (int i = 0; i < curveCount; ++i) {
         const ColladaCurveTarget& target = *records[i];
         if (target.transform) {
@@ -707,11 +747,43 @@ bool KZemReaderColladaPrivate::ReadSampler(xmlNode* animation, xmlNode* channel,
                                           [{target.transform, target.component}];
             curve = std::make_unique<KFCurve>();
             curve->CopyFrom(*curves[i], true);
-        } else if (!staysPut || i >= kRotationCurve) {
-            CopyToProperty(target, *curves[i]);
+        } else {
+            SetCurve(target, *curves[i]);
         }
     }
     return true;
+}
+
+void KZemReaderColladaPrivate::SetCurve(const ColladaCurveTarget& target, const KFCurve& curve)
+{
+    KZemNode* node = KZemCheckedCast<KZemNode>(target.object);
+    const int part = node ? FindPart(*node, target.propertyName) : -1;
+    if (part < 0) {
+        CopyToProperty(target, curve);
+    } else if (curve.KeyGetCount() > 0) {
+        auto& own = mNodeCurves[node][size_t(part + target.component)];
+        own = std::make_unique<KFCurve>();
+        own->CopyFrom(curve, true);
+    }
+}
+
+void KZemReaderColladaPrivate::SetNodeCurves()
+{
+    for (auto& [node, curves] : mNodeCurves) {
+        // What has a shear is settled by all of its keys.
+        const bool isSheared = mShears.count(node) > 0;
+        KRecords records;
+        AddMatrixRecords(records, *node);
+        for (int part = 0; part < kMatrixCurveCount; part += 3) {
+            // A curve that only repeats the property would hold the node when a host moves it by that.
+            if (!isSheared && RepeatProperty(*node, curves, part)) continue;
+            for (int i = part; i < part + 3; ++i) {
+                if (curves[size_t(i)]) CopyToProperty(*records[i], *curves[size_t(i)]);
+                curves[size_t(i)].reset();
+            }
+        }
+    }
+    mNodeCurves.clear();
 }
 
 void KZemReaderColladaPrivate::SampleProducts()
@@ -752,8 +824,8 @@ void KZemReaderColladaPrivate::SampleProducts()
             }
             curves[i]->KeyModifyEnd();
         }
-        KFCurveFilterUnroll().Apply(curves.GetArray() + kRotationCurve, 3);
-        for (int i = 0; i < kMatrixCurveCount; ++i) CopyToProperty(*records[i], *curves[i]);
+        DaeUnroll(curves.GetArray() + kRotationCurve);
+        for (int i = 0; i < kMatrixCurveCount; ++i) SetCurve(*records[i], *curves[i]);
     }
 }
 

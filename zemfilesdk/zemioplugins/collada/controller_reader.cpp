@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <climits>
+#include <string_view>
+#include <vector>
 
 #include "zemfilesdk/attributes/cluster.h"
 #include "zemfilesdk/attributes/shape.h"
@@ -32,6 +34,11 @@ bool HasJointIds(xmlNode* skin)
             return DaeFindChild(FindSource(skin, input), "IDREF_array");
     }
     return false;
+}
+
+bool HasEnding(std::string_view text, std::string_view ending)
+{
+    return text.size() >= ending.size() && text.substr(text.size() - ending.size()) == ending;
 }
 
 KString GetMissingText(const char* name)
@@ -65,6 +72,36 @@ KZemMesh* FindMesh(KZemReaderColladaPrivate& document, const char* id)
         if (controller) attribute = document.mAttributeList.Find((*controller)->source.Buffer() + 1);
     }
     return attribute ? KZemCheckedCast<KZemMesh>(*attribute) : nullptr;
+}
+
+/// Whether a relative morph says how far each point goes, as the format has it. Some programs give whole
+/// shapes there, which lie near the mesh. Null stands for a target that is missing.
+bool HasOffsets(const KZemMesh& mesh, const std::vector<KZemMesh*>& targets)
+{
+    double fromMesh = 0, fromOrigin = 0;
+    for (const KZemMesh* target : targets) {
+        const int count =
+            target ? std::min(target->GetControlPointsCount(), mesh.GetControlPointsCount()) : 0;
+        for (int i = 0; i < count; ++i) {
+            const KZemVector4& point = target->GetControlPoints()[i];
+            fromMesh += point.Distance(mesh.GetControlPoints()[i]);
+            fromOrigin += point.Length();
+        }
+    }
+    return 2 * fromMesh >= fromOrigin;
+}
+
+/// Gives the shape the points of the mesh, moved by those of the target. Its normals would be offsets too,
+/// which a shape has no place for.
+void MovePoints(KZemShape& shape, const KZemMesh& mesh, const KZemMesh& target)
+{
+    const int count = mesh.GetControlPointsCount();
+    shape.InitControlPoints(count);
+    std::copy_n(mesh.GetControlPoints(), count, shape.GetControlPoints());
+    for (int i = 0; i < std::min(count, target.GetControlPointsCount()); ++i) {
+        for (int axis = 0; axis < 3; ++axis)
+            shape.GetControlPoints()[i][axis] += target.GetControlPoints()[i][axis];
+    }
 }
 
 bool HasCornerNormals(KZemGeometryBase& geometry)
@@ -109,7 +146,10 @@ bool KZemReaderColladaPrivate::ReadController(xmlNode* element)
             KArrayTemplate<double>& weights = controller->morphWeights;
             if (!ReadMorph(child, controller->morphTargets, controller->morphWeightSource, weights))
                 return false;
-            for (int i = 0; isNormalized && i < weights.GetCount(); ++i) weights[i] *= kPercent;
+            // Earlier versions of the library called whole shapes relative, with weights in per cent.
+            const bool isOld = !isNormalized && HasEnding(id.Buffer(), "-lib-morph");
+            for (int i = 0; !isOld && i < weights.GetCount(); ++i) weights[i] *= kPercent;
+            controller->mayHaveOffsets = !isNormalized && !isOld;
             // Known even if no node ever has these shapes.
             mShapeChannels[controller->morphWeightSource];
         } else {
@@ -278,14 +318,23 @@ bool KZemReaderColladaPrivate::ReadMorph(xmlNode* morph, KArrayTemplate<KString*
 bool KZemReaderColladaPrivate::AddMorphShapes(KZemMesh* mesh, KZemNode* node, const ColladaController& morph)
 {
     if (morph.morphTargets.GetCount() == 0) return true;
+    std::vector<KZemMesh*> targets;
+    for (int i = 0; i < morph.morphTargets.GetCount(); ++i) {
+        KZemNodeAttribute** attribute = mAttributeList.Find(*morph.morphTargets[i]);
+        targets.push_back(attribute ? KZemCheckedCast<KZemMesh>(*attribute) : nullptr);
+    }
+    const bool hasOffsets = morph.mayHaveOffsets && HasOffsets(*mesh, targets);
     bool hasCornerNormals = HasCornerNormals(*mesh);
     for (int i = 0; i < morph.morphTargets.GetCount(); ++i) {
         const KString& id = *morph.morphTargets[i];
-        KZemNodeAttribute** attribute = mAttributeList.Find(id);
-        KZemMesh* target = attribute ? KZemCheckedCast<KZemMesh>(*attribute) : nullptr;
+        KZemMesh* target = targets[size_t(i)];
         if (!target) continue;
         KZemShape* shape = KZemShape::Create(&mManager, "");
-        CopyShapeGeometry(shape, target);
+        if (hasOffsets) {
+            MovePoints(*shape, *mesh, *target);
+        } else {
+            CopyShapeGeometry(shape, target);
+        }
         const int index = mesh->AddShape(shape, id);
         if (index < 0) {
             shape->Destroy();

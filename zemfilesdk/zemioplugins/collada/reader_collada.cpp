@@ -225,8 +225,15 @@ void KZemReaderColladaPrivate::SetSpans(KZemScene& scene)
     take.mName = scene.GetCurrentTakeName();
     take.mLocalTimeSpan = span;
     take.mReferenceTimeSpan = span;
-    // False without animation, and then there is no take to describe.
-    if (scene.SetTakeInfo(take)) KZemTakeSpans::Follow(*scene.GetTakeInfo(take.mName), mHasKeys);
+    bool isDescribed = scene.SetTakeInfo(take);
+    if (!isDescribed && mHasKeys) {
+        // No node has curves, since all that the document moves stands still. The take tells for how long.
+        scene.GetRootNode()->CreateTakeNode(take.mName);
+        scene.GetRootNode()->SetCurrentTakeNode(take.mName);
+        isDescribed = scene.SetTakeInfo(take);
+    }
+    // Without animation there is no take to describe.
+    if (isDescribed) KZemTakeSpans::Follow(*scene.GetTakeInfo(take.mName), mHasKeys);
 }
 
 void KZemReaderColladaPrivate::WarnOnce(const char* key, const KString& text)
@@ -361,6 +368,7 @@ bool KZemReaderColladaPrivate::ImportDocument(KZemScene* scene, xmlNode* root)
     for (xmlNode* animation : mAnimationElements) ListDrivenTransforms(animation);
     for (xmlNode* animation : mAnimationElements) isWhole = ReadAnimation(animation, scene) && isWhole;
     SampleProducts();
+    SetNodeCurves();
     SettleScaling();
     mStatus = isWhole;
     // What is added to a scene doesn't say whose it is.

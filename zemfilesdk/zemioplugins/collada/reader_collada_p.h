@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <deque>
 #include <map>
 #include <memory>
@@ -94,7 +95,10 @@ struct ColladaController {
     KZemPose* bindPose = nullptr;
     KDaeNames morphTargets;
     KString morphWeightSource;
+    /// In per cent.
     KArrayTemplate<double> morphWeights;
+    /// Whether the targets may say how far the points go, and not where.
+    bool mayHaveOffsets = false;
 };
 
 /// The bind pose of a node with a skin.
@@ -149,6 +153,9 @@ struct ColladaCurveTarget {
 /// What drives transform elements, by the element and the place of the number in its text. Of a matrix they
 /// are the nine of its translation, rotation and scaling.
 using ColladaTransformCurves = std::map<std::pair<xmlNode*, int>, std::unique_ptr<KFCurve>>;
+
+/// The three curves each of a node's translation, rotation and scaling. Null where nothing drives them.
+using ColladaNodeCurves = std::array<std::unique_ptr<KFCurve>, 9>;
 
 /// The matrices of a node of which some hold a shear. No node has one of its own, but it may take one over
 /// from the scaling of its parents.
@@ -280,6 +287,9 @@ struct ZEMSDK_API KZemReaderColladaPrivate {
     void RelinkClusters(KZemScene* scene, KZemNode* node);
     /// Where the joints of a skin are, as its instance says: in the order of the document, without overlaps.
     std::vector<ColladaBranch> ListSkeletons(xmlNode* instance);
+    /// The joint that a skin means by a `sid`: that in its skeletons, or else the only one of the document.
+    /// Of several the id tells which. Where no node has the `sid`, it is taken for an id.
+    KZemNode* FindJoint(KZemScene* scene, const std::vector<ColladaBranch>& skeletons, const KString& name);
 
     // Animation: animation_reader.cpp.
 
@@ -288,6 +298,10 @@ struct ZEMSDK_API KZemReaderColladaPrivate {
     bool ReadChannel(xmlNode* animation, xmlNode* channel, KZemScene* scene);
     /// Notes what the channels in the element and below it drive.
     void ListDrivenTransforms(xmlNode* animation);
+    /// Copies the curve to what it drives in the current take. Those of transforms wait for `SetNodeCurves`.
+    void SetCurve(const ColladaCurveTarget& target, const KFCurve& curve);
+    /// Gives the nodes the curves of their transforms, once all are known.
+    void SetNodeCurves();
     /// Gives the nodes that have no places for their transforms the keys of the product.
     void SampleProducts();
     static void SplitTarget(const KString& target, KString& nodeId, KString& path, KString& member);
@@ -372,6 +386,7 @@ struct ZEMSDK_API KZemReaderColladaPrivate {
     std::unordered_set<xmlNode*> mDrivenTransforms;
     /// `DaeHasPlaces` for the `node` elements with such transforms.
     std::unordered_map<xmlNode*, bool> mHavePlaces;
+    std::unordered_map<KZemNode*, ColladaNodeCurves> mNodeCurves;
     /// Of the nodes that have no places for theirs.
     std::unordered_map<KZemNode*, ColladaTransformCurves> mTransformCurves;
     /// By the id of the source of the weights.
@@ -388,6 +403,8 @@ KZemXMatrix DaeGetTransform(xmlNode* element, const ColladaTransformCurves& curv
                             KTime time = KTime());
 /// XYZ angles that are exact next to 90 degrees too.
 KZemVector4 DaeGetAngles(const KZemXMatrix& matrix);
+/// Lets the three curves of such angles, with keys at the same times, turn the short way.
+void DaeUnroll(KFCurve** curves);
 void DaeSetTransform(KZemNode& node, const KZemXMatrix& matrix);
 /// How far the axes are from standing at right angles, as the largest cosine between two of them. What the
 /// six decimals of a text may have done is left out.

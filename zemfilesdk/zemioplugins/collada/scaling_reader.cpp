@@ -5,7 +5,6 @@
 #include <utility>
 
 #include "zemfilesdk/animation/curve_node.h"
-#include "zemfilesdk/animation/unroll.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/node_p.h"
 #include "zemfilesdk/scene/scene.h"
@@ -149,7 +148,7 @@ public:
         for (auto* curves : {mTurns, mScales}) {
             for (int i = 0; i < kAxisCount; ++i) curves[i]->KeyModifyEnd();
         }
-        KFCurveFilterUnroll().Apply(mTurns, kAxisCount);
+        DaeUnroll(mTurns);
     }
 
 private:

@@ -156,8 +156,7 @@ void KZemReaderColladaPrivate::RelinkClusters(KZemScene* scene, KZemNode* node)
         const auto [place, isNew] = joints.try_emplace(name.Buffer());
         KZemNode*& joint = place->second;
         if (isNew) {
-            const auto copy = copies.find(FindBelow(skeletons, mNodesBySid.Find(name)));
-            joint = copy == copies.end() ? FindNode(scene, name) : copy->second;
+            joint = bound->second.instance ? FindJoint(scene, skeletons, name) : FindNode(scene, name);
         }
         copies[link] = joint;
         if (!joint) {
@@ -176,6 +175,22 @@ void KZemReaderColladaPrivate::RelinkClusters(KZemScene* scene, KZemNode* node)
     scene->AddPose(pose);
 }
 
+KZemNode* KZemReaderColladaPrivate::FindJoint(KZemScene* scene, const std::vector<ColladaBranch>& skeletons,
+                                              const KString& name)
+{
+    const std::vector<ColladaNamesake>* namesakes = mNodesBySid.Find(name);
+    if (!namesakes) return FindNode(scene, name);
+    const KZemNode* joint = FindBelow(skeletons, namesakes);
+    if (!joint && namesakes->size() == 1) joint = namesakes->front().node;
+    if (!joint) {
+        KZemNode** node = FindNode(name);
+        const bool isNamesake = node && *node && FindBelow({mBranches.at(*node)}, namesakes) == *node;
+        if (isNamesake) joint = *node;
+    }
+    const auto copy = mMergedNodes.find(joint);
+    return copy == mMergedNodes.end() ? nullptr : copy->second;
+}
+
 std::vector<ColladaBranch> KZemReaderColladaPrivate::ListSkeletons(xmlNode* instance)
 {
     std::vector<ColladaBranch> found, skeletons;
@@ -184,9 +199,15 @@ std::vector<ColladaBranch> KZemReaderColladaPrivate::ListSkeletons(xmlNode* inst
         KDaeNames url;
         DaeParseTokens(DaeGetContent(child), url);
         const std::string text = url.GetCount() > 0 ? url[0]->Buffer() : "";
-        KZemNode** root = FindNode(text.substr(text.find('#') + 1).c_str());
+        const std::string id = text.substr(text.find('#') + 1);
+        KZemNode** root = FindNode(id.c_str());
+        KZemScene** visualScene = id.empty() ? nullptr : mVisualSceneList.Find(id.c_str());
+        const KZemNode* top = visualScene ? (*visualScene)->GetRootNode() : nullptr;
         if (root && *root) {
             found.push_back(mBranches.at(*root));
+        } else if (top && top->GetChildCount() > 0) {
+            found.push_back({mBranches.at(top->GetChild(0)).begin,
+                             mBranches.at(top->GetChild(top->GetChildCount() - 1)).end});
         } else {
             WarnOnce("skeleton", ("skeleton not found: " + text).c_str());
         }

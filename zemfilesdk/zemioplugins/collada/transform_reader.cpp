@@ -6,6 +6,8 @@
 #include <cstring>
 #include <iterator>
 
+#include "zemfilesdk/animation/euler_curves_p.h"
+#include "zemfilesdk/animation/unroll.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/zemioplugins/collada/reader_collada_p.h"
 
@@ -252,10 +254,31 @@ KZemVector4 DaeGetAngles(const KZemXMatrix& matrix)
     const auto at = [&](int row, int column) { return rotation[row * 4 + column]; };
     const double length = std::hypot(at(0, 0), at(0, 1));
     const double x = length > kNothing ? std::atan2(at(1, 2), at(2, 2)) : 0;
-    const double y = std::atan2(-at(0, 2), length);
+    // Exactly, where the two are one: only then can curves share it between them as the key before does.
+    const double y = std::atan2(-at(0, 2), length > kNothing ? length : 0);
     const double sine = std::sin(x), cosine = std::cos(x);
     const double z = std::atan2(sine * at(2, 0) - cosine * at(1, 0), cosine * at(1, 1) - sine * at(2, 1));
     return {x * kKgeDegrees, y * kKgeDegrees, z * kKgeDegrees};
+}
+
+void DaeUnroll(KFCurve** curves)
+{
+    KFCurveFilterUnroll().Apply(curves, 3);
+    // In a gimbal lock the first and the last angle share a turn, and each key does it like the one before.
+    // Those at the beginning can only go by the first one that is free.
+    const auto getAngles = [curves](int key) {
+        return KgeRVector(curves[0]->KeyGetValue(key), curves[1]->KeyGetValue(key),
+                          curves[2]->KeyGetValue(key));
+    };
+    int key = 0;
+    while (key < curves[1]->KeyGetCount() && std::abs(std::remainder(curves[1]->KeyGetValue(key), 180)) == 90)
+        ++key;
+    if (key == curves[1]->KeyGetCount()) return;
+    while (--key >= 0) {
+        KgeRVector angles = getAngles(key);
+        KEulerCurves::SelectNearest(angles, getAngles(key + 1), eKgeXYZ);
+        for (int i = 0; i < 3; ++i) curves[i]->KeySetValue(key, float(angles[i]));
+    }
 }
 
 void DaeSetTransform(KZemNode& node, const KZemXMatrix& matrix)
