@@ -235,7 +235,7 @@ bool KZemWriterColladaPrivate::WriteScene(KZemScene& scene, FILE* file)
     xmlNode* visualScene = ExportVisualScene(root, &scene);
     if (!previous || !visualScene) return false;
     ExportAmbientLight(visualScene);
-    mStatus = ExportPendingGeometries(visualScene) && ExportAnimation(scene.GetRootNode());
+    mStatus = ExportPendingGeometries() && ExportAnimation(scene.GetRootNode());
     if (!mStatus) return false;
 
     for (KColladaLibrary* library :
