@@ -12,6 +12,7 @@
 #include "zemfilesdk/animation/frame_times_p.h"
 #include "zemfilesdk/base/memory_demand_p.h"
 #include "zemfilesdk/base/number_text.h"
+#include "zemfilesdk/base/path.h"
 #include "zemfilesdk/base/xml_silence_p.h"
 #include "zemfilesdk/core/document_info.h"
 #include "zemfilesdk/core/sdk_manager.h"
@@ -114,6 +115,7 @@ bool KZemWriterCollada::FileCreate(char* name)
 {
     if (mFile) FileClose();
     mFile = KZemCreateSceneFile(*this, name);
+    mFileName = mFile ? KFullPath(name) : KString();
     return mFile != nullptr;
 }
 
@@ -191,6 +193,7 @@ bool KZemWriterCollada::Write(KZemDocument* document, KZemStreamOptions*)
     try {
         PreprocessScene(*scene);
         mPrivate->mParts = &parts;
+        mPrivate->mFileName = mFileName;
         return mPrivate->WriteScene(*scene, mFile);
     } catch (const std::bad_alloc&) {
         GetError().SetLastErrorID(eUnidentifiedError);

@@ -260,6 +260,8 @@ struct ZEMSDK_API KZemWriterColladaPrivate {
     /// Of the last step.
     bool mStatus = true;
     KZemScene* mScene = nullptr;
+    /// The whole path of the document. Empty for one without a file.
+    KString mFileName;
     const KZemPartNodes* mParts = nullptr;
     KDocumentIds mIds;
     /// From each to the topmost parent whose scaling is animated, and moves the node in ways of its own; null
