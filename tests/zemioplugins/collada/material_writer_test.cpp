@@ -101,6 +101,32 @@ TEST_F(ColladaMaterialWriter, TexturesWithAlphaSayHowSolidTheyAre)
     }
 }
 
+TEST_F(ColladaMaterialWriter, SolidMaterialsHaveNoTransparencyOf0)
+{
+    const struct {
+        double factor;
+        bool hasTexture;
+        const char* opaque;
+        const char* transparency;
+    } cases[] = {
+        {0, false, "A_ONE", "1.000000"},
+        {0.25, false, "RGB_ZERO", "0.250000"},
+        // Which would be seen then.
+        {0, true, "RGB_ZERO", "0.000000"},
+    };
+    for (const auto& c : cases) {
+        KZemSurfacePhong* material = builder.Material("paint");
+        material->GetTransparencyFactor().Set(c.factor);
+        if (c.hasTexture) material->GetTransparentColor().ConnectSrcObject(MakeTexture("leaf.png"));
+        KZemNode* node = AddNode("quad", MakeQuads(1, {0}), {material});
+        const ColladaDocument document = Write();
+        EXPECT_EQ(document.Find("//transparent/@opaque"), c.opaque) << c.factor;
+        EXPECT_EQ(document.Find("//transparency/float"), c.transparency) << c.factor;
+        node->Destroy();
+        material->Destroy();
+    }
+}
+
 TEST_F(ColladaMaterialWriter, ImagesAreNamedByTheirAddress)
 {
     const std::pair<const char*, const char*> cases[] = {
