@@ -163,7 +163,8 @@ TEST_F(ScenesInStreams, DoNotNamePicturesFromTheCurrentFolder)
     texture->SetFileName(picture.c_str());
     material->GetDiffuseColor().ConnectSrcObject(texture);
     fs::current_path(folder / "");
-    KZemScene* read = Read<KZemScene>(Save(scene, "s.dae"), "", "dae");
+    // Too far away for a name from the document's place, which a stream doesn't have.
+    KZemScene* read = Read<KZemScene>(Save(scene, "a/b/c/s.dae"), "", "dae");
     const auto* found = KZemCheckedCast<KZemTexture>(read->GetSrcObject(KZemTexture::ClassId));
     ASSERT_TRUE(found);
     EXPECT_EQ(std::string(found->GetFileName()), picture);

@@ -19,17 +19,6 @@ namespace zemsdk_vq_infra::platform {
 
 namespace {
 
-std::string GetHomeFolder()
-{
-    const char* home = std::getenv("HOME");
-    if (home != nullptr && home[0] == '/') return home;
-    char texts[4096];
-    passwd record{};
-    passwd* found = nullptr;
-    if (getpwuid_r(getuid(), &record, texts, sizeof texts, &found) != 0 || found == nullptr) return "";
-    return found->pw_dir;
-}
-
 /// $XDG_CONFIG_HOME or what stands for it. Empty when the user has no home.
 std::string GetConfigHome()
 {
@@ -132,6 +121,17 @@ std::vector<int> GetSerialPorts()
     }
     std::sort(ports.begin(), ports.end());
     return ports;
+}
+
+std::string GetHomeFolder()
+{
+    const char* home = std::getenv("HOME");
+    if (home != nullptr && home[0] == '/') return home;
+    char texts[4096];
+    passwd record{};
+    passwd* found = nullptr;
+    if (getpwuid_r(getuid(), &record, texts, sizeof texts, &found) != 0 || found == nullptr) return "";
+    return found->pw_dir;
 }
 
 std::string GetUserConfigFolder()

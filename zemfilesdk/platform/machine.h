@@ -29,6 +29,9 @@ ZEMSDK_API uint64_t GetFreeMemory();
 /// The numbers of the serial ports that exist, ascending. Port 1 is /dev/ttyS0.
 ZEMSDK_API std::vector<int> GetSerialPorts();
 
+/// The folder that is this user's own.
+ZEMSDK_API std::string GetHomeFolder();
+
 /// Where this library keeps the settings of this user. It may not exist yet.
 ZEMSDK_API std::string GetUserConfigFolder();
 

@@ -101,17 +101,43 @@ TEST_F(ColladaMaterialWriter, TexturesWithAlphaSayHowSolidTheyAre)
     }
 }
 
+TEST_F(ColladaMaterialWriter, SolidMaterialsHaveNoTransparencyOf0)
+{
+    const struct {
+        double factor;
+        bool hasTexture;
+        const char* opaque;
+        const char* transparency;
+    } cases[] = {
+        {0, false, "A_ONE", "1.000000"},
+        {0.25, false, "RGB_ZERO", "0.250000"},
+        // Which would be seen then.
+        {0, true, "RGB_ZERO", "0.000000"},
+    };
+    for (const auto& c : cases) {
+        KZemSurfacePhong* material = builder.Material("paint");
+        material->GetTransparencyFactor().Set(c.factor);
+        if (c.hasTexture) material->GetTransparentColor().ConnectSrcObject(MakeTexture("leaf.png"));
+        KZemNode* node = AddNode("quad", MakeQuads(1, {0}), {material});
+        const ColladaDocument document = Write();
+        EXPECT_EQ(document.Find("//transparent/@opaque"), c.opaque) << c.factor;
+        EXPECT_EQ(document.Find("//transparency/float"), c.transparency) << c.factor;
+        node->Destroy();
+        material->Destroy();
+    }
+}
+
 TEST_F(ColladaMaterialWriter, ImagesAreNamedByTheirAddress)
 {
     const std::pair<const char*, const char*> cases[] = {
-        {"/maps/a b%20c#1?[x].png", "file:///maps/a b%2520c%231%3F%5Bx%5D.png"},
+        {"/maps/a b%20c#1?[x].png", "file:///maps/a%20b%2520c%231%3F%5Bx%5D.png"},
         {"C:\\maps\\wood.png", "file:///C:/maps/wood.png"},
         {"C|/maps/wood.png", "file:///C:/maps/wood.png"},
         {"maps\\wood|oak.png", "./maps/wood|oak.png"},
         {"./wood.png", "./wood.png"},
-        {"../wood.png", "./../wood.png"},
+        {"../wood.png", "../wood.png"},
         {"\\\\server\\maps\\wood.png", "file:////server/maps/wood.png"},
-        {"/maps/Fisch & Käse.png", "file:///maps/Fisch & Käse.png"},
+        {"/maps/Fisch & Käse.png", "file:///maps/Fisch%20&%20Käse.png"},
     };
     KZemMesh* mesh = MakeQuads(1, {0});
     std::vector<KZemTexture*> textures;
@@ -125,6 +151,40 @@ TEST_F(ColladaMaterialWriter, ImagesAreNamedByTheirAddress)
     xmlFreeNode(steps.ExportMesh(AddNode("quad", mesh, {builder.Material("wood")})));
     const ColladaDocument images = Take(steps.mLibraryImages.Take());
     EXPECT_EQ(images.FindAll("//init_from"), addresses);
+}
+
+TEST_F(ColladaMaterialWriter, PicturesOfTheProjectAreNamedFromTheDocument)
+{
+    std::filesystem::create_directories(folder / "home/models/chairs");
+    std::filesystem::create_directory_symlink(folder / "home/models/chairs", folder / "link");
+    const struct {
+        const char* document;
+        const char* picture;
+        /// Null for the whole path.
+        const char* name;
+    } cases[] = {
+        {"home/models/chairs/red.dae", "home/models/chairs/oak 1.png", "./oak%201.png"},
+        {"home/models/chairs/red.dae", "home/models/chairs/maps/oak.png", "./maps/oak.png"},
+        {"home/models/chairs/red.dae", "home/models/maps/oak.png", "../maps/oak.png"},
+        {"home/models/chairs/red.dae", "home/maps/oak.png", "../../maps/oak.png"},
+        {"home/models/chairs/red.dae", "maps/oak.png", nullptr},
+        // The way up from a link is that from where it leads to.
+        {"link/red.dae", "link/oak.png", "./oak.png"},
+        {"link/red.dae", "home/models/maps/oak.png", "../maps/oak.png"},
+        {"link/red.dae", "maps/oak.png", nullptr},
+        // Above the test's folder all programs have their temporary files.
+        {"red.dae", "../oak.png", nullptr},
+    };
+    for (const auto& c : cases) {
+        KColladaWriterSteps writer(*manager, scene);
+        writer.mFileName = (folder / c.document).c_str();
+        KZemTexture* texture = builder.Texture("oak");
+        texture->SetFileName((folder / c.picture).c_str());
+        writer.ExportImage(*texture);
+        const std::string whole = "file://" + std::string(texture->GetFileName().Buffer());
+        EXPECT_EQ(Take(writer.mLibraryImages.Take()).Find("//init_from"), c.name ? c.name : whole)
+            << c.document << ' ' << c.picture;
+    }
 }
 
 TEST_F(ColladaMaterialWriter, TexturesReachTheMaterialsOfTheirPolygons)
@@ -355,10 +415,11 @@ TEST_F(ColladaMaterialWriter, OtherProgramsFindPointsUVsMaterialsAndImages)
         SetOption("SingleMatrix", singleMatrix);
         Write();
         EXPECT_EQ(CheckCollada(folder / "scene.dae"), "");
-        EXPECT_THAT(ListPolygons(folder / "scene.dae"),
-                    ElementsAre("wood1 file:///maps/oak & ash.png 11,0,5/0.25,0 12,0,5/0.5,0 12,1,5/0.5,0.5 "
-                                "11,1,5/0.25,0.5",
-                                "glass - 10,0,5 11,0,5 11,1,5 10,1,5"));
+        EXPECT_THAT(
+            ListPolygons(folder / "scene.dae"),
+            ElementsAre("wood1 file:///maps/oak%20&%20ash.png 11,0,5/0.25,0 12,0,5/0.5,0 12,1,5/0.5,0.5 "
+                        "11,1,5/0.25,0.5",
+                        "glass - 10,0,5 11,0,5 11,1,5 10,1,5"));
     }
 }
 

@@ -337,6 +337,26 @@ TEST_F(ColladaRoundTrip, WhatRepeatsDoesSoUntilTheTakeEnds)
     }
 }
 
+TEST_F(ColladaRoundTrip, FaceShapesStayOnTheFace)
+{
+    KZemMesh* mesh = MakeQuads(1);
+    AddNode("face", mesh);
+    for (const char* name : {"smile", "blink"}) AddShape(mesh, name, {0, 0, 1}, 50);
+    KZemScene* source = scene;
+    for (int trip = 0; trip < 2; ++trip) {
+        KZemExporter* exporter = KZemExporter::Create(manager, "");
+        exporter->SetFileFormat(manager->GetIOPluginRegistry()->FindWriterIDByExtension("dae"));
+        ASSERT_TRUE(exporter->Initialize((folder / "face.dae").c_str()) && exporter->Export(source));
+        source = KZemScene::Create(manager, "");
+        ASSERT_TRUE(Import(source, "face.dae"));
+        ASSERT_EQ(source->GetRootNode()->GetChildCount(), 1);
+        const KZemMesh* face = source->GetRootNode()->GetChild(0)->GetMesh();
+        ASSERT_EQ(face->GetShapeCount(), 2);
+        EXPECT_STREQ(face->GetShapeName(0), "smile-lib");
+        EXPECT_STREQ(face->GetShapeName(1), "blink-lib");
+    }
+}
+
 TEST_F(ColladaRoundTrip, CharactersWithTheSameNamesKeepTheirOwnBones)
 {
     for (int i = 0; i < 3; ++i) {

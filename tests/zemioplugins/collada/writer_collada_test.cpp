@@ -76,11 +76,11 @@ TEST_F(ColladaExport, GeometriesWithoutAMaterialElementWearTheNodesMaterial)
     AddNode("surface", MakeSurface(), {builder.Material("plain")});
     const ColladaDocument document = Write();
     EXPECT_EQ(CheckCollada(folder / "scene.dae"), "");
-    EXPECT_EQ(document.Find("//polygons/@material"), "plain");
+    EXPECT_EQ(document.Find("//triangles/@material"), "plain");
     EXPECT_EQ(document.Find("//instance_material/@target"), "#plain");
 
     AddNode("mesh", MakeQuads(1), {builder.Material("red")});
-    EXPECT_THAT(Write().FindAll("//polygons/@material"), ElementsAre("plain", "red"));
+    EXPECT_THAT(Write().FindAll("//triangles/@material"), ElementsAre("plain", "red"));
 }
 
 TEST_F(ColladaExport, TheMessageNamesEachKindThatIsLeftOutOnce)

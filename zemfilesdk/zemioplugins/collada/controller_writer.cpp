@@ -21,6 +21,8 @@ namespace {
 /// Weights of shapes are per cent in a scene.
 constexpr double kPercent = 100;
 
+constexpr const char* kLibrarySuffix = "-lib";
+
 /// What a joint does to a control point.
 struct KInfluence {
     int point;
@@ -98,6 +100,13 @@ bool ShareWeights(std::vector<KInfluence>& influences, const KZemMesh& mesh, KZe
     }
     influences = std::move(shared);
     return hasRest;
+}
+
+/// Shapes are read by the ids of their geometries, whose endings would pile up.
+std::string WithoutEnding(const std::string& name, const std::string& ending)
+{
+    const size_t place = name.rfind(ending);
+    return place != name.npos && place + ending.size() == name.size() ? name.substr(0, place) : name;
 }
 
 void AddNumber(std::string& text, int number)
@@ -254,7 +263,7 @@ bool KZemWriterColladaPrivate::ExportMorph(KZemNode* node, KZemMesh* mesh)
         if (AreAlike(GetNormals(shape), GetNormals(*target))) target->InitNormals(&shape);
 
         const char* name = mesh->GetShapeName(i);
-        targets.push_back(mIds.Get(target, name, "-lib"));
+        targets.push_back(mIds.Get(target, WithoutEnding(name, kLibrarySuffix), kLibrarySuffix));
         mShapeGeometryList.back().first = targets.back().c_str();
         // A single key makes no channel.
         const KFCurve* curve = geometry.GetShapeChannel(name);

@@ -37,6 +37,32 @@ ZEMSDK_API void DaeAddAttribute(xmlNode* element, const char* name, int value);
 /// "#" and the id.
 ZEMSDK_API void DaeAddReference(xmlNode* element, const char* name, const char* id);
 
+/// The text of an element that is nothing but numbers, with blanks or line feeds between them. Meshes have
+/// millions of those, so the text grows where the document keeps it.
+class ZEMSDK_API KDaeNumbers {
+public:
+    /// The element has no text yet, and gets one with the first number.
+    explicit KDaeNumbers(xmlNode* element) : mElement(element) {}
+    KDaeNumbers(const KDaeNumbers&) = delete;
+    KDaeNumbers& operator=(const KDaeNumbers&) = delete;
+    ~KDaeNumbers();
+
+    void Add(int number);
+    void Add(double number, int digits = kDaeDigits);
+    void EndLine() { Append("\n", 1); }
+    /// Whether so many more whole numbers are sure to fit into a text that can be read again.
+    bool HasRoomFor(size_t count) const;
+
+private:
+    /// Behind a blank where a number follows another.
+    void Append(const char* text, size_t length);
+
+    xmlNode* mElement;
+    xmlNode* mNode = nullptr;
+    size_t mLength = 0;
+    size_t mRoom = 0;
+};
+
 /// Offset and set are left out when they are -1, the source when it is null.
 ZEMSDK_API xmlNode* DaeAddInput(xmlNode* parent, const char* semantic, const char* sourceId, int offset = -1,
                                 int set = -1);
@@ -63,11 +89,15 @@ ZEMSDK_API xmlNode* DaeAddAccessor(xmlNode* technique, const char* sourceRef, in
 
 // Sources. Their array has the id of the source and "-array".
 
+ZEMSDK_API xmlNode* DaeAddVector2Source(xmlNode* parent, const char* id, const KZemVector2* vectors,
+                                        int count);
 ZEMSDK_API xmlNode* DaeAddVector2Source(xmlNode* parent, const char* id,
                                         const KArrayTemplate<KZemVector2>& vectors);
 /// Of handles of curves: a time and a value for each.
 ZEMSDK_API xmlNode* DaeAddPointSource(xmlNode* parent, const char* id,
                                       const KArrayTemplate<KZemVector2>& points);
+ZEMSDK_API xmlNode* DaeAddVector3Source(xmlNode* parent, const char* id, const KZemVector4* vectors,
+                                        int count);
 ZEMSDK_API xmlNode* DaeAddVector3Source(xmlNode* parent, const char* id,
                                         const KArrayTemplate<KZemVector4>& vectors);
 ZEMSDK_API xmlNode* DaeAddColorSource(xmlNode* parent, const char* id,

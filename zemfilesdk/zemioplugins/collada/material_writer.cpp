@@ -78,10 +78,18 @@ KColor ComputeColor(const KZemSurfaceMaterial& material, const KParameter& param
     return {color[0] * factor, color[1] * factor, color[2] * factor};
 }
 
-/// How solid a material is follows from the luminance of the transparent colour: black is solid.
+/// What tells how solid a material is.
+void SetOpaque(xmlNode* transparent, const char* mode)
+{
+    if (xmlAttr* opaque = xmlHasProp(transparent, reinterpret_cast<const xmlChar*>("opaque")))
+        xmlRemoveProp(opaque);
+    DaeAddAttribute(transparent, "opaque", mode);
+}
+
+/// It follows from the luminance of the transparent colour: black is solid.
 void MarkTransparent(xmlNode* parameter)
 {
-    if (DaeIsNamed(parameter, "transparent")) DaeAddAttribute(parameter, "opaque", "RGB_ZERO");
+    if (DaeIsNamed(parameter, "transparent")) SetOpaque(parameter, "RGB_ZERO");
 }
 
 }  // namespace
@@ -110,10 +118,7 @@ void KZemWriterColladaPrivate::MarkAlpha(xmlNode* shading)
     const char* factor = factorText;
     // Without its factor the texture makes nothing transparent, but without alpha everything would be.
     if (!factorText.IsEmpty() && DaeParseDouble(factor) == 0) return;
-    xmlNode* transparent = DaeFindChild(shading, "transparent");
-    if (xmlAttr* opaque = xmlHasProp(transparent, reinterpret_cast<const xmlChar*>("opaque")))
-        xmlRemoveProp(opaque);
-    DaeAddAttribute(transparent, "opaque", "A_ONE");
+    SetOpaque(DaeFindChild(shading, "transparent"), "A_ONE");
 }
 
 const char* KZemWriterColladaPrivate::GetProperty(const KColladaChannel& channel)
@@ -170,6 +175,24 @@ void KZemWriterColladaPrivate::ExportEffect(KZemSurfaceMaterial* material, const
         } else {
             DaeAddFloat(shading, parameter->name,
                         KZemGet<double>(material->FindProperty(parameter->property)));
+        }
+    }
+}
+
+void KZemWriterColladaPrivate::MarkSolidEffects()
+{
+    for (const auto& [id, element] : mShading) {
+        xmlNode* technique = DaeFindChild(DaeFindChild(element, "profile_COMMON"), "technique");
+        for (xmlNode* shading : DaeChildren(technique)) {
+            xmlNode* transparent = DaeFindChild(shading, "transparent");
+            xmlNode* transparency = DaeFindChild(shading, "transparency");
+            const KString text = DaeGetContent(transparency);
+            const char* factor = text;
+            if (!transparency || DaeParseDouble(factor) != 0 || !DaeFindChild(transparent, "color")) continue;
+            SetOpaque(transparent, "A_ONE");
+            xmlUnlinkNode(transparency);
+            xmlFreeNode(transparency);
+            DaeAddFloat(shading, "transparency", 1);
         }
     }
 }

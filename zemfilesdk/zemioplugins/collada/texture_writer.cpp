@@ -9,6 +9,7 @@
 #include <optional>
 #include <set>
 #include <string>
+#include <string_view>
 #include <unordered_set>
 #include <utility>
 
@@ -17,6 +18,8 @@
 #include "zemfilesdk/geometry/layer_element_material.h"
 #include "zemfilesdk/geometry/layer_element_texture.h"
 #include "zemfilesdk/geometry/mesh.h"
+#include "zemfilesdk/platform/files.h"
+#include "zemfilesdk/platform/machine.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/node_p.h"
 #include "zemfilesdk/scene/scene.h"
@@ -49,6 +52,32 @@ bool EndsWith(const std::string& text, const std::string& end)
     return text.size() >= end.size() && text.compare(text.size() - end.size(), end.size(), end) == 0;
 }
 
+/// Whether people have all kinds of things there, which don't belong together.
+bool IsSharedByAll(const std::string& folder)
+{
+    const std::string places[] = {"/", platform::GetHomeFolder(), platform::GetTemporaryFolder()};
+    return std::any_of(std::begin(places), std::end(places),
+                       [&](const std::string& place) { return platform::IsSameFile(folder, place); });
+}
+
+/// A picture in the document's folder, or in the project around it, is named from there: the whole is sent
+/// and moved together. Others keep their whole paths. Folders are known by their identity, since names may
+/// lead through links.
+std::string GetNameInDocument(const std::string& path, const KString& document)
+{
+    constexpr int kMostFoldersUp = 2;
+    if (document.IsEmpty() || GetIsRelativePath(path.c_str())) return path;
+    const std::string clean = KCleanPath(path.c_str()).Buffer();
+    std::string folder = ExtractDirectory(document).Buffer(), wayUp;
+    for (int i = 0; i <= kMostFoldersUp; ++i, wayUp += "../") {
+        if (i > 0 && IsSharedByAll(folder += "/..")) break;
+        for (size_t end = clean.size(); (end = clean.rfind('/', end - 1)) != clean.npos && end > 0;) {
+            if (platform::IsSameFile(clean.substr(0, end), folder)) return wayUp + clean.substr(end + 1);
+        }
+    }
+    return path;
+}
+
 /// Programs read the name as it stands, but for what has a meaning of its own in an address.
 std::string MakeUrl(std::string path)
 {
@@ -56,10 +85,16 @@ std::string MakeUrl(std::string path)
                           (path[1] == ':' || path[1] == '|');
     if (hasDrive) path[1] = ':';
     std::replace(path.begin(), path.end(), '\\', '/');
-    std::string url = hasDrive ? "file:///" : path.compare(0, 1, "/") == 0 ? "file://" : "./";
     if (path.compare(0, 2, "./") == 0) path.erase(0, 2);
+    std::string url = hasDrive                         ? "file:///"
+                      : path.compare(0, 1, "/") == 0   ? "file://"
+                      : path.compare(0, 3, "../") == 0 ? ""
+                                                       : "./";
     for (const char c : path) {
         switch (c) {
+            case ' ':
+                url += "%20";
+                break;
             case '%':
                 url += "%25";
                 break;
@@ -498,7 +533,7 @@ const std::string& KZemWriterColladaPrivate::ExportImage(KZemTexture& texture)
     xmlNode* image = DaeAddElement(mLibraryImages.Get(), "image");
     DaeAddAttribute(image, "id", id.c_str());
     DaeAddAttribute(image, "name", name.c_str());
-    DaeAddElement(image, "init_from", MakeUrl(file).c_str());
+    DaeAddElement(image, "init_from", MakeUrl(GetNameInDocument(file, mFileName)).c_str());
     return id;
 }
 

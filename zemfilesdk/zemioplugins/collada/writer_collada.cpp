@@ -11,6 +11,7 @@
 
 #include "zemfilesdk/animation/frame_times_p.h"
 #include "zemfilesdk/base/number_text.h"
+#include "zemfilesdk/base/path.h"
 #include "zemfilesdk/base/xml_silence_p.h"
 #include "zemfilesdk/core/document_info.h"
 #include "zemfilesdk/core/sdk_manager.h"
@@ -113,6 +114,7 @@ bool KZemWriterCollada::FileCreate(char* name)
 {
     if (mFile) FileClose();
     mFile = KZemCreateSceneFile(*this, name);
+    mFileName = mFile ? KFullPath(name) : KString();
     return mFile != nullptr;
 }
 
@@ -187,6 +189,7 @@ bool KZemWriterCollada::Write(KZemDocument* document, KZemStreamOptions*)
     try {
         PreprocessScene(*scene);
         mPrivate->mParts = &parts;
+        mPrivate->mFileName = mFileName;
         return mPrivate->WriteScene(*scene, mFile);
     } catch (const std::bad_alloc&) {
         GetError().SetLastErrorID(eUnidentifiedError);
@@ -231,9 +234,10 @@ bool KZemWriterColladaPrivate::WriteScene(KZemScene& scene, FILE* file)
     xmlNode* visualScene = ExportVisualScene(root, &scene);
     if (!previous || !visualScene) return false;
     ExportAmbientLight(visualScene);
-    mStatus = ExportPendingGeometries(visualScene) && ExportAnimation(scene.GetRootNode());
+    mStatus = ExportPendingGeometries() && ExportAnimation(scene.GetRootNode());
     if (!mStatus) return false;
 
+    MarkSolidEffects();
     for (KColladaLibrary* library :
          {&mLibraryImages, &mLibraryMaterials, &mLibraryEffects, &mLibraryGeometries, &mLibraryControllers,
           &mLibraryAnimations, &mLibraryLights, &mLibraryCameras}) {

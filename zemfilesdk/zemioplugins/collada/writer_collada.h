@@ -40,6 +40,7 @@ public:
 
 private:
     FILE* mFile = nullptr;
+    KString mFileName;
     /// Of one document: there from `PreprocessScene` until `Write` ends.
     std::unique_ptr<KZemWriterColladaPrivate> mPrivate;
 };

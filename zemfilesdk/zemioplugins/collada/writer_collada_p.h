@@ -18,6 +18,7 @@
 #include "zemfilesdk/math/affine_matrix.h"
 #include "zemfilesdk/zemioplugins/collada/dae_building_p.h"
 #include "zemfilesdk/zemioplugins/collada/document_ids_p.h"
+#include "zemfilesdk/zemioplugins/collada/layer_entries_p.h"
 #include "zemfilesdk/zemioplugins/collada/writer_collada.h"
 #include "zemfilesdk/zemioplugins/written_motion_p.h"
 
@@ -87,11 +88,12 @@ struct KColladaPolygons {
         int mLayer;
         /// -1 for none.
         int mSet;
-        /// By polygon vertex.
-        std::vector<int> mIndices;
+        KColladaLayerEntries mEntries;
     };
 
     std::vector<KInput> mInputs;
+    /// Whether all polygons are.
+    bool mAreTriangles = false;
     /// The UV sets of textures that don't use that of their layer, by the layer and the channel index.
     std::map<std::pair<int, int>, int> mUVSets;
     /// What effects get for this mesh, in the order of writing.
@@ -198,6 +200,8 @@ struct ZEMSDK_API KZemWriterColladaPrivate {
 
     xmlNode* ExportGeometry(KZemNode* node);
     xmlNode* ExportMesh(KZemNode* node);
+    /// Whether the mesh or a material of the node has textures that are written.
+    bool WearsPictures(const KZemNode& node) const;
     xmlNode* ExportPositions(xmlNode* element, KZemMesh* mesh, const KZemObject& owner);
     xmlNode* ExportLayerElements(xmlNode* element, KZemMesh* mesh, const KZemObject& owner);
     xmlNode* ExportNormals(xmlNode* element, KZemMesh* mesh, const KZemObject& owner, const char* suffix,
@@ -206,12 +210,15 @@ struct ZEMSDK_API KZemWriterColladaPrivate {
     xmlNode* ExportVertexColors(xmlNode* element, KZemMesh* mesh, const KZemObject& owner, int layerIndex);
     static void CopyVertexColors(KZemLayerElementArray& array, KArrayTemplate<KZemColor>& colors);
     xmlNode* ExportVertices(xmlNode* element, KZemMesh* mesh, const KZemObject& owner);
-    /// The polygons of one material, or those without one.
+    /// The polygons of one material, or those without one. Answers the last of their elements: usually there
+    /// is one, and more only where a text would be too long.
     xmlNode* ExportPolygons(xmlNode* element, KZemMesh* mesh, KZemSurfaceMaterial* material,
                             const KZemObject& owner);
+    /// Those of `worn` from `next` on, as far as they fit. Answers how many they are; -1 for bad ones.
+    int ExportCorners(xmlNode* polygons, const KZemMesh& mesh, const std::vector<int>& worn, size_t& next);
     xmlNode* ExportLibraryGeometry(KZemMesh* mesh, const KString& id);
-    /// The morph targets, each with a node in the visual scene.
-    bool ExportPendingGeometries(xmlNode* visualScene);
+    /// The morph targets, which no node shows.
+    bool ExportPendingGeometries();
 
     // Materials and effects: material_writer.cpp.
 
@@ -220,6 +227,9 @@ struct ZEMSDK_API KZemWriterColladaPrivate {
     bool ExportNodeMaterials(KZemNode* node, int count);
     /// Its place among the parameters that are there is that of the format.
     static xmlNode* AddParameter(xmlNode* shading, const char* name);
+    /// Some viewers take the transparency for the opacity, and would show nothing of materials whose factor
+    /// is 0. What is solid can be said so that all read it alike. Once all textures have been written.
+    void MarkSolidEffects();
     /// For a texture whose alpha says how solid the material is.
     static void MarkAlpha(xmlNode* shading);
     /// The property of a material that a channel stands for.
@@ -267,6 +277,8 @@ struct ZEMSDK_API KZemWriterColladaPrivate {
     /// Of the last step.
     bool mStatus = true;
     KZemScene* mScene = nullptr;
+    /// The whole path of the document. Empty for one without a file.
+    KString mFileName;
     const KZemPartNodes* mParts = nullptr;
     KDocumentIds mIds;
     /// From each to the topmost parent whose scaling is animated, and moves the node in ways of its own; null
