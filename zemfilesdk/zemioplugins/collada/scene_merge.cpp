@@ -146,7 +146,7 @@ void KZemReaderColladaPrivate::RelinkClusters(KZemScene* scene, KZemNode* node)
     const auto bound = mBindPoses.find(node);
     if (bound == mBindPoses.end()) return;
     auto& copies = mMergedNodes;
-    const std::vector<ColladaBranch> skeletons = ListSkeletons(bound->second.instance);
+    const std::vector<ColladaBranch> skeletons = ListSkeletons(bound->second.instance, node);
     // A name may come again and again, and be sought in many places.
     std::unordered_map<std::string, KZemNode*> joints;
     for (KZemCluster* cluster : KZemListSkinClusters(copies.at(node)->GetGeometry())) {
@@ -157,7 +157,7 @@ void KZemReaderColladaPrivate::RelinkClusters(KZemScene* scene, KZemNode* node)
         KZemNode*& joint = place->second;
         if (isNew) {
             const auto copy = copies.find(FindBelow(skeletons, mNodesBySid.Find(name)));
-            joint = copy == copies.end() ? FindNode(scene, name) : copy->second;
+            joint = copy == copies.end() ? FindNode(scene, name, node) : copy->second;
         }
         copies[link] = joint;
         if (!joint) {
@@ -176,7 +176,7 @@ void KZemReaderColladaPrivate::RelinkClusters(KZemScene* scene, KZemNode* node)
     scene->AddPose(pose);
 }
 
-std::vector<ColladaBranch> KZemReaderColladaPrivate::ListSkeletons(xmlNode* instance)
+std::vector<ColladaBranch> KZemReaderColladaPrivate::ListSkeletons(xmlNode* instance, const KZemNode* user)
 {
     std::vector<ColladaBranch> found, skeletons;
     for (xmlNode* child : DaeChildren(instance)) {
@@ -186,7 +186,7 @@ std::vector<ColladaBranch> KZemReaderColladaPrivate::ListSkeletons(xmlNode* inst
         const std::string text = url.GetCount() > 0 ? url[0]->Buffer() : "";
         KZemNode** root = FindNode(text.substr(text.find('#') + 1).c_str());
         if (root && *root) {
-            found.push_back(mBranches.at(*root));
+            found.push_back(mBranches.at(FindClosest(*root, user)));
         } else {
             WarnOnce("skeleton", ("skeleton not found: " + text).c_str());
         }
