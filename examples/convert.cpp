@@ -40,7 +40,7 @@ void Describe(KZemImporter& importer)
 
     KZemAxisSystem axes = KZemAxisSystem::ToviYUp;
     KZemSystemUnit unit = KZemSystemUnit::cm;
-    importer.GetAxisInfo(&axes, &unit);
+    if (!importer.GetAxisInfo(&axes, &unit)) return;
     int sign = 0;
     const char up = "XYZ"[axes.GetUpVector(sign) - KZemAxisSystem::eUpX];
     std::printf("Axes: %c%c up, %s-handed\n", sign < 0 ? '-' : '+', up,

@@ -189,7 +189,8 @@ bool KZemImporter::OpenReader()
         return false;
     }
 
-    reader.GetAxisInfo(&state.mAxisSystem, &state.mSystemUnit);
+    state.mHasAxisInfo =
+        reader.GetAxisInfo(&state.mAxisSystem, &state.mSystemUnit) || !reader.HasLateAxisInfo();
     reader.GetStatistics(&state.mStatistics);
     reader.GetVersion(state.mMajor, state.mMinor, state.mRevision);
     if (!IsZEM()) return true;
@@ -214,6 +215,7 @@ void KZemImporter::FileClose()
     state.mStream.reset();
     state.mAxisSystem = KZemAxisSystem::ToviYUp;
     state.mSystemUnit = KZemSystemUnit::cm;
+    state.mHasAxisInfo = true;
     state.mStatistics.Reset();
     state.mGathering = nullptr;
     KDeleteArrayElements(state.mTakes);
@@ -271,7 +273,7 @@ void KZemImporter::GetFileVersion(int& major, int& minor, int& revision) const
 
 bool KZemImporter::GetAxisInfo(KZemAxisSystem* axis, KZemSystemUnit* unit) const
 {
-    if (!axis || !unit) return false;
+    if (!axis || !unit || !mPrivate->mHasAxisInfo) return false;
     *axis = mPrivate->mAxisSystem;
     *unit = mPrivate->mSystemUnit;
     return true;

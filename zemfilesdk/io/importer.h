@@ -64,6 +64,7 @@ public:
 
     /// Versions 1 to 4 are told as 5.0.0.
     void GetFileVersion(int& major, int& minor, int& revision) const;
+    /// False for a Collada document, which only tells it to the import.
     bool GetAxisInfo(KZemAxisSystem* axis, KZemSystemUnit* unit) const;
     bool GetStatistics(KZemStatistics* statistics) const;
     /// False when the file tells of none.

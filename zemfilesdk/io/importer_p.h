@@ -39,6 +39,8 @@ struct KZemImporterPrivate {
 
     KZemAxisSystem mAxisSystem = KZemAxisSystem::ToviYUp;
     KZemSystemUnit mSystemUnit = KZemSystemUnit::cm;
+    /// Whether these two hold for the file.
+    bool mHasAxisInfo = true;
     KZemStatistics mStatistics;
     KZemFileHeaderInfo mHeaderInfo;
     int mMajor = 0;

@@ -104,6 +104,10 @@ public:
     /// The same for a stream as for a named file. Drops the flags unless a format overrides it.
     virtual bool FileOpen(KFile* stream, EFileOpenSpecialFlags flags);
 
+    /// Whether files say how their numbers are meant though `GetAxisInfo` doesn't tell: only `Read` finds
+    /// out.
+    virtual bool HasLateAxisInfo() const { return false; }
+
     // The same with a name that is constant.
 
     bool FileOpen(const char* name) { return FileOpen(KString(name).Buffer()); }

@@ -213,10 +213,12 @@ TEST_F(ColladaGeometry, ProblemsAreNamed)
         std::vector<std::string> messages;
     } cases[] = {
         {"<convex_mesh/>",
-         false,
-         {"ERROR: Unrecognized geometry element: convex_mesh", "ERROR: no mesh found for library g"}},
+         true,
+         {"Warning: Unrecognized geometry element: convex_mesh", "Warning: no mesh found for library g"}},
         {"<mesh>" + vertices + "</mesh><mesh/>", false, {"ERROR: more than one mesh defined for library g"}},
-        {"<mesh/>", false, {"ERROR: <vertex> node not found"}},
+        {"<mesh/>", true, {"Warning: mesh is empty: g"}},
+        {"<mesh>" + vertices + "<triangles count='0'/></mesh>", true, {}},
+        {"<mesh>" + triangle + "<p>0 1 2</p></triangles></mesh>", false, {"ERROR: <vertex> node not found"}},
         {"<mesh><vertices>" + Input("POSITION", "x", 0) + "</vertices></mesh>",
          false,
          {"ERROR: source #x not source in vertices input"}},
@@ -241,15 +243,48 @@ TEST_F(ColladaGeometry, ProblemsAreNamed)
          true,
          {"Warning: Unknown property for polygons: TEXBINORMAL"}},
         {"<mesh>" + Source("p", 1, 3, "1 2 3") + "<vertices>" + Input("POSITION", "p", 0) +
-             Input("NORMAL", "p", 0) + Input("UV", "p", 0) + Input("UV", "p", 0) + "</vertices></mesh>",
+             Input("UV", "gone", 0) + "</vertices></mesh>",
          true,
-         {"Warning: normals in vertices input are not supported",
-          "Warning: UV not supported in vertices input"}},
+         {"Warning: UVs in vertices input can't be read"}},
     };
     for (const auto& c : cases) {
         EXPECT_EQ(steps.ImportGeometry(Parse("<geometry id='g'>" + c.geometry + "</geometry>")), c.isRead);
         EXPECT_EQ(TakeMessages(), c.messages) << c.geometry;
     }
+}
+
+TEST_F(ColladaGeometry, WhatVerticesHaveServesWhereverPrimitivesGiveNone)
+{
+    // The X of each value tells the point, and that of a corner's own is 9.
+    const std::string all = Source("points", 4, 3, "0 0 0 1 0 0 1 1 0 0 1 0") +
+                            Source("n", 4, 3, "0 1 0 1 1 0 2 1 0 3 1 0") + Source("nine", 1, 3, "9 0 0") +
+                            Source("uv", 4, 2, "0 5 1 5 2 5 3 5") +
+                            "<vertices><input semantic='POSITION' source='#points'/>"
+                            "<input semantic='NORMAL' source='#n'/><input semantic='TEXCOORD' source='#uv'/>"
+                            "<input semantic='TEXCOORD' source='#nine'/></vertices>";
+    const std::string plain = "<polylist>" + vertexInput + "<vcount>3</vcount><p>3 1 2</p></polylist>";
+    const std::string own = "<triangles>" + Input("VERTEX", "v", 1) + Input("NORMAL", "nine", 0) +
+                            Input("TEXCOORD", "nine", 0) + "<p>0 0 0 1 0 3</p></triangles>";
+    const struct {
+        std::string primitives;
+        Ints expected;
+    } cases[] = {{plain, {3, 1, 2}}, {plain + own, {3, 1, 2, 9, 9, 9}}, {own, {9, 9, 9}}};
+    for (const auto& c : cases) {
+        const KZemMesh* mesh = ReadMesh(all + c.primitives, std::to_string(c.primitives.size()));
+        ASSERT_TRUE(mesh);
+        const KZemLayerElementUV* uvs = mesh->GetLayer(0)->GetUVs();
+        Ints normalsX, uvsX;
+        for (int i = 0; i < mesh->GetPolygonVertexCount(); ++i) {
+            KZemVector4 normal;
+            mesh->GetPolygonVertexNormal(i / 3, i % 3, normal);
+            normalsX.push_back(int(normal.x));
+            uvsX.push_back(int(uvs->GetDirectArray().GetAt(uvs->GetIndexArray().GetAt(i)).x));
+        }
+        EXPECT_EQ(normalsX, c.expected) << c.primitives;
+        EXPECT_EQ(uvsX, c.expected) << c.primitives;
+        EXPECT_EQ(mesh->GetLayer(1)->GetUVs()->GetDirectArray().GetCount(), 1);
+    }
+    EXPECT_THAT(TakeMessages(), IsEmpty());
 }
 
 TEST_F(ColladaGeometry, PolygonsGetTheTexturesOfTheirMaterials)

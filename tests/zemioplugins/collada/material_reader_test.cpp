@@ -241,9 +241,6 @@ TEST_F(ColladaMaterials, WhatIsMissingIsNamed)
         const char* library;
         const char* message;
     } cases[] = {
-        {"<library_images><image id='i'/></library_images>", "ERROR: Image i has no input file."},
-        {"<library_effects><effect id='e'/></library_effects>",
-         "ERROR: no common profile found for library e"},
         {"<library_materials><material id='m'/></library_materials>",
          "ERROR: no instance effect found for library m"},
         {"<library_materials><material id='m'><instance_effect url='#x'/></material></library_materials>",
@@ -253,6 +250,25 @@ TEST_F(ColladaMaterials, WhatIsMissingIsNamed)
         EXPECT_FALSE(steps.ImportLibrary(Parse(c.library)));
         EXPECT_EQ(TakeMessages().at(0), c.message);
     }
+}
+
+TEST_F(ColladaMaterials, PicturesAndShadersInsideTheDocumentAreLeftOut)
+{
+    for (const char* image : {"<image id='i'/>", "<image id='i'><init_from> </init_from></image>"}) {
+        EXPECT_TRUE(
+            steps.ImportLibrary(Parse(std::string("<library_images>") + image + "</library_images>")));
+        EXPECT_THAT(TakeMessages(), ElementsAre("Warning: Image i has no input file."));
+    }
+    EXPECT_TRUE(steps.ImportLibrary(Parse(
+        "<library_effects><effect id='e'><profile_COMMON><technique><lambert><diffuse><texture texture='i'/>"
+        "</diffuse></lambert></technique></profile_COMMON></effect><effect "
+        "id='shader'><profile_GLSL/></effect>"
+        "</library_effects>")));
+    EXPECT_THAT(TakeMessages(), ElementsAre("Warning: no common profile found for library shader"));
+    EXPECT_TRUE(
+        steps.ImportLibrary(Parse("<library_materials><material id='m'><instance_effect url='#shader'/>"
+                                  "</material></library_materials>")));
+    EXPECT_TRUE(steps.mMaterialList.Find("m"));
 }
 
 }  // namespace

@@ -86,10 +86,9 @@ TEST_F(ColladaDocument, WhatIsNoDocumentIsRefused)
         {Wrap("<scene/><library_nodes/>"), "end of the main structure: <library_nodes>"},
         {Wrap("<scene><instance_visual_scene url='#x'/></scene>"), "Scene not found: #x"},
         {Wrap("<library type='JOKE'/>"), "Unrecognized library element: JOKE"},
-        {Wrap("<library_materials/>"), "library_effects"},
-        {Wrap("<library_materials/><library_effects><effect "
-              "id='red'><profile_COMMON/></effect></library_effects>"),
-         "<effect> red"},
+        {Wrap("<library_materials><material id='red'><instance_effect url='#x'/></material>"
+              "</library_materials>"),
+         "<material> red"},
     };
     for (const auto& c : cases) {
         EXPECT_FALSE(Read(c.text)) << c.text;
@@ -102,14 +101,15 @@ TEST_F(ColladaDocument, WhatIsNoDocumentIsRefused)
 
 TEST_F(ColladaDocument, WhatIsNotReadIsToldOnce)
 {
-    EXPECT_TRUE(Read(Wrap("<library_nodes/><library_nodes/><library_effects/><library_images/><other/>"
-                          "<scene><extra/></scene><extra/>")));
+    EXPECT_TRUE(
+        Read(Wrap("<library_force_fields/><library_force_fields/><library_effects/><library_images/><other/>"
+                  "<scene><extra/></scene><extra/>")));
     EXPECT_THAT(
         TakeMessages(),
         ElementsAre("Warning: library_effects exists but there is no library_materials using it. This "
                     "library will not be read.",
                     "Warning: unknown structure in the main structure: <other>",
-                    "Warning: library type not supported: library_nodes"));
+                    "Warning: library type not supported: library_force_fields"));
 }
 
 TEST_F(ColladaDocument, TheAssetDescribesTheScene)
@@ -143,8 +143,7 @@ TEST_F(ColladaDocument, WithoutUnitAndAxesItCountsInMetresWithYUp)
 TEST_F(ColladaDocument, ASceneWithAGapIsToldFromNone)
 {
     const std::string effects =
-        "<library_images><image id='i'/></library_images><library_effects><effect id='e'><profile_COMMON/>"
-        "</effect></library_effects><library_materials/>";
+        "<library_materials><material id='m'><instance_effect url='#gone'/></material></library_materials>";
     const std::string nodes = "<library_visual_scenes><visual_scene id='s'><node id='n'/></visual_scene>"
                               "</library_visual_scenes><scene><instance_visual_scene url='#s'/></scene>";
     const std::string texts[] = {Wrap(effects + nodes), Wrap(effects), "<COLLADA"};

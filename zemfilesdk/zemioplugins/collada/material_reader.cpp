@@ -224,12 +224,14 @@ bool KZemReaderColladaPrivate::ImportImage(xmlNode* image)
 {
     const KString id = DaeGetAttribute(image, "id");
     xmlNode* source = DaeFindChild(image, "init_from");
-    if (!source) {
-        mReader.AddNotificationError(KString("Image ") + id + " has no input file.");
-        return false;
+    const KString text = GetTrimmedContent(source);
+    if (text.IsEmpty()) {
+        mReader.AddNotificationWarning(KString("Image ") + id + " has no input file.");
+        // Known, so that effects may use it.
+        mImageList.Add(id, nullptr);
+        return true;
     }
 
-    const KString text = GetTrimmedContent(source);
     std::string path = text.Buffer();
     const bool hasHost = path.compare(0, 7, "file://") == 0;
     if (CutPrefix(path, "file:///") || CutPrefix(path, "file://localhost/") ||
@@ -274,14 +276,11 @@ bool KZemReaderColladaPrivate::ImportEffect(xmlNode* effect)
 {
     const KString id = DaeGetAttribute(effect, "id");
     xmlNode* profile = DaeFindChild(effect, "profile_COMMON");
-    if (!profile) {
-        mReader.AddNotificationError(KString("no common profile found for library ") + id);
-        return false;
-    }
     KArrayTemplate<xmlNode*> newParams;
     DaeFindChildren(profile, "newparam", newParams);
+    // A plain material stands for what only shaders describe.
     xmlNode* shading = FindShading(DaeGetTechnique(profile));
-    if (!shading) return false;
+    if (!shading) mReader.AddNotificationWarning(KString("no common profile found for library ") + id);
 
     const KString modelName = DaeGetName(shading);
     KZemSurfaceMaterial* material = nullptr;
@@ -291,7 +290,7 @@ bool KZemReaderColladaPrivate::ImportEffect(xmlNode* effect)
         phong->GetReflectionFactor().Set(0);
         material = phong;
         model = ePhong;
-    } else if (modelName.CompareNoCase("lambert") == 0) {
+    } else if (!shading || modelName.CompareNoCase("lambert") == 0) {
         material = KZemSurfaceLambert::Create(&mManager, id);
         model = eLambert;
     } else {
@@ -344,6 +343,7 @@ bool KZemReaderColladaPrivate::ImportTexture(xmlNode* element, const KString& ef
         mReader.AddNotificationError(KString("Image not found: ") + imageId);
         return false;
     }
+    if (!*image) return true;
 
     KZemTexture* texture = KZemTexture::Create(&mManager, name);
     if (name == imageId && mNamedObjects.count((*image)->GetUniqueID())) {

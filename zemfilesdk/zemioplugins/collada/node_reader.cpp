@@ -113,14 +113,19 @@ bool KZemReaderColladaPrivate::ImportVisualScene(xmlNode* visualScene)
     KZemScene* scene = KZemScene::Create(&mManager, "");
     mVisualSceneList.Add(DaeGetAttribute(visualScene, "id"), scene);
     KZemNode* root = scene->GetRootNode();
+    const size_t start = mBranches.size();
+    mBranches[root] = {start, start, nullptr};
     bool isWhole = true;
     for (xmlNode* child : DaeChildren(visualScene)) {
         const KString name = DaeGetName(child);
-        if (name == "node") {
-            const KString id = GetNodeId(child);
-            if (!IsNotDefaultCameraName(id, child) || IsAmbientNode(child)) continue;
+        if (IsNode(child)) {
+            xmlNode* element = nullptr;
+            isWhole = FindNodeElement(child, false, element) && isWhole;
+            if (!element) continue;
+            const KString id = GetNodeId(element);
+            if (!IsNotDefaultCameraName(id, element) || IsAmbientNode(element)) continue;
             KZemNode* node = KZemNode::Create(&mManager, id);
-            TakeName(*node, child);
+            TakeName(*node, element);
             node->SetTransformationInheritType(eInheritRSrs);
             // Before it has children: a tree joins a scene quickest from above.
             if (!root->AddChild(node)) {
@@ -128,7 +133,8 @@ bool KZemReaderColladaPrivate::ImportVisualScene(xmlNode* visualScene)
                                              "\nError: " + root->GetLastErrorString());
                 return false;
             }
-            isWhole = ImportNode(child, node, id) && isWhole;
+            isWhole = ImportNode(element, node, id, element != child) && isWhole;
+            mBranches[root].end = mBranches.size();
         } else if (name == "extra") {
             mReader.AddNotificationWarning(KString("Extra node is not supported in node ") +
                                            DaeGetName(visualScene));
@@ -142,14 +148,17 @@ bool KZemReaderColladaPrivate::ImportVisualScene(xmlNode* visualScene)
     return isWhole;
 }
 
-bool KZemReaderColladaPrivate::ImportNode(xmlNode* element, KZemNode* node, const KString& id)
+bool KZemReaderColladaPrivate::ImportNode(xmlNode* element, KZemNode* node, const KString& id,
+                                          bool isInstance)
 {
     struct KPending {
         xmlNode* element;
         KZemNode* node;
         KString id;
+        /// Or below one.
+        bool isInstance;
     };
-    std::vector<KPending> pending = {{element, node, id}};
+    std::vector<KPending> pending = {{element, node, id, isInstance}};
     bool isWhole = true;
     while (!pending.empty()) {
         const KPending current = std::move(pending.back());
@@ -157,12 +166,16 @@ bool KZemReaderColladaPrivate::ImportNode(xmlNode* element, KZemNode* node, cons
         auto& branches = mBranches;
         const size_t place = branches.size();
         if (!current.element) {
-            branches[current.node].end = place;
+            ColladaBranch& branch = branches[current.node];
+            branch.end = place;
+            mOpenElements.erase(branch.element);
             continue;
         }
-        branches[current.node].begin = place;
+        branches[current.node] = {place, place, current.element};
+        mNodesByElement[current.element].push_back({place, current.node});
+        mOpenElements.insert(current.element);
         // Comes up again when all below the node has been read.
-        pending.push_back({nullptr, current.node, ""});
+        pending.push_back({nullptr, current.node, "", false});
 
         const bool hasId = !DaeGetAttribute(current.element, "id").IsEmpty();
         if (!current.id.IsEmpty()) {
@@ -179,14 +192,14 @@ bool KZemReaderColladaPrivate::ImportNode(xmlNode* element, KZemNode* node, cons
         for (xmlNode* child : DaeChildren(current.element)) {
             if (DaeIsNamed(child, "boundingbox")) WarnOnce("boundingbox", "Bounding boxes are not supported");
             if (!IsNode(child)) continue;
-            if (DaeIsNamed(child, "instance_node")) {
-                WarnOnce("instance_node",
-                         "the target of instance_node is not supported: " + DaeGetAttribute(child, "url"));
-            }
-            const KString childId = GetNodeId(child);
-            if (!IsNotDefaultCameraName(childId, child)) continue;
-            pending.push_back({child, KZemNode::Create(&mManager, childId), childId});
-            TakeName(*pending.back().node, child);
+            xmlNode* found = nullptr;
+            isWhole &= FindNodeElement(child, current.isInstance, found);
+            if (!found) continue;
+            const KString childId = GetNodeId(found);
+            if (!IsNotDefaultCameraName(childId, found)) continue;
+            pending.push_back(
+                {found, KZemNode::Create(&mManager, childId), childId, current.isInstance || found != child});
+            TakeName(*pending.back().node, found);
             current.node->AddChild(pending.back().node);
         }
         std::reverse(pending.begin() + std::ptrdiff_t(first), pending.end());
@@ -262,7 +275,8 @@ bool KZemReaderColladaPrivate::FindInstance(xmlNode* instance, ColladaInstance& 
         const char* id = source.IsEmpty() ? "" : source.Buffer() + 1;
         KZemNodeAttribute** object = mAttributeList.Find(id);
         found.object = object ? KZemCheckedCast<KZemMesh>(*object) : nullptr;
-        if (found.object) return true;
+        // It may deform what isn't read.
+        if (found.object || (object && !*object)) return true;
         controller = mControllerList.Find(id);
     }
     mReader.AddNotificationError("Library not found for controller target: " + source);
@@ -489,16 +503,18 @@ void KZemReaderColladaPrivate::CopyPoseEntries(KZemPose* destination, KZemPose* 
     }
 }
 
-KZemNode* KZemReaderColladaPrivate::FindNode(KZemScene* scene, const KString& id)
+KZemNode* KZemReaderColladaPrivate::FindNode(KZemScene* scene, const KString& id, const KZemNode* user)
 {
     if (id.IsEmpty()) return nullptr;
     KZemNode** node = FindNode(id);
     if (!node) {
+        // It has to be one joint, however often the document repeats it.
         std::vector<ColladaNamesake>* namesakes = mNodesBySid.Find(id);
-        if (namesakes && namesakes->size() == 1) node = &namesakes->front().node;
+        KZemNode** first = namesakes ? &namesakes->front().node : nullptr;
+        if (first && namesakes->size() == mNodesByElement[mBranches.at(*first).element].size()) node = first;
     }
     if (node) {
-        const auto copy = mMergedNodes.find(*node);
+        const auto copy = mMergedNodes.find(*node ? FindClosest(*node, user) : nullptr);
         return copy == mMergedNodes.end() ? nullptr : copy->second;
     }
 

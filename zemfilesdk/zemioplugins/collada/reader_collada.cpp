@@ -47,14 +47,30 @@ constexpr const char* kTake = "Take 001";
 constexpr const char* kNotParsed = "Unable to parse xml/dae file\n";
 constexpr const char* kNotSupported = "library type not supported: ";
 constexpr const char* kUnsupportedLibraries[] = {
-    "library_nodes",          "library_physics_materials", "library_physics_models",
-    "library_physics_scenes", "library_force_fields",      "library_animation_clips",
+    "library_physics_materials", "library_physics_models",  "library_physics_scenes",
+    "library_force_fields",      "library_animation_clips",
 };
 
 bool IsUnsupportedLibrary(xmlNode* element)
 {
     return std::any_of(std::begin(kUnsupportedLibraries), std::end(kUnsupportedLibraries),
                        [element](const char* name) { return DaeIsNamed(element, name); });
+}
+
+/// Puts the visual scene that is shown before the others. What several have under one id is then found there.
+void PutShownFirst(xmlNode* sceneElement, const std::vector<xmlNode*>& libraries)
+{
+    const KString id = DaeGetUrl(DaeFindChild(sceneElement, "instance_visual_scene")).fragment;
+    xmlNode* first = nullptr;
+    for (xmlNode* library : libraries) {
+        for (xmlNode* child : DaeChildren(library)) {
+            if (!DaeIsNamed(child, "visual_scene")) continue;
+            if (!first) first = child;
+            if (DaeGetAttribute(child, "id") != id) continue;
+            if (child != first) xmlAddPrevSibling(first, child);
+            return;
+        }
+    }
 }
 
 /// Of what has come, only what isn't called by an id keeps "-" and "." in its name.
@@ -306,10 +322,6 @@ bool KZemReaderColladaPrivate::ImportDocument(KZemScene* scene, xmlNode* root)
 
     const bool hasMaterials = DaeFindChild(root, "library_materials");
     const bool hasEffects = DaeFindChild(root, "library_effects");
-    if (hasMaterials && !hasEffects) {
-        mReader.AddNotificationError("library_materials exists but there is no library_effects");
-        return false;
-    }
 
     xmlNode* asset = xmlFirstElementChild(root);
     xmlNode* sceneElement = nullptr;
@@ -361,6 +373,7 @@ bool KZemReaderColladaPrivate::ImportDocument(KZemScene* scene, xmlNode* root)
     std::stable_sort(libraries.begin(), libraries.end(), [](xmlNode* a, xmlNode* b) {
         return std::less<const KLibraryKind*>()(FindLibraryKind(a), FindLibraryKind(b));
     });
+    PutShownFirst(sceneElement, libraries);
     // What is damaged makes the read fail, but costs nothing else.
     bool isWhole = true;
     for (xmlNode* library : libraries) isWhole = ImportLibrary(scene, library) && isWhole;
@@ -369,6 +382,7 @@ bool KZemReaderColladaPrivate::ImportDocument(KZemScene* scene, xmlNode* root)
     for (xmlNode* animation : mAnimationElements) isWhole = ReadAnimation(animation, scene) && isWhole;
     SampleProducts();
     SetNodeCurves();
+    isWhole = RepeatMotion() && isWhole;
     SettleScaling();
     mStatus = isWhole;
     // What is added to a scene doesn't say whose it is.
@@ -468,6 +482,8 @@ const KZemReaderColladaPrivate::KLibraryKind* KZemReaderColladaPrivate::FindLibr
          [](Reader& reader, KZemScene* scene, xmlNode* child) { return reader.ImportLight(scene, child); }},
         {"library_controllers", "CONTROLLER", "controller",
          [](Reader& reader, KZemScene*, xmlNode* child) { return reader.ReadController(child); }},
+        // Read wherever something instances them.
+        {"library_nodes", nullptr, "node", [](Reader&, KZemScene*, xmlNode*) { return true; }},
         {"library_visual_scenes", nullptr, "visual_scene",
          [](Reader& reader, KZemScene*, xmlNode* child) { return reader.ImportVisualScene(child); }},
         // Only gathered: what they drive has to be in the scene first.
@@ -521,7 +537,7 @@ bool KZemReaderColladaPrivate::ImportSceneElement(KZemScene* scene, xmlNode* sce
             }
             mStatus = MergeScene(scene, *visualScene);
             if (!mStatus) return false;
-        } else if (name == "instance_physics_scene") {
+        } else if (name == "instance_physics_scene" || name == "instance_kinematics_scene") {
             mReader.AddNotificationWarning(KString("structure ") + name + " is not supported.");
         } else if (name != "extra") {
             mReader.AddNotificationError(KString("structure ") + name + " unknown");

@@ -28,6 +28,7 @@ public:
     KZemStreamOptions* GetReadOptions(bool parseFile = true) override;
     /// What the scene held before is still there when it fails.
     bool Read(KZemDocument* document, KZemStreamOptions* options) override;
+    bool HasLateAxisInfo() const override { return true; }
 
     void AddNotificationError(const KString& text);
     void AddNotificationWarning(const KString& text);

@@ -112,12 +112,22 @@ struct ColladaBindPose {
 struct ColladaBranch {
     size_t begin;
     size_t end;
+    /// Null for the root of a visual scene.
+    xmlNode* element;
 };
 
 /// A node that has the `sid` of others, perhaps.
 struct ColladaNamesake {
     size_t place;
     KZemNode* node;
+};
+
+/// What a `node` element holds, without what is in the nodes below it.
+struct ColladaNodeContent {
+    /// What it takes to read it, about in bytes.
+    uint64_t weight = 0;
+    /// Elements `node` and `instance_node`.
+    std::vector<xmlNode*> nodes;
 };
 
 /// A morph target that has become a shape.
@@ -213,6 +223,7 @@ struct ZEMSDK_API KZemReaderColladaPrivate {
     bool ImportGeometry(xmlNode* geometry);
     bool ImportMesh(xmlNode* element, KZemMesh* mesh);
     bool ImportVertices(xmlNode* element, KZemMesh* mesh);
+    void ImportPointUVs(xmlNode* source, KZemMesh* mesh, int set);
     bool ImportPolygons(xmlNode* element, KZemMesh* mesh);
     /// Gives the polygons the textures of their materials. There is an id for each material slot of the mesh:
     /// that of the material bound to it, or else its symbol.
@@ -237,7 +248,7 @@ struct ZEMSDK_API KZemReaderColladaPrivate {
 
     bool ImportVisualScene(xmlNode* visualScene);
     /// Reads all below it too.
-    bool ImportNode(xmlNode* element, KZemNode* node, const KString& id);
+    bool ImportNode(xmlNode* element, KZemNode* node, const KString& id, bool isInstance = false);
     /// Gives the node what its element instances.
     bool ImportInstances(xmlNode* element, KZemNode* node);
     bool FindInstance(xmlNode* instance, ColladaInstance& found);
@@ -255,8 +266,23 @@ struct ZEMSDK_API KZemReaderColladaPrivate {
     void CopyLightProperties(KZemLight* destination, KZemLight* source);
     void CopyPoseEntries(KZemPose* destination, KZemPose* source);
     /// The node that the document means by an id, or a joint by its `sid`: after the merge its copy in the
-    /// scene. Else the scene's node of that name; null when there is none.
-    KZemNode* FindNode(KZemScene* scene, const KString& id);
+    /// scene. Else the scene's node of that name; null when there is none. Of what the document repeats, the
+    /// one closest to `user`.
+    KZemNode* FindNode(KZemScene* scene, const KString& id, const KZemNode* user = nullptr);
+
+    // What `instance_node` repeats: instance_reader.cpp.
+
+    /// Finds the element of a node that is to be read: the child itself, or the one that it instances. Null
+    /// for what isn't read. False when that is a fault of the document.
+    bool FindNodeElement(xmlNode* child, bool isBelowInstance, xmlNode*& found);
+    void ListNodeElements(xmlDoc* document);
+    /// Whether the document may show the element, with all that it instances, once more.
+    bool IsAffordable(xmlNode* element);
+    /// Of the nodes that were read from the same element, the one closest to `user`.
+    KZemNode* FindClosest(KZemNode* node, const KZemNode* user);
+    /// What moves one of the nodes of an element moves them all, and so it is with a light, a camera or a
+    /// controller. False when that is too much.
+    bool RepeatMotion();
 
     // The transforms of a node: transform_reader.cpp.
 
@@ -286,10 +312,11 @@ struct ZEMSDK_API KZemReaderColladaPrivate {
     /// Gives the copy of a node the joints of its skin, and the scene their bind pose.
     void RelinkClusters(KZemScene* scene, KZemNode* node);
     /// Where the joints of a skin are, as its instance says: in the order of the document, without overlaps.
-    std::vector<ColladaBranch> ListSkeletons(xmlNode* instance);
-    /// The joint that a skin means by a `sid`: that in its skeletons, or else the only one of the document.
-    /// Of several the id tells which. Where no node has the `sid`, it is taken for an id.
-    KZemNode* FindJoint(KZemScene* scene, const std::vector<ColladaBranch>& skeletons, const KString& name);
+    std::vector<ColladaBranch> ListSkeletons(xmlNode* instance, const KZemNode* user);
+    /// The joint that the skin of `user` means by a `sid`: that in its skeletons, or else the only one of the
+    /// document. Of several the id tells which. Where no node has the `sid`, it is taken for an id.
+    KZemNode* FindJoint(KZemScene* scene, const std::vector<ColladaBranch>& skeletons, const KString& name,
+                        const KZemNode* user);
 
     // Animation: animation_reader.cpp.
 
@@ -359,6 +386,16 @@ struct ZEMSDK_API KZemReaderColladaPrivate {
     KColladaTable<KZemNode*> mNodesByName;
     KColladaTable<std::vector<ColladaNamesake>> mNodesBySid;
     std::unordered_map<const KZemNode*, ColladaBranch> mBranches;
+    /// By `node` elements, in the order of reading.
+    std::unordered_map<const xmlNode*, std::vector<ColladaNamesake>> mNodesByElement;
+    /// Those whose nodes are being read, with all below them.
+    std::unordered_set<const xmlNode*> mOpenElements;
+    /// Filled when a document first instances a node.
+    std::unordered_map<const xmlNode*, ColladaNodeContent> mNodeContents;
+    KColladaTable<xmlNode*> mNodeElements;
+    /// What has been repeated so far, and what was looked at to find that out.
+    uint64_t mRepeatedWeight = 0;
+    uint64_t mWeighedWeight = 0;
     /// The nodes that instance something of a library, by its id.
     KColladaTable<std::vector<KZemNode*>> mInstancingNodes;
     /// Where the element that was asked last looks at, or null.

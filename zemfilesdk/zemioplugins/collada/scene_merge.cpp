@@ -146,7 +146,7 @@ void KZemReaderColladaPrivate::RelinkClusters(KZemScene* scene, KZemNode* node)
     const auto bound = mBindPoses.find(node);
     if (bound == mBindPoses.end()) return;
     auto& copies = mMergedNodes;
-    const std::vector<ColladaBranch> skeletons = ListSkeletons(bound->second.instance);
+    const std::vector<ColladaBranch> skeletons = ListSkeletons(bound->second.instance, node);
     // A name may come again and again, and be sought in many places.
     std::unordered_map<std::string, KZemNode*> joints;
     for (KZemCluster* cluster : KZemListSkinClusters(copies.at(node)->GetGeometry())) {
@@ -156,7 +156,8 @@ void KZemReaderColladaPrivate::RelinkClusters(KZemScene* scene, KZemNode* node)
         const auto [place, isNew] = joints.try_emplace(name.Buffer());
         KZemNode*& joint = place->second;
         if (isNew) {
-            joint = bound->second.instance ? FindJoint(scene, skeletons, name) : FindNode(scene, name);
+            joint = bound->second.instance ? FindJoint(scene, skeletons, name, node)
+                                           : FindNode(scene, name, node);
         }
         copies[link] = joint;
         if (!joint) {
@@ -176,22 +177,27 @@ void KZemReaderColladaPrivate::RelinkClusters(KZemScene* scene, KZemNode* node)
 }
 
 KZemNode* KZemReaderColladaPrivate::FindJoint(KZemScene* scene, const std::vector<ColladaBranch>& skeletons,
-                                              const KString& name)
+                                              const KString& name, const KZemNode* user)
 {
     const std::vector<ColladaNamesake>* namesakes = mNodesBySid.Find(name);
-    if (!namesakes) return FindNode(scene, name);
+    if (!namesakes) return FindNode(scene, name, user);
     const KZemNode* joint = FindBelow(skeletons, namesakes);
-    if (!joint && namesakes->size() == 1) joint = namesakes->front().node;
+    if (!joint) {
+        // The only one, however often the document repeats it.
+        KZemNode* first = namesakes->front().node;
+        if (namesakes->size() == mNodesByElement[mBranches.at(first).element].size())
+            joint = FindClosest(first, user);
+    }
     if (!joint) {
         KZemNode** node = FindNode(name);
         const bool isNamesake = node && *node && FindBelow({mBranches.at(*node)}, namesakes) == *node;
-        if (isNamesake) joint = *node;
+        if (isNamesake) joint = FindClosest(*node, user);
     }
     const auto copy = mMergedNodes.find(joint);
     return copy == mMergedNodes.end() ? nullptr : copy->second;
 }
 
-std::vector<ColladaBranch> KZemReaderColladaPrivate::ListSkeletons(xmlNode* instance)
+std::vector<ColladaBranch> KZemReaderColladaPrivate::ListSkeletons(xmlNode* instance, const KZemNode* user)
 {
     std::vector<ColladaBranch> found, skeletons;
     for (xmlNode* child : DaeChildren(instance)) {
@@ -202,12 +208,10 @@ std::vector<ColladaBranch> KZemReaderColladaPrivate::ListSkeletons(xmlNode* inst
         const std::string id = text.substr(text.find('#') + 1);
         KZemNode** root = FindNode(id.c_str());
         KZemScene** visualScene = id.empty() ? nullptr : mVisualSceneList.Find(id.c_str());
-        const KZemNode* top = visualScene ? (*visualScene)->GetRootNode() : nullptr;
         if (root && *root) {
-            found.push_back(mBranches.at(*root));
-        } else if (top && top->GetChildCount() > 0) {
-            found.push_back({mBranches.at(top->GetChild(0)).begin,
-                             mBranches.at(top->GetChild(top->GetChildCount() - 1)).end});
+            found.push_back(mBranches.at(FindClosest(*root, user)));
+        } else if (visualScene) {
+            found.push_back(mBranches.at((*visualScene)->GetRootNode()));
         } else {
             WarnOnce("skeleton", ("skeleton not found: " + text).c_str());
         }
