@@ -37,6 +37,7 @@ TEST(SpellingSearch, FindsTheOnlyFileThatANameMayMean)
         {"\xCE\xA6\xCE\xA9\xCE\xA3.png", "\xCF\x86\xCF\x89\xCF\x82.png"},
         // No UTF-8.
         {"\xE9.PNG", "\xE9.png"},
+        {"caf\xE9.png", "caf\xC3\xA9.png"},
         {"\xE8.png", ""},
         {"Folder.png", ""},
         {"", ""},

@@ -14,6 +14,10 @@ class KZemDocument;
 class KZemObject;
 class KZemSdkManager;
 
+namespace platform {
+class SpellingSearch;
+}
+
 // What the name of a file means. A host's relative names count from its current folder, those of a file from
 // the file; what a stranger's file names is never looked for where the host happens to be.
 
@@ -35,6 +39,12 @@ public:
 /// An absolute name that leads nowhere comes back as it is, and a relative one as the empty text. The names
 /// of objects without a document are the host's.
 ZEMSDK_API KString KZemFindNamedFile(KZemSdkManager& manager, const KZemDocument* document, const char* name);
+
+/// The only file that a whole path may mean whose name, or folder, is spelt otherwise. Empty when there is
+/// none.
+ZEMSDK_API KString KZemFindInOtherSpelling(platform::SpellingSearch& spellings, const KString& path);
+/// That one in place of a path that leads nowhere; else the path itself.
+KString KZemFindSpelt(platform::SpellingSearch& spellings, const KString& path);
 
 /// The paths that a URL property lists. One by one, `KString::GetToken` would look through them each time.
 ZEMSDK_API std::vector<KString> KZemSplitPaths(const KString& paths);

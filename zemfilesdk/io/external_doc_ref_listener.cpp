@@ -12,6 +12,7 @@
 #include "zemfilesdk/base/path.h"
 #include "zemfilesdk/core/document.h"
 #include "zemfilesdk/core/document_info.h"
+#include "zemfilesdk/core/named_file_p.h"
 #include "zemfilesdk/core/sdk_manager.h"
 #include "zemfilesdk/core/weak_pointer.h"
 #include "zemfilesdk/core/xref_manager.h"
@@ -21,6 +22,7 @@
 #include "zemfilesdk/io/log_msg.h"
 #include "zemfilesdk/io/message_emitter.h"
 #include "zemfilesdk/platform/files.h"
+#include "zemfilesdk/platform/spelling.h"
 #include "zemfilesdk/property/property_page.h"
 #include "zemfilesdk/property/typed_property.h"
 #include "zemfilesdk/shading/assets/library.h"
@@ -249,7 +251,9 @@ void KZemExternalDocRefListener::HandleEvent(const KZemEventReferencedDocument* 
 
 KString KZemExternalDocRefListener::MakeFilenameAbsolute(const KString& path) const
 {
-    return MakeFullPath(ExtractDirectoryFromFilePath(mData->mDocumentFilePath), path);
+    platform::SpellingSearch spellings;
+    return KZemFindSpelt(spellings,
+                         MakeFullPath(ExtractDirectoryFromFilePath(mData->mDocumentFilePath), path));
 }
 
 KZemDocument* KZemExternalDocRefListener::FindDocument(const KString& fullName)

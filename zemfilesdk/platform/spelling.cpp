@@ -123,7 +123,14 @@ char32_t Fold(char32_t letter)
                                       : char32_t(towlower_l(towupper_l(wint_t(letter), sLetters), sLetters));
 }
 
-/// The same for all spellings of a name. A byte that is no UTF-8 counts as a letter of its own.
+/// What a byte stands for that is no UTF-8: older files have the letters of Western Windows.
+char32_t FromWindows(unsigned char byte)
+{
+    constexpr char32_t kLetters[] = U"€\u0081‚ƒ„…†‡ˆ‰Š‹Œ\u008DŽ\u008F\u0090‘’“”•–—˜™š›œ\u009DžŸ";
+    return byte >= 0x80 && byte < 0xA0 ? kLetters[byte - 0x80] : byte;
+}
+
+/// The same for all spellings of a name.
 std::string GetKey(std::string_view name)
 {
     // Most folders hold no others, and may hold thousands of these.
@@ -132,7 +139,6 @@ std::string GetKey(std::string_view name)
         for (char& c : plain) c = char(Fold(char32_t(c)));
         return plain;
     }
-    constexpr char32_t kFirstByte = 0x110000;
     std::u32string key;
     for (size_t i = 0; i < name.size();) {
         const auto first = static_cast<unsigned char>(name[i]);
@@ -143,11 +149,7 @@ std::string GetKey(std::string_view name)
             isWhole = (name[i + k] & 0xC0) == 0x80;
             letter = letter << 6 | (name[i + k] & 0x3F);
         }
-        if (isWhole) {
-            AddLetter(key, Fold(letter));
-        } else {
-            key += kFirstByte + first;
-        }
+        AddLetter(key, Fold(isWhole ? letter : FromWindows(first)));
         i += isWhole ? size : 1;
     }
     std::string bytes;

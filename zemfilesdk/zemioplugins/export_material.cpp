@@ -77,11 +77,16 @@ KZemTexture* KZemFindDiffuseTexture(const KZemSurfaceMaterial& material, int lay
 void KZemSetTextureFile(KZemTexture& texture, const KString& folder, const char* name)
 {
     // Absolute, since hosts may change the current folder before they load the picture.
-    const KString beside = KFullPath(MakeFullPath(folder.Buffer(), name).Buffer());
-    const bool isBeside =
-        !folder.IsEmpty() && GetIsRelativePath(name) && platform::IsRegularFile(beside.Buffer());
-    texture.SetFileName(isBeside ? beside.Buffer() : name);
-    if (isBeside) texture.SetRelativeFileName(name);
+    const KString whole = KFullPath(MakeFullPath(folder.Buffer(), name).Buffer());
+    const bool isPlaced = !folder.IsEmpty() && GetIsRelativePath(name) &&
+                          (KZemLeadsOut(name) || platform::IsRegularFile(whole.Buffer()));
+    texture.SetFileName(isPlaced ? whole.Buffer() : name);
+    if (isPlaced) texture.SetRelativeFileName(name);
+}
+
+bool KZemLeadsOut(const char* name)
+{
+    return platform::NativePath(KCleanPath(name).Buffer()).rfind("../", 0) == 0;
 }
 
 std::string KZemGetPathBeside(const std::string& file, const std::string& name)

@@ -34,6 +34,10 @@ ZEMSDK_API KZemTexture* KZemFindDiffuseTexture(const KZemSurfaceMaterial& materi
 /// Nothing lies beside a scene without a folder.
 ZEMSDK_API void KZemSetTextureFile(KZemTexture& texture, const KString& folder, const char* name);
 
+/// Whether a relative name leads out of the folder that it counts from. Such a picture isn't taken along with
+/// the scene, so its place is kept even while it is missing.
+bool KZemLeadsOut(const char* name);
+
 /// The path that `name` has in the folder of `file`.
 ZEMSDK_API std::string KZemGetPathBeside(const std::string& file, const std::string& name);
 

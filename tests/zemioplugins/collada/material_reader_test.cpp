@@ -91,7 +91,8 @@ TEST_F(ColladaMaterials, ImagesAreFoundBesideTheDocument)
         {"maps/100%25.png", folder / "maps/100%25.png", "maps/100%25.png"},
         {"../" + up + "/up.png", folder / "up.png", "../" + up + "/up.png"},
         {"file://" + (folder / "up.png"), folder / "up.png", "up.png"},
-        {"../a%00b.png", "../a%00b.png", "../a%00b.png"},
+        // Missing, but it isn't taken along when the scene goes elsewhere.
+        {"../a%00b.png", folder.Path().substr(0, folder.Path().rfind('/')) + "/a%00b.png", "../a%00b.png"},
     };
     for (const auto& c : cases) {
         const KZemTexture* texture = ReadImage(c.path);

@@ -13,6 +13,7 @@
 #include "zemfilesdk/zemioplugins/collada/document_ids_p.h"
 #include "zemfilesdk/zemioplugins/collada/notifications_p.h"
 #include "zemfilesdk/zemioplugins/collada/reader_collada_p.h"
+#include "zemfilesdk/zemioplugins/export_material.h"
 
 namespace zemsdk_vq_infra {
 
@@ -259,7 +260,8 @@ bool KZemReaderColladaPrivate::ImportImage(xmlNode* image)
 
     KZemTexture* texture = KZemTexture::Create(&mManager, id);
     AddTemporary(texture);
-    texture->SetFileName(isRelative && !isThere() ? path.c_str() : place.c_str());
+    const bool isPlaced = !isRelative || KZemLeadsOut(path.c_str()) || isThere();
+    texture->SetFileName(isPlaced ? place.c_str() : path.c_str());
     // A document without a place knows no way from there.
     texture->SetRelativeFileName(
         isRelative || mFileName.IsEmpty() ? path.c_str() : GetRelativePath(mFileName, path.c_str()).Buffer());

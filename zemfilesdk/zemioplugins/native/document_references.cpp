@@ -21,6 +21,7 @@
 #include "zemfilesdk/io/reader.h"
 #include "zemfilesdk/io/renaming_p.h"
 #include "zemfilesdk/platform/files.h"
+#include "zemfilesdk/platform/spelling.h"
 #include "zemfilesdk/property/typed_property.h"
 #include "zemfilesdk/zemioplugins/native/io_settings_p.h"
 #include "zemfilesdk/zemioplugins/native/on_exit_p.h"
@@ -159,6 +160,7 @@ using KFileNames = std::vector<std::string>;
 /// where it has no place itself, what a relative name means isn't known.
 KFileNames GetFullNames(const zemURI& places, KZem* file = nullptr)
 {
+    platform::SpellingSearch spellings;
     KFileNames names;
     for (size_t i = 0; i < places.GetNumberOfURIs(); ++i) {
         zemURI place;
@@ -167,6 +169,7 @@ KFileNames GetFullNames(const zemURI& places, KZem* file = nullptr)
         if (place.Scheme(0) == eUriFile || place.Scheme(0) == eUriNone) {
             if (file && file->GetSourceFile().IsEmpty() && KZemIsRelativePath(name)) continue;
             name = KZemFullPath(file ? file->GetFullFilePath(name) : name.Buffer());
+            if (file) name = KZemFindSpelt(spellings, name);
         }
         if (!name.IsEmpty()) names.emplace_back(name.Buffer());
     }
