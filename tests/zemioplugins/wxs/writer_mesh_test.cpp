@@ -144,8 +144,8 @@ TEST_F(WxsMeshWriter, CornersThatLookAlikeShareAPoint)
         uvs->SetReferenceMode(KElement::eDirect);
         for (int i = 0; i < mesh->GetPolygonVertexCount(); ++i) {
             const bool isSecond = i >= 4;
-            // Not the same to the last digit.
-            const double lean = isSecond ? (isSmooth ? 1e-15 : 0.5) : 0;
+            // A file in text may hold so few digits.
+            const double lean = isSecond ? (isSmooth ? 1e-4 : 0.5) : 0;
             normals->GetDirectArray().Add(KZemVector4(lean, 0, 1));
             uvs->GetDirectArray().Add({mesh->GetPolygonVertices()[i] / 8.0, isSecond && hasSeam ? 1.0 : 0.0});
         }
