@@ -75,6 +75,8 @@ TEST_F(Renaming, ModesRewriteTheNamesOfSiblings)
          {"Abc", "Abc_ncl2_ul1lu6", "Abc_ncl2_lu6", "Abc_ncl2_ul1lu6_ncl1_1"}},
         {3, {"A", "A", "A", "a b-c:d\xE9"}, {"A", "A_ncl1_1", "A_ncl1_2", "a_b_c:d_"}},
         {3, {"X_ncl1_1", "X", "X", "X"}, {"X_ncl1_1", "X", "X_ncl1_2", "X_ncl1_3"}},
+        {3, {"x_ncl1_1", "X", "X"}, {"x_ncl1_1", "X", "X_ncl1_2"}},
+        {3, {"X", "X", "x_ncl1_1"}, {"X", "X_ncl1_1", "x_ncl1_1_ncl1_1"}},
         {3, {stem + "aa", stem + "AA"}, {stem + "aa", stem + "aa_ncl2_lu_2147483648"}},
         {7, {stem + "a_ncl2_lu_2147483647"}, {"X" + stem.substr(1) + "A"}},
         {7, {stem + "aa_ncl2_lu-2147483648", "ab_ncl2_lu255", "n s:a b"}, {stem + "Aa", "AB", "n_s:a_b"}},

@@ -226,18 +226,30 @@ struct KZemRenamingStrategy::Private {
     /// Adds a suffix to a name that was given out before. False for one that may stay.
     bool ResolveClash(std::string& name)
     {
-        if (int* repeats = mNames->FindRepeats(name)) {
+        int* repeats = mNames->FindRepeats(name);
+        const std::string_view* earlier = FindInAnyCase(name);
+        // Only numbered names are known in any case then.
+        if (mClashType == eClashDuplicates && earlier) repeats = mNames->FindRepeats(*earlier);
+        if (repeats) {
             if (mClashType == eClashCase) return false;
             const size_t length = name.append(kDuplicateMarker).size();
             do {
                 name.replace(length, kNowhere, std::to_string(++*repeats));
-            } while (mNames->FindRepeats(name));
+            } while (mNames->FindRepeats(name) || FindInAnyCase(name));
             return true;
         }
-        if (mCaseSensitive || mClashType == eClashDuplicates) return false;
-        const std::string_view* earlier = mNames->FindAnyCase(name);
         if (earlier) name = std::string(*earlier) + MakeCaseMarker(*earlier, name);
         return earlier != nullptr;
+    }
+
+    const std::string_view* FindInAnyCase(std::string_view name) const
+    {
+        return mCaseSensitive ? nullptr : mNames->FindAnyCase(name);
+    }
+
+    void AddName(std::string_view name)
+    {
+        mNames->Add(name, mClashType != eClashDuplicates || name.find(kDuplicateMarker) != kNowhere);
     }
 
     /// Gives the node components of its own in place of those that other branches use.
@@ -353,7 +365,7 @@ bool KZemRenamingStrategy::RenameToZEM(KName& name)
     const bool clashed = self.ResolveClash(text);
     name.SetCurrentName(text.c_str());
     NoteNameSpace(name, self.GetSeparator());
-    self.mNames->Add(text, self.mClashType != eClashDuplicates);
+    self.AddName(text);
     return clashed;
 }
 
