@@ -134,8 +134,13 @@ TEST_F(WxsMeshWriter, CornersKeepTheirUVsWhenPointsAreSplit)
 
 TEST_F(WxsMeshWriter, CornersThatLookAlikeShareAPoint)
 {
-    const auto countPoints = [&](bool isSmooth, bool hasSeam, bool hasNormals) {
-        KZemMesh* mesh = MakeQuads(2, {0, 0});
+    const auto countPoints = [&](bool isSmooth, bool hasSeam, bool hasNormals, bool isLeaf = false) {
+        KZemMesh* mesh = MakeQuads(isLeaf ? 1 : 2, {0, 0});
+        if (isLeaf) {
+            mesh->BeginPolygon();
+            for (const int corner : {1, 3, 2, 0}) mesh->AddPolygon(corner);
+            mesh->EndPolygon();
+        }
         KZemLayerElementNormal* normals = KZemLayerElementNormal::Create(mesh, "");
         KZemLayerElementUV* uvs = KZemLayerElementUV::Create(mesh, "");
         normals->SetMappingMode(KElement::eByPolygonVertex);
@@ -160,6 +165,8 @@ TEST_F(WxsMeshWriter, CornersThatLookAlikeShareAPoint)
     EXPECT_EQ(countPoints(true, true, true), 8);
     EXPECT_EQ(countPoints(false, false, true), 8);
     EXPECT_EQ(countPoints(true, false, false), 8);
+    // Its two sides have the same normals, and would cancel each other out.
+    EXPECT_EQ(countPoints(true, false, true, true), 8);
 }
 
 TEST_F(WxsMeshWriter, EachFaceHasTheUVsUnderItsPicture)
