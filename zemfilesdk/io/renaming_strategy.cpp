@@ -227,7 +227,7 @@ struct KZemRenamingStrategy::Private {
     bool ResolveClash(std::string& name)
     {
         int* repeats = mNames->FindRepeats(name);
-        const std::string_view* earlier = FindInAnyCase(name);
+        const std::string_view* earlier = repeats ? nullptr : FindInAnyCase(name);
         // Only numbered names are known in any case then.
         if (mClashType == eClashDuplicates && earlier) repeats = mNames->FindRepeats(*earlier);
         if (repeats) {
