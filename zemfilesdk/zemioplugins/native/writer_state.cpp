@@ -111,12 +111,14 @@ void KWriterState::ListCuts(KZemScene& scene)
 {
     const std::vector<KZemCameraSwitcher*> switchers = ListCameraSwitchers(scene);
     if (switchers.empty()) return;
-    mSwitcher = FindCameraSwitcher(scene);
     const KZemSceneCameras cameras(scene);
     for (KZemCameraSwitcher* switcher : switchers) {
         for (KZemNode* camera : switcher->FindCameras(cameras))
             mCuts[switcher].emplace_back(camera, cameras.GetNumber(camera));
     }
+    // One without a node comes back to no scene.
+    const KZemCameraSwitcher* own = FindCameraSwitcher(scene);
+    if (mCuts.count(own) > 0) mSwitcher = own;
 }
 
 KCameraCuts KWriterState::GetCuts(const KZemCameraSwitcher& switcher) const
