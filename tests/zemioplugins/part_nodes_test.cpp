@@ -113,6 +113,35 @@ TEST_F(PartNodes, InColladaAPartHasTheMaterialsThatItWears)
     EXPECT_STREQ(crate->GetChild(0)->GetMaterial(0)->GetName(), "iron");
 }
 
+TEST_F(PartNodes, EachPartWearsItsOwnOfManyMaterials)
+{
+    std::vector<KZemSurfaceMaterial*> materials;
+    for (int i = 0; i < 70; ++i) materials.push_back(builder.Material("m" + std::to_string(i)));
+    KZemNode* node = AddNode("crate", MakeQuads(1, {3}), materials);
+    // The last part names none.
+    for (const int material : {67, 1, -1}) {
+        KZemMesh* part = material < 0 ? MakeQuads(1) : MakeQuads(1, {material});
+        part->GetControlPoints()[0].z = material;
+        node->AddNodeAttribute(part);
+    }
+    for (const char* name : {"crate.dae", "crate.obj"}) {
+        ASSERT_TRUE(Export(name)) << message;
+        KZemScene* copy = KZemScene::Create(manager, "");
+        ASSERT_TRUE(ImportFile(copy, folder / name, manager));
+        std::vector<std::string> worn;
+        for (KZemNodeWalk walk(copy->GetRootNode()); KZemNode* part = walk.Next();) {
+            KZemMesh* mesh = part->GetMesh();
+            const KZemLayer* layer = mesh ? mesh->GetLayer(0) : nullptr;
+            if (!layer || !layer->GetMaterials()) continue;
+            const int index = layer->GetMaterials()->GetIndexArray().GetAt(0);
+            if (KZemSurfaceMaterial* material = part->GetMaterial(index)) worn.push_back(material->GetName());
+        }
+        EXPECT_THAT(worn, testing::ElementsAre("m3", "m67", "m1", "m69")) << name;
+        copy->Destroy(true);
+    }
+    for (const char* name : {"crate.obj", "crate.wxs", "crate.hrl"}) ExpectSceneStays(name);
+}
+
 TEST_F(PartNodes, WhatBelongsToAnotherSceneStaysThere)
 {
     KZemScene* library = KZemScene::Create(manager, "");

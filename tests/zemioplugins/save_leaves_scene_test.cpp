@@ -66,6 +66,28 @@ TEST_F(SaveLeavesScene, TheSwitcherListsItsCamerasByTheirNames)
     for (unsigned i = 0; i < 2; ++i) EXPECT_STREQ(switcher.GetCameraName(i), "front");
 }
 
+TEST_F(SaveLeavesScene, TheSwitcherGoesOnCountingItsCameras)
+{
+    scene->GetGlobalCameraSettings().CreateProducerCameras();
+    KZemCameraSwitcher& switcher = *scene->GetGlobalCameraSettings().GetCameraSwitcher();
+    scene->CreateTake("cut");
+    KFCurve* curve = switcher.CameraIndex.GetKFCurveNode(true, "cut")->FCurveGet();
+    for (int i = 0; i < 3; ++i) {
+        KZemNode* node = AddNode("camera");
+        node->AddNodeAttribute(KZemCamera::Create(scene, "camera"));
+        switcher.AddCamera("camera", node);
+        curve->KeySetValue(curve->KeyAdd(KTime(i * 1000)), float(i + 1));
+    }
+    const std::vector<KZemNode*> cameras = switcher.FindCameras(*scene);
+    // The first one is now the last of its name.
+    KZemNode::Create(scene->GetRootNode(), "group")->AddChild(cameras[0]);
+    for (const char* format : {"ZEM binary (*.zem)", "ZEM 7.0 binary (*.zem)"}) {
+        ASSERT_TRUE(Export("scene.zem", manager->GetIOPluginRegistry()->FindWriterIDByDescription(format)));
+        EXPECT_EQ(switcher.FindCameras(*scene), cameras) << format;
+        for (int i = 0; i < 3; ++i) EXPECT_EQ(curve->KeyGetValue(i), i + 1) << format;
+    }
+}
+
 TEST_F(SaveLeavesScene, ATakeIsAsLongAsItsKeysAtEachSave)
 {
     KZemNode* node = AddNode("ball", MakeQuads(1));

@@ -13,6 +13,7 @@ namespace zemsdk_vq_infra {
 
 class KZemNode;
 class KZemScene;
+struct KZemSceneCameras;
 
 /// Says which camera of the scene is shown at each time: an index that can be animated, and the names that
 /// give the cameras by number, from 1 on.
@@ -53,8 +54,8 @@ public:
     void AddCamera(const char* name, KZemNode* camera);
     /// For each name the node of its camera in the scene, or null.
     std::vector<KZemNode*> FindCameras(KZemScene& scene);
-    /// Whether the names alone, as a file holds them, lead to the same cameras.
-    bool AreNamesUpToDate(KZemScene& scene);
+    /// The same for several switchers, whose scene has been listed once.
+    std::vector<KZemNode*> FindCameras(const KZemSceneCameras& cameras);
 
 protected:
     void Destruct(bool recursive, bool dependents) override;

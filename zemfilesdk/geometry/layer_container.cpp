@@ -4,8 +4,10 @@
 #include <memory>
 #include <new>
 #include <type_traits>
+#include <unordered_map>
 #include <unordered_set>
 #include <utility>
+#include <vector>
 
 #include "zemfilesdk/base/memory_demand_p.h"
 #include "zemfilesdk/core/class_binding.h"
@@ -152,10 +154,37 @@ void KZemLayerContainer::CopyLayers(const KZemLayerContainer* source)
 {
     if (!source || source == this || !source->ContentEnsure() || !ContentEnsure()) return;
     DropLayers();
+    // Few files have so many, and a small one would take gigabytes if each layer got a copy of its own.
+    constexpr size_t kManyLayers = 100;
+    std::unordered_map<const KZemLayerElement*, KZemLayerElement*> shared;
     for (int i = 0; i < source->GetLayerCount(); ++i) {
         KZemLayer* layer = GetOrCreateLayer(i);
         if (!layer) throw std::bad_alloc();
-        layer->Clone(*source->GetLayer(i), GetZemSdkManager());
+        const KZemLayer& original = *source->GetLayer(i);
+        std::vector<int> sharedSlots;
+        for (int slot = 0; slot < KZemLayer::kSlotCount; ++slot) {
+            const KZemLayerElement* element = original.mSlots[slot];
+            if (element && element->mSlots.size() > kManyLayers) sharedSlots.push_back(slot);
+        }
+        if (sharedSlots.empty()) {
+            layer->Clone(original, GetZemSdkManager());
+            continue;
+        }
+
+        // It only names elements of the original, and lets go of them before it ends.
+        KZemLayer unknown(*this);
+        const auto forget = [](KZemLayer* named) {
+            for (int slot = 0; slot < KZemLayer::kSlotCount; ++slot) named->SetSlot(slot, nullptr);
+        };
+        const std::unique_ptr<KZemLayer, decltype(forget)> forgetter(&unknown, forget);
+        for (int slot = 0; slot < KZemLayer::kSlotCount; ++slot) {
+            if (shared.count(original.mSlots[slot]) == 0) unknown.SetSlot(slot, original.mSlots[slot]);
+        }
+        layer->Clone(unknown, GetZemSdkManager());
+        for (const int slot : sharedSlots) {
+            const auto [copy, isNew] = shared.try_emplace(original.mSlots[slot], layer->mSlots[slot]);
+            if (!isNew) layer->SetSlot(slot, copy->second);
+        }
     }
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <vector>
 
 #include "zemfilesdk/core/weak_pointer.h"
@@ -21,8 +22,10 @@ public:
     KZemPartNodes(const KZemPartNodes&) = delete;
     KZemPartNodes& operator=(const KZemPartNodes&) = delete;
 
-    /// Whether the node is one of those. Each has all materials of its parent, since geometries name them by
-    /// their places there.
+    ~KZemPartNodes();
+
+    /// Whether the node is one of those. Each has the materials of its parent, since geometries name them by
+    /// their places there; of very many it has those that it wears.
     bool Has(const KZemNode& node) const;
 
 private:
@@ -31,6 +34,9 @@ private:
         ~KNodes();
     };
 
+    class KWornMaterials;
+
+    std::vector<std::unique_ptr<KWornMaterials>> mWorn;
     KNodes mNodes;
     /// What was made since.
     const uint64_t mFirstId;

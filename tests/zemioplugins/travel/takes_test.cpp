@@ -331,19 +331,25 @@ protected:
         for (int i = 0; i < 2; ++i) curve->KeySetValue(curve->KeyAdd(KTime(i * 1000)), float(2 - i));
     }
 
-    /// Where the cameras stand that the switchers show.
+    /// Where the cameras stand that the switcher shows.
+    static std::vector<double> GetCuts(KZemScene& scene, KZemCameraSwitcher* switcher)
+    {
+        const std::vector<KZemNode*> cameras = switcher->FindCameras(scene);
+        const KFCurve* curve = switcher->CameraIndex.GetKFCurve(nullptr, "cut");
+        std::vector<double> places;
+        for (int i = 0; curve && i < curve->KeyGetCount(); ++i) {
+            const size_t number = size_t(curve->KeyGetValue(i));
+            const bool isShown = number > 0 && number <= cameras.size() && cameras[number - 1];
+            places.push_back(isShown ? cameras[number - 1]->GetGlobalFromDefaultTake().GetT()[0] : -1);
+        }
+        return places;
+    }
+
     static std::multiset<std::vector<double>> GetCuts(KZemScene& scene)
     {
         std::multiset<std::vector<double>> cuts;
         for (KZemCameraSwitcher* switcher : KZemListSources<KZemCameraSwitcher>(scene)) {
-            const std::vector<KZemNode*> cameras = switcher->FindCameras(scene);
-            const KFCurve* curve = switcher->CameraIndex.GetKFCurve(nullptr, "cut");
-            std::vector<double> places;
-            for (int i = 0; curve && i < curve->KeyGetCount(); ++i) {
-                const size_t number = size_t(curve->KeyGetValue(i));
-                const bool isShown = number > 0 && number <= cameras.size() && cameras[number - 1];
-                places.push_back(isShown ? cameras[number - 1]->GetGlobalFromDefaultTake().GetT()[0] : -1);
-            }
+            const std::vector<double> places = GetCuts(scene, switcher);
             if (!places.empty()) cuts.insert(places);
         }
         return cuts;
@@ -379,6 +385,40 @@ TEST_P(TravellingFilms, MergedOnesKeepTheirOwnCameras)
         for (KZemCameraSwitcher* switcher : KZemListSources<KZemCameraSwitcher>(*next.mScene))
             EXPECT_LE(switcher->GetCameraNameCount(), 2u) << generation;
         ASSERT_EQ(next.Save(name, GetParam()), "");
+    }
+}
+
+TEST_P(TravellingFilms, MergedOnesKeepTheirCamerasWhereverTheseHang)
+{
+    for (const char* own : {"A film", "Camera Switcher", "The film"}) {
+        Studio film;
+        KZemNode* root = film.mScene->GetRootNode();
+        for (const char* cuts : {"Camera Switcher", own, "Cuts"}) AddFilm(*film.mScene, cuts, 10);
+        // All nodes go below the root, with the second camera of each film before its first.
+        for (int set = 0; set < 3; ++set) {
+            KZemNode* former = root->GetChild(0);
+            for (int i = former->GetChildCount(); i > 0; --i) {
+                KZemNode* node = former->GetChild(i - 1);
+                node->SetDefaultT(KZemVector4(10 * set + i, 0, 0));
+                root->AddChild(node);
+            }
+            former->Destroy();
+        }
+        KZemGlobalCameraSettings& settings = film.mScene->GetGlobalCameraSettings();
+        settings.SetCameraSwitcher(KZemListSources<KZemCameraSwitcher>(*film.mScene)[1]);
+        const auto cuts = GetCuts(*film.mScene);
+        const std::vector<double> ownCuts = GetCuts(*film.mScene, settings.GetCameraSwitcher());
+        ASSERT_EQ(cuts.size(), 3u);
+        ASSERT_EQ(film.Save(name, GetParam()), "");
+        EXPECT_EQ(GetCuts(*film.mScene), cuts) << own;
+        for (int generation = 1; generation <= 2; ++generation) {
+            Studio next;
+            ASSERT_EQ(next.Load(name), "");
+            EXPECT_EQ(GetCuts(*next.mScene), cuts) << own << generation;
+            KZemCameraSwitcher* switcher = next.mScene->GetGlobalCameraSettings().GetCameraSwitcher();
+            EXPECT_EQ(GetCuts(*next.mScene, switcher), ownCuts) << own << generation;
+            ASSERT_EQ(next.Save(name, GetParam()), "");
+        }
     }
 }
 

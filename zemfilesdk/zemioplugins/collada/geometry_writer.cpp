@@ -6,6 +6,8 @@
 #include <map>
 #include <memory>
 #include <string>
+#include <unordered_map>
+#include <unordered_set>
 #include <utility>
 #include <vector>
 
@@ -104,6 +106,22 @@ bool AreSame(const KZemLayerElementUV& a, const KZemLayerElementUV& b)
     return &a == &b || (mode == b.GetReferenceMode() && a.GetMappingMode() == b.GetMappingMode() &&
                         a.GetDirectArray().IsEqual(b.GetDirectArray()) &&
                         (mode == KElement::eDirect || a.GetIndexArray().IsEqual(b.GetIndexArray())));
+}
+
+/// Those that so many layers share that a small scene would become a document of gigabytes.
+std::unordered_set<const KElement*> ListRepeatedElements(const KZemMesh& mesh)
+{
+    constexpr int kManyLayers = 100;
+    std::unordered_set<const KElement*> repeated;
+    if (mesh.GetLayerCount() <= kManyLayers) return repeated;
+    std::unordered_map<const KElement*, int> uses;
+    for (int i = 0; const KZemLayer* layer = mesh.GetLayer(i); ++i) {
+        for (const KElement* element : std::initializer_list<const KElement*>{
+                 layer->GetNormals(), layer->GetUVs(), layer->GetVertexColors()}) {
+            if (element && ++uses[element] > kManyLayers) repeated.insert(element);
+        }
+    }
+    return repeated;
 }
 
 /// The UV set of each texture becomes that of some layer, since only those are written.
@@ -212,10 +230,20 @@ xmlNode* KZemWriterColladaPrivate::ExportLayerElements(xmlNode* element, KZemMes
 {
     std::vector<KColladaPolygons::KInput>& inputs = mPolygons.mInputs;
     inputs.clear();
+    const std::unordered_set<const KElement*> repeated = ListRepeatedElements(*mesh);
+    std::unordered_set<const KElement*> written;
+    bool isTold = false;
     /// Whether the element has values that can be written.
     const auto addInput = [&](const auto* layerElement, int layer, const char* semantic, const char* suffix,
                               int set, const char* complaint) {
         if (!layerElement) return false;
+        if (repeated.count(layerElement) > 0 && !written.insert(layerElement).second) {
+            if (!isTold)
+                mWriter.AddNotificationWarning(
+                    ("What hundreds of layers share is written once (node " + mIds.Get(owner) + ")").c_str());
+            isTold = true;
+            return false;
+        }
         KColladaLayerEntries entries(*layerElement);
         if (entries.IsEmpty()) return false;
         if (!IsSupported(layerElement->GetMappingMode())) {

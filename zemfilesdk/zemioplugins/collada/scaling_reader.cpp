@@ -22,8 +22,22 @@ struct KAbove {
     KgeSVector own{1, 1, 1};
     /// Whether it may be uneven, at rest or in motion.
     bool isUneven = false;
-    size_t depth = 0;
+    /// The nodes from the topmost one that turns or grows down to this one; 0 when none does.
+    size_t movingCount = 0;
 };
+
+/// What a node hands down that stands in this way, below `above`.
+KAbove HandDown(const KZemNode& node, const KAbove& above, const KZemVector4& angles,
+                const KZemVector4& scale)
+{
+    const KQDTransform& engine = KZemNodePrivate::Of(node).mTransform;
+    KgeRMatrix rotation;
+    engine.DoF2LRM(rotation, {angles.x, angles.y, angles.z});
+    KAbove below;
+    below.own = {scale.x, scale.y, scale.z};
+    engine.LSM2GSM(below.scaling, above.scaling, KgeSMatrix(scale.x, scale.y, scale.z), rotation, above.own);
+    return below;
+}
 
 /// One way of taking over the scaling above: a matrix of the document, seen behind `above`, has no shear, and
 /// the factors of the node are its lengths without `factors`.
@@ -84,8 +98,9 @@ KFCurve* FindCurve(KZemProperty& property, int component, const std::vector<KTim
 /// A node with a shear, while one looks for the way in which it takes over the scaling above.
 class KShearedNode {
 public:
-    KShearedNode(KZemNode& node, const ColladaShear& shear, const KAbove& above)
-        : mNode(node), mShear(shear), mAbove(above)
+    /// `still` is what lies above the topmost node that moves.
+    KShearedNode(KZemNode& node, const ColladaShear& shear, const KAbove& above, const KAbove& still)
+        : mNode(node), mShear(shear), mAbove(above), mStill(still)
     {
     }
 
@@ -99,12 +114,18 @@ public:
             mScales[i] = FindCurve(mNode.mLclScaling, i, times);
             if (!mTurns[i] || !mScales[i]) return false;
         }
-        KZemNode* parent = mNode.GetParent();
-        for (const KTime time : times) {
-            parent->GetGlobalFromCurrentTake(time);
-            const auto& cache = KZemNodePrivate::Of(*parent).mCurrentTakeCache;
-            mKeysAbove.push_back({cache->mGlobal.mScaling, cache->mGlobal.mLocalScaling});
+        std::vector<KZemNode*> moving;
+        for (KZemNode* node = mNode.GetParent(); moving.size() < mAbove.movingCount; node = node->GetParent())
+            moving.push_back(node);
+        std::vector<KAbove> above(times.size(), mStill);
+        // Node by node, whose curves are then at hand.
+        for (auto node = moving.rbegin(); node != moving.rend(); ++node) {
+            for (size_t i = 0; i < times.size(); ++i) {
+                const KZemVector4 angles = (*node)->GetLocalRFromCurrentTake(times[i]);
+                above[i] = HandDown(**node, above[i], angles, (*node)->GetLocalSFromCurrentTake(times[i]));
+            }
         }
+        for (const KAbove& key : above) mKeysAbove.push_back({key.scaling, key.own});
         return true;
     }
 
@@ -160,6 +181,7 @@ private:
     KZemNode& mNode;
     const ColladaShear& mShear;
     const KAbove& mAbove;
+    const KAbove& mStill;
     KFCurve* mTurns[kAxisCount] = {};
     KFCurve* mScales[kAxisCount] = {};
     /// The scaling that the parent hands down at each key, and its own factors.
@@ -187,8 +209,8 @@ void KZemReaderColladaPrivate::NoteShear(const KZemNode& node, std::vector<KTime
 
 void KZemReaderColladaPrivate::SettleScaling()
 {
-    // Each key asks all parents where they are.
-    constexpr size_t kMostSteps = 20'000'000;
+    // Each key asks the moving parents how they stand.
+    constexpr size_t kMostSteps = 5'000'000;
     // It has to be the better way, not just another rounding.
     constexpr double kImprovement = 0.1;
     // As far as the eye sees it.
@@ -204,8 +226,10 @@ void KZemReaderColladaPrivate::SettleScaling()
             KZemNode& node = *copy->second;
             const KAbove above = handedDown[node.GetParent()];
             if (const auto shear = mShears.find(&node); shear != mShears.end()) {
-                stepCount += above.isUneven ? shear->second.times.size() * above.depth : 0;
-                KShearedNode sheared(node, shear->second, above);
+                stepCount += above.isUneven ? shear->second.times.size() * above.movingCount : 0;
+                const KZemNode* still = node.GetParent();
+                for (size_t i = 0; i < above.movingCount; ++i) still = still->GetParent();
+                KShearedNode sheared(node, shear->second, above, handedDown[still]);
                 const bool mayFit = above.isUneven && stepCount <= kMostSteps && sheared.FindKeys();
                 double left = sheared.GetShear();
                 for (const ETransformInheritType type : {eInheritRrSs, eInheritRrs}) {
@@ -220,19 +244,15 @@ void KZemReaderColladaPrivate::SettleScaling()
                 }
             }
 
-            const KQDTransform& engine = KZemNodePrivate::Of(node).mTransform;
             KZemVector4 angles, scale;
             node.GetDefaultR(angles);
             node.GetDefaultS(scale);
-            KgeRMatrix rotation;
-            engine.DoF2LRM(rotation, {angles.x, angles.y, angles.z});
-            KAbove& below = handedDown[&node];
-            below.own = {scale.x, scale.y, scale.z};
-            engine.LSM2GSM(below.scaling, above.scaling, KgeSMatrix(scale.x, scale.y, scale.z), rotation,
-                           above.own);
+            KAbove below = HandDown(node, above, angles, scale);
             below.isUneven =
                 above.isUneven || scale.x != scale.y || scale.y != scale.z || HasKeys(node.mLclScaling);
-            below.depth = above.depth + 1;
+            const bool moves = HasKeys(node.mLclRotation) || HasKeys(node.mLclScaling);
+            below.movingCount = moves || above.movingCount > 0 ? above.movingCount + 1 : 0;
+            handedDown[&node] = below;
         }
     }
 }

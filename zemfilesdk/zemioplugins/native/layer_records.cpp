@@ -5,6 +5,7 @@
 #include <iterator>
 #include <map>
 #include <new>
+#include <unordered_map>
 #include <unordered_set>
 #include <vector>
 
@@ -123,11 +124,16 @@ std::vector<const KKind*> ListKinds(KZemGeometry& geometry)
     return kinds;
 }
 
-/// Readers number the records by their positions, so those that they skip come last.
+/// Readers number the records by their positions, so those that they skip come last. An element that hundreds
+/// of layers share has one record: small files would become large ones.
 void WriteElements(const KArrayWriter& out, const KKind& kind, KZemGeometry& geometry, KTypedIndices& indices)
 {
     int typedIndex = 0;
     const int layerCount = geometry.GetLayerCount();
+    constexpr int kManyLayers = 100;
+    std::unordered_map<const KElement*, int> uses, written;
+    for (int layer = 0; layerCount > kManyLayers && layer < layerCount; ++layer)
+        ++uses[kind.Find(*geometry.GetLayer(layer))];
     for (const bool skipped : {false, true}) {
         for (int layer = 0; layer < layerCount; ++layer) {
             const KElement* element = kind.Find(*geometry.GetLayer(layer));
@@ -135,7 +141,11 @@ void WriteElements(const KArrayWriter& out, const KKind& kind, KZemGeometry& geo
                 continue;
             std::vector<int>& byLayer = indices[kind.mRecord];
             byLayer.resize(layerCount, kNoRecord);
-            byLayer[layer] = typedIndex;
+            const auto known = written.find(element);
+            byLayer[layer] = known != written.end() ? known->second : typedIndex;
+            if (known != written.end()) continue;
+            const auto used = uses.find(element);
+            if (used != uses.end() && used->second > kManyLayers) written.emplace(element, typedIndex);
             WriteElement(out, kind, geometry, *element, typedIndex++);
         }
     }

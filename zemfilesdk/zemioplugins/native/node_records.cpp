@@ -36,6 +36,7 @@ constexpr int kOldestModelVersion = 100;
 constexpr int kGeometryVersion = 124;
 constexpr int kSwitcherVersion = 101;
 constexpr int kSwitcherNameVersion = 100;
+constexpr const char* kSceneSwitcher = "Model::Camera Switcher";
 /// The last version of a light that had no records for colour, intensity, cone and fog.
 constexpr int kLastPlainLightVersion = 201;
 /// The oldest joints give their size as a share of 1.
@@ -114,16 +115,21 @@ void WriteCamera(KZem& file, const KZemCamera& camera)
     file.FieldWriteD("CameraOrthoZoom", camera.OrthoZoom.Get());
 }
 
-void WriteCameraSwitcher(KZem& file, const KZemCameraSwitcher& switcher)
+void WriteCameraSwitcher(KZem& file, const KZemCameraSwitcher& switcher, RecordWriteForm& form)
 {
+    const KCameraCuts cuts = form.GetCuts(switcher);
     file.FieldWriteI("Version", kSwitcherVersion);
-    file.FieldWriteC("Name", "Model::Camera Switcher");
+    // Of several, a reader knows by it which is that of the scene.
+    file.FieldWriteC("Name", cuts.mIsOfScene ? kSceneSwitcher : "");
     file.FieldWriteI("CameraId", switcher.GetDefaultCameraIndex());
     file.FieldWriteI("CameraName", kSwitcherNameVersion);
-    const KWriteRecord names(file, "CameraIndexName");
-    for (unsigned int i = 0; i < switcher.GetCameraNameCount(); ++i) {
-        file.FieldWriteS(GuardName(switcher.GetCameraName(i)));
+    {
+        const KWriteRecord names(file, "CameraIndexName");
+        for (const KCameraCuts::KCamera& camera : cuts.mCameras) file.FieldWriteS(GuardName(camera.mName));
     }
+    if (cuts.mCameras.empty()) return;
+    const KWriteRecord numbers(file, "CameraIndexNumber");
+    for (const KCameraCuts::KCamera& camera : cuts.mCameras) file.FieldWriteI(camera.mNumber);
 }
 
 bool HasKnownType(const KZemSkeleton* skeleton)
@@ -162,7 +168,7 @@ void WriteLoadedContent(KZem& file, KZemNodeAttribute& attribute, RecordWriteFor
     if (!form.GetSettings().mModel) {
         file.FieldWriteC("TypeFlags", "Null");
     } else if (const auto* switcher = KZemCheckedCast<KZemCameraSwitcher>(&attribute)) {
-        WriteCameraSwitcher(file, *switcher);
+        WriteCameraSwitcher(file, *switcher, form);
     } else if (auto* mesh = KZemCheckedCast<KZemMesh>(&attribute)) {
         WriteMesh(file, *mesh, form);
     } else {
@@ -416,7 +422,7 @@ KZemObject* ReadNodeAttribute(KZem& file, const char* subType, const char* name,
     } else if (auto* camera = KZemCheckedCast<KZemCamera>(made)) {
         ReadCamera(file, *camera);
     } else if (auto* switcher = KZemCheckedCast<KZemCameraSwitcher>(made)) {
-        ReadCameraSwitcher(file, *switcher);
+        form.NoteCuts(*switcher, ReadCameraSwitcher(file, *switcher));
     } else if (auto* marker = KZemCheckedCast<KZemMarker>(made)) {
         if (marker->GetType() != row->mType) marker->SetType(KZemMarker::EType(row->mType));
         ReadMarker(file, *marker);
@@ -438,15 +444,25 @@ void ReadCamera(KZem& file, KZemCamera& camera)
     Read(file, "CameraOrthoZoom", camera.OrthoZoom);
 }
 
-void ReadCameraSwitcher(KZem& file, KZemCameraSwitcher& switcher)
+KCameraCuts ReadCameraSwitcher(KZem& file, KZemCameraSwitcher& switcher)
 {
+    KCameraCuts cuts;
+    cuts.mIsOfScene = !KString(file.FieldReadC("Name", kSceneSwitcher)).IsEmpty();
     switcher.SetDefaultCameraIndex(file.FieldReadI("CameraId", 0));
     switcher.ClearCameraNames();
-    const KReadRecord names(file, "CameraIndexName");
-    for (int left = names ? file.FieldReadGetRemain() : 0; left > 0; --left) {
-        // The cameras come later; one of that name may be in the scene already.
-        switcher.AddCamera(KZemObject::StripPrefix(file.FieldReadS()), nullptr);
+    if (const KReadRecord names{file, "CameraIndexName"}) {
+        for (int left = file.FieldReadGetRemain(); left > 0; --left) {
+            cuts.mCameras.push_back({KZemObject::StripPrefix(file.FieldReadS()), 0});
+            // The cameras come later; one of that name may be in the scene already.
+            switcher.AddCamera(cuts.mCameras.back().mName, nullptr);
+        }
     }
+    if (const KReadRecord numbers{file, "CameraIndexNumber"}) {
+        for (KCameraCuts::KCamera& camera : cuts.mCameras) {
+            if (file.FieldReadGetRemain() > 0) camera.mNumber = file.FieldReadI();
+        }
+    }
+    return cuts;
 }
 
 void ReadLight(KZem& file, KZemLight& light)

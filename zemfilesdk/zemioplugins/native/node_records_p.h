@@ -77,7 +77,7 @@ void ReadLight(KZem& file, KZemLight& light);
 /// The marker has its type.
 void ReadMarker(KZem& file, KZemMarker& marker);
 /// The records of the open block: that of an attribute, or the section "Switcher".
-void ReadCameraSwitcher(KZem& file, KZemCameraSwitcher& switcher);
+KCameraCuts ReadCameraSwitcher(KZem& file, KZemCameraSwitcher& switcher);
 
 }  // namespace native
 }  // namespace zemsdk_vq_infra

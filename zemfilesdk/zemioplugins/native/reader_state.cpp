@@ -145,6 +145,7 @@ bool KReaderState::ReadQuietly(KZemDocument& document, KZemStreamOptionsZemReade
         mNodes.clear();
         mClusters.clear();
         mCharacters.clear();
+        mCuts.clear();
         mExtractedImages = {};
         mTemplates.Clear();
         mDamage.reset();
@@ -188,6 +189,11 @@ bool KReaderState::CheckFileIsSound(KString& message)
 {
     if (mDamage) mFile->GetError() = *mDamage;
     return CheckReadFile(*mFile, mFile == mOwnFile.get(), mError, message);
+}
+
+void KReaderState::NoteCuts(KZemCameraSwitcher& switcher, KCameraCuts cuts)
+{
+    mCuts.emplace_back(&switcher, std::move(cuts));
 }
 
 void KReaderState::ReadSwitcherSection()

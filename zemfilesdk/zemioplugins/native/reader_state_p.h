@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "zemfilesdk/core/object.h"
+#include "zemfilesdk/core/weak_pointer.h"
 #include "zemfilesdk/fileio/engine.h"
 #include "zemfilesdk/fileio/file_header_info.h"
 #include "zemfilesdk/io/stream_options_zem.h"
@@ -16,6 +17,7 @@
 #include "zemfilesdk/zemioplugins/native/missing_originals_p.h"
 #include "zemfilesdk/zemioplugins/native/property_templates_p.h"
 #include "zemfilesdk/zemioplugins/native/record_form.h"
+#include "zemfilesdk/zemioplugins/native/scene_repairs_p.h"
 #include "zemfilesdk/zemioplugins/native/statistics_zem.h"
 #include "zemfilesdk/zemioplugins/native/video_records_p.h"
 
@@ -50,6 +52,7 @@ public:
     KZemSdkManager& GetManager() const override { return mManager; }
     KError& GetError() const override { return mError; }
     const KReadSettings& GetSettings() const override { return mSettings; }
+    void NoteCuts(KZemCameraSwitcher& switcher, KCameraCuts cuts) override;
     KZem& ReadFrom(KZem& file) override { return *std::exchange(mFile, &file); }
 
     KZemSdkManager& mManager;
@@ -80,6 +83,7 @@ public:
     std::vector<KZemNode*> mNodes;
     KReadClusters mClusters;
     std::vector<KZemCharacter*> mCharacters;
+    KReadCuts mCuts;
     KPropertyTemplateMap mTemplates;
     KExtractedImages mExtractedImages;
     /// Set while the record of a clone is read whose original is missing, until its object is made.

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <iterator>
+#include <unordered_set>
 
 #include "zemfilesdk/attributes/camera_switcher.h"
 #include "zemfilesdk/base/set.h"
@@ -103,13 +104,18 @@ void ReadSettings(KZem& file, KString& message, const std::function<void()>& rea
     file.GetError() = before;
 }
 
-void AdoptViewerCameras(KZemScene& scene, const std::vector<KZemNode*>& nodes,
+void AdoptViewerCameras(KZemScene& scene, const std::vector<KZemNode*>& nodes, const KReadCuts& cuts,
                         const std::function<void(const KZemObject*)>& forget)
 {
+    std::unordered_set<const KZemNodeAttribute*> ofOtherFilms;
+    for (const auto& [switcher, read] : cuts) {
+        if (!read.mIsOfScene) ofOtherFilms.insert(switcher.Get());
+    }
     // The set moves its entries with every new one: it gets only the few that matter.
     KCharPtrSet nodesByName;
     for (KZemNode* node : nodes) {
-        if (node->GetCamera() || node->GetCameraSwitcher())
+        const KZemCameraSwitcher* switcher = node->GetCameraSwitcher();
+        if (node->GetCamera() || (switcher && ofOtherFilms.count(switcher) == 0))
             nodesByName.Add(node->GetName(), reinterpret_cast<size_t>(node));
     }
 

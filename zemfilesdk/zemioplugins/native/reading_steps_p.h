@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "zemfilesdk/zemioplugins/native/record_form.h"
+#include "zemfilesdk/zemioplugins/native/scene_repairs_p.h"
 
 namespace zemsdk_vq_infra {
 
@@ -47,7 +48,7 @@ void ReadSettings(KZem& file, KString& message, const std::function<void()>& rea
 
 /// Hands producer cameras and the switcher to the scene's settings, once the nodes have their attributes. The
 /// node of a switcher that is replaced goes with it: `forget` is told before.
-void AdoptViewerCameras(KZemScene& scene, const std::vector<KZemNode*>& nodes,
+void AdoptViewerCameras(KZemScene& scene, const std::vector<KZemNode*>& nodes, const KReadCuts& cuts,
                         const std::function<void(const KZemObject*)>& forget);
 
 /// In the section "Objects", once the objects of these types are read: sets the file's error when one of the

@@ -1,5 +1,6 @@
 #include "zemfilesdk/zemioplugins/native/record_form.h"
 
+#include "zemfilesdk/attributes/camera_switcher.h"
 #include "zemfilesdk/base/error.h"
 #include "zemfilesdk/io/writer.h"
 
@@ -11,5 +12,15 @@ void RecordWriteForm::ReportLeftOut(const KString&)
 {
     GetError().SetLastErrorID(KZemWriter::eEmbeddedOutOfSpace);
 }
+
+native::KCameraCuts RecordWriteForm::GetCuts(const KZemCameraSwitcher& switcher) const
+{
+    native::KCameraCuts cuts;
+    for (unsigned int i = 0; i < switcher.GetCameraNameCount(); ++i)
+        cuts.mCameras.push_back({switcher.GetCameraName(i), 0});
+    return cuts;
+}
+
+void RecordReadForm::NoteCuts(KZemCameraSwitcher&, native::KCameraCuts) {}
 
 }  // namespace zemsdk_vq_infra

@@ -1,12 +1,15 @@
 #pragma once
 
+#include <vector>
+
+#include "zemfilesdk/base/string.h"
 #include "zemfilesdk/export.h"
 
 namespace zemsdk_vq_infra {
 
 class KError;
-class KString;
 class KZem;
+class KZemCameraSwitcher;
 class KZemNode;
 class KZemNodeAttribute;
 class KZemObject;
@@ -15,6 +18,18 @@ class KZemSdkManager;
 namespace native {
 struct KReadSettings;
 struct KWriteSettings;
+
+/// What a file holds of a camera switcher. Cameras may share their names, so each has its place too.
+struct KCameraCuts {
+    struct KCamera {
+        KString mName;
+        /// Among the cameras of the scene in the order of its tree, from 1 on; 0 for none.
+        int mNumber = 0;
+    };
+    std::vector<KCamera> mCameras;
+    /// False for those that came with other films.
+    bool mIsOfScene = true;
+};
 }  // namespace native
 
 /// What differs between the versions of the native format, as the bodies of records need it.
@@ -82,6 +97,9 @@ public:
     /// The node whose materials and textures the indices of a geometry count, or null.
     virtual KZemNode* GetIndexedNode(const KZemNodeAttribute& geometry) const = 0;
 
+    /// The cameras of the switcher, by the names that they have in the file.
+    virtual native::KCameraCuts GetCuts(const KZemCameraSwitcher& switcher) const;
+
     /// Whether a parent constraint repeats the offsets of its first source in the record "Offset".
     virtual bool RepeatsParentOffsets() const = 0;
 
@@ -107,6 +125,9 @@ public:
     /// The same for the next value of the open record, where nothing stands for the root node but its own
     /// key.
     virtual KZemObject* ReadObjectKey() = 0;
+
+    /// Cameras may come after their switcher.
+    virtual void NoteCuts(KZemCameraSwitcher& switcher, native::KCameraCuts cuts);
 
     /// From now on the form reads from this file. Answers the one before.
     virtual KZem& ReadFrom(KZem& file) = 0;

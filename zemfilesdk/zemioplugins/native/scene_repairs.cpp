@@ -5,6 +5,7 @@
 #include <cstring>
 #include <string>
 #include <unordered_set>
+#include <utility>
 #include <vector>
 
 #include "zemfilesdk/animation/curve.h"
@@ -13,6 +14,7 @@
 #include "zemfilesdk/attributes/character.h"
 #include "zemfilesdk/attributes/constraint.h"
 #include "zemfilesdk/attributes/control_set_plug.h"
+#include "zemfilesdk/attributes/scene_cameras_p.h"
 #include "zemfilesdk/attributes/subdiv.h"
 #include "zemfilesdk/attributes/trim_nurbs_surface.h"
 #include "zemfilesdk/geometry/mesh.h"
@@ -87,75 +89,37 @@ KZemControlSetPlug* FindPlug(const KZemCharacter& character)
 
 // Camera switchers.
 
-struct KNamedCamera {
-    KZemNode* mNode;
-    /// That which the switcher has for it; empty for none.
-    KString mName;
-};
-
-enum ECameraNames { eListedNames, eNodeNames, eOwnNames };
-
-/// The camera's own name stays while the list has it. Otherwise the node's takes its place, as for cameras
-/// that are new in the list.
-KString ChooseName(const KNamedCamera& camera, ECameraNames names)
+/// The names that the listed cameras have now. Cameras without a name have that of their node.
+void SetCameras(KZemCameraSwitcher& switcher, const std::vector<std::pair<KZemNode*, KString>>& cameras)
 {
-    if (!camera.mNode) return camera.mName;
-    const KString nodeName = camera.mNode->GetName();
-    const KZemNodeAttribute* attribute = camera.mNode->GetNodeAttribute();
-    const KString ownName = attribute && *attribute->GetName() ? KString(attribute->GetName()) : nodeName;
-    const bool isListed = names == eListedNames && camera.mName == ownName;
-    return names == eOwnNames || isListed ? ownName : nodeName;
-}
-
-/// Whether the names alone lead to the cameras, as a file has them.
-bool SetCameras(KZemScene& scene, KZemCameraSwitcher& switcher, const std::vector<KNamedCamera>& cameras)
-{
-    // Names may be shared by cameras whose nodes have different ones, and the other way round.
-    for (const ECameraNames names : {eListedNames, eNodeNames, eOwnNames}) {
-        switcher.ClearCameraNames();
-        for (const KNamedCamera& camera : cameras)
-            switcher.AddCamera(ChooseName(camera, names), camera.mNode);
-        if (switcher.AreNamesUpToDate(scene)) return true;
-    }
-    return false;
-}
-
-/// The cameras keep their numbers.
-bool RenewNames(KZemScene& scene, KZemCameraSwitcher& switcher)
-{
-    std::vector<KNamedCamera> cameras;
-    for (KZemNode* camera : switcher.FindCameras(scene))
-        cameras.push_back({camera, switcher.GetCameraName(unsigned(cameras.size()))});
-    return SetCameras(scene, switcher, cameras);
+    switcher.ClearCameraNames();
+    for (const auto& [camera, name] : cameras)
+        switcher.AddCamera(camera ? GetListedName(*camera, name).Buffer() : name.Buffer(), camera);
 }
 
 /// Gives the switcher all cameras of the scene, in their order.
-void CountAsTheScene(KZemScene& scene, KZemCameraSwitcher& switcher)
+void CountAsTheScene(const KZemSceneCameras& scene, KZemCameraSwitcher& switcher)
 {
-    const KZemNode* node = switcher.GetNode();
     const std::vector<KZemNode*> shown = switcher.FindCameras(scene);
     if (std::all_of(shown.begin(), shown.end(), [](const KZemNode* camera) { return !camera; })) return;
 
-    KArrayTemplate<KZemNode*> nodes;
-    scene.FillNodeArray(nodes, KZemCamera::ClassId, true);
-    std::vector<KNamedCamera> cameras;
-    for (int i = 0; i < nodes.GetCount(); ++i) cameras.push_back({nodes[i], KString()});
+    std::vector<std::pair<KZemNode*, KString>> cameras;
+    for (KZemNode* camera : scene.mNodes) cameras.emplace_back(camera, KString());
     // A name without a camera keeps a number of its own, so that its cuts don't show another camera.
     std::vector<int> numbers;
     for (size_t i = 0; i < shown.size(); ++i) {
-        if (!shown[i]) cameras.push_back({nullptr, KString()});
-        numbers.push_back(shown[i] ? nodes.Find(shown[i]) + 1 : int(cameras.size()));
-        cameras[size_t(numbers.back()) - 1].mName = switcher.GetCameraName(unsigned(i));
+        if (!shown[i]) cameras.emplace_back(nullptr, KString());
+        numbers.push_back(shown[i] ? scene.GetNumber(shown[i]) : int(cameras.size()));
+        cameras[size_t(numbers.back()) - 1].second = switcher.GetCameraName(unsigned(i));
     }
 
     const int still = GetCameraNumber(numbers, switcher.GetDefaultCameraIndex());
-    for (int take = 0; take < node->GetTakeNodeCount(); ++take) {
-        if (KFCurve* curve = switcher.CameraIndex.GetKFCurve(nullptr, node->GetTakeNodeName(take)))
+    for (int take = 0; take < switcher.GetTakeNodeCount(); ++take) {
+        if (KFCurve* curve = switcher.CameraIndex.GetKFCurve(nullptr, switcher.GetTakeNodeName(take)))
             RemapCurve(*curve, numbers);
     }
     if (still != kNoCamera) switcher.SetDefaultCameraIndex(still);
-    // The next file goes by the names again.
-    SetCameras(scene, switcher, cameras);
+    SetCameras(switcher, cameras);
 }
 
 void StripOwnName(KZemDocument& document)
@@ -184,25 +148,62 @@ std::vector<KZemCameraSwitcher*> ListCameraSwitchers(KZemScene& scene)
     return switchers;
 }
 
+KZemCameraSwitcher* FindCameraSwitcher(KZemScene& scene)
+{
+    KZemCameraSwitcher* own = scene.GetGlobalCameraSettings().GetCameraSwitcher();
+    if (own && own->GetCameraNameCount() > 0) return own;
+    // A host may have made one without telling the settings.
+    const std::vector<KZemCameraSwitcher*> others = ListCameraSwitchers(scene);
+    return others.empty() ? own : others.front();
+}
+
+KString GetListedName(const KZemNode& camera, const KString& listed)
+{
+    const KZemNodeAttribute* attribute = camera.GetNodeAttribute();
+    const bool isItsOwn = attribute && !listed.IsEmpty() && listed == attribute->GetName();
+    return isItsOwn ? listed : KString(camera.GetName());
+}
+
+void TakeCuts(const KZemSceneCameras& scene, const KReadCuts& readCuts)
+{
+    for (const auto& [switcher, cuts] : readCuts) {
+        if (!switcher.Get() || switcher.Get()->GetCameraNameCount() != cuts.mCameras.size()) continue;
+        std::vector<KZemNode*> cameras;
+        for (const auto& [name, number] : cuts.mCameras) {
+            KZemNode* camera = number > 0 && size_t(number) <= scene.mNodes.size()
+                                   ? scene.mNodes[size_t(number) - 1]
+                                   : nullptr;
+            // Another program may have moved or renamed them.
+            cameras.push_back(camera && GetListedName(*camera, name) == name ? camera : nullptr);
+        }
+        switcher.Get()->ClearCameraNames();
+        for (size_t i = 0; i < cameras.size(); ++i)
+            switcher.Get()->AddCamera(cuts.mCameras[i].mName, cameras[i]);
+    }
+}
+
 void RemapCameraSwitcherIndices(KZemScene& scene)
 {
     const std::vector<KZemCameraSwitcher*> switchers = ListCameraSwitchers(scene);
-    KZemCameraSwitcher* own = scene.GetGlobalCameraSettings().GetCameraSwitcher();
-    if (switchers.size() == 1 && switchers[0] == own) {
-        CountAsTheScene(scene, *own);
-    } else {
-        // Each has the cameras of its own film.
-        for (KZemCameraSwitcher* switcher : switchers) switcher->FindCameras(scene);
+    if (switchers.empty()) return;
+    const KZemSceneCameras cameras(scene);
+    if (switchers.size() == 1 && switchers[0] == scene.GetGlobalCameraSettings().GetCameraSwitcher())
+        return CountAsTheScene(cameras, *switchers[0]);
+    // Each has the cameras of its own film.
+    for (KZemCameraSwitcher* switcher : switchers) {
+        std::vector<std::pair<KZemNode*, KString>> shown;
+        for (KZemNode* camera : switcher->FindCameras(cameras))
+            shown.emplace_back(camera, switcher->GetCameraName(unsigned(shown.size())));
+        SetCameras(*switcher, shown);
     }
 }
 
 void KeepCamerasOfSwitchers(KZemScene& scene)
 {
     const std::vector<KZemCameraSwitcher*> switchers = ListCameraSwitchers(scene);
-    for (KZemCameraSwitcher* switcher : switchers) {
-        if (switcher->AreNamesUpToDate(scene)) continue;
-        if (switchers.size() == 1 || !RenewNames(scene, *switcher)) CountAsTheScene(scene, *switcher);
-    }
+    if (switchers.empty()) return;
+    const KZemSceneCameras cameras(scene);
+    for (KZemCameraSwitcher* switcher : switchers) switcher->FindCameras(cameras);
 }
 
 void AssembleSurfaces(KZemDocument& document)

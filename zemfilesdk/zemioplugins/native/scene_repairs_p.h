@@ -2,9 +2,12 @@
 
 // What a reader puts right once objects and connections are there.
 
+#include <utility>
 #include <vector>
 
+#include "zemfilesdk/core/weak_pointer.h"
 #include "zemfilesdk/export.h"
+#include "zemfilesdk/zemioplugins/native/record_form.h"
 
 namespace zemsdk_vq_infra {
 
@@ -12,19 +15,29 @@ class KZemCameraSwitcher;
 class KZemCharacter;
 class KZemDocument;
 class KZemScene;
+struct KZemSceneCameras;
 
 namespace native {
 
 /// Those of the scene that have a node and know cameras.
 std::vector<KZemCameraSwitcher*> ListCameraSwitchers(KZemScene& scene);
+/// The one that counts for the scene: that of its settings, unless only others know cameras.
+KZemCameraSwitcher* FindCameraSwitcher(KZemScene& scene);
+
+/// The name by which a switcher lists a camera: its own one while the list has that, else that of its node.
+KString GetListedName(const KZemNode& camera, const KString& listed);
+
+using KReadCuts = std::vector<std::pair<KZemWeakPointer<KZemCameraSwitcher>, KCameraCuts>>;
+/// Gives switchers their cameras, while those have the names of the file.
+void TakeCuts(const KZemSceneCameras& scene, const KReadCuts& cuts);
 
 /// A file counts the cameras of the switcher in the order of its list of names; the scene counts them in the
 /// order of its nodes. A list without any of the cameras stays as it is, together with the indices. Where
 /// several films were merged, each switcher goes on counting its own cameras.
 ZEMSDK_API void RemapCameraSwitcherIndices(KZemScene& scene);
 
-/// For writers, while the nodes have their own names: a switcher whose cameras have been renamed or have
-/// changed places since it was told of them gets a list that leads to the same ones.
+/// For writers, while the nodes have their own names: from then on switchers know their cameras, whatever
+/// these are called in the file.
 void KeepCamerasOfSwitchers(KZemScene& scene);
 
 /// Trimmed surfaces find their regions. A subdivision takes the second attribute of its node as its base

@@ -1,10 +1,13 @@
 #include "zemfilesdk/zemioplugins/native/writer_state_p.h"
 
+#include <algorithm>
 #include <climits>
 #include <set>
 #include <string>
 #include <utility>
 
+#include "zemfilesdk/attributes/camera_switcher.h"
+#include "zemfilesdk/attributes/scene_cameras_p.h"
 #include "zemfilesdk/base/zem_path.h"
 #include "zemfilesdk/core/document_walk_p.h"
 #include "zemfilesdk/core/named_file_p.h"
@@ -18,6 +21,7 @@
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/zemioplugins/native/on_exit_p.h"
+#include "zemfilesdk/zemioplugins/native/scene_repairs_p.h"
 #include "zemfilesdk/zemioplugins/native/writing_steps_p.h"
 
 namespace zemsdk_vq_infra::native {
@@ -100,6 +104,34 @@ void KWriterState::BeginWrite(KZemDocument& document, KZem* file, const KWriteSe
     mDocument = &document;
     mScene = KZemCheckedCast<KZemScene>(&document);
     mRootNode = mScene ? mScene->GetRootNode() : nullptr;
+    if (mScene) ListCuts(*mScene);
+}
+
+void KWriterState::ListCuts(KZemScene& scene)
+{
+    const std::vector<KZemCameraSwitcher*> switchers = ListCameraSwitchers(scene);
+    if (switchers.empty()) return;
+    const KZemSceneCameras cameras(scene);
+    for (KZemCameraSwitcher* switcher : switchers) {
+        for (KZemNode* camera : switcher->FindCameras(cameras))
+            mCuts[switcher].emplace_back(camera, cameras.GetNumber(camera));
+    }
+    // One without a node comes back to no scene.
+    const KZemCameraSwitcher* own = FindCameraSwitcher(scene);
+    if (mCuts.count(own) > 0) mSwitcher = own;
+}
+
+KCameraCuts KWriterState::GetCuts(const KZemCameraSwitcher& switcher) const
+{
+    KCameraCuts cuts = RecordWriteForm::GetCuts(switcher);
+    cuts.mIsOfScene = !mSwitcher || mSwitcher == &switcher;
+    const auto shown = mCuts.find(&switcher);
+    for (size_t i = 0; shown != mCuts.end() && i < std::min(cuts.mCameras.size(), shown->second.size());
+         ++i) {
+        const auto& [camera, number] = shown->second[i];
+        if (camera) cuts.mCameras[i] = {GetListedName(*camera, cuts.mCameras[i].mName), number};
+    }
+    return cuts;
 }
 
 KString KWriterState::GetScenePath() const
@@ -145,6 +177,8 @@ void KWriterState::ForgetWrite(const KZemStreamOptions* given)
     mDocument = mScene = nullptr;
     mRootNode = nullptr;
     mMissingOriginals.Clear();
+    mCuts.clear();
+    mSwitcher = nullptr;
     mTakes.clear();
     mLeftOut.clear();
     mSettings = {};

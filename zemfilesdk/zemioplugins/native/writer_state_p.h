@@ -5,6 +5,8 @@
 #include <optional>
 #include <set>
 #include <string>
+#include <unordered_map>
+#include <utility>
 #include <vector>
 
 #include "zemfilesdk/core/object.h"
@@ -46,6 +48,7 @@ public:
     KZemSdkManager& GetManager() const override { return mManager; }
     KError& GetError() const override { return mError; }
     const KWriteSettings& GetSettings() const override { return mSettings; }
+    KCameraCuts GetCuts(const KZemCameraSwitcher& switcher) const override;
     void ReportLeftOut(const KString& path) override;
 
     // Single values, unless the version has arrays.
@@ -73,6 +76,10 @@ public:
     KZemScene* mScene = nullptr;
     const KZemObject* mRootNode = nullptr;
     KMissingOriginals mMissingOriginals;
+    /// What its switchers show, with the numbers of the cameras in the scene.
+    std::unordered_map<const KZemCameraSwitcher*, std::vector<std::pair<KZemNode*, int>>> mCuts;
+    /// The one that counts for the scene; null when none does.
+    const KZemCameraSwitcher* mSwitcher = nullptr;
     /// It packs no media, and leaves theirs alone.
     bool mIsMeasure = false;
     /// False when some of them have to stay outside.
@@ -101,6 +108,7 @@ protected:
 
     /// Sets what is under "One write" but for the options; null stands for the writer's own file.
     void BeginWrite(KZemDocument& document, KZem* file, const KWriteSettings& settings);
+    void ListCuts(KZemScene& scene);
     /// For a write that packs many media into a binary file: keeps as much room as the scene takes without
     /// them, which only a write tells. `measure` writes it that way into a file of that name.
     void KeepRoomForScene(const KZemDocument& document, const KWriteSettings& settings,

@@ -1,6 +1,8 @@
 #include "zemfilesdk/zemioplugins/obj/writer_obj.h"
 
 #include <algorithm>
+#include <unordered_map>
+#include <unordered_set>
 
 #include "zemfilesdk/base/memory_demand_p.h"
 #include "zemfilesdk/base/path.h"
@@ -44,11 +46,16 @@ public:
     KLooks(const KZemExportMesh& mesh, const KZemNode& node) : mMesh(mesh), mMaterials(mesh.ReadMaterials())
     {
         std::vector<std::string> setNames;
+        // Any number of layers may share an element.
+        std::unordered_map<const KElement*, size_t> places;
+        std::unordered_set<const KElement*> known;
         for (int i = 0; const KZemLayer* layer = mesh.GetMesh()->GetLayer(i); ++i) {
             const KZemLayerElementUV* uvs = layer->GetUVs();
-            if (const KZemLayerElementTexture* textures = layer->GetDiffuseTextures())
-                mLayers.push_back({KZemCornerValues<KZemTexture*>(textures), uvs ? setNames.size() : 0});
-            if (!uvs) continue;
+            const size_t place = uvs ? places.try_emplace(uvs, mUVSets.size()).first->second : 0;
+            const KZemLayerElementTexture* textures = layer->GetDiffuseTextures();
+            if (textures && known.insert(textures).second)
+                mLayers.push_back({KZemCornerValues<KZemTexture*>(textures), place});
+            if (!uvs || place < mUVSets.size()) continue;
             mUVSets.emplace_back(uvs);
             setNames.push_back(uvs->GetName());
         }

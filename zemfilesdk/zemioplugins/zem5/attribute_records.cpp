@@ -313,22 +313,13 @@ std::vector<KZemNode*> KZemWriterZemImpl::WriteCamerasOfSwitcher(KZemScene& scen
     return shown;
 }
 
-KZemCameraSwitcher* KZemWriterZemImpl::FindSwitcher(KZemScene& scene)
-{
-    KZemCameraSwitcher* own = scene.GetGlobalCameraSettings().GetCameraSwitcher();
-    if (own && own->GetCameraNameCount() > 0) return own;
-    // A host may have made one without telling the settings.
-    const std::vector<KZemCameraSwitcher*> others = native::ListCameraSwitchers(scene);
-    return others.empty() ? own : others.front();
-}
-
 void KZemWriterZemImpl::WriteSwitcherSection(KZemScene& scene)
 {
     KArrayTemplate<KZemNode*> cameras;
     scene.FillNodeArray(cameras, KZemCamera::ClassId, true);
     if (cameras.GetCount() == 0) return;
     const native::KWriteBlock section(*mFile, "Switcher");
-    KZemCameraSwitcher* switcher = FindSwitcher(scene);
+    KZemCameraSwitcher* switcher = native::FindCameraSwitcher(scene);
     if (switcher && switcher->GetNode()) WriteModelContent(*switcher->GetNode());
     const native::KWriteRecord names(*mFile, "CameraIndexName");
     std::vector<KZemNode*> shown;

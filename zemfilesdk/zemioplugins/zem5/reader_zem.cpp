@@ -228,7 +228,7 @@ bool KZemReaderZemImpl::ReadSections(KZemScene& scene)
         KTypeNames typeNames;
         ReadDefinitionSection(typeNames);
         ReadObjectSection(scene, typeNames);
-        native::AdoptViewerCameras(scene, mNodes,
+        native::AdoptViewerCameras(scene, mNodes, mCuts,
                                    [this](const KZemObject* object) { UnregisterObject(object); });
     }
     NoteDamage();

@@ -22,6 +22,7 @@
 #include "zemfilesdk/shading/materials/texture.h"
 #include "zemfilesdk/zemioplugins/native/animation_records_p.h"
 #include "zemfilesdk/zemioplugins/native/records_p.h"
+#include "zemfilesdk/zemioplugins/native/scene_repairs_p.h"
 #include "zemfilesdk/zemioplugins/native/take_records_p.h"
 #include "zemfilesdk/zemioplugins/zem5/reader_zem_p.h"
 #include "zemfilesdk/zemioplugins/zem5/writer_zem_p.h"
@@ -256,7 +257,7 @@ void KZemWriterZemImpl::WriteTakeSection(KZemScene& scene)
         mFile->WriteComments("----------------------------------------------------");
         mFile->WriteComments("");
     };
-    const KZemCameraSwitcher* switcher = FindSwitcher(scene);
+    const KZemCameraSwitcher* switcher = native::FindCameraSwitcher(scene);
     KZemNode* switcherNode = switcher ? switcher->GetNode() : nullptr;
     // Readers look for it under this name, whatever its node is called.
     const char* switcherKey = scene.FindNodeByName("Camera Switcher") ? nullptr : "Model::Camera Switcher";

@@ -168,8 +168,6 @@ public:
     void WriteSwitcherOfModel(KZemCameraSwitcher& switcher);
     /// Answers them too, with null for those that are missing.
     std::vector<KZemNode*> WriteCamerasOfSwitcher(KZemScene& scene, KZemCameraSwitcher& switcher);
-    /// The one that the file has for the scene, or null.
-    static KZemCameraSwitcher* FindSwitcher(KZemScene& scene);
     void WriteOptical(const KZemNodeAttribute& attribute);
     /// The whole section "Switcher"; none for a scene without cameras.
     void WriteSwitcherSection(KZemScene& scene);

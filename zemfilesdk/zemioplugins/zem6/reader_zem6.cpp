@@ -10,6 +10,7 @@
 
 #include "zemfilesdk/attributes/camera.h"
 #include "zemfilesdk/attributes/camera_switcher.h"
+#include "zemfilesdk/attributes/scene_cameras_p.h"
 #include "zemfilesdk/base/number_text.h"
 #include "zemfilesdk/base/zem_path.h"
 #include "zemfilesdk/core/document_info.h"
@@ -31,26 +32,27 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-/// While they have the names of the file, which may lose a part to the decoder. A list that repeats itself is
-/// older, or one of several films whose cameras share names: it has those from before the write.
-void FindCamerasOfSwitchers(KZemScene& scene)
+/// While they have the names of the file, which may lose a part to the decoder. In older files a list that
+/// repeats itself, or one of several films whose cameras share names, has those from before the write.
+void FindCamerasOfSwitchers(KZemScene& scene, const native::KReadCuts& cuts)
 {
-    KArrayTemplate<KZemNode*> cameras;
-    scene.FillNodeArray(cameras, KZemCamera::ClassId, true);
+    const std::vector<KZemCameraSwitcher*> switchers = native::ListCameraSwitchers(scene);
+    if (switchers.empty()) return;
+    const KZemSceneCameras cameras(scene);
+    native::TakeCuts(cameras, cuts);
     std::set<std::string> known, repeated;
-    for (int i = 0; i < cameras.GetCount(); ++i) {
-        const std::string name = cameras[i]->GetName();
+    for (const KZemNode* camera : cameras.mNodes) {
+        const std::string name = camera->GetName();
         const std::string plain = name.substr(0, name.rfind(renaming::kDuplicateMarker));
         if (!known.insert(plain).second) repeated.insert(plain);
     }
-    const std::vector<KZemCameraSwitcher*> switchers = native::ListCameraSwitchers(scene);
     if (switchers.size() == 1) repeated.clear();
     for (KZemCameraSwitcher* switcher : switchers) {
-        std::set<std::string> names = repeated;
+        std::set<std::string> names;
         bool isFromFile = true;
         for (unsigned int i = 0; const char* name = switcher->GetCameraName(i); ++i)
-            isFromFile = names.insert(name).second && isFromFile;
-        if (isFromFile) switcher->FindCameras(scene);
+            isFromFile = isFromFile && repeated.count(name) == 0 && names.insert(name).second;
+        if (isFromFile) switcher->FindCameras(cameras);
     }
 }
 
@@ -137,7 +139,7 @@ bool KZemReaderZem6Impl::ReadSections(KZemDocument& document)
     ReadObjectSection(document, typeNames, references);
     NoteDamage();
     if (mScene) {
-        native::AdoptViewerCameras(*mScene, mNodes,
+        native::AdoptViewerCameras(*mScene, mNodes, mCuts,
                                    [this](const KZemObject* object) { UnregisterObject(object); });
     }
     if (mSettings.mTexture) ResolveTextureFileNames(document);
@@ -155,7 +157,7 @@ bool KZemReaderZem6Impl::ReadSections(KZemDocument& document)
     NoteDamage();
 
     if (mScene) {
-        FindCamerasOfSwitchers(*mScene);
+        FindCamerasOfSwitchers(*mScene, mCuts);
         FinishScene();
     }
     native::AssembleSurfaces(document);

@@ -310,8 +310,6 @@ void KZemWriterZem6Impl::PreprocessScene(KZemScene& scene, const char* versionNa
     }
     native::KeepCamerasOfSwitchers(scene);
     KZemRenamingStrategyZem6().EncodeScene(&scene);
-    // Now that it knows them, it gets the names that they have in the file.
-    native::KeepCamerasOfSwitchers(scene);
 }
 
 void KZemWriterZem6Impl::PostprocessScene()
@@ -388,9 +386,6 @@ bool KZemWriterZem6::Write(KZemDocument* document, KZemStreamOptions* options)
     {
         // These are called after their textures, and stay: they need names before those are encoded.
         if (scene) scene->ConnectVideos();
-        const native::KOnExit keepCameras([scene] {
-            if (scene) native::KeepCamerasOfSwitchers(*scene);
-        });
         const KZemNameHold names(*document);
         const native::KOnExit restore([this, scene] {
             if (scene) PostprocessScene(*scene);

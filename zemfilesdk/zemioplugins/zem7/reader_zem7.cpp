@@ -3,6 +3,7 @@
 
 #include <utility>
 
+#include "zemfilesdk/attributes/scene_cameras_p.h"
 #include "zemfilesdk/base/zem_path.h"
 #include "zemfilesdk/core/document_info_holder_p.h"
 #include "zemfilesdk/io/importer.h"
@@ -151,7 +152,7 @@ bool KZemReaderZem7Impl::ReadSections(KZemDocument& document)
     native::FinishCharacters(mCharacters);
 
     if (mScene) {
-        native::AdoptViewerCameras(*mScene, mNodes,
+        native::AdoptViewerCameras(*mScene, mNodes, mCuts,
                                    [this](const KZemObject* object) { UnregisterObject(object); });
         if (mSettings.mAnimation && mOptions->mTakeInfo.GetCount() > 0) {
             native::ReadTakeSection(*mFile, *mScene, *mOptions, *this, native::eNoTakeFiles);
@@ -162,6 +163,7 @@ bool KZemReaderZem7Impl::ReadSections(KZemDocument& document)
     if (mScene) {
         mScene->BuildTextureLayersDirectArray();
         mScene->FixInheritType(mScene->GetRootNode());
+        if (!mCuts.empty()) native::TakeCuts(KZemSceneCameras(*mScene), mCuts);
         native::RemapCameraSwitcherIndices(*mScene);
     }
     native::AssembleSurfaces(document);
