@@ -193,6 +193,23 @@ TEST_F(ColladaMaterialWriter, PicturesOfTheProjectAreNamedFromTheDocument)
     }
 }
 
+TEST_F(ColladaMaterialWriter, NoProjectIsLargerThanTheUsersFolder)
+{
+    const std::string home = std::getenv("HOME") ? std::getenv("HOME") : "";
+    std::filesystem::create_directories(folder / "users/ann");
+    setenv("HOME", (folder / "users/ann").c_str(), 1);
+    steps.mFileName = (folder / "users/ann/red.dae").c_str();
+    for (const char* picture : {"users/ann/maps/oak.png", "users/bob/oak.png"}) {
+        KZemTexture* texture = builder.Texture(picture);
+        texture->SetFileName((folder / picture).c_str());
+        steps.ExportImage(*texture);
+    }
+    home.empty() ? unsetenv("HOME") : setenv("HOME", home.c_str(), 1);
+    EXPECT_THAT(
+        Take(steps.mLibraryImages.Take()).FindAll("//init_from"),
+        ElementsAre("./maps/oak.png", "file://" + std::string((folder / "users/bob/oak.png").c_str())));
+}
+
 TEST_F(ColladaMaterialWriter, TexturesReachTheMaterialsOfTheirPolygons)
 {
     KZemMesh* mesh = MakeQuads(3, {0, 1, 1});
