@@ -101,27 +101,33 @@ TEST_F(ColladaMaterialWriter, TexturesWithAlphaSayHowSolidTheyAre)
     }
 }
 
-TEST_F(ColladaMaterialWriter, SolidMaterialsHaveNoTransparencyOf0)
+TEST_F(ColladaMaterialWriter, TransparencyIsOpacityWhereItsColourIsWhiteOrDoesNotCount)
 {
     const struct {
+        KZemVector4 color;
         double factor;
         bool hasTexture;
         const char* opaque;
         const char* transparency;
     } cases[] = {
-        {0, false, "A_ONE", "1.000000"},
-        {0.25, false, "RGB_ZERO", "0.250000"},
-        // Which would be seen then.
-        {0, true, "RGB_ZERO", "0.000000"},
+        {{0, 0, 0}, 0, false, "A_ONE", "1.000000"},
+        {{0.2, 0.4, 0.8}, 0, false, "A_ONE", "1.000000"},
+        {{1, 1, 1}, 0.25, false, "A_ONE", "0.750000"},
+        // Here the two come back as they are.
+        {{0, 0, 0}, 0.25, false, "RGB_ZERO", "0.250000"},
+        {{0.2, 0.4, 0.8}, 0.25, false, "RGB_ZERO", "0.250000"},
+        // The texture would be seen then.
+        {{0, 0, 0}, 0, true, "RGB_ZERO", "0.000000"},
     };
     for (const auto& c : cases) {
         KZemSurfacePhong* material = builder.Material("paint");
+        material->GetTransparentColor().Set({c.color[0], c.color[1], c.color[2]});
         material->GetTransparencyFactor().Set(c.factor);
         if (c.hasTexture) material->GetTransparentColor().ConnectSrcObject(MakeTexture("leaf.png"));
         KZemNode* node = AddNode("quad", MakeQuads(1, {0}), {material});
         const ColladaDocument document = Write();
-        EXPECT_EQ(document.Find("//transparent/@opaque"), c.opaque) << c.factor;
-        EXPECT_EQ(document.Find("//transparency/float"), c.transparency) << c.factor;
+        EXPECT_EQ(document.Find("//transparent/@opaque"), c.opaque) << c.color[1] << ' ' << c.factor;
+        EXPECT_EQ(document.Find("//transparency/float"), c.transparency) << c.color[1] << ' ' << c.factor;
         node->Destroy();
         material->Destroy();
     }
@@ -185,6 +191,23 @@ TEST_F(ColladaMaterialWriter, PicturesOfTheProjectAreNamedFromTheDocument)
         EXPECT_EQ(Take(writer.mLibraryImages.Take()).Find("//init_from"), c.name ? c.name : whole)
             << c.document << ' ' << c.picture;
     }
+}
+
+TEST_F(ColladaMaterialWriter, NoProjectIsLargerThanTheUsersFolder)
+{
+    const std::string home = std::getenv("HOME") ? std::getenv("HOME") : "";
+    std::filesystem::create_directories(folder / "users/ann");
+    setenv("HOME", (folder / "users/ann").c_str(), 1);
+    steps.mFileName = (folder / "users/ann/red.dae").c_str();
+    for (const char* picture : {"users/ann/maps/oak.png", "users/bob/oak.png"}) {
+        KZemTexture* texture = builder.Texture(picture);
+        texture->SetFileName((folder / picture).c_str());
+        steps.ExportImage(*texture);
+    }
+    home.empty() ? unsetenv("HOME") : setenv("HOME", home.c_str(), 1);
+    EXPECT_THAT(
+        Take(steps.mLibraryImages.Take()).FindAll("//init_from"),
+        ElementsAre("./maps/oak.png", "file://" + std::string((folder / "users/bob/oak.png").c_str())));
 }
 
 TEST_F(ColladaMaterialWriter, TexturesReachTheMaterialsOfTheirPolygons)

@@ -212,6 +212,15 @@ TEST_F(ColladaNodes, ChildrenOfASkinnedMeshKeepItsTransform)
     EXPECT_STREQ(steps.FindTransformId(*skin), "skin-Children");
 }
 
+TEST_F(ColladaNodes, JointsThatShowSomethingHoldAnElementMore)
+{
+    KZemNode *skin = AddNode("skin", MakeQuads(1)), *hand = AddNode("hand", MakeQuads(1)),
+             *bone = AddNode("bone");
+    bone->SetNodeAttribute(KZemSkeleton::Create(scene, ""));
+    for (KZemNode* joint : {hand, bone}) Bind(skin, joint, {1, 1, 1, 1});
+    EXPECT_THAT(Write().FindAll("//node[@type='JOINT']/node/@id"), ElementsAre("hand-Filler"));
+}
+
 TEST_F(ColladaNodes, AGeometricOffsetMovesTheContentAlone)
 {
     KZemNode* node = AddNode("node");

@@ -401,6 +401,7 @@ TEST_F(ColladaRoundTrip, JointsComeBackAsWhatTheyWere)
         ASSERT_TRUE(node) << name;
         EXPECT_EQ(node->GetNodeAttribute()->GetAttributeType(), type) << name;
     }
+    EXPECT_EQ(target->FindNodeByName("box")->GetChildCount(), 0);
 }
 
 TEST_F(ColladaRoundTrip, TiltedCamerasStayTilted)

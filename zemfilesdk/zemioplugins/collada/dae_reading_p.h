@@ -20,6 +20,8 @@ constexpr const char* kDaeOwnProfile = "TOVI";
 constexpr const char* kDaeAmbientName = "SceneAmbientMesh";
 /// Is "FALSE" in the own technique of a joint that only is one since a skin moves with it.
 constexpr const char* kDaeBone = "bone";
+/// Is "TRUE" in that of an element that stands for no node of the scene.
+constexpr const char* kDaeFiller = "filler";
 
 /// An array of objects that go with it.
 template <class T>

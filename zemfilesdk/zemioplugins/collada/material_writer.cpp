@@ -179,20 +179,25 @@ void KZemWriterColladaPrivate::ExportEffect(KZemSurfaceMaterial* material, const
     }
 }
 
-void KZemWriterColladaPrivate::MarkSolidEffects()
+void KZemWriterColladaPrivate::WriteOpacities()
 {
     for (const auto& [id, element] : mShading) {
         xmlNode* technique = DaeFindChild(DaeFindChild(element, "profile_COMMON"), "technique");
         for (xmlNode* shading : DaeChildren(technique)) {
             xmlNode* transparent = DaeFindChild(shading, "transparent");
             xmlNode* transparency = DaeFindChild(shading, "transparency");
-            const KString text = DaeGetContent(transparency);
-            const char* factor = text;
-            if (!transparency || DaeParseDouble(factor) != 0 || !DaeFindChild(transparent, "color")) continue;
+            xmlNode* color = DaeFindChild(transparent, "color");
+            if (!transparency || !color) continue;
+            const KString factorText = DaeGetContent(transparency), colorText = DaeGetContent(color);
+            const char *factorStart = factorText, *next = colorText;
+            const double factor = DaeParseDouble(factorStart);
+            bool isWhite = true;
+            for (int i = 0; i < 3; ++i) isWhite &= DaeParseDouble(next) == 1;
+            if (!isWhite && factor != 0) continue;
             SetOpaque(transparent, "A_ONE");
             xmlUnlinkNode(transparency);
             xmlFreeNode(transparency);
-            DaeAddFloat(shading, "transparency", 1);
+            DaeAddFloat(shading, "transparency", 1 - factor);
         }
     }
 }

@@ -52,22 +52,27 @@ bool IsInstance(xmlNode* element)
                        [element](const char* name) { return DaeIsNamed(element, name); });
 }
 
+/// Whether the library's own technique of the element says so.
+bool IsMarked(xmlNode* element, const char* mark, const char* text)
+{
+    for (xmlNode* child : DaeChildren(element)) {
+        if (!DaeIsNamed(child, "extra")) continue;
+        xmlNode* found = DaeFindChild(DaeGetTechniqueByProfile(child, kDaeOwnProfile), mark);
+        if (found && DaeGetContent(found) == text) return true;
+    }
+    return false;
+}
+
 bool IsNode(xmlNode* element)
 {
-    return DaeIsNamed(element, "node") || DaeIsNamed(element, "instance_node");
+    if (DaeIsNamed(element, "node")) return !IsMarked(element, kDaeFiller, "TRUE");
+    return DaeIsNamed(element, "instance_node");
 }
 
 bool HasNodes(xmlNode* element)
 {
-    return DaeFindChild(element, "node") || DaeFindChild(element, "instance_node");
-}
-
-bool IsMarkedAsNoBone(xmlNode* element)
-{
     for (xmlNode* child : DaeChildren(element)) {
-        if (!DaeIsNamed(child, "extra")) continue;
-        xmlNode* mark = DaeFindChild(DaeGetTechniqueByProfile(child, kDaeOwnProfile), kDaeBone);
-        if (mark && DaeGetContent(mark) == "FALSE") return true;
+        if (IsNode(child)) return true;
     }
     return false;
 }
@@ -235,7 +240,7 @@ bool KZemReaderColladaPrivate::ImportInstances(xmlNode* element, KZemNode* node)
     }
     if (node->GetNodeAttribute()) return isWhole;
 
-    if (DaeGetAttribute(element, "type") == "JOINT" && !IsMarkedAsNoBone(element)) {
+    if (DaeGetAttribute(element, "type") == "JOINT" && !IsMarked(element, kDaeBone, "FALSE")) {
         KZemSkeleton* skeleton = KZemSkeleton::Create(&mManager, "");
         node->SetNodeAttribute(skeleton);
         skeleton->SetSkeletonType(KZemSkeleton::eLimbNode);

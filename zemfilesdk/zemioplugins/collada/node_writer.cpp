@@ -36,6 +36,7 @@ constexpr const char* kLibrarySuffix = "-lib";
 constexpr const char* kAmbient = "SceneAmbient";
 /// Of the node that has the transform of a skinned mesh, for its children and for the skins that it moves.
 constexpr const char* kTransformSuffix = "-Children";
+constexpr const char* kFillerSuffix = "-Filler";
 
 struct KAxis {
     const char* name;
@@ -342,6 +343,12 @@ xmlNode* AddOwnTechnique(xmlNode* parent)
     return technique;
 }
 
+/// For our own reader.
+void MarkNode(xmlNode* element, const char* mark, const char* text)
+{
+    DaeAddElement(AddOwnTechnique(DaeAddElement(element, "extra")), mark, text);
+}
+
 }  // namespace
 
 // How elements stand for nodes.
@@ -500,8 +507,7 @@ xmlNode* KZemWriterColladaPrivate::ExportNodeRecursive(xmlNode* parent, KZemNode
         if (next->GetChildCount() > 0) path.emplace_back(next, element);
     }
     // Behind the children.
-    for (xmlNode* joint : std::exchange(mJointsWithoutBone, {}))
-        DaeAddElement(AddOwnTechnique(DaeAddElement(joint, "extra")), kDaeBone, "FALSE");
+    for (xmlNode* joint : std::exchange(mJointsWithoutBone, {})) MarkNode(joint, kDaeBone, "FALSE");
     return first;
 }
 
@@ -553,7 +559,17 @@ xmlNode* KZemWriterColladaPrivate::ExportNode(xmlNode* parent, KZemNode* node)
         AddRotation(content, turn);
     }
     mStatus = ExportNodeContent(content, node);
-    if (IsJoint(*node) && !IsSkinned(*node)) MakeJoint(element);
+    if (!IsJoint(*node) || IsSkinned(*node)) return element;
+    MakeJoint(element);
+    // Some viewers take an element with a single thing in it for that thing. They would miss the joint, and
+    // refuse the document.
+    bool showsSomething = false;
+    for (const char* kind : {"instance_geometry", "instance_camera", "instance_light"})
+        showsSomething |= DaeFindChild(element, kind) != nullptr;
+    if (showsSomething && node->GetChildCount() == 0) {
+        const std::string name = mIds.GetName(*node, kFillerSuffix);
+        MarkNode(AddNodeElement(element, mIds.Get(*node, kFillerSuffix).c_str(), name), kDaeFiller, "TRUE");
+    }
     return element;
 }
 

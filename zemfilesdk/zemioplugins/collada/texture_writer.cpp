@@ -69,11 +69,13 @@ std::string GetNameInDocument(const std::string& path, const KString& document)
     if (document.IsEmpty() || GetIsRelativePath(path.c_str())) return path;
     const std::string clean = KCleanPath(path.c_str()).Buffer();
     std::string folder = ExtractDirectory(document).Buffer(), wayUp;
-    for (int i = 0; i <= kMostFoldersUp; ++i, wayUp += "../") {
-        if (i > 0 && IsSharedByAll(folder += "/..")) break;
+    for (int i = 0; i <= kMostFoldersUp; ++i, wayUp += "../", folder += "/..") {
+        const bool isShared = IsSharedByAll(folder);
+        if (i > 0 && isShared) break;
         for (size_t end = clean.size(); (end = clean.rfind('/', end - 1)) != clean.npos && end > 0;) {
             if (platform::IsSameFile(clean.substr(0, end), folder)) return wayUp + clean.substr(end + 1);
         }
+        if (isShared) break;
     }
     return path;
 }

@@ -237,7 +237,7 @@ bool KZemWriterColladaPrivate::WriteScene(KZemScene& scene, FILE* file)
     mStatus = ExportPendingGeometries() && ExportAnimation(scene.GetRootNode());
     if (!mStatus) return false;
 
-    MarkSolidEffects();
+    WriteOpacities();
     for (KColladaLibrary* library :
          {&mLibraryImages, &mLibraryMaterials, &mLibraryEffects, &mLibraryGeometries, &mLibraryControllers,
           &mLibraryAnimations, &mLibraryLights, &mLibraryCameras}) {

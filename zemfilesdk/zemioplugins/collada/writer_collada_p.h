@@ -227,9 +227,10 @@ struct ZEMSDK_API KZemWriterColladaPrivate {
     bool ExportNodeMaterials(KZemNode* node, int count);
     /// Its place among the parameters that are there is that of the format.
     static xmlNode* AddParameter(xmlNode* shading, const char* name);
-    /// Some viewers take the transparency for the opacity, and would show nothing of materials whose factor
-    /// is 0. What is solid can be said so that all read it alike. Once all textures have been written.
-    void MarkSolidEffects();
+    /// Some viewers take the transparency for the opacity: they would show nothing of solid materials, whose
+    /// factor is 0. Where the transparent colour is white or doesn't count, it can be said so that all read
+    /// it alike. Once all textures have been written.
+    void WriteOpacities();
     /// For a texture whose alpha says how solid the material is.
     static void MarkAlpha(xmlNode* shading);
     /// The property of a material that a channel stands for.
