@@ -190,6 +190,8 @@ struct KZemNodePrivate {
 
     /// The place of the attribute that is being disconnected.
     int mLeavingAttribute = -1;
+    /// Which components of the current take go along with the property that is being set, a bit for each.
+    uint32_t mFollowing = 0;
 
     KZemNode::EShadingMode mShadingMode = KZemNode::eLightShading;
     KZemNode::EMultiTakeMode mMultiTakeMode = KZemNode::eMultiTake;
