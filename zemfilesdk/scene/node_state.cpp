@@ -215,6 +215,7 @@ void KZemNode::GetLocalState(KZemVector4& t, KZemVector4& r, KZemVector4& s) con
     const KZemState& local = Local(*this);
     KgeRVector angles;
     GetOrder(mPrivate->mTransform).M2V(angles, local.mRotation);
+    KZemFitIntoLimits(angles, mPrivate->mTransform);
     for (int i = 0; i < 3; ++i) {
         t[i] = local.mTranslation[i];
         r[i] = angles[i];
