@@ -189,6 +189,36 @@ TEST(CurveTangents, ASlopeGrowsOnItsSideWhereItWasSet)
     EXPECT_EQ(curve.KeyGetRightDerivative(1), 20);
 }
 
+TEST(CurveTangents, WhatTheLastKeyIsGivenCountsAsSoonAsAnotherFollows)
+{
+    const std::function<void(KFCurve&, int)> setters[] = {
+        [](KFCurve& curve, int key) { curve.KeySetRightDerivative(key, 7); },
+        [](KFCurve& curve, int key) { curve.KeySetLeftDerivative(key, 7); },
+        [](KFCurve& curve, int key) { curve.KeyIncRightDerivative(key, 7); },
+        [](KFCurve& curve, int key) { curve.KeySetRightTangeantWeight(key, 0.75f); },
+        [](KFCurve& curve, int key) { curve.KeySetRightTangeantVelocity(key, 0.5f); },
+        [](KFCurve& curve, int key) {
+            curve.KeySetRightDerivativeInfo(key, {7, 0.75f, true, 0.5f, true, 0});
+        },
+    };
+    for (const auto& set : setters) {
+        KFCurve atOnce, atTheEnd;
+        for (KFCurve* curve : {&atOnce, &atTheEnd}) {
+            for (int i = 0; i < 4; ++i) {
+                KFCurveKey key;
+                key.Set(Seconds(i), float(i * i), KFCURVE_INTERP_CUBIC, KFCURVE_TAN_USER);
+                curve->KeyAdd(Seconds(i), key);
+                if (curve == &atOnce) set(*curve, i);
+            }
+        }
+        for (int i = 0; i < 4; ++i) set(atTheEnd, i);
+        for (double t = 0; t < 3; t += 0.125) {
+            EXPECT_EQ(atOnce.Evaluate(Seconds(t)), atTheEnd.Evaluate(Seconds(t)))
+                << &set - setters << " at " << t;
+        }
+    }
+}
+
 TEST(CurveTangents, WeightsAndVelocitiesBelongToASide)
 {
     KFCurve curve;

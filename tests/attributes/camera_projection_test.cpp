@@ -57,6 +57,15 @@ TEST_F(CameraProjection, FilmOffsetShiftsTheScreenAtAnyZoom)
     EXPECT_TRUE(camera->ComputePerspective(640, 480, false).MultNormalize(corner) == KZemVector4(1, 1, 1));
 }
 
+TEST_F(CameraProjection, NothingIsStretchedWhateverTheShapeOfTheWindow)
+{
+    for (int type : {KZemCamera::ePerspective, KZemCamera::eOrthogonal}) {
+        camera->CameraProjectionType.Set(type);
+        const KZemMatrix projection = camera->ComputePerspective(900, 300, false);
+        EXPECT_NEAR(projection.Get(1, 1), 3 * projection.Get(0, 0), 1e-12) << type;
+    }
+}
+
 TEST_F(CameraProjection, SettingsWithoutAViewGiveTheIdentity)
 {
     const struct {

@@ -1,3 +1,4 @@
+#include "zemfilesdk/animation/curve.h"
 #include "zemfilesdk/attributes/camera.h"
 
 #include <string>
@@ -189,11 +190,17 @@ TEST_F(Camera, TheLensSpansTheHeightOrTheSqueezedWidth)
     EXPECT_EQ(camera->ComputeFieldOfView(0), 0);
 }
 
-TEST_F(Camera, ADeepCloneLosesTheLensAndAReferenceCloneFollows)
+TEST_F(Camera, ADeepCloneHasAllOfItsOwnAndAReferenceCloneFollows)
 {
     camera->SetFormat(Cam::eHD);
     camera->SetNearPlane(2);
     camera->FieldOfView.Set(90);
+    camera->CreateTakeNode("Zoom");
+    camera->SetCurrentTakeNode("Zoom");
+    camera->FieldOfView.CreateKFCurveNode("Zoom");
+    camera->FieldOfView.GetKFCurve(nullptr, "Zoom")->KeyAdd(KTime(0));
+    camera->FocalLength.CreateKFCurveNode("Zoom");
+    camera->FocalLength.GetKFCurve(nullptr, "Zoom")->SetValue(17);
     camera->SetBackgroundFileName("plate.tif");
     KZemObject* container = KZemObject::Create(manager, "container");
     Cam* deep = camera->TypedClone(container, KZemObject::eDeepClone);
@@ -205,7 +212,10 @@ TEST_F(Camera, ADeepCloneLosesTheLensAndAReferenceCloneFollows)
     EXPECT_STREQ(deep->GetName(), "camera");
     EXPECT_EQ(deep->GetFormat(), Cam::eHD);
     EXPECT_EQ(deep->GetNearPlane(), 2);
-    EXPECT_EQ(deep->FieldOfView.Get(), 25.114999771118164);
+    EXPECT_EQ(deep->FieldOfView.Get(), 90);
+    EXPECT_STREQ(deep->GetCurrentTakeNodeName(), "Zoom");
+    EXPECT_EQ(deep->FieldOfView.GetKFCurve(nullptr, "Zoom")->KeyGetCount(), 1);
+    EXPECT_EQ(deep->FocalLength.GetKFCurve(nullptr, "Zoom")->GetValue(), 17);
     EXPECT_STREQ(deep->GetBackgroundFileName(), "plate.tif");
     EXPECT_EQ(reference->GetNearPlane(), 3);
     camera->Destroy();

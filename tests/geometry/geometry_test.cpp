@@ -57,11 +57,13 @@ TEST_F(Geometry, CopiesHaveSkinsShapesWeightsAndPivotOfTheirOwn)
     KZemXMatrix pivot;
     pivot.SetT({1, 2, 3});
     geometry->SetPivot(pivot);
+    geometry->CreateTakeNode("Talk");
 
     EXPECT_EQ(geometry->Clone(nullptr, KZemObject::eNoClone), nullptr);
     for (const auto type : {KZemObject::eReferenceClone, KZemObject::eDeepClone}) {
         auto* node = KZemNode::Create(manager, "");
         KZemGeometry* clone = geometry->TypedClone(node, type);
+        EXPECT_EQ(clone->GetTakeNodeCount(), type == KZemObject::eDeepClone ? 2 : 1);
         // A second copy replaces the parts of the first.
         *clone = *geometry;
         EXPECT_EQ(clone->GetNode(), node);

@@ -241,6 +241,7 @@ TEST_F(NodeMoves, PlayTheTakeOfTheirNewScene)
     KZemNode* node = AddNode("node", camera);
     for (const char* take : {"Walk", "Run"}) from->CreateTake(take);
     from->SetCurrentTake("Run");
+    KZemNode::Create(target, "fish")->CreateTakeNode("Swim");
     for (const char* take : {"Walk", "Run", "Swim"}) {
         to->SetCurrentTake(take);
         target->AddChild(node);
@@ -254,11 +255,17 @@ TEST_F(NodeMoves, PlayTheTakeOfTheirNewScene)
 
 TEST_F(NodeMoves, BringASceneWithoutTakesItsFirstOne)
 {
+    // What a still file leaves behind is chosen or not, and at most the root has it.
     const struct {
-        const char *chosen, *own, *played;
-    } cases[] = {{"", nullptr, "Run"}, {"Default", nullptr, "Run"}, {"", "Fly", "Default"}};
+        const char *chosen, *own;
+        bool isUsed;
+        const char* played;
+    } cases[] = {{"", nullptr, false, "Run"},     {"Default", nullptr, false, "Run"},
+                 {"", "Fly", true, "Default"},    {"", "Fly", false, "Run"},
+                 {"Fly", nullptr, false, "Run"},  {"Fly", "Fly", false, "Run"},
+                 {"Fly", "Fly", true, "Default"}, {"Run", "Run", false, "Run"}};
     for (const auto& c : cases) {
-        SCOPED_TRACE(std::string(c.chosen) + "/" + (c.own ? c.own : ""));
+        SCOPED_TRACE(std::string(c.chosen) + "/" + (c.own ? c.own : "") + (c.isUsed ? "/used" : ""));
         KZemScene *animated = KZemScene::Create(manager, ""), *still = KZemScene::Create(manager, "");
         KZemNode* nodes[] = {KZemNode::Create(animated->GetRootNode(), "late"),
                              KZemNode::Create(animated->GetRootNode(), "first")};
@@ -270,10 +277,11 @@ TEST_F(NodeMoves, BringASceneWithoutTakesItsFirstOne)
         info.mDescription = "slowly";
         animated->SetTakeInfo(info);
 
+        if (c.isUsed) KZemNode::Create(still->GetRootNode(), "own");
         if (c.own) still->CreateTake(c.own);
         still->SetCurrentTake(c.chosen);
         for (KZemNode* node : {nodes[1], nodes[0]}) still->GetRootNode()->AddChild(node);
-        EXPECT_STREQ(still->GetCurrentTakeName(), c.own ? c.chosen : c.played);
+        EXPECT_STREQ(still->GetCurrentTakeName(), c.isUsed ? c.chosen : c.played);
         EXPECT_STREQ(nodes[1]->GetNodeAttribute()->GetCurrentTakeNodeName(), c.played);
         for (const KZemNode* node : nodes) EXPECT_STREQ(node->GetCurrentTakeNodeName(), c.played);
         ASSERT_TRUE(still->GetTakeInfo("Walk"));

@@ -165,16 +165,33 @@ TEST_F(NodeTest, TheAnimationIntervalWidensByNodesAndDefaultAttributes)
     EXPECT_EQ(stop, Seconds(30));
 }
 
-TEST_F(NodeTest, APropertyGoesIntoItsChannelOfTheDefaultTakeAlone)
+TEST_F(NodeTest, APropertyMovesWhatTheCurrentTakeHasNoKeysFor)
 {
-    KFCurveNode* inDefault = a->mLclTranslation.GetKFCurveNode(true, "Default");
-    KFCurveNode* inWalk = a->mLclTranslation.GetKFCurveNode(true, "Walk");
+    const auto values = [this](const char* take) {
+        const KFCurveNode* channel = a->mLclTranslation.GetKFCurveNode(true, take);
+        std::vector<float> numbers;
+        for (int i = 0; i < 3; ++i) numbers.push_back(channel->Get(i)->FCurveGet()->GetValue());
+        return numbers;
+    };
+    for (const char* take : {"Default", "Walk", "Run"}) values(take);
+    KFCurveNode& walk = *a->mLclTranslation.GetKFCurveNode(false, "Walk");
+    walk.Get(0)->FCurveGet()->KeyAdd(KTime(0));
+    walk.Get(2)->FCurveGet()->SetValue(7);
     ASSERT_TRUE(a->SetCurrentTakeNode("Walk"));
     a->mLclTranslation.Set({1, 2, 3});
     a->mLclScaling.Set({4, 5, 6});
-    EXPECT_EQ(inDefault->Get(1)->FCurveGet()->GetValue(), 2);
-    EXPECT_EQ(inWalk->Get(1)->FCurveGet()->GetValue(), 0);
+    EXPECT_EQ(values("Default"), (std::vector<float>{1, 2, 3}));
+    EXPECT_EQ(values("Walk"), (std::vector<float>{0, 2, 7}));
+    EXPECT_EQ(values("Run"), (std::vector<float>{0, 0, 0}));
     EXPECT_EQ(a->mLclScaling.GetKFCurveNode(false, "Default"), nullptr);
+
+    // The pose is that of "Default" alone.
+    a->SetLocalStateFromDefaultTake(false);
+    a->SetCurrentTakeNode("Run");
+    a->mLclTranslation.Set({0, 0, 0});
+    a->SetDefaultTakeFromLocalState(false);
+    EXPECT_EQ(a->mLclTranslation.Get()[1], 2);
+    EXPECT_EQ(values("Run"), (std::vector<float>{0, 0, 0}));
 }
 
 TEST_F(NodeTest, WhatMovesANodeIsCounted)

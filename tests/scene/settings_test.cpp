@@ -152,6 +152,24 @@ TEST(GlobalTimeSettings, ACustomRateStaysWithItsScene)
     EXPECT_EQ(film.GetFrameRateString(), "25");
 }
 
+TEST(GlobalTimeSettings, TheCustomModeTakesTheRateThatTheProcessHasOrGetsNext)
+{
+    const KTime::ETimeMode before = KTime::GetGlobalTimeMode();
+    KTime::SetGlobalTimeMode(KTime::eRate25);
+    TimeSettings early, late, told;
+    for (TimeSettings* settings : {&early, &told}) settings->SetTimeMode(KTime::eRateCustom);
+    told.SetFrameRateString("14");
+    for (const double rate : {12.5, 10.0}) {
+        KTime_SetGlobalTimeMode(KTime::eRateCustom, rate);
+        if (rate == 12.5) late.SetTimeMode(KTime::eRateCustom);
+    }
+    EXPECT_EQ(early.GetFrameRate(), 12.5);
+    EXPECT_EQ(early.GetFrameRateString(), "12.5");
+    EXPECT_EQ(late.GetFrameRate(), 12.5);
+    EXPECT_EQ(told.GetFrameRate(), 14);
+    KTime::SetGlobalTimeMode(before);
+}
+
 TEST(GlobalTimeSettings, CopyingAndRestoringLeaveTheTimeline)
 {
     TimeSettings settings, copy;

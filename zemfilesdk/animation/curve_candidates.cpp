@@ -85,6 +85,16 @@ int FindKey(const KFCurve& curve, const KFCurvePlace& place, double tolerance)
     return distance > tolerance ? -1 : isNextNearer ? place.mKey + 1 : place.mKey;
 }
 
+// What the last key has on its right is the host's, for a key to come.
+void SetRightSide(KFCurve& curve, int index, const KFCurveTangeantInfo& info, bool forceDerivative = false)
+{
+    if (index < curve.KeyGetCount() - 1) {
+        curve.KeySetRightDerivativeInfo(index, info, forceDerivative);
+    } else if (curve.KeyGet(index).HasAutoTangeants()) {
+        curve.KeySetRightAuto(index, info.mAuto);
+    }
+}
+
 void ChangeKey(KFCurve& curve, int index, const Request& request, bool tangentOverride)
 {
     const bool hasNext = index + 1 < curve.KeyGetCount();
@@ -108,7 +118,7 @@ void ChangeKey(KFCurve& curve, int index, const Request& request, bool tangentOv
         MakeFlat(curve, index, request);
     }
     curve.KeySetLeftDerivativeInfo(index, left);
-    curve.KeySetRightDerivativeInfo(index, right);
+    SetRightSide(curve, index, right);
     // A key that was written anew has lost what it held for the next one, and a TCB key held nothing.
     if (tangentOverride || wasTCB != curve.KeyGet(index).IsTCB())
         KFCurveRestoreLeftSide(curve, index + 1, nextLeft);
@@ -125,9 +135,9 @@ void SmoothFormerEnd(KFCurve& curve, int index, const KFCurveTangeantInfo& oldSi
     if (wasFirst) {
         curve.KeySetLeftDerivativeInfo(index, oldSide, isOwnSlope);
         if (isBrokenAuto) curve.KeySetLeftAuto(index, kCornerAuto);
-        if (goesTogether) curve.KeySetRightDerivativeInfo(index, oldSide, true);
+        if (goesTogether) SetRightSide(curve, index, oldSide, true);
     } else {
-        curve.KeySetRightDerivativeInfo(index, oldSide, isOwnSlope);
+        SetRightSide(curve, index, oldSide, isOwnSlope);
         if (isBrokenAuto) curve.KeySetRightAuto(index, kCornerAuto);
         if (goesTogether) curve.KeySetLeftDerivativeInfo(index, oldSide, true);
     }
@@ -160,7 +170,7 @@ void AddKey(KFCurve& curve, const KFCurvePlace& place, const Request& request, i
 
     if (request.IsFlat()) MakeFlat(curve, index, request);
     curve.KeySetLeftDerivativeInfo(index, left);
-    curve.KeySetRightDerivativeInfo(index, right);
+    SetRightSide(curve, index, right);
     if (hasPrevious && curve.KeyGet(previous).IsCubic()) {
         KFCurveRestoreLeftSide(curve, index + 1, nextLeft);
     } else {
@@ -174,9 +184,9 @@ void AddKey(KFCurve& curve, const KFCurvePlace& place, const Request& request, i
     if (hasPrevious && hasNext && (previousRight.mWeighted || nextLeft.mWeighted) &&
         curve.KeyGet(previous).IsCubic() && key.IsCubic() && !key.IsTCB()) {
         KFCurveSplitWeights(place.mFraction, previousRight, left, right, nextLeft);
-        curve.KeySetRightDerivativeInfo(previous, previousRight, true);
+        SetRightSide(curve, previous, previousRight, true);
         curve.KeySetLeftDerivativeInfo(index, left, true);
-        curve.KeySetRightDerivativeInfo(index, right, true);
+        SetRightSide(curve, index, right, true);
         curve.KeySetLeftDerivativeInfo(index + 1, nextLeft);
     }
     if (hasPrevious && curve.KeyGetInterpolation(previous) == KFCURVE_INTERP_CONSTANT &&

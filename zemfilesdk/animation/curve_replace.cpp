@@ -226,7 +226,7 @@ void KFCurve::ReplaceForEulerXYZ(const KFCurve* source, KTime start, KTime stop,
     // last key.
     if (!(useExactGivenSpan && span.mIsStartOpen) && HasSlopes(*this, first))
         KeySetLeftDerivative(first, seams.mLeftSlope);
-    if (!(useExactGivenSpan && span.mIsStopOpen) && HasSlopes(*this, last))
+    if (!(useExactGivenSpan && span.mIsStopOpen) && last < mKeyCount - 1 && HasSlopes(*this, last))
         KeySetRightDerivative(last, seams.mRightSlope);
     AngleChange{afterValueOffset, afterMirror}.Apply(*this, last + 1, mKeyCount - 1);
 }
@@ -282,7 +282,7 @@ void KFCurve::ReplaceForQuaternion(const KFCurve* source, KTime start, KTime sto
 
     if (!(useExactGivenSpan && span.mIsStartOpen))
         KeySetLeftDerivative(KeyFindPlace(span.mNewStart).GetFirstKeyFrom(), seams.mLeftSlope);
-    if (!(useExactGivenSpan && span.mIsStopOpen) && HasSlopes(*this, last))
+    if (!(useExactGivenSpan && span.mIsStopOpen) && last < mKeyCount - 1 && HasSlopes(*this, last))
         KeySetRightDerivative(last, seams.mRightSlope);
 }
 

@@ -41,8 +41,9 @@ KZemMatrix KZemCamera::ComputePerspective(int width, int height, bool postPerspe
     const double zoom = type == eOrthogonal ? OrthoZoom.Get() : 1;
     const double filmWidth = zoom * FilmWidth.Get() * kCentimetresPerInch;
     const double filmHeight = zoom * FilmHeight.Get() * kCentimetresPerInch;
-    // A perspective takes its height from the viewport, and needs that of the film only for the offset.
-    if (filmHeight == 0 && (type == eOrthogonal || postPerspective)) return KZemMatrix();
+    // The height of the view comes from the viewport, so that nothing is stretched: that of the film only
+    // counts for the offset.
+    if (filmWidth == 0 || (filmHeight == 0 && postPerspective)) return KZemMatrix();
 
     KZemMatrix projection;
     const double depth = farPlane - nearPlane;
@@ -56,7 +57,7 @@ KZemMatrix KZemCamera::ComputePerspective(int width, int height, bool postPerspe
         projection.Set(3, 3, 0);
     } else {
         projection.Set(0, 0, 2 / filmWidth);
-        projection.Set(1, 1, 2 / filmHeight);
+        projection.Set(1, 1, 2 / filmWidth * width / height);
         projection.Set(2, 2, -2 / depth);
         projection.Set(3, 2, -(farPlane + nearPlane) / depth);
     }

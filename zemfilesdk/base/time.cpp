@@ -5,9 +5,11 @@
 #include <cstdio>
 #include <cstring>
 #include <iterator>
+#include <memory>
 #include <mutex>
 #include <string>
 
+#include "zemfilesdk/base/next_custom_rate_p.h"
 #include "zemfilesdk/base/number_text.h"
 #include "zemfilesdk/base/processor.h"
 #include "zemfilesdk/base/time_code_p.h"
@@ -113,6 +115,28 @@ void SetCustomRate(double rate)
     row->mFrameTicks = KTime::TicksFromDouble(TicksOfFrame(rate));
 }
 
+/// Those who wait for the next custom rate. Threads that read scenes may meet here.
+struct KAwaitedRate {
+    static KAwaitedRate& Get()
+    {
+        static auto& awaited = *new KAwaitedRate;
+        return awaited;
+    }
+
+    std::mutex mMutex;
+    std::weak_ptr<double> mRate;
+};
+
+void EnterCustomMode(double rate)
+{
+    SetCustomRate(rate);
+    if (!KTime_IsValidCustomFramerate(rate)) return;
+    KAwaitedRate& awaited = KAwaitedRate::Get();
+    const std::lock_guard<std::mutex> lock(awaited.mMutex);
+    if (const std::shared_ptr<double> next = awaited.mRate.lock()) *next = rate;
+    awaited.mRate.reset();
+}
+
 bool IsOffered(const KTimeModeObject& row, KTime::ETimeProtocol protocol)
 {
     return protocol == KTime::eProtocolTimeCode     ? (row.mListMask & 1) != 0
@@ -126,6 +150,15 @@ int64_t Divide(int64_t ticks, int64_t length)
 }
 
 }  // namespace
+
+std::shared_ptr<const double> KGetNextCustomRate()
+{
+    KAwaitedRate& awaited = KAwaitedRate::Get();
+    const std::lock_guard<std::mutex> lock(awaited.mMutex);
+    std::shared_ptr<double> next = awaited.mRate.lock();
+    if (!next) awaited.mRate = next = std::make_shared<double>(0.0);
+    return next;
+}
 
 const KTimeModeLengths* FindTimeModeLengths(int mode)
 {
@@ -207,7 +240,7 @@ void KTime::SetGlobalTimeMode(ETimeMode mode, double frameRate)
     if (mode == CurrentRow()->mTimeMode) return;
     gsGlobalTimeMode = mode;
     gsTimeObject = FindRow(mode);
-    if (mode == eRateCustom) SetCustomRate(frameRate);
+    if (mode == eRateCustom) EnterCustomMode(frameRate);
 }
 
 KTime::ETimeMode KTime::GetGlobalTimeMode()
@@ -220,7 +253,7 @@ void KTime_SetGlobalTimeMode(KTime::ETimeMode mode, double frameRate)
     if (mode != KTime::eRateCustom && mode == KTime::gsGlobalTimeMode) return;
     KTime::gsGlobalTimeMode = mode;
     KTime::gsTimeObject = FindRowInBuiltTable(mode);
-    if (mode == KTime::eRateCustom) SetCustomRate(frameRate);
+    if (mode == KTime::eRateCustom) EnterCustomMode(frameRate);
 }
 
 KTime::ETimeMode KTime_GetGlobalTimeMode()

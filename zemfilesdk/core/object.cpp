@@ -16,6 +16,7 @@
 #include "zemfilesdk/core/named_file_p.h"
 #include "zemfilesdk/core/object_p.h"
 #include "zemfilesdk/core/sdk_manager.h"
+#include "zemfilesdk/core/still_takes_p.h"
 #include "zemfilesdk/property/property_page.h"
 
 namespace zemsdk_vq_infra {
@@ -209,6 +210,7 @@ KZemObject* KZemObject::Clone(KZemObject*, ECloneType) const
 
 void KZemObject::JoinClones(const KZemObject& original, const KZemFindClone&)
 {
+    const KZemStillTakes takes;
     // A reference clone reads through to them.
     if (!GetReferenceTo()) CopyPropertiesFrom(original);
 }

@@ -11,6 +11,8 @@ T* CloneGeometry(const T& original, KZemObject* container, KZemObject::ECloneTyp
     T* clone = KZemObjectBinding<T>::Clone(original, nullptr, type);
     if (!clone) return nullptr;
     if (type == KZemObject::eReferenceClone) *clone = original;
+    // An assignment leaves the takes as they are.
+    if (type == KZemObject::eDeepClone) clone->KZemTakeNodeContainer::operator=(original);
     if (container) container->ConnectSrcObject(clone);
     return clone;
 }

@@ -2,7 +2,9 @@
 
 #include <cmath>
 #include <deque>
+#include <memory>
 
+#include "zemfilesdk/base/next_custom_rate_p.h"
 #include "zemfilesdk/base/number_text.h"
 
 namespace zemsdk_vq_infra {
@@ -19,11 +21,16 @@ struct KZemGlobalTimeSettings::Private {
         /// Of the custom mode, since the process has a single one for all scenes.
         double mCustomRate = 0;
         KString mCustomRateString;
+        /// Takes the place of that when a host has chosen the mode before the process had the rate.
+        std::shared_ptr<const double> mNextCustomRate;
         KTime::ETimeProtocol mTimeProtocol = kDefaultProtocol;
         ESnapOnFrameMode mSnapOnFrameMode = eNoSnap;
         /// A marker keeps its address when others are added.
         std::deque<KZemTimeMarker> mTimeMarkers;
         int mCurrentTimeMarker = kNoMarker;
+
+        /// 0 when there is none, or not yet.
+        double GetAwaitedRate() const { return mNextCustomRate ? *mNextCustomRate : 0; }
     };
 
     Values mValues;
@@ -49,7 +56,9 @@ void KZemGlobalTimeSettings::RestoreDefaultSettings()
 void KZemGlobalTimeSettings::SetTimeMode(KTime::ETimeMode mode)
 {
     mPrivate->mValues.mTimeMode = mode;
+    mPrivate->mValues.mNextCustomRate.reset();
     if (mode != KTime::eRateCustom) return;
+    if (KTime::GetGlobalTimeMode() != mode) mPrivate->mValues.mNextCustomRate = KGetNextCustomRate();
     mPrivate->mValues.mCustomRate = KTime::GetFrameRate(mode);
     mPrivate->mValues.mCustomRateString = KTime::GetGlobalFrameRateString(mode);
 }
@@ -67,12 +76,14 @@ void KZemGlobalTimeSettings::SetFrameRateString(const char* frameRate)
     // The process takes only those whose frames are whole ticks.
     const double rate = frameRate ? ParseDouble(frameRate) : 0;
     if (mPrivate->mValues.mTimeMode != KTime::eRateCustom || !(rate > 0) || !std::isfinite(rate)) return;
+    mPrivate->mValues.mNextCustomRate.reset();
     mPrivate->mValues.mCustomRate = rate;
     mPrivate->mValues.mCustomRateString = FormatShortest(rate).c_str();
 }
 
 KString KZemGlobalTimeSettings::GetFrameRateString() const
 {
+    if (const double rate = mPrivate->mValues.GetAwaitedRate()) return FormatShortest(rate).c_str();
     return mPrivate->mValues.mTimeMode == KTime::eRateCustom
                ? mPrivate->mValues.mCustomRateString
                : KString(KTime::GetGlobalFrameRateString(GetTimeMode()));
@@ -80,6 +91,7 @@ KString KZemGlobalTimeSettings::GetFrameRateString() const
 
 double KZemGlobalTimeSettings::GetFrameRate() const
 {
+    if (const double rate = mPrivate->mValues.GetAwaitedRate()) return rate;
     return mPrivate->mValues.mTimeMode == KTime::eRateCustom ? mPrivate->mValues.mCustomRate
                                                              : KTime::GetFrameRate(GetTimeMode());
 }

@@ -260,7 +260,7 @@ public:
 
     /// Its index; -1 when it is there already or can't be connected.
     int AddMaterial(KZemSurfaceMaterial* material);
-    bool RemoveMaterial(KZemSurfaceMaterial* material);
+    bool RemoveMaterial(KZemSurfaceMaterial* material);  ///< Polygons count places in this list, which shift.
     void RemoveAllMaterials();
     KZemSurfaceMaterial* GetMaterial(int index) const;
     int GetMaterialCount() const;

@@ -190,6 +190,8 @@ struct KZemNodePrivate {
 
     /// The place of the attribute that is being disconnected.
     int mLeavingAttribute = -1;
+    /// Which components of the current take go along with the property that is being set, a bit for each.
+    uint32_t mFollowing = 0;
 
     KZemNode::EShadingMode mShadingMode = KZemNode::eLightShading;
     KZemNode::EMultiTakeMode mMultiTakeMode = KZemNode::eMultiTake;
@@ -209,6 +211,9 @@ KFCurveNode* KZemFindTransformChannel(KZemProperty& property, const char* takeNa
 
 /// The order in which an engine turns a node's angles into its local matrix.
 int KZemGetUsedOrder(const KQDTransform& engine);
+
+/// Of the two triples of angles for the same rotation, the one that the node's limits change least.
+void KZemFitIntoLimits(KgeRVector& angles, const KQDTransform& engine);
 
 // The channels of a node's rotation read their angles as the node does. Whoever makes such a channel, and
 // whoever changes how the node reads its angles, says so here. What a host has set on a channel itself stays,

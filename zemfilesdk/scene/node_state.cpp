@@ -5,6 +5,7 @@
 
 #include "zemfilesdk/animation/curve_node.h"
 #include "zemfilesdk/core/change_hold_p.h"
+#include "zemfilesdk/core/still_takes_p.h"
 #include "zemfilesdk/math/geometry.h"
 #include "zemfilesdk/scene/node_p.h"
 #include "zemfilesdk/scene/plain_matrices_p.h"
@@ -214,6 +215,7 @@ void KZemNode::GetLocalState(KZemVector4& t, KZemVector4& r, KZemVector4& s) con
     const KZemState& local = Local(*this);
     KgeRVector angles;
     GetOrder(mPrivate->mTransform).M2V(angles, local.mRotation);
+    KZemFitIntoLimits(angles, mPrivate->mTransform);
     for (int i = 0; i < 3; ++i) {
         t[i] = local.mTranslation[i];
         r[i] = angles[i];
@@ -321,6 +323,8 @@ void KZemNode::SetCurrentTakeFromLocalState(KTime time, bool recursive)
 void KZemNode::SetDefaultTakeFromLocalState(bool recursive)
 {
     const KZemChangeHold changes;
+    // The angles may be others for the same rotation, which would turn what the current take has no keys for.
+    const KZemStillTakes takes;
     ForNodes(*this, recursive, [](KZemNode& node) {
         KZemVector4 t, r, s;
         node.GetLocalState(t, r, s);

@@ -113,8 +113,9 @@ struct KAngleRange {
         return mHasMin && mHasMax && (mMin < -kHalfTurn / 2 || mMax > kHalfTurn / 2);
     }
 
-    /// Returns by how much the angle changes.
-    double Limit(double& angle) const
+    /// Returns by how much the angle changes. `unlimited` becomes the one among those of the same direction
+    /// that changes least.
+    double Limit(double& angle, double& unlimited) const
     {
         // A bound without its counterpart would let angles pass by a turn the other way.
         const double turn = mHasMin && mHasMax ? 2 * kHalfTurn : 0;
@@ -127,6 +128,7 @@ struct KAngleRange {
             if (change >= least) continue;
             least = change;
             angle = limited;
+            unlimited = turned;
         }
         return least;
     }
@@ -139,9 +141,10 @@ struct KAngleRange {
 
 /// What the limit makes of angles that come out of a matrix. That gives one of two triples for the same
 /// rotation, and the limit is for the one that it changes least: a hinge may bend by more than 90 degrees.
-/// False when it changes nothing.
-bool LimitNearest(KgeRVector& angles, const KQDRotationSpace& space)
+/// False when it changes nothing. `unlimited` is that triple as it was.
+bool LimitNearest(KgeRVector& angles, const KQDRotationSpace& space, KgeRVector& unlimited)
 {
+    unlimited = angles;
     const KQDLimit& limit = space.GetRotationLimit();
     if (space.GetRotationOrder().GetOrder() == eKgeSphericXYZ) {
         ApplyLimit(&angles[0], limit);
@@ -155,23 +158,25 @@ bool LimitNearest(KgeRVector& angles, const KQDRotationSpace& space)
         {limit.GetYMinEnable(), limit.GetYMaxEnable(), min.y, max.y},
         {limit.GetZMinEnable(), limit.GetZMaxEnable(), min.z, max.z},
     };
-    const auto apply = [&ranges](KgeRVector& triple) {
+    const auto apply = [&ranges](KgeRVector& triple, KgeRVector& before) {
         double change = 0;
-        for (int axis = 0; axis < 3; ++axis) change += ranges[axis].Limit(triple[axis]);
+        for (int axis = 0; axis < 3; ++axis) change += ranges[axis].Limit(triple[axis], before[axis]);
         return change;
     };
 
     const int* const axes = space.GetRotationOrder().GetAxes();
     KgeRVector other(angles.x + kHalfTurn, angles.y + kHalfTurn, angles.z + kHalfTurn);
     other[axes[1]] = kHalfTurn - angles[axes[1]];
-    double change = apply(angles);
+    double change = apply(angles, unlimited);
     // Bounds that leave room for both triples are meant for the one with the smaller angle in the middle.
     if (ranges[axes[1]].ReachesPastRightAngle() ||
         (ranges[axes[0]].IsNarrow() && ranges[axes[2]].IsNarrow())) {
-        const double otherChange = apply(other);
+        KgeRVector otherUnlimited = other;
+        const double otherChange = apply(other, otherUnlimited);
         if (otherChange < change) {
             change = otherChange;
             angles = other;
+            unlimited = otherUnlimited;
         }
     }
     // Less is rounding.
@@ -181,18 +186,24 @@ bool LimitNearest(KgeRVector& angles, const KQDRotationSpace& space)
 
 /// Plain angles are limited in the rotation space when that is kept for the limits. Without one they are
 /// limited as they are.
+bool AreLimitedAsTheyAre(const KQDTransform& engine, bool spaceIsForLimits)
+{
+    const KQDRotationSpace& space = engine.GetRotationSpace();
+    return !spaceIsForLimits || !engine.IsRotationActive() ||
+           (!space.HasPreRM() && !space.HasPostRM() && space.GetRotationOrder().GetOrder() == eKgeXYZ);
+}
+
 void ApplyRotationLimit(KZemVector4& value, const KQDTransform& engine, bool spaceIsForLimits)
 {
     const KQDRotationSpace& space = engine.GetRotationSpace();
-    const bool isPlain = !engine.IsRotationActive() || (!space.HasPreRM() && !space.HasPostRM() &&
-                                                        space.GetRotationOrder().GetOrder() == eKgeXYZ);
-    if (!spaceIsForLimits || isPlain) return ApplyLimit(value, space.GetRotationLimit());
+    if (AreLimitedAsTheyAre(engine, spaceIsForLimits)) return ApplyLimit(value, space.GetRotationLimit());
     if (!space.GetRotationLimit().GetSomethingEnable()) return;
     KgeRVector angles(value.x, value.y, value.z);
     KgeRMatrix matrix;
     engine.DoF2LRM(matrix, angles);
     engine.LRM2DoF(angles, matrix, true);
-    if (!LimitNearest(angles, space)) return;
+    KgeRVector unlimited;
+    if (!LimitNearest(angles, space, unlimited)) return;
     engine.DoF2LRM(matrix, angles, true);
     engine.LRM2DoF(angles, matrix);
     for (int i = 0; i < 3; ++i) value[i] = angles[i];
@@ -405,6 +416,20 @@ KFCurveNode* KZemFindTransformChannel(KZemProperty& property, const char* takeNa
 {
     KFCurveNode* channel = property.GetKFCurveNode(false, takeName);
     return channel && std::strcmp(channel->GetName(), name) != 0 ? channel->FindRecursive(name) : channel;
+}
+
+void KZemFitIntoLimits(KgeRVector& angles, const KQDTransform& engine)
+{
+    const KQDRotationSpace& space = engine.GetRotationSpace();
+    const int order = space.GetRotationOrder().GetOrder();
+    // Two triples are the same rotation only in the order in which the node reads them.
+    if (!space.GetRotationLimit().GetSomethingEnable() || order == eKgeSphericXYZ ||
+        order != KZemGetUsedOrder(engine) ||
+        !AreLimitedAsTheyAre(engine, engine.GetRotationSpaceForLimitOnly()))
+        return;
+    KgeRVector limited = angles, unlimited;
+    LimitNearest(limited, space, unlimited);
+    angles = unlimited;
 }
 
 bool KZemGetAimRotation(KgeRMatrix& rotation, const KZemNode& node, const KgVector& position,

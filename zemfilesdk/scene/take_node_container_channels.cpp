@@ -10,6 +10,7 @@
 #include "zemfilesdk/core/change_hold_p.h"
 #include "zemfilesdk/core/evaluation_info.h"
 #include "zemfilesdk/core/object_watch_p.h"
+#include "zemfilesdk/core/still_takes_p.h"
 #include "zemfilesdk/property/typed_property.h"
 #include "zemfilesdk/scene/take_channels_p.h"
 #include "zemfilesdk/scene/take_index_p.h"
@@ -149,6 +150,35 @@ void OnDefaultCurveEvent(KFCurve* curve, KFCurveEvent* event, void* data)
 
 }  // namespace
 
+// Components that follow their property.
+
+uint32_t KZemFindFollowing(const KFCurveNode& root, const KZemProperty& property)
+{
+    const KFCurveNode* channel = KZemFindChannel(root, property);
+    if (!channel) return 0;
+    const KChannelValue value(property);
+    const auto follows = [&value](const KFCurveNode& component, int index) {
+        const KFCurve* curve = component.FCurveGet();
+        return curve && curve->KeyGetCount() == 0 && curve->GetValue() == float(value.mNumbers[index]);
+    };
+    if (value.GetComponentCount() == 0) return value.IsPlainNumber() && follows(*channel, 0) ? 1 : 0;
+    uint32_t following = 0;
+    for (int i = std::min(value.GetComponentCount(), channel->GetCount()); i-- > 0;) {
+        if (follows(*channel->Get(i), i)) following |= 1u << i;
+    }
+    return following;
+}
+
+void KZemFollow(const KFCurveNode& root, const KZemProperty& property, uint32_t following)
+{
+    KFCurveNode* channel = KZemFindChannel(root, property);
+    const KChannelValue value(property);
+    if (value.GetComponentCount() == 0) return SetDefault(*channel, value.mNumbers[0]);
+    for (int i = 0; i < value.GetComponentCount(); ++i) {
+        if (following & 1u << i) SetDefault(*channel->Get(i), value.mNumbers[i]);
+    }
+}
+
 // Making channels.
 
 void KZemTakeNodeContainer::CreateChannelsForProperty(KZemProperty* property, KZemTakeNode* takeNode)
@@ -234,8 +264,9 @@ bool KZemTakeNodeContainer::PropertyNotify(eZemPropertyNotify type, KZemProperty
         // There is no take yet while the properties are constructed, which is no error.
         KZemTakeNode* current = FindTakeNode(mCurrentTakeNodeIndex);
         if (current && property->GetFlag(ZemPropertyFlags::eFlagAnimatable)) {
-            UpdateFCurveFromProperty(*property, current);
-            if (current != GetDefaultTakeNode()) UpdateFCurveFromProperty(*property, GetDefaultTakeNode());
+            UpdateFCurveFromProperty(*property, GetDefaultTakeNode());
+            if (current != GetDefaultTakeNode() && !KZemStillTakes::Stand())
+                UpdateFCurveFromProperty(*property, current);
         }
     }
     // Listeners, whom the base tells, may evaluate, and destroy the object: nothing follows.

@@ -121,7 +121,7 @@ bool KZemSceneAddition::AskFormer(Test test) const
 
 bool KZemSceneAddition::HadTakes() const
 {
-    if (mRootTakeCount > 1) return true;
+    // A still file leaves a take behind that only the root has.
     return AskFormer([this](const KZemTakeNodeContainer& former) {
         const bool hasTakes = &former != mScene.GetRootNode() && former.GetTakeNodeCount() > 1;
         return hasTakes ? std::optional(true) : std::nullopt;
