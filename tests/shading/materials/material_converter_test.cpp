@@ -473,6 +473,23 @@ TEST_F(MaterialConverter, ATextureFindsItsUVsOnEachMesh)
     }
 }
 
+TEST_F(MaterialConverter, ATextureOfAMaterialStaysOnItsUVsWhenALayerShowsItOnOthers)
+{
+    a->mUVSet.Set("y");
+    m->GetDiffuseColor().ConnectSrcObject(a);
+    KZemMesh* mesh = Mesh(1, {0});
+    UVs(mesh, 0, kDiffuse, "x", 1);
+    UVs(mesh, 1, kDiffuse, "y", 2);
+    Paint(mesh, 0, kBump, {a}, {0});
+    KZemNode* node = Node({mesh}, {m});
+    ASSERT_TRUE(ToMaterials());
+    for (const auto& [property, name] : {std::pair("DiffuseColor", "y"), std::pair("Bump", "x")}) {
+        const auto* texture = KZemCheckedCast<KZemTexture>(TextureOn(node->GetMaterial(0), property));
+        ASSERT_NE(texture, nullptr) << property;
+        EXPECT_STREQ(texture->mUVSet.Get().Buffer(), name) << property;
+    }
+}
+
 TEST_F(MaterialConverter, GapsOfManyPolygonsShareTheLayersOfAStack)
 {
     m->GetDiffuseColor().ConnectSrcObject(Stack({{a, 0}, {b, 1}}));

@@ -256,6 +256,26 @@ TEST_F(WxsMeshWriter, TwoTexturesOfAFaceTravel)
     EXPECT_EQ(message, "");
 }
 
+TEST_F(WxsMeshWriter, TexturesOnFurtherUVsTravelBesideAStack)
+{
+    KZemMesh* mesh = MakeQuads(2, {0, 1});
+    TexturedScene::UVs(mesh, 0, KElement::eDiffuseTextures, "first", 0.25);
+    TexturedScene::UVs(mesh, 1, KElement::eDiffuseTextures, "second", 0.5);
+    KZemTexture *wood = MakeTexture("wood.png"), *dirt = MakeTexture("dirt.png"),
+                *ice = MakeTexture("ice.png");
+    for (KZemTexture* texture : {wood, dirt}) texture->mUVSet.Set("first");
+    ice->mUVSet.Set("second");
+    KZemSurfacePhong* frozen = MakeMaterial("b", 2, ice);
+    AddNode("quads", mesh, {MakeMaterial("a", 1, builder.Stack({{wood, 0}, {dirt, 1}})), frozen});
+    Write();
+    EXPECT_THAT(Looks("quads"),
+                ElementsAre("1 dirt.png wood.png", "1 dirt.png wood.png", "2 ice.png", "2 ice.png"));
+    EXPECT_EQ(message, "");
+    frozen->GetSpecularColor().ConnectSrcObject(dirt);
+    Write();
+    EXPECT_THAT(message, HasSubstr("texture beside the first two diffuse ones"));
+}
+
 TEST_F(WxsMeshWriter, AMeshThatARecordCantHoldTravelsInPieces)
 {
     constexpr int kQuads = 70'000;

@@ -106,6 +106,12 @@ KZemLayeredTexture* MakeLayeredTexture(KZemSdkManager& manager, const KStack& st
     return layered;
 }
 
+/// Whether a material shows it already, by itself or in a stack.
+bool IsOfMaterial(const KZemTexture& texture)
+{
+    return texture.GetDstPropertyCount() > 0 || texture.GetDstObject(KZemLayeredTexture::ClassId);
+}
+
 // UV sets.
 
 bool AreSame(const KZemLayerElementArray& a, const KZemLayerElementArray& b)
@@ -164,15 +170,16 @@ KZemLayerElementUV* GetUVsOf(KZemLayer& layer, int channel)
     return uvs ? uvs : layer.GetUVs();
 }
 
-/// What a texture finds by the name of a set: the first one where none has it.
+/// What a texture finds by the name of a set: the first one where none has it. The order is that in which the
+/// sets end on the diffuse channel.
 const KZemLayerElementUV* FindUVSet(const KZemGeometry& geometry, const std::string& name)
 {
     const KZemLayerElementUV* first = nullptr;
     for (int i = 0; const KZemLayer* layer = geometry.GetLayer(i); ++i) {
-        const KArrayTemplate<const KZemLayerElementUV*> sets = layer->GetUVSets();
-        for (int k = 0; k < sets.GetCount(); ++k) {
-            if (name == sets[k]->GetName()) return sets[k];
-            if (!first) first = sets[k];
+        for (const KChannel& channel : kChannels) {
+            const KZemLayerElementUV* uvs = layer->GetUVs(channel.mKind);
+            if (uvs && name == uvs->GetName()) return uvs;
+            if (!first) first = uvs;
         }
     }
     return first;
@@ -258,15 +265,16 @@ struct KZemMaterialConverter::KNodeGroup {
     std::unordered_map<const KZemGeometry*, std::unordered_set<int>> mUsedPlaces;
 };
 
-/// A texture keeps the set that the first mesh gives it, as long as it finds the right one by that name.
+/// A texture keeps the set that the first mesh gives it, or its own where a material shows it already, as
+/// long as it finds the right one by that name.
 std::string KZemMaterialConverter::KTables::ChooseUVSet(KZemTexture& texture, const KZemMesh& mesh,
                                                         const KZemLayerElementUV* uvs)
 {
-    const auto known = mUVSets.find(&texture);
+    auto known = mUVSets.find(&texture);
     if (!uvs) return known != mUVSets.end() ? known->second : "";
     if (known == mUVSets.end()) {
-        texture.mUVSet.Set(uvs->GetName());
-        return mUVSets[&texture] = uvs->GetName();
+        if (!IsOfMaterial(texture)) texture.mUVSet.Set(uvs->GetName());
+        known = mUVSets.emplace(&texture, texture.mUVSet.Get().Buffer()).first;
     }
     const bool isFound = KZemCheckedCast<KZemLayeredTexture>(&texture) ||
                          std::strcmp(uvs->GetName(), known->second.c_str()) == 0 ||
@@ -285,7 +293,7 @@ KZemTexture* KZemMaterialConverter::KTables::GetForLayer(KZemTexture& texture, d
     const auto [entry, isNew] = mStrengths.try_emplace(&texture, strength, texture.GetDefaultAlpha());
     auto& [own, alpha] = entry->second;
     if (isNew && strength != 1) {
-        if (texture.GetDstPropertyCount() == 0)
+        if (!IsOfMaterial(texture))
             texture.SetDefaultAlpha(alpha * strength);
         else
             own = 1;

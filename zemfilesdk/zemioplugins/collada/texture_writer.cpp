@@ -328,7 +328,7 @@ void KZemWriterColladaPrivate::AssignMaterials(KZemNode& node, const KZemExportM
             if (!texture || (own && isOfMaterial(texture))) continue;
             KZemSurfaceMaterial* material = GetTextureMaterial(texture, painting.channel);
             if (made.empty() || made.back() != material) made.push_back(material);
-            if (own) mPolygons.mReplaced[material].insert(own);
+            if (own) mPolygons.mReplaced[material].emplace(own->GetUniqueID(), own);
             return material;
         }
         return own;
@@ -403,9 +403,10 @@ void KZemWriterColladaPrivate::ListPictures(KZemNode& node, KZemMesh& mesh)
     };
     for (KZemSurfaceMaterial* material : mBoundMaterials) {
         if (!node.GetMesh()) continue;
-        std::set<const KZemSurfaceMaterial*> owners = {material};
-        if (const auto replaced = mPolygons.mReplaced.find(material); replaced != mPolygons.mReplaced.end())
-            owners.insert(replaced->second.begin(), replaced->second.end());
+        std::vector<const KZemSurfaceMaterial*> owners = {material};
+        if (const auto replaced = mPolygons.mReplaced.find(material); replaced != mPolygons.mReplaced.end()) {
+            for (const auto& [id, owner] : replaced->second) owners.push_back(owner);
+        }
         std::map<int, bool> covered;
         for (const KZemSurfaceMaterial* owner : owners) {
             const auto worn = mWornTextures.find(owner);

@@ -109,8 +109,9 @@ struct KColladaPolygons {
     std::vector<KZemSurfaceMaterial*> mMaterials;
     /// The polygons of each material, and of none.
     std::unordered_map<const KZemSurfaceMaterial*, std::vector<int>> mByMaterial;
-    /// For the material of a texture, those in whose place polygons have it. Their other textures stay.
-    std::unordered_map<const KZemSurfaceMaterial*, std::set<const KZemSurfaceMaterial*>> mReplaced;
+    /// For the material of a texture, those in whose place polygons have it, by their ids. Their other
+    /// textures stay.
+    std::unordered_map<const KZemSurfaceMaterial*, std::map<uint64_t, const KZemSurfaceMaterial*>> mReplaced;
 };
 
 /// What the single matrix of a node holds. Without children it includes what turns the node alone: to what it

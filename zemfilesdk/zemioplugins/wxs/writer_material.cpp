@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstring>
 #include <type_traits>
 
 #include "zemfilesdk/animation/curve.h"
@@ -189,6 +190,19 @@ const std::string& GetCopyName(KState& state, const KZemSdkManager& manager, con
     return GetName(state, path);
 }
 
+/// Whether it has more than the two on its colour.
+bool HasOtherTextures(const KMaterial& material)
+{
+    if (KZemFindDiffuseTexture(material, KState::kTextureLayers)) return true;
+    for (KZemPropertyHandle property = material.GetPropertyHandle().GetNextConnected(); property.Valid();
+         property = property.GetNextConnected()) {
+        if (std::strcmp(property.GetName(), KMaterial::sDiffuse) != 0 &&
+            KZemProperty(property).GetSrcObject(KZemTexture::ClassId, 0))
+            return true;
+    }
+    return false;
+}
+
 KState::KTextures ReadTextures(const KMaterial* material)
 {
     KState::KTextures textures = {};
@@ -246,6 +260,8 @@ materialwxs* KZemWriterWXS::ConvMaterialZMtoWXS(KZemMesh* mesh, int material, in
     if (worn) {
         SetUp(*record, {*worn, state}, first != nullptr);
         name = worn->GetName();
+        if (state.options.texture && HasOtherTextures(*worn))
+            KZemReportNotWritten(GetMessage(), KState::kOtherTextures);
     } else if (!node || node->GetMaterialCount() == 0) {
         record->ambient = record->diffuse = {kDefaultGrey, kDefaultGrey, kDefaultGrey};
         if (state.defaultMaterialName.empty()) {

@@ -384,7 +384,7 @@ void ReportTextures(const KZemMesh& mesh, KString& message)
             if (type == KElement::eDiffuseTextures && i < KState::kTextureLayers) continue;
             const KZemLayerElementTexture* textures = layer->GetTextures(KElement::ELayerElementType(type));
             if (textures && textures->GetDirectArray().GetCount() > 0)
-                KZemReportNotWritten(message, "texture beside the first two diffuse ones");
+                KZemReportNotWritten(message, KState::kOtherTextures);
         }
     }
 }

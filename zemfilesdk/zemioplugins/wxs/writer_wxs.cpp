@@ -393,7 +393,9 @@ void KZemWriterWXS::ExportMesh(KZemNode& node)
     KZemExportMesh::KOptions bake;
     bake.mBakeOffset = true;
     state.node = &node;
-    state.converter.AssignTexturesToLayerElements(node);
+    // A mesh without pictures of its own gets those of the materials later, whatever UVs they lie on.
+    if (node.GetGeometry()->GetLayerCount(KZemLayerElement::eDiffuseTextures) > 0)
+        state.converter.AssignTexturesToLayerElements(node);
     state.exportMesh.emplace(node, bake).ReportOmission(GetMessage());
     state.converter.RestoreScene();
 
