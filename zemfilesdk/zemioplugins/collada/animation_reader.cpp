@@ -548,9 +548,8 @@ bool KZemReaderColladaPrivate::ReadChannel(xmlNode* animation, xmlNode* channel,
         if (copy != mMergedNodes.end()) node = copy->second;
     } else {
         // What is no node of the document may be something that its nodes have.
-        const KArrayTemplate<KZemNode*> owners = FindInstancingNodes(nodeId);
-        const bool isOwned = !mNodes.Find(nodeId) && owners.GetCount() > 0;
-        node = isOwned ? owners[0] : FindNode(scene, nodeId);
+        if (!mNodes.Find(nodeId)) node = FindInstancingNode(nodeId);
+        if (!node) node = FindNode(scene, nodeId);
     }
     if (!node) {
         mReader.AddNotificationWarning("node channel not found for animation: " + target);
@@ -633,16 +632,15 @@ void KZemReaderColladaPrivate::SplitTarget(const KString& target, KString& nodeI
     member = tail.c_str();
 }
 
-KArrayTemplate<KZemNode*> KZemReaderColladaPrivate::FindInstancingNodes(const KString& id)
+KZemNode* KZemReaderColladaPrivate::FindInstancingNode(const KString& id)
 {
-    KArrayTemplate<KZemNode*> found;
     const std::vector<KZemNode*>* nodes = mInstancingNodes.Find(id);
-    if (!nodes) return found;
+    if (!nodes) return nullptr;
     for (const KZemNode* node : *nodes) {
         const auto copy = mMergedNodes.find(node);
-        if (copy != mMergedNodes.end() && copy->second) found.Add(copy->second);
+        if (copy != mMergedNodes.end() && copy->second) return copy->second;
     }
-    return found;
+    return nullptr;
 }
 
 bool KZemReaderColladaPrivate::ReadSampler(xmlNode* animation, xmlNode* channel,

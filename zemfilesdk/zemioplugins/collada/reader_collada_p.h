@@ -344,8 +344,8 @@ struct ZEMSDK_API KZemReaderColladaPrivate {
     /// Gives the nodes that have no places for their transforms the keys of the product.
     void SampleProducts();
     static void SplitTarget(const KString& target, KString& nodeId, KString& path, KString& member);
-    /// In the scene of the host, with what they instance of a library.
-    KArrayTemplate<KZemNode*> FindInstancingNodes(const KString& id);
+    /// The first one in the scene of the host that instances this of a library; null when there is none.
+    KZemNode* FindInstancingNode(const KString& id);
     /// The records say what each of the curves drives.
     bool ReadSampler(xmlNode* animation, xmlNode* channel, KArrayTemplate<KFCurve*>& curves,
                      KArrayTemplate<ColladaCurveTarget*>& records, bool isPercent);
