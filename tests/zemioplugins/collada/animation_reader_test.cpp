@@ -57,7 +57,9 @@ protected:
             "<node id='wing_L' name='wing.L'><translate sid='translate'>0 0 0</translate></node>"
             "<node id='boat'><translate sid='lake'>0 0 7</translate><matrix sid='matrix'>"
             "1 0 0 0 0 1 0 0 0 0 1 0 0 0 0 1</matrix></node><node id='m'><matrix sid='matrix'>"
-            "1 0 0 0 0 1 0 0 0 0 1 0 0 0 0 1</matrix></node><node id='lamp'><instance_light url='#bulb'/>"
+            "1 0 0 0 0 1 0 0 0 0 1 0 0 0 0 1</matrix></node><node id='ship'><translate sid='sea'>5e5 0 4e6"
+            "</translate><scale sid='scale'>1000 1 1</scale></node><node id='lamp'><instance_light "
+            "url='#bulb'/>"
             "</node><node id='eye'><instance_camera url='#lens'/></node><node id='face'>"
             "<instance_controller url='#morph'/></node></visual_scene></library_visual_scenes>"
             "<scene><instance_visual_scene url='#s'/></scene></COLLADA>";
@@ -293,6 +295,10 @@ TEST_F(ColladaAnimations, WhatOnlyRepeatsAPropertyGetsNoCurves)
         // Away and back between two equal keys.
         {"n", Animate(Channel("n/translate.X", 2, 1, "1 1", bulge, bulgeInputs)), "T"},
         {"crane", Animate(Channel("crane/arm.X", 2, 1, "2 4")), "T"},
+        // What is far out or long along one axis moves a little along another.
+        {"ship", Animate(Channel("ship/sea", 2, 3, "5e5 0 4e6 5e5 0 4e6")), ""},
+        {"ship", Animate(Channel("ship/sea.Y", 2, 1, "0 0.4")), "T"},
+        {"ship", Animate(Channel("ship/scale.Y", 2, 1, "1 1.009")), "S"},
     };
     for (const auto& c : cases) {
         ASSERT_TRUE(Import(c.channels));
@@ -306,6 +312,19 @@ TEST_F(ColladaAnimations, WhatOnlyRepeatsAPropertyGetsNoCurves)
         ASSERT_TRUE(take) << c.channels;
         EXPECT_EQ(take->mLocalTimeSpan, KTimeSpan(Seconds(0), Seconds(1))) << c.channels;
         Renew();
+    }
+}
+
+TEST_F(ColladaAnimations, WhatRepeatsAPropertyReplacesEarlierMotion)
+{
+    KZemNode* arm = KZemNode::Create(scene, "host");
+    scene->GetRootNode()->AddChild(arm);
+    const std::string rest = "1 0 0 0 0 1 0 0 0 0 1 0 0 0 0 1 ", turned = "0 -1 0 9 1 0 0 0 0 0 1 0 0 0 0 1 ";
+    for (const std::string& last : {turned, rest}) {
+        ASSERT_TRUE(Import(Animate(Channel("host/matrix", 2, 16, rest + last))));
+        const KZemXMatrix pose = arm->GetGlobalFromCurrentTake(Seconds(1));
+        EXPECT_NEAR(pose.GetT().x, last == rest ? 0 : 9, 1e-5);
+        EXPECT_NEAR(pose.GetR().z, last == rest ? 0 : 90, 1e-4);
     }
 }
 

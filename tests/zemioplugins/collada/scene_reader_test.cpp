@@ -364,11 +364,11 @@ TEST_F(ColladaScenes, TheMessageNamesEachKindThatIsPassedOverAndWhyAReadFails)
         const bool isRead = ImportFile(scene, folder.Write("a.dae", text), manager, look);
         return std::pair(isRead, std::string(message.Buffer()));
     };
-    const std::string chair = "<node id='n'><instance_node url='a.dae#n'/><skew>1</skew></node>";
+    const std::string chair = "<node id='n'><instance_node url='b.dae#n'/><skew>1</skew></node>";
     EXPECT_EQ(read(chair + chair),
               std::pair(true, std::string("library type not supported: library_force_fields\n"
                                           "transform is not supported by ZEM: skew\n"
-                                          "nodes of other documents are not read: a.dae#n\n")));
+                                          "other documents are not read: b.dae#n\n")));
     const auto [isRead, message] = read("<node id='n'><instance_geometry url='#gone'/></node>");
     EXPECT_FALSE(isRead);
     EXPECT_THAT(message, HasSubstr("Library not found: #gone\n"));
@@ -623,7 +623,23 @@ TEST_F(ColladaScenes, WhatIsNotReadIsToldOnce)
                 testing::UnorderedElementsAre("Warning: Bounding boxes are not supported",
                                               "Warning: transform is not supported by ZEM: skew",
                                               "Warning: Extra node is not supported in node",
-                                              "Warning: nodes of other documents are not read: x"));
+                                              "Warning: other documents are not read: x"));
+}
+
+TEST_F(ColladaScenes, WhatIsInAnotherDocumentIsNotTakenForSomethingHere)
+{
+    const std::string libraries = "<library_geometries>" + Geometry("g") + "</library_geometries>";
+    const struct {
+        const char* url;
+        bool isShown;
+    } cases[] = {{"#g", true}, {"a.dae#g", true}, {"file:///C:/old/a.dae#g", true}, {"b.dae#g", false}};
+    for (const auto& c : cases) {
+        Renew();
+        ASSERT_TRUE(
+            Import("<node id='n'><instance_geometry url='" + std::string(c.url) + "'/></node>", libraries));
+        EXPECT_EQ(Find("n")->GetMesh() != nullptr, c.isShown) << c.url;
+        EXPECT_EQ(TakeMessages().empty(), c.isShown) << c.url;
+    }
 }
 
 /// Nodes that `instance_node` repeats.
@@ -696,6 +712,31 @@ TEST_F(ColladaInstances, StandWhereverTheDocumentPutsThem)
         if (*c.message) {
             EXPECT_THAT(messages, Contains(HasSubstr(c.message)));
         }
+    }
+}
+
+TEST_F(ColladaInstances, MayStandForMoreInALargeDocument)
+{
+    std::string tens = Node("0", 0, "");
+    const auto repeat = [](const std::string& text, int count) {
+        std::string all;
+        for (int i = 0; i < count; ++i) all += text;
+        return all;
+    };
+    for (int i = 0; i < 5; ++i)
+        tens += Node(std::to_string(i + 1), 0, repeat(Instance(std::to_string(i)), 10));
+    const struct {
+        int hundredThousands, others;
+        bool isAffordable;
+    } cases[] = {{1, 0, true}, {4, 0, false}, {4, 5000, true}, {10, 50'000, false}};
+    for (const auto& c : cases) {
+        KColladaReaderSteps reader(*manager);
+        reader.ListNodeElements(Parse("<COLLADA>" + tens +
+                                      Node("all", 0, repeat(Instance("5"), c.hundredThousands)) +
+                                      repeat("<node/>", c.others) + "</COLLADA>")
+                                    ->doc);
+        EXPECT_EQ(reader.IsAffordable(*reader.mNodeElements.Find("all")), c.isAffordable)
+            << c.hundredThousands << " " << c.others;
     }
 }
 

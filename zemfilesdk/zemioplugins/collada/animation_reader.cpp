@@ -412,18 +412,18 @@ bool RepeatProperty(const KZemNode& node, const ColladaNodeCurves& curves, int f
     const bool isRotation = first == kRotationCurve;
     KZemVector4 rest;
     first == 0 ? node.GetDefaultT(rest) : isRotation ? node.GetDefaultR(rest) : node.GetDefaultS(rest);
-    const double size = std::max({std::abs(rest.x), std::abs(rest.y), std::abs(rest.z)});
-    const double tolerance = first == 0   ? size * double(FLT_EPSILON) + kNothing
-                             : isRotation ? kRounding * kKgeDegrees
-                                          : size * kRounding;
     KZemVector4 held = rest;
     for (int i = 0; i < 3; ++i) {
         const KFCurve* curve = curves[size_t(first + i)].get();
         if (!curve) continue;
+        // Of each number for itself: what is far out along one axis may move a little along another.
+        const double share = first == 0 ? double(FLT_EPSILON) : kRounding;
+        const double tolerance = isRotation ? kRounding * kKgeDegrees : std::abs(rest[i]) * share + kNothing;
         if (!IsConstant(*curve, tolerance)) return false;
         held[i] = double(curve->KeyGetValue(0));
+        if (!isRotation && std::abs(held[i] - rest[i]) > 2 * tolerance) return false;
     }
-    if (!isRotation) return held.Distance(rest) <= 2 * tolerance;
+    if (!isRotation) return true;
 
     // Other angles may stand for the same rotation.
     ERotationOrder order;
@@ -482,6 +482,12 @@ void CopyToProperty(const ColladaCurveTarget& target, const KFCurve& curve)
 }
 
 }  // namespace
+
+bool DaeHasKeys(KZemProperty property)
+{
+    const KFCurveNode* curves = property.GetKFCurveNode();
+    return curves && curves->KeyGetCount(true) > 0;
+}
 
 void KZemReaderColladaPrivate::ListDrivenTransforms(xmlNode* animation)
 {
@@ -542,9 +548,8 @@ bool KZemReaderColladaPrivate::ReadChannel(xmlNode* animation, xmlNode* channel,
         if (copy != mMergedNodes.end()) node = copy->second;
     } else {
         // What is no node of the document may be something that its nodes have.
-        const KArrayTemplate<KZemNode*> owners = FindInstancingNodes(nodeId);
-        const bool isOwned = !mNodes.Find(nodeId) && owners.GetCount() > 0;
-        node = isOwned ? owners[0] : FindNode(scene, nodeId);
+        if (!mNodes.Find(nodeId)) node = FindInstancingNode(nodeId);
+        if (!node) node = FindNode(scene, nodeId);
     }
     if (!node) {
         mReader.AddNotificationWarning("node channel not found for animation: " + target);
@@ -627,16 +632,15 @@ void KZemReaderColladaPrivate::SplitTarget(const KString& target, KString& nodeI
     member = tail.c_str();
 }
 
-KArrayTemplate<KZemNode*> KZemReaderColladaPrivate::FindInstancingNodes(const KString& id)
+KZemNode* KZemReaderColladaPrivate::FindInstancingNode(const KString& id)
 {
-    KArrayTemplate<KZemNode*> found;
     const std::vector<KZemNode*>* nodes = mInstancingNodes.Find(id);
-    if (!nodes) return found;
+    if (!nodes) return nullptr;
     for (const KZemNode* node : *nodes) {
         const auto copy = mMergedNodes.find(node);
-        if (copy != mMergedNodes.end() && copy->second) found.Add(copy->second);
+        if (copy != mMergedNodes.end() && copy->second) return copy->second;
     }
-    return found;
+    return nullptr;
 }
 
 bool KZemReaderColladaPrivate::ReadSampler(xmlNode* animation, xmlNode* channel,
@@ -775,8 +779,10 @@ void KZemReaderColladaPrivate::SetNodeCurves()
         KRecords records;
         AddMatrixRecords(records, *node);
         for (int part = 0; part < kMatrixCurveCount; part += 3) {
-            // A curve that only repeats the property would hold the node when a host moves it by that.
-            if (!isSheared && RepeatProperty(*node, curves, part)) continue;
+            // A curve that only repeats the property would hold the node when a host moves it by that. But
+            // it replaces what an earlier document has left in the take.
+            const bool isMoving = DaeHasKeys(node->FindProperty(records[part]->propertyName));
+            if (!isSheared && !isMoving && RepeatProperty(*node, curves, part)) continue;
             for (int i = part; i < part + 3; ++i) {
                 if (curves[size_t(i)]) CopyToProperty(*records[i], *curves[size_t(i)]);
                 curves[size_t(i)].reset();

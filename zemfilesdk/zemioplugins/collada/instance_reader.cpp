@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "zemfilesdk/animation/curve_node.h"
+#include "zemfilesdk/base/path.h"
 #include "zemfilesdk/geometry/mesh.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/zemioplugins/collada/reader_collada_p.h"
@@ -22,6 +23,9 @@ constexpr uint64_t kKeyWeight = 50;
 
 /// A few lines can stand for any number of nodes. These are a million, or fewer with large meshes.
 constexpr uint64_t kMostRepeated = 1'000'000 * kObjectWeight;
+/// What any document may repeat, such as a hundred thousand chairs, and what each of its elements adds.
+constexpr uint64_t kAlwaysRepeated = 300'000 * kObjectWeight;
+constexpr uint64_t kRepeatedByElement = 100 * kObjectWeight;
 /// Looking for what is too much mustn't take long either.
 constexpr uint64_t kMostWeighed = 4 * kMostRepeated;
 
@@ -65,13 +69,21 @@ std::vector<KZemProperty> ListMoving(KZemObject& object)
     std::vector<KZemProperty> moving;
     for (KZemProperty property = object.GetFirstProperty(); property.IsValid();
          property = object.GetNextProperty(property)) {
-        const KFCurveNode* curves = property.GetKFCurveNode();
-        if (curves && curves->KeyGetCount(true) > 0) moving.push_back(property);
+        if (DaeHasKeys(property)) moving.push_back(property);
     }
     return moving;
 }
 
 }  // namespace
+
+bool KZemReaderColladaPrivate::IsElsewhere(const ColladaUrl& url)
+{
+    const std::string text = url.url.Buffer();
+    const std::string file = text.substr(0, text.find('#'));
+    if (file.empty() || ExtractFileName(file.c_str()) == ExtractFileName(mFileName)) return false;
+    WarnOnce("other document " + url.url, "other documents are not read: " + url.url);
+    return true;
+}
 
 bool KZemReaderColladaPrivate::FindNodeElement(xmlNode* child, bool isBelowInstance, xmlNode*& found)
 {
@@ -83,10 +95,7 @@ bool KZemReaderColladaPrivate::FindNodeElement(xmlNode* child, bool isBelowInsta
     xmlNode* element = child;
     if (IsInstance(child)) {
         const ColladaUrl url = DaeGetUrl(child);
-        if (!url.url.IsEmpty() && *url.url.Buffer() != '#') {
-            WarnOnce("instance_node " + url.url, "nodes of other documents are not read: " + url.url);
-            return true;
-        }
+        if (IsElsewhere(url)) return true;
         if (mNodeContents.empty()) ListNodeElements(child->doc);
         xmlNode** target = mNodeElements.Find(url.fragment);
         if (!target) return fail("instanced node not found: " + url.url);
@@ -108,9 +117,13 @@ void KZemReaderColladaPrivate::ListNodeElements(xmlDoc* document)
         ColladaNodeContent* content;
     };
     std::vector<KPending> pending = {{xmlDocGetRootElement(document), nullptr}};
+    uint64_t repeatable = kAlwaysRepeated;
+    // Listed once, even if there are none.
+    mNodeContents.try_emplace(nullptr);
     while (!pending.empty()) {
         auto [element, content] = pending.back();
         pending.pop_back();
+        repeatable += kRepeatedByElement;
         const bool isNode = DaeIsNamed(element, "node");
         if (content) {
             if (isNode || IsInstance(element)) content->nodes.push_back(element);
@@ -127,6 +140,8 @@ void KZemReaderColladaPrivate::ListNodeElements(xmlDoc* document)
         for (xmlNode* child : DaeChildren(element)) pending.push_back({child, content});
         std::reverse(pending.begin() + std::ptrdiff_t(first), pending.end());
     }
+    // The rest counts as repeated already.
+    mRepeatedWeight = kMostRepeated - std::min(repeatable, kMostRepeated);
     // Those further down may be instanced further up.
     for (auto& [element, content] : mNodeContents) {
         for (xmlNode*& node : content.nodes) {
@@ -201,8 +216,9 @@ bool KZemReaderColladaPrivate::RepeatMotion()
             if (copied) copied->CopyFrom(curves);
         }
     };
-    for (const auto& [element, nodes] : mNodesByElement) {
-        KZemNode* first = nodes.size() > 1 ? findMerged(nodes.front().node) : nullptr;
+    for (const xmlNode* element : mRepeatedElements) {
+        const std::vector<ColladaNamesake>& nodes = mNodesByElement[element];
+        KZemNode* first = findMerged(nodes.front().node);
         if (!first) continue;
         const std::vector<KZemProperty> moving = ListMoving(*first);
         if (moving.empty()) continue;

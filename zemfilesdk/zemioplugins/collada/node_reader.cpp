@@ -177,7 +177,9 @@ bool KZemReaderColladaPrivate::ImportNode(xmlNode* element, KZemNode* node, cons
             continue;
         }
         branches[current.node] = {place, place, current.element};
-        mNodesByElement[current.element].push_back({place, current.node});
+        std::vector<ColladaNamesake>& nodes = mNodesByElement[current.element];
+        nodes.push_back({place, current.node});
+        if (nodes.size() == 2) mRepeatedElements.push_back(current.element);
         mOpenElements.insert(current.element);
         // Comes up again when all below the node has been read.
         pending.push_back({nullptr, current.node, "", false});
@@ -253,6 +255,7 @@ bool KZemReaderColladaPrivate::ImportInstances(xmlNode* element, KZemNode* node)
 bool KZemReaderColladaPrivate::FindInstance(xmlNode* instance, ColladaInstance& found)
 {
     const ColladaUrl url = DaeGetUrl(instance);
+    if (!url.fragment.IsEmpty() && IsElsewhere(url)) return true;
     found.element = instance;
     found.id = url.fragment;
     if (KZemNodeAttribute** object = mAttributeList.Find(url.fragment)) {

@@ -12,6 +12,7 @@
 
 #include "zemfilesdk/animation/curve.h"
 #include "zemfilesdk/base/time.h"
+#include "zemfilesdk/core/object.h"
 #include "zemfilesdk/core/weak_pointer.h"
 #include "zemfilesdk/geometry/layer_element.h"
 #include "zemfilesdk/math/affine_matrix.h"
@@ -167,6 +168,14 @@ using ColladaTransformCurves = std::map<std::pair<xmlNode*, int>, std::unique_pt
 /// The three curves each of a node's translation, rotation and scaling. Null where nothing drives them.
 using ColladaNodeCurves = std::array<std::unique_ptr<KFCurve>, 9>;
 
+/// As objects were made. By their addresses, a document might not always give the same scene.
+struct KColladaOrder {
+    bool operator()(const KZemObject* a, const KZemObject* b) const
+    {
+        return a->GetUniqueID() < b->GetUniqueID();
+    }
+};
+
 /// The matrices of a node of which some hold a shear. No node has one of its own, but it may take one over
 /// from the scaling of its parents.
 struct ColladaShear {
@@ -272,6 +281,9 @@ struct ZEMSDK_API KZemReaderColladaPrivate {
 
     // What `instance_node` repeats: instance_reader.cpp.
 
+    /// Whether the url leads into another document, which the message then names. What has the same id here
+    /// is something else.
+    bool IsElsewhere(const ColladaUrl& url);
     /// Finds the element of a node that is to be read: the child itself, or the one that it instances. Null
     /// for what isn't read. False when that is a fault of the document.
     bool FindNodeElement(xmlNode* child, bool isBelowInstance, xmlNode*& found);
@@ -332,8 +344,8 @@ struct ZEMSDK_API KZemReaderColladaPrivate {
     /// Gives the nodes that have no places for their transforms the keys of the product.
     void SampleProducts();
     static void SplitTarget(const KString& target, KString& nodeId, KString& path, KString& member);
-    /// In the scene of the host, with what they instance of a library.
-    KArrayTemplate<KZemNode*> FindInstancingNodes(const KString& id);
+    /// The first one in the scene of the host that instances this of a library; null when there is none.
+    KZemNode* FindInstancingNode(const KString& id);
     /// The records say what each of the curves drives.
     bool ReadSampler(xmlNode* animation, xmlNode* channel, KArrayTemplate<KFCurve*>& curves,
                      KArrayTemplate<ColladaCurveTarget*>& records, bool isPercent);
@@ -388,6 +400,8 @@ struct ZEMSDK_API KZemReaderColladaPrivate {
     std::unordered_map<const KZemNode*, ColladaBranch> mBranches;
     /// By `node` elements, in the order of reading.
     std::unordered_map<const xmlNode*, std::vector<ColladaNamesake>> mNodesByElement;
+    /// Those with several nodes, in the order of reading.
+    std::vector<const xmlNode*> mRepeatedElements;
     /// Those whose nodes are being read, with all below them.
     std::unordered_set<const xmlNode*> mOpenElements;
     /// Filled when a document first instances a node.
@@ -423,15 +437,17 @@ struct ZEMSDK_API KZemReaderColladaPrivate {
     std::unordered_set<xmlNode*> mDrivenTransforms;
     /// `DaeHasPlaces` for the `node` elements with such transforms.
     std::unordered_map<xmlNode*, bool> mHavePlaces;
-    std::unordered_map<KZemNode*, ColladaNodeCurves> mNodeCurves;
+    std::map<KZemNode*, ColladaNodeCurves, KColladaOrder> mNodeCurves;
     /// Of the nodes that have no places for theirs.
-    std::unordered_map<KZemNode*, ColladaTransformCurves> mTransformCurves;
+    std::map<KZemNode*, ColladaTransformCurves, KColladaOrder> mTransformCurves;
     /// By the id of the source of the weights.
     KColladaTable<std::vector<ColladaShapeChannel>> mShapeChannels;
 
     std::vector<KZemWeakPointer<KZemObject>> mTemporaries;
 };
 
+/// Whether the property moves in the current take.
+bool DaeHasKeys(KZemProperty property);
 /// The orientation is the node's transform: its Z axis points from the interest to the eye, where it stands.
 void DaeParseLookAt(xmlNode* lookAt, KZemVector4& eye, KZemVector4& interest, KZemVector4& up,
                     KZemXMatrix& orientation);
