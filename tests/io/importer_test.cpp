@@ -3,6 +3,7 @@
 #include "zemfilesdk/core/xref_manager.h"
 #include "zemfilesdk/property/typed_property.h"
 #include "zemfilesdk/shading/assets/memory_asset_library.h"
+#include "zemfilesdk/shading/materials/texture.h"
 
 using namespace scripted;
 
@@ -94,6 +95,21 @@ TEST_F(Importer, TheDocumentMayBeGoneAfterTheReadOfAHost)
         other->ConnectSrcObject(importer);
         EXPECT_TRUE(importer->Import(other));
     }
+}
+
+TEST_F(Importer, FilesThatAHostsFormatNamesFromElsewhereAreFoundBesideIt)
+{
+    script.duringTransfer = [](KZemDocument* read, KZemStreamOptions*) {
+        KZemTexture::Create(read, "")->SetFileName("C:\\Users\\bob\\wood.png");
+    };
+    importer->SetFileFormat(firstReader + eForeign);
+    EXPECT_TRUE(importer->Initialize((folder / "a.foreign").c_str()) && importer->Import(document));
+    const auto* texture = KZemCheckedCast<KZemTexture>(document->GetSrcObject(KZemTexture::ClassId));
+    EXPECT_EQ(texture->GetFileName(), "C:\\Users\\bob\\wood.png");
+    const std::string beside = folder.Write("wood.png");
+    EXPECT_TRUE(importer->Import(document));
+    texture = KZemCheckedCast<KZemTexture>(document->GetSrcObject(KZemTexture::ClassId, 1));
+    EXPECT_EQ(texture->GetFileName(), beside.c_str());
 }
 
 TEST_F(Importer, ANativeFileThatIsTooNewIsToldFromOneThatIsMissing)

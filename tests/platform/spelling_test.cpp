@@ -51,20 +51,26 @@ TEST(SpellingSearch, FindsTheOnlyFileThatANameMayMean)
     EXPECT_EQ(search.Find("textures", "wood.png"), "");
 }
 
-TEST(SpellingSearch, AFolderIsReadOnceForEachChange)
+TEST(SpellingSearch, AFolderThatIsKnownIsReadAgainAfterAChange)
 {
     const TemporaryFolder folder;
-    const auto find = [&folder] { return platform::SpellingSearch().Find(folder.Path(), "A.png"); };
-    // Only the times of files, which go by steps, tell of a change.
-    constexpr std::chrono::milliseconds kStep(20);
-    std::this_thread::sleep_for(kStep);
-    EXPECT_EQ(find(), "");
+    const auto find = [&folder](const char* name) {
+        return platform::SpellingSearch().Find(folder.Path(), name);
+    };
+    // A folder is known once the clock of files has moved on.
+    const auto wait = [] { std::this_thread::sleep_for(std::chrono::milliseconds(20)); };
+    wait();
+    EXPECT_EQ(find("A.png"), "");
+    const std::string first = folder.Write("a.png");
+    EXPECT_EQ(find("A.png"), first);
+
+    wait();
+    EXPECT_EQ(find("B.png"), "");
+    // As programs do that sync folders.
     const auto changed = std::filesystem::last_write_time(folder.Path());
-    const std::string file = folder.Write("a.png");
+    const std::string second = folder.Write("b.png");
     std::filesystem::last_write_time(folder.Path(), changed);
-    EXPECT_EQ(find(), "");
-    std::filesystem::last_write_time(folder.Path(), changed + kStep);
-    EXPECT_EQ(find(), file);
+    EXPECT_EQ(find("B.png"), second);
 }
 
 TEST(SpellingSearch, FoldersAreKnownWhateverLinksLeadToThem)

@@ -46,6 +46,8 @@ std::unordered_map<const KZemDocument*, KSeenMembers>& sSeenMembers =
 using KNamesByBorrower = std::vector<std::pair<const KZemDocument*, KString>>;
 std::unordered_map<const KZemDocument*, KNamesByBorrower>& sNamesForOthers =
     *new std::unordered_map<const KZemDocument*, KNamesByBorrower>;
+std::unordered_map<const KZemDocument*, std::unordered_map<std::string, KString>>& sLastingCopies =
+    *new std::unordered_map<const KZemDocument*, std::unordered_map<std::string, KString>>;
 
 std::string GetFolderIdentity(const KString& file)
 {
@@ -345,8 +347,14 @@ void KZemNoteNewPath(const KZemObject& member)
     if (seen != sSeenMembers.end() && member.GetUniqueID() < seen->second.mNextId) sSeenMembers.erase(seen);
 }
 
+std::unordered_map<std::string, KString>& KZemGetLastingCopies(const KZemDocument& document)
+{
+    return sLastingCopies[&document];
+}
+
 void KZemForgetPlaces(const KZemDocument& document)
 {
+    sLastingCopies.erase(&document);
     sSeenMembers.erase(&document);
     sNamesForOthers.erase(&document);
     sFolders.erase(&document);

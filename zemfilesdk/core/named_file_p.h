@@ -1,6 +1,8 @@
 #pragma once
 
 #include <cstdint>
+#include <string>
+#include <unordered_map>
 #include <utility>
 #include <vector>
 
@@ -116,6 +118,9 @@ void KZemNoteNewPath(const KZemObject& member);
 void KZemSetNameForOthers(const KZemDocument& document, const KZemDocument& borrower, const KString& name);
 /// That of another borrower where this one has none, and empty when nobody has named it.
 KString KZemGetNameForOthers(const KZemDocument& document, const KZemDocument& borrower);
+/// The copies that saves have made of the media in temporary folders, by the names that the document goes on
+/// giving these.
+std::unordered_map<std::string, KString>& KZemGetLastingCopies(const KZemDocument& document);
 /// For a document that is emptied or goes.
 void KZemForgetPlaces(const KZemDocument& document);
 

@@ -219,6 +219,11 @@ bool WillTellOfChange(const timespec& changed)
     return changed.tv_sec != now.tv_sec ? changed.tv_sec < now.tv_sec : changed.tv_nsec < now.tv_nsec;
 }
 
+bool IsSameTime(const timespec& one, const timespec& other)
+{
+    return one.tv_sec == other.tv_sec && one.tv_nsec == other.tv_nsec;
+}
+
 }  // namespace
 
 struct SpellingSearch::KPlace {
@@ -238,7 +243,7 @@ const SpellingSearch::Entries& SpellingSearch::List(const KPlace& folder)
 std::shared_ptr<const SpellingSearch::Entries> SpellingSearch::Read(const KPlace& folder)
 {
     struct KKnown {
-        timespec changed;
+        struct stat status;
         std::shared_ptr<const Entries> entries;
     };
     constexpr size_t kMostKnown = 16;
@@ -247,13 +252,15 @@ std::shared_ptr<const SpellingSearch::Entries> SpellingSearch::Read(const KPlace
     static auto& sFolders = *new std::unordered_map<std::string, KKnown>;
 
     struct stat status {};
-    const bool isSettled = stat(folder.mPath.c_str(), &status) == 0 && WillTellOfChange(status.st_mtim);
-    const timespec changed = status.st_mtim;
+    // Programs that sync or unpack files set the first of the times back afterwards; some disks lack the
+    // other.
+    const bool isSettled = stat(folder.mPath.c_str(), &status) == 0 && WillTellOfChange(status.st_mtim) &&
+                           WillTellOfChange(status.st_ctim);
     if (isSettled) {
         const std::lock_guard<std::mutex> lock(sLock);
         const auto known = sFolders.find(folder.mIdentity);
-        if (known != sFolders.end() && known->second.changed.tv_sec == changed.tv_sec &&
-            known->second.changed.tv_nsec == changed.tv_nsec)
+        if (known != sFolders.end() && IsSameTime(known->second.status.st_mtim, status.st_mtim) &&
+            IsSameTime(known->second.status.st_ctim, status.st_ctim))
             return known->second.entries;
     }
 
@@ -266,7 +273,7 @@ std::shared_ptr<const SpellingSearch::Entries> SpellingSearch::Read(const KPlace
     if (isSettled) {
         const std::lock_guard<std::mutex> lock(sLock);
         if (sFolders.size() >= kMostKnown) sFolders.clear();
-        sFolders[folder.mIdentity] = {changed, entries};
+        sFolders[folder.mIdentity] = {status, entries};
     }
     return entries;
 }

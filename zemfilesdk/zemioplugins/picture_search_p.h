@@ -19,8 +19,7 @@ public:
     /// the only file counts whose name is spelt otherwise. Empty when there is none.
     KString Find(const KString& folder, const char* name);
 
-    /// The same where nothing else will be found: a document looks in the projects for the name, and for the
-    /// last part of a whole path in its folder.
+    /// The same where nothing else will be found: a document itself looks for the name in the projects.
     KString FindLost(KZemSdkManager& manager, const KString& folder, const char* name);
 
     /// Gives a texture the file that a scene in `folder` names, as `KZemSetTextureFile` does, or the lost

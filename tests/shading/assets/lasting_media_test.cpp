@@ -6,7 +6,9 @@
 #include "tests/attributes/manager_fixture.h"
 #include "tests/temporary_folder.h"
 #include "zemfilesdk/attributes/cache.h"
+#include "zemfilesdk/attributes/camera.h"
 #include "zemfilesdk/attributes/container.h"
+#include "zemfilesdk/io/exporter.h"
 #include "zemfilesdk/property/typed_property.h"
 #include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/shading/assets/lasting_media_p.h"
@@ -65,6 +67,27 @@ TEST_F(LastingMedia, OfOneFileAreOneWhateverWaysLeadToIt)
     }
     const std::filesystem::directory_iterator copies(folder / "a.zmf");
     EXPECT_EQ(std::distance(begin(copies), end(copies)), 1);
+}
+
+TEST_F(LastingMedia, ReplaceTheTemporaryOnesThatHaveGone)
+{
+    KZemTexture* texture = AddTexture("picture");
+    KZemCamera* camera = KZemCamera::Create(scene, "");
+    camera->SetBackgroundFileName(texture->GetFileName());
+    const std::string own = texture->GetFileName().Buffer();
+    const auto save = [this] {
+        KZemExporter* exporter = KZemExporter::Create(manager, "");
+        EXPECT_TRUE(exporter->Initialize((folder / "a.zem").c_str()) && exporter->Export(scene));
+        exporter->Destroy();
+    };
+    save();
+    EXPECT_EQ(texture->GetFileName().Buffer(), own);
+    std::filesystem::remove(own);
+    save();
+    EXPECT_EQ(texture->GetFileName().Buffer(), folder / "a.zmf/picture");
+    EXPECT_EQ(camera->GetBackgroundFileName(), folder / "a.zmf/picture");
+    // Somebody else's may have the name by then.
+    EXPECT_EQ(folder.Read("a.zem").find(own), std::string::npos);
 }
 
 TEST_F(LastingMedia, AreForThoseWhoReadTheScene)

@@ -439,6 +439,26 @@ TEST_F(Media, EachFileThatIsntPackedIsNamed)
     }
 }
 
+TEST_F(Media, FurtherWaysToAPackedFilePackItNoSecondTime)
+{
+    const std::string picture(100000, 'p');
+    folder.Write("maps/wood.png", picture);
+    for (const EForm format : {eBinary6, eBinary}) {
+        Studio other;
+        uintmax_t sizeOfOne = 0;
+        for (const std::string way : {"maps/", "./maps/", "maps/../maps/"}) {
+            KZemTexture::Create(other.mScene, way.c_str())->SetFileName((folder / way + "wood.png").c_str());
+            ASSERT_EQ(other.Save(name, format, true), "");
+            if (sizeOfOne == 0) sizeOfOne = fs::file_size(name);
+        }
+        EXPECT_LT(fs::file_size(name), sizeOfOne + picture.size());
+        Studio read;
+        ASSERT_EQ(read.Load(name), "");
+        for (const char* way : {"maps/", "./maps/", "maps/../maps/"})
+            EXPECT_EQ(BytesOf(Find<KZemTexture>(read, way)->GetFileName()), picture) << way;
+    }
+}
+
 TEST_F(Media, ATextFileThatHoldsNoMediaNamesTheOneThatIsShown)
 {
     AddTexture("wood", folder.Write("home/wood.png", "as packed"));

@@ -43,6 +43,7 @@ private:
 
     /// The lasting copy of a file; the name itself for any other.
     KString Keep(const KString& name);
+    KString Copy(const KString& name);
     KString KeepAll(const KZemProperty& urls);
     void Note(KZemObject& member);
     void NoteCache(KZemObject& cache);

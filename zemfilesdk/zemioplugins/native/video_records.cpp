@@ -232,6 +232,14 @@ const KVideoContents::KContent& KVideoContents::Prepare(const KString& path, con
     const auto [entry, isNew] = mContents.try_emplace(path);
     KContent& content = entry->second;
     if (!isNew) return content;
+    const std::string identity = platform::GetIdentity(path.Buffer());
+    const KString& first =
+        mFirstPaths.try_emplace(identity + '/' + KZemExtractFileName(path).Buffer(), path).first->second;
+    if (!identity.empty() && first != path) {
+        content = mContents[first];
+        if (content.mNewName.IsEmpty()) content.mNewName = first;
+        return content;
+    }
     content.mPath = content.mOriginalFileName = path;
 
     ImageConverterBuffer buffer;

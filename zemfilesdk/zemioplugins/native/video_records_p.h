@@ -63,6 +63,8 @@ public:
 
 private:
     std::map<KString, KContent> mContents;
+    /// By what the files are, with the last part of their names: the first of the ways that lead to each.
+    std::map<std::string, KString> mFirstPaths;
     std::set<KString> mTemporaryFiles;
 };
 

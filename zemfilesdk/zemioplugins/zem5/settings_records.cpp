@@ -127,6 +127,9 @@ void KZemWriterZemImpl::WriteGobo(const KGobo& gobo)
     mFile->FieldWriteI("Version", kGoboVersion);
     mFile->FieldWriteC("GoboName", gobo.mName);
     mFile->FieldWriteC("GoboPath", gobo.mPath);
+    if (mSettings.mEmbedded && mFile->IsBinary())
+        GetMessage() +=
+            "The file \"" + gobo.mPath + "\" isn't packed: version 5 packs no pictures of lights.\n";
     const native::KWriteRecord record(*mFile, "DrawComponent");
     mFile->FieldWriteI(gobo.mDrawsGroundProjection);
     mFile->FieldWriteI(gobo.mDrawsVolumetricLight);
