@@ -111,8 +111,9 @@ KString KZemFindNamedFile(KZemSdkManager& manager, const KZemDocument* document,
         platform::IsRegularFile(path.Buffer())) {
         return path;
     }
-    if (!GetIsRelativePath(name)) return name;
-    return document ? KString() : KFullPath(name);
+    if (GetIsRelativePath(name)) return document ? KString() : KFullPath(name);
+    const KString copy = document ? KZemFindLastingCopy(*document, name) : KString();
+    return copy.IsEmpty() ? KString(name) : copy;
 }
 
 KString KZemFindInOtherSpelling(platform::SpellingSearch& spellings, const KString& path)
@@ -350,6 +351,16 @@ void KZemNoteNewPath(const KZemObject& member)
 std::unordered_map<std::string, KString>& KZemGetLastingCopies(const KZemDocument& document)
 {
     return sLastingCopies[&document];
+}
+
+KString KZemFindLastingCopy(const KZemDocument& document, const KString& name)
+{
+    const auto copies = sLastingCopies.find(&document);
+    if (copies == sLastingCopies.end()) return KString();
+    const auto copy = copies->second.find(name.Buffer());
+    const bool isLeft = copy != copies->second.end() && !platform::IsRegularFile(name.Buffer()) &&
+                        platform::IsRegularFile(copy->second.Buffer());
+    return isLeft ? copy->second : KString();
 }
 
 void KZemForgetPlaces(const KZemDocument& document)

@@ -13,6 +13,7 @@
 #include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/shading/assets/lasting_media_p.h"
 #include "zemfilesdk/shading/materials/texture.h"
+#include "zemfilesdk/zemioplugins/export_material.h"
 
 using namespace zemsdk_vq_infra;
 
@@ -83,6 +84,7 @@ TEST_F(LastingMedia, ReplaceTheTemporaryOnesThatHaveGone)
     save();
     EXPECT_EQ(texture->GetFileName().Buffer(), own);
     std::filesystem::remove(own);
+    EXPECT_EQ(KZemFindTextureFile(*texture), (folder / "a.zmf/picture").c_str());
     save();
     EXPECT_EQ(texture->GetFileName().Buffer(), folder / "a.zmf/picture");
     EXPECT_EQ(camera->GetBackgroundFileName(), folder / "a.zmf/picture");

@@ -411,14 +411,8 @@ void FindArrivedMedia(KZemDocument& document)
 /// Where temporary media have gone, the copies are left that earlier saves made.
 void TakeLastingCopies(KZemDocument& document)
 {
-    const auto& copies = KZemGetLastingCopies(document);
-    if (copies.empty()) return;
-    const auto find = [&copies](const KString& name) {
-        const auto copy = copies.find(name.Buffer());
-        const bool isLeft = copy != copies.end() && !platform::IsRegularFile(name.Buffer()) &&
-                            platform::IsRegularFile(copy->second.Buffer());
-        return isLeft ? copy->second : KString();
-    };
+    if (KZemGetLastingCopies(document).empty()) return;
+    const auto find = [&document](const KString& name) { return KZemFindLastingCopy(document, name); };
     for (KZemObject* user : GetUsersOfFiles(document, 0)) ChangeNamesOf(*user, find);
 }
 
