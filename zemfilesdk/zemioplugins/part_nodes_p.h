@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "zemfilesdk/core/weak_pointer.h"
+#include "zemfilesdk/export.h"
 
 namespace zemsdk_vq_infra {
 
@@ -16,9 +17,12 @@ class KZemScene;
 ///
 /// Geometries that were made from another one of their node, and meshes whose polygons the others have too,
 /// are further forms of the same thing, and stay where they are.
-class KZemPartNodes {
+class ZEMSDK_API KZemPartNodes {
 public:
-    explicit KZemPartNodes(KZemScene& scene);
+    /// Whether the writer connects the materials of layers to their nodes anyway, or leaves layers alone.
+    enum ELayers { eConnectedLayers, eLayersAsTheyAre };
+
+    explicit KZemPartNodes(KZemScene& scene, ELayers layers = eConnectedLayers);
     KZemPartNodes(const KZemPartNodes&) = delete;
     KZemPartNodes& operator=(const KZemPartNodes&) = delete;
 
