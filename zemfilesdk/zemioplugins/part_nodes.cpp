@@ -127,10 +127,6 @@ std::vector<KZemGeometry*> ListParts(KZemNode& node)
 
 using KMaterials = std::vector<KZemSurfaceMaterial*>;
 
-/// Parts of a node with more than these get those that they wear: all of them for each part would take
-/// gigabytes.
-constexpr size_t kFewMaterials = 50;
-
 void SetUp(KZemNode& node, KZemNode& parent, KZemGeometry& geometry, const KMaterials& materials)
 {
     // The parent may share its materials and its geometry with another open scene.
@@ -153,7 +149,7 @@ void SetUp(KZemNode& node, KZemNode& parent, KZemGeometry& geometry, const KMate
 }  // namespace
 
 /// While one stands, the layers of a geometry count the materials that it wears, in place of all those of its
-/// nodes.
+/// nodes: hundreds for each of hundreds of parts would take gigabytes.
 class KZemPartNodes::KWornMaterials {
 public:
     /// `counts` tells how many materials the nodes have that show the geometry.
@@ -246,13 +242,10 @@ private:
 KZemPartNodes::KZemPartNodes(KZemScene& scene, ELayers layers) : mFirstId(KZemGetNextUniqueId())
 {
     std::vector<KZemNode*> nodes;
-    bool hasMany = false;
     for (KZemNodeWalk walk(scene.GetRootNode()); KZemNode* node = walk.Next();) {
-        if (node->GetNodeAttributeCount() <= (node->GetGeometry() ? 1 : 0)) continue;
-        nodes.push_back(node);
-        hasMany = hasMany || size_t(node->GetMaterialCount()) > kFewMaterials;
+        if (node->GetNodeAttributeCount() > (node->GetGeometry() ? 1 : 0)) nodes.push_back(node);
     }
-    if (hasMany && layers == eConnectedLayers) {
+    if (!nodes.empty() && layers == eConnectedLayers) {
         // From now on all layers count the materials of their nodes.
         scene.ReindexMaterialConnections();
         scene.ConnectMaterials();
@@ -274,8 +267,7 @@ KZemPartNodes::KZemPartNodes(KZemScene& scene, ELayers layers) : mFirstId(KZemGe
     }
     std::unordered_map<const KZemGeometry*, const KWornMaterials*> wornBy;
     for (const auto& [geometry, use] : uses) {
-        const int most = *use.mMaterialCounts.rbegin();
-        if (size_t(most) <= kFewMaterials || !KWornMaterials::Fits(*geometry, use.mPartCount)) continue;
+        if (!KWornMaterials::Fits(*geometry, use.mPartCount)) continue;
         mWorn.push_back(std::make_unique<KWornMaterials>(*geometry, use.mMaterialCounts));
         wornBy.emplace(geometry, mWorn.back().get());
     }

@@ -28,8 +28,8 @@ public:
 
     ~KZemPartNodes();
 
-    /// Whether the node is one of those. Each has the materials of its parent, since geometries name them by
-    /// their places there; of very many it has those that it wears.
+    /// Whether the node is one of those. Each has the materials of its parent that it wears, or all of them
+    /// where others need the layers of its geometry as they are.
     bool Has(const KZemNode& node) const;
 
 private:
