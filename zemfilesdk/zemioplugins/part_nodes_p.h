@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "zemfilesdk/core/weak_pointer.h"
+#include "zemfilesdk/export.h"
 
 namespace zemsdk_vq_infra {
 
@@ -16,16 +17,19 @@ class KZemScene;
 ///
 /// Geometries that were made from another one of their node, and meshes whose polygons the others have too,
 /// are further forms of the same thing, and stay where they are.
-class KZemPartNodes {
+class ZEMSDK_API KZemPartNodes {
 public:
-    explicit KZemPartNodes(KZemScene& scene);
+    /// Whether the writer connects the materials of layers to their nodes anyway, or leaves layers alone.
+    enum ELayers { eConnectedLayers, eLayersAsTheyAre };
+
+    explicit KZemPartNodes(KZemScene& scene, ELayers layers = eConnectedLayers);
     KZemPartNodes(const KZemPartNodes&) = delete;
     KZemPartNodes& operator=(const KZemPartNodes&) = delete;
 
     ~KZemPartNodes();
 
-    /// Whether the node is one of those. Each has the materials of its parent, since geometries name them by
-    /// their places there; of very many it has those that it wears.
+    /// Whether the node is one of those. Each has the materials of its parent that it wears, or all of them
+    /// where others need the layers of its geometry as they are.
     bool Has(const KZemNode& node) const;
 
 private:
