@@ -263,7 +263,8 @@ TEST_F(NodeMoves, BringASceneWithoutTakesItsFirstOne)
     } cases[] = {{"", nullptr, false, "Run"},     {"Default", nullptr, false, "Run"},
                  {"", "Fly", true, "Default"},    {"", "Fly", false, "Run"},
                  {"Fly", nullptr, false, "Run"},  {"Fly", "Fly", false, "Run"},
-                 {"Fly", "Fly", true, "Default"}, {"Run", "Run", false, "Run"}};
+                 {"Fly", "Fly", true, "Default"}, {"Run", "Run", false, "Run"},
+                 {"Gone", "Fly", true, "Default"}};
     for (const auto& c : cases) {
         SCOPED_TRACE(std::string(c.chosen) + "/" + (c.own ? c.own : "") + (c.isUsed ? "/used" : ""));
         KZemScene *animated = KZemScene::Create(manager, ""), *still = KZemScene::Create(manager, "");

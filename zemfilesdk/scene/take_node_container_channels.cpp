@@ -1,6 +1,7 @@
 // How a container keeps its properties and their channels in step.
 
 #include <algorithm>
+#include <cfloat>
 #include <climits>
 #include <cmath>
 #include <cstring>
@@ -159,7 +160,10 @@ uint32_t KZemFindFollowing(const KFCurveNode& root, const KZemProperty& property
     const KChannelValue value(property);
     const auto follows = [&value](const KFCurveNode& component, int index) {
         const KFCurve* curve = component.FCurveGet();
-        return curve && curve->KeyGetCount() == 0 && curve->GetValue() == float(value.mNumbers[index]);
+        // Curves hold single precision, and round again when the scene gets another unit.
+        const double number = value.mNumbers[index];
+        const double rounding = 4 * FLT_EPSILON * std::abs(number);
+        return curve && curve->KeyGetCount() == 0 && std::abs(curve->GetValue() - number) <= rounding;
     };
     if (value.GetComponentCount() == 0) return value.IsPlainNumber() && follows(*channel, 0) ? 1 : 0;
     uint32_t following = 0;
