@@ -89,6 +89,7 @@ TEST_F(ColladaAnimationWriter, CurvesNameTheElementThatTheyDrive)
     SetKeys(light->Intensity, -1, keys);
     SetKeys(light->Color, 1, {{0, 0}, {1, 1}});
     SetKeys(camera->FocalLength, -1, keys, KFCURVE_INTERP_CONSTANT);
+    SetKeys(camera->Roll, -1, keys);
     SetKeys(face->GetGeometry()->GetShapeChannel(1, true), keys);
 
     SetOption("SingleMatrix", false);
@@ -97,7 +98,8 @@ TEST_F(ColladaAnimationWriter, CurvesNameTheElementThatTheyDrive)
     const std::string intensity = "lamp-lib/intensity", weight = "face-lib-morph-weights(1)";
     EXPECT_THAT(document.FindAll("//channel/@target"),
                 testing::UnorderedElementsAre("arm/translate.X", "arm/rotateY.ANGLE", "arm/visibility",
-                                              intensity, "lamp-lib/color.G", "eye-lib/xfov", weight));
+                                              intensity, "lamp-lib/color.G", "eye-Pivot/roll.ANGLE",
+                                              "eye-lib/xfov", weight));
     EXPECT_EQ(Numbers(GetInput(document, intensity, "OUTPUT")), (std::vector<double>{0.5, 1}));
     EXPECT_EQ(Numbers(GetInput(document, weight, "OUTPUT")), (std::vector<double>{0.5, 1}));
     EXPECT_EQ(Numbers(GetInput(document, weight, "INPUT")), (std::vector<double>{0, 1}));
@@ -106,6 +108,8 @@ TEST_F(ColladaAnimationWriter, CurvesNameTheElementThatTheyDrive)
     EXPECT_THAT(Numbers(GetInput(document, "arm/translate.X", "OUT_TANGENT")),
                 testing::Pointwise(testing::DoubleNear(1e-5), {1 / 3.0, 1.0, 4 / 3.0, 3.0, 2.0, 3.0}));
     EXPECT_EQ(document.Find("//node[@id='arm']/translate"), "0.000000 0.000000 7.000000");
+    // Where nothing moves, a node stands as at time 0.
+    EXPECT_EQ(document.Find("//node[@id='eye-Pivot']/rotate[@sid='roll']"), "1 0 0 50.000000");
     const std::vector<double> angles = Numbers(GetInput(document, "eye-lib/xfov", "OUTPUT"));
     ASSERT_EQ(angles.size(), 2U);
     EXPECT_NEAR(angles[1], camera->ComputeFieldOfView(100), 1e-4);

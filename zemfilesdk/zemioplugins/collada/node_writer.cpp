@@ -554,7 +554,7 @@ xmlNode* KZemWriterColladaPrivate::ExportNode(xmlNode* parent, KZemNode* node)
         KZemCamera* camera = node->GetCamera();
         if (camera && IsRolled(*camera)) {
             AddStep(content, "rotate", kColladaRoll,
-                    kAxes[0].text + DaeFormat(GetStill(camera->Roll), kDaeMatrixDigits));
+                    kAxes[0].text + DaeFormat(GetRoll(*camera, KTime(0)), kDaeMatrixDigits));
         }
         AddRotation(content, turn);
     }
