@@ -22,6 +22,16 @@ protected:
     /// The effects so far.
     ColladaDocument TakeEffects() { return Take(steps.mLibraryEffects.Take()); }
 
+    /// The UVs on which an image lies on the mesh of a node.
+    static std::string FindUVs(const ColladaDocument& document, const std::string& node,
+                               const std::string& image)
+    {
+        const std::string channel = document.Find("//texture[@texture='" + image + "']/@texcoord");
+        const std::string set = document.Find("//node[@id='" + node + "']//bind_vertex_input[@semantic='" +
+                                              channel + "']/@input_set");
+        return document.Find("//source[@id='" + node + "-lib-UV" + set + "']/float_array");
+    }
+
     KColladaWriterSteps steps{*manager, scene};
 };
 
@@ -356,13 +366,8 @@ TEST_F(ColladaMaterialWriter, ATextureFindsItsUVSetOnEachMesh)
     const ColladaDocument document = Write();
     EXPECT_EQ(CheckCollada(folder / "scene.dae"), "");
     EXPECT_EQ(document.Find("//image/@id"), "oak-image");
-    const std::string channel = document.Find("//diffuse/texture/@texcoord");
-    for (const std::string node : {"first", "second"}) {
-        const std::string set = document.Find("//node[@id='" + node + "']//bind_vertex_input[@semantic='" +
-                                              channel + "']/@input_set");
-        const std::string source = "//source[@id='" + node + "-lib-UV" + set + "']/float_array";
-        EXPECT_EQ(document.Find(source), "\n0.250000 0.000000\n") << node;
-    }
+    for (const char* node : {"first", "second"})
+        EXPECT_EQ(FindUVs(document, node, "oak-image"), "\n0.250000 0.000000\n") << node;
 }
 
 TEST_F(ColladaMaterialWriter, PicturesAboveEachOtherLieOnUVsOfTheirOwn)
@@ -389,12 +394,7 @@ TEST_F(ColladaMaterialWriter, PicturesAboveEachOtherLieOnUVsOfTheirOwn)
         {"large", "texture1-image", "0.750000"},
     };
     for (const auto& c : cases) {
-        const std::string channel = document.Find("//texture[@texture='" + c.image + "']/@texcoord");
-        const std::string set = document.Find("//node[@id='" + c.node + "']//bind_vertex_input[@semantic='" +
-                                              channel + "']/@input_set");
-        EXPECT_EQ(document.Find("//source[@id='" + c.node + "-lib-UV" + set + "']/float_array"),
-                  "\n" + c.u + " 0.000000\n")
-            << c.node << " " << c.image;
+        EXPECT_EQ(FindUVs(document, c.node, c.image), "\n" + c.u + " 0.000000\n") << c.node << " " << c.image;
     }
 }
 
