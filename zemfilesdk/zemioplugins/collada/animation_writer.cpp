@@ -333,9 +333,8 @@ bool KZemWriterColladaPrivate::SampleTransforms(KZemNode* root)
         if (HasTurnInMatrix(*node)) {
             KZemCamera* camera = node->GetCamera();
             isAnimated |= camera && IsAnimated(camera->Roll);
-            isAnimated |= node->GetTarget() && !IsAnimated(node->mLclRotation) &&
-                          WidenByAim(*node, *mSpans, start, stop);
         }
+        if (IsAiming(*node)) isAnimated |= WidenByAim(*node, *mSpans, start, stop);
         if (!isAnimated || start > stop || !FindTransformId(*node)) continue;
         if (HasTooManySamples(start, stop, mSamplingPeriod)) {
             mWriter.AddNotificationError(KString("The animation is too long to be sampled: node ") +
@@ -519,7 +518,7 @@ bool KZemWriterColladaPrivate::ExportCurve(xmlNode* animation, KZemNode* node, K
         path = mIds.Get(*node, "-lib-" + word) + "(" + member.Buffer() + ")";
     } else {
         // The transform of a skinned mesh stands on another element than the mesh.
-        path = isAttribute            ? mIds.Get(*node, "-lib")
+        path = isAttribute            ? mIds.Get(*node, kColladaLibrarySuffix)
                : word == kVisibility  ? mIds.Get(*node)
                : word == kColladaRoll ? mIds.Get(*node, kColladaPivotSuffix)
                                       : FindTransformId(*node);

@@ -1,7 +1,6 @@
 // The Collada writer: skins and shapes.
 
 #include <algorithm>
-#include <cmath>
 #include <string>
 #include <utility>
 #include <vector>
@@ -20,8 +19,6 @@ namespace {
 
 /// Weights of shapes are per cent in a scene.
 constexpr double kPercent = 100;
-
-constexpr const char* kLibrarySuffix = "-lib";
 
 /// What a joint does to a control point.
 struct KInfluence {
@@ -214,8 +211,9 @@ bool KZemWriterColladaPrivate::ExportSkin(KZemNode* node, KZemMesh* mesh)
     xmlNode* controller = DaeAddElement(mLibraryControllers.Get(), "controller");
     DaeAddAttribute(controller, "id", mIds.Get(*node, "Controller").c_str());
     xmlNode* skin = DaeAddElement(controller, "skin");
-    DaeAddReference(skin, "source",
-                    mIds.Get(*node, mesh->GetShapeCount() > 0 ? "-lib-morph" : "-lib").c_str());
+    DaeAddReference(
+        skin, "source",
+        mIds.Get(*node, mesh->GetShapeCount() > 0 ? "-lib-morph" : kColladaLibrarySuffix).c_str());
     DaeAddElement(skin, "bind_shape_matrix", DaeMatrixText(bindShape));
     DaeAddNameSource(skin, jointsId.c_str(), names, "name", true);
     DaeAddXMatrixSource(skin, matricesId.c_str(), bindMatrices);
@@ -263,7 +261,8 @@ bool KZemWriterColladaPrivate::ExportMorph(KZemNode* node, KZemMesh* mesh)
         if (AreAlike(GetNormals(shape), GetNormals(*target))) target->InitNormals(&shape);
 
         const char* name = mesh->GetShapeName(i);
-        targets.push_back(mIds.Get(target, WithoutEnding(name, kLibrarySuffix), kLibrarySuffix));
+        targets.push_back(
+            mIds.Get(target, WithoutEnding(name, kColladaLibrarySuffix), kColladaLibrarySuffix));
         mShapeGeometryList.back().first = targets.back().c_str();
         // A single key makes no channel.
         const KFCurve* curve = geometry.GetShapeChannel(name);
@@ -276,7 +275,7 @@ bool KZemWriterColladaPrivate::ExportMorph(KZemNode* node, KZemMesh* mesh)
     xmlNode* controller = DaeAddElement(mLibraryControllers.Get(), "controller");
     DaeAddAttribute(controller, "id", mIds.Get(*node, "-lib-morph").c_str());
     xmlNode* morph = DaeAddElement(controller, "morph");
-    DaeAddReference(morph, "source", mIds.Get(*node, "-lib").c_str());
+    DaeAddReference(morph, "source", mIds.Get(*node, kColladaLibrarySuffix).c_str());
     DaeAddAttribute(morph, "method", "NORMALIZED");
     AddReferenceSource(morph, targetsId, targets);
     KStringList parameters;

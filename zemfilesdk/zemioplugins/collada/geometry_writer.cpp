@@ -28,7 +28,6 @@ namespace {
 using KElement = KZemLayerElement;
 using KOwnedElement = std::unique_ptr<xmlNode, decltype(&xmlFreeNode)>;
 
-constexpr const char* kLibrarySuffix = "-lib";
 constexpr const char* kPositionSuffix = "-lib-Position";
 constexpr const char* kVertexSuffix = "-lib-Vertex";
 constexpr const char* kNormalSuffix = "-lib-Normal";
@@ -157,7 +156,7 @@ void SeparateUVSets(KZemMesh& mesh, std::map<std::pair<int, int>, int>& sets)
 xmlNode* KZemWriterColladaPrivate::ExportGeometry(KZemNode* node)
 {
     KOwnedElement geometry(DaeNewElement("geometry"), &xmlFreeNode);
-    DaeAddAttribute(geometry.get(), "id", mIds.Get(*node, kLibrarySuffix).c_str());
+    DaeAddAttribute(geometry.get(), "id", mIds.Get(*node, kColladaLibrarySuffix).c_str());
     DaeAddAttribute(geometry.get(), "name", (mIds.GetName(*node) + "Mesh").c_str());
     xmlNode* mesh = ExportMesh(node);
     if (!mesh) return nullptr;
@@ -420,7 +419,7 @@ bool KZemWriterColladaPrivate::ExportPendingGeometries()
     }
     for (const auto& [id, mesh] : mShapeGeometryList) {
         const std::string text = id.Buffer();
-        mesh->SetName(text.substr(0, text.find(kLibrarySuffix)).c_str());
+        mesh->SetName(text.substr(0, text.find(kColladaLibrarySuffix)).c_str());
         if (xmlNode* geometry = ExportLibraryGeometry(mesh, id))
             xmlAddChild(mLibraryGeometries.Get(), geometry);
     }

@@ -32,7 +32,6 @@ namespace {
 constexpr KZemNode::EPivotSet kSet = KZemNode::eSourceSet;
 constexpr double kEpsilon = 1e-6;
 constexpr double kCentimetresInInch = 2.54;
-constexpr const char* kLibrarySuffix = "-lib";
 constexpr const char* kAmbient = "SceneAmbient";
 /// Of the node that has the transform of a skinned mesh, for its children and for the skins that it moves.
 constexpr const char* kTransformSuffix = "-Children";
@@ -135,18 +134,11 @@ KZemXMatrix ComputeLocalMatrix(KZemNode& node, KTime time)
     return matrix;
 }
 
-/// Whether only its target says where a node looks. Its children don't turn with it, and keys of its own
-/// stay.
-bool IsAiming(KZemNode& node)
-{
-    return node.GetTarget() && node.GetChildCount() == 0 &&
-           !KZemWriterColladaPrivate::IsAnimated(node.mLclRotation);
-}
-
 /// What leads from the parent to the node, as both stand in the scene.
 KZemXMatrix GetLocalMatrix(KZemNode& node, KTime time)
 {
-    const KZemXMatrix global = node.GetGlobalFromCurrentTake(time, kSet, IsAiming(node));
+    const KZemXMatrix global =
+        node.GetGlobalFromCurrentTake(time, kSet, KZemWriterColladaPrivate::IsAiming(node));
     KZemNode* parent = node.GetParent();
     if (!parent) return global;
     KZemXMatrix inverse;
@@ -365,6 +357,11 @@ const KZemNode* KZemWriterColladaPrivate::GetJoint(const KZemNode& node, const K
 {
     const KZemNode* link = cluster.GetLink();
     return link && &GetTop(*link) == &GetTop(node) ? link : nullptr;
+}
+
+bool KZemWriterColladaPrivate::IsAiming(KZemNode& node)
+{
+    return node.GetTarget() && node.GetChildCount() == 0 && !IsAnimated(node.mLclRotation);
 }
 
 bool KZemWriterColladaPrivate::MovesSkin(const KZemNode& node) const
@@ -701,7 +698,7 @@ bool KZemWriterColladaPrivate::ExportGeometryInstance(xmlNode* element, KZemNode
     const bool isSkinned = IsSkinned(*node);
     const bool isDeformed = isSkinned || node->GetGeometry()->GetShapeCount() > 0;
     xmlNode* instance = DaeAddElement(element, isDeformed ? "instance_controller" : "instance_geometry");
-    const char* suffix = isSkinned ? "Controller" : isDeformed ? "-lib-morph" : kLibrarySuffix;
+    const char* suffix = isSkinned ? "Controller" : isDeformed ? "-lib-morph" : kColladaLibrarySuffix;
     DaeAddReference(instance, "url", mIds.Get(*node, suffix).c_str());
     if (isSkinned) AddSkeletons(instance, *node);
     if (mBoundMaterials.empty()) return true;
@@ -726,7 +723,7 @@ xmlNode* KZemWriterColladaPrivate::ExportCamera(KZemNode* node)
     }
     const std::string& base = mIds.Get(*node);
     xmlNode* element = DaeNewElement("camera");
-    DaeAddAttribute(element, "id", mIds.Get(*node, kLibrarySuffix).c_str());
+    DaeAddAttribute(element, "id", mIds.Get(*node, kColladaLibrarySuffix).c_str());
     DaeAddAttribute(element, "name", (mIds.GetName(*node) + "Mesh").c_str());
 
     const int type = camera->CameraProjectionType.Get();
@@ -811,7 +808,7 @@ xmlNode* KZemWriterColladaPrivate::ExportLight(KZemNode* node)
     }
 
     const std::string id =
-        node ? mIds.Get(*node, kLibrarySuffix) : mIds.Get(mScene, kAmbient, kLibrarySuffix);
+        node ? mIds.Get(*node, kColladaLibrarySuffix) : mIds.Get(mScene, kAmbient, kColladaLibrarySuffix);
     xmlNode* element = DaeNewElement("light");
     DaeAddAttribute(element, "id", id.c_str());
     DaeAddAttribute(element, "name", node ? (mIds.GetName(*node) + "Mesh").c_str() : kDaeAmbientName);

@@ -74,6 +74,8 @@ inline constexpr KColladaChannel kColladaChannels[] = {
     {KZemLayerElement::eTransparentTextures, "transparent"},
 };
 
+/// Of what a node shows, in the library of its kind.
+inline constexpr const char* kColladaLibrarySuffix = "-lib";
 /// Of the element that stands between a node and what it shows, where the two are turned or moved against
 /// each other. There the roll of a camera is a rotation of its own.
 inline constexpr const char* kColladaPivotSuffix = "-Pivot";
@@ -180,6 +182,9 @@ struct ZEMSDK_API KZemWriterColladaPrivate {
     bool BakesOffset(const KZemNode& node) const { return HasMatrix(node) || IsSkinned(node); }
     /// Whether the transform is a single matrix, rather than in parts.
     bool HasMatrix(const KZemNode& node) const { return mSingleMatrix || mScaledNodes.count(&node) > 0; }
+    /// Whether only its target says where a node looks. Its children don't turn with it, and keys of its own
+    /// stay.
+    static bool IsAiming(KZemNode& node);
     /// Finds those that the scaling of their parents reaches otherwise than in the format, where matrices are
     /// multiplied as they are, and those that aim at others.
     void FindScaledNodes(KZemNode* root);
