@@ -81,7 +81,7 @@ TEST_F(LinksBetweenScenes, ABoneOutsideOfTheTreeIsNoJoint)
     Bind(skin, arm, {0, 0, 1, 1});
     arm->GetParent()->RemoveChild(arm);
     ASSERT_TRUE(Export("skin.dae")) << message;
-    EXPECT_THAT(message, testing::HasSubstr("skin will not follow arm"));
+    EXPECT_EQ(message, "skin will not follow arm, which isn't among the nodes of the scene.\n");
     EXPECT_THAT(folder.Read("skin.dae"), testing::Not(testing::HasSubstr("arm")));
 }
 

@@ -11,6 +11,7 @@
 #include "zemfilesdk/geometry/mesh.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/skin_clusters_p.h"
+#include "zemfilesdk/zemioplugins/collada/notifications_p.h"
 #include "zemfilesdk/zemioplugins/collada/writer_collada_p.h"
 
 namespace zemsdk_vq_infra {
@@ -161,7 +162,8 @@ bool KZemWriterColladaPrivate::ExportSkin(KZemNode* node, KZemMesh* mesh)
                                  cluster->GetLink()->GetName() +
                                  (isElsewhere ? ", which belongs to another scene."
                                               : ", which isn't among the nodes of the scene.");
-            mWriter.AddNotificationWarning(text);
+            // The message names every such link.
+            DaeNotifyWarning(mManager, text);
             mWriter.GetMessage() += text + "\n";
             continue;
         }
