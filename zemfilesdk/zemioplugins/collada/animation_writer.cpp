@@ -315,13 +315,13 @@ bool KZemWriterColladaPrivate::ExportAnimation(KZemNode* node)
 
 bool KZemWriterColladaPrivate::SampleTransforms(KZemNode* root)
 {
-    if (!mSingleMatrix && mScaledNodes.empty()) return true;
+    if (!mSingleMatrix && mMatrixNodes.empty()) return true;
     const auto intervals = ListIntervals(root, *mSpans);
     std::vector<std::pair<KZemNode*, KSamples*>> nodes;
     for (KZemNodeWalk walk(root); KZemNode* node = walk.Next();) {
         if (!HasMatrix(*node)) continue;
-        const auto scaled = mScaledNodes.find(node);
-        const KZemNode* scaler = scaled == mScaledNodes.end() ? nullptr : scaled->second;
+        const auto scaled = mMatrixNodes.find(node);
+        const KZemNode* scaler = scaled == mMatrixNodes.end() ? nullptr : scaled->second;
         // That of a parent holds those of all below it.
         const auto interval = intervals.find(scaler ? scaler : node);
         KTime start = KFCURVE_INFINITE_TIME, stop = KFCURVE_MINUS_INFINITE_TIME;

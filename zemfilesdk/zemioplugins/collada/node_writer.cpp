@@ -373,7 +373,7 @@ bool KZemWriterColladaPrivate::HasOwnPlace(KZemNode& node) const
 {
     constexpr double kRounding = 1e-12;
     if (IsTranslationAnimated(&node) || IsAnimated(node.mLclRotation) || IsScalingAnimated(&node) ||
-        mScaledNodes.count(&node) > 0)
+        mMatrixNodes.count(&node) > 0)
         return true;
     const KZemXMatrix place = KColladaMatrix(node).Get(KTime(0)), identity;
     for (int i = 0; i < 16; ++i) {
@@ -425,7 +425,7 @@ void KZemWriterColladaPrivate::AddSkeletons(xmlNode* instance, KZemNode& node)
     }
 }
 
-void KZemWriterColladaPrivate::FindScaledNodes(KZemNode* root)
+void KZemWriterColladaPrivate::FindMatrixNodes(KZemNode* root)
 {
     struct KScaling {
         KScalingMotion own;
@@ -438,7 +438,7 @@ void KZemWriterColladaPrivate::FindScaledNodes(KZemNode* root)
     };
     std::unordered_map<const KZemNode*, KScaling> known;
     for (KZemNodeWalk walk(root); KZemNode* node = walk.Next();) {
-        if (IsAiming(*node)) mScaledNodes.emplace(node, nullptr);
+        if (IsAiming(*node)) mMatrixNodes.emplace(node, nullptr);
         const KScaling above = known[node->GetParent()];
         const int type = node->mInheritType.Get();
         // All but what the parent adds.
@@ -458,7 +458,7 @@ void KZemWriterColladaPrivate::FindScaledNodes(KZemNode* root)
             // Unturned, a node that takes over factor by factor is stretched as in the format.
             const KZemNode* scaler = skipsParent ? parentScaler : scaling.scaler;
             const bool staysSame = !isTurning && (!scaler || (!skipsParent && !isTurned));
-            if (!staysSame || GetLocalMatrix(*node, KTime(0)) != local) mScaledNodes[node] = scaler;
+            if (!staysSame || GetLocalMatrix(*node, KTime(0)) != local) mMatrixNodes[node] = scaler;
         }
         if (type != eInheritRSrs && !skipsParent) continue;
         scaling.isTurned = scaling.isUneven && isTurned;

@@ -220,7 +220,7 @@ bool KZemWriterColladaPrivate::WriteScene(KZemScene& scene, FILE* file)
             if ((DaeMakePlain(node->GetName()) == node->GetName()) == isPlain) mIds.Get(*node);
         }
     }
-    FindScaledNodes(scene.GetRootNode());
+    FindMatrixNodes(scene.GetRootNode());
 
     // All is built inside of the document: libxml2 takes a finished tree over by recursion.
     const std::unique_ptr<xmlDoc, decltype(&xmlFreeDoc)> document(xmlNewDoc(nullptr), &xmlFreeDoc);

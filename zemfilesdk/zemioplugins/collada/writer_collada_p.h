@@ -181,13 +181,14 @@ struct ZEMSDK_API KZemWriterColladaPrivate {
     /// Whether the geometric offset goes into the points. Otherwise the element of the geometry has it.
     bool BakesOffset(const KZemNode& node) const { return HasMatrix(node) || IsSkinned(node); }
     /// Whether the transform is a single matrix, rather than in parts.
-    bool HasMatrix(const KZemNode& node) const { return mSingleMatrix || mScaledNodes.count(&node) > 0; }
+    bool HasMatrix(const KZemNode& node) const { return mSingleMatrix || mMatrixNodes.count(&node) > 0; }
     /// Whether only its target says where a node looks. Its children don't turn with it, and keys of its own
     /// stay.
     static bool IsAiming(KZemNode& node);
-    /// Finds those that the scaling of their parents reaches otherwise than in the format, where matrices are
-    /// multiplied as they are, and those that aim at others.
-    void FindScaledNodes(KZemNode* root);
+    /// Finds the nodes that have a matrix whatever the option says: those that the scaling of their parents
+    /// reaches otherwise than in the format, where matrices are multiplied as they are, and those that aim at
+    /// others.
+    void FindMatrixNodes(KZemNode* root);
     /// Whether a component, or with -1 any, has keys in some layer of the current take.
     static bool IsAnimated(KZemProperty& property, int component = -1);
     /// The id of the element that has the transform of the node, for channels to target. Null when none has.
@@ -288,9 +289,9 @@ struct ZEMSDK_API KZemWriterColladaPrivate {
     KString mFileName;
     const KZemPartNodes* mParts = nullptr;
     KDocumentIds mIds;
-    /// From each to the topmost parent whose scaling is animated, and moves the node in ways of its own; null
-    /// for none. Those that aim at others are here too.
-    std::unordered_map<const KZemNode*, const KZemNode*> mScaledNodes;
+    /// What `FindMatrixNodes` found. From each to the topmost parent whose scaling is animated, and moves the
+    /// node in ways of its own; null for none.
+    std::unordered_map<const KZemNode*, const KZemNode*> mMatrixNodes;
 
     // In the order of the document.
 
