@@ -243,7 +243,12 @@ TEST_F(ColladaAnimationWriter, ASkinnedMeshVanishesWithoutItsChildren)
     scene->SetCurrentTake("take");
     SetKeys(body->mVisibility, -1, {{0, 1}, {1, 0}});
     SetKeys(body->mLclTranslation, 0, {{0, 1}, {1, 0}});
-    EXPECT_THAT(Write().FindAll("//channel/@target"), ElementsAre("body-Children/matrix", "body/visibility"));
+    const ColladaDocument document = Write();
+    ExpectValid();
+    EXPECT_THAT(document.FindAll("//channel/@target"),
+                ElementsAre("body-Children/matrix", "body/visibility"));
+    // Some programs pass over the channel of an element that holds others.
+    EXPECT_THAT(document.FindAll("//animation[channel and animation]/@id"), IsEmpty());
 }
 
 TEST_F(ColladaAnimationWriter, AnAnimationThatNobodyCouldStoreIsRefused)

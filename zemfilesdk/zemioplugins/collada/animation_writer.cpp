@@ -21,6 +21,7 @@ namespace zemsdk_vq_infra {
 namespace {
 
 using KSamples = KZemWriterColladaPrivate::KSamples;
+using KOwnedElement = std::unique_ptr<xmlNode, decltype(&xmlFreeNode)>;
 
 constexpr double kPercent = 100;
 constexpr uint64_t kMostSamples = 10000000;
@@ -304,11 +305,25 @@ bool KZemWriterColladaPrivate::ExportAnimation(KZemNode* node)
     for (KZemNodeWalk walk(node); KZemNode* next = walk.Next();) {
         KZemNodeAttribute* attribute = next->GetNodeAttribute();
         if (!HasKeys(*next) && !(attribute && HasKeys(*attribute)) && mSamples.count(next) == 0) continue;
-        std::unique_ptr<xmlNode, decltype(&xmlFreeNode)> animation(DaeNewElement("animation"), &xmlFreeNode);
-        DaeAddAttribute(animation.get(), "id", mIds.Get(*next, "-anim").c_str());
-        DaeAddAttribute(animation.get(), "name", mIds.GetName(*next).c_str());
-        ExportNodeAnimation(next, animation.get());
-        if (animation->children) xmlAddChild(mLibraryAnimations.Get(), animation.release());
+        const auto makeElement = [&](const char* suffix) {
+            KOwnedElement element(DaeNewElement("animation"), &xmlFreeNode);
+            DaeAddAttribute(element.get(), "id", mIds.Get(*next, suffix).c_str());
+            DaeAddAttribute(element.get(), "name", mIds.GetName(*next).c_str());
+            return element;
+        };
+        // Some programs pass over elements inside of another one, and some over the channel of one that holds
+        // any: the matrix has an element for itself.
+        const char* suffix = "-anim";
+        if (const auto samples = mSamples.find(next); samples != mSamples.end()) {
+            KOwnedElement matrix = makeElement(suffix);
+            ExportMatrices(next, samples->second, matrix.get());
+            xmlAddChild(mLibraryAnimations.Get(), matrix.release());
+            mSamples.erase(samples);
+            suffix = "-anim-curves";
+        }
+        KOwnedElement curves = makeElement(suffix);
+        ExportNodeAnimation(next, curves.get());
+        if (curves->children) xmlAddChild(mLibraryAnimations.Get(), curves.release());
     }
     return true;
 }
@@ -351,6 +366,17 @@ bool KZemWriterColladaPrivate::SampleTransforms(KZemNode* root)
     return true;
 }
 
+void KZemWriterColladaPrivate::ExportMatrices(KZemNode* node, const KSamples& samples, xmlNode* animation)
+{
+    KStringList interpolations;
+    for (int i = 0; i < samples.mSeconds.GetCount(); ++i) interpolations.Add("LINEAR");
+    KChannelElements elements(animation, mIds, *node);
+    elements.AddNumbers("INPUT", "-Matrix-animation-input", "TIME", samples.mSeconds);
+    elements.AddMatrices("-Matrix-animation-output-transform", samples.mMatrices);
+    elements.AddInterpolations("-Interpolations", interpolations);
+    elements.Finish("-Matrix-animation-transform", std::string(FindTransformId(*node)) + "/matrix");
+}
+
 bool KZemWriterColladaPrivate::ExportNodeAnimation(KZemNode* node, xmlNode* animation)
 {
     KSingleCurves curves(mSamplingPeriod, *mSpans);
@@ -359,18 +385,6 @@ bool KZemWriterColladaPrivate::ExportNodeAnimation(KZemNode* node, xmlNode* anim
         if (curve) ExportCurve(animation, node, curve, target, member, false, isPercent, true);
     };
 
-    if (const auto samples = mSamples.find(node); samples != mSamples.end()) {
-        const KSamples& taken = samples->second;
-        KStringList interpolations;
-        for (int i = 0; i < taken.mSeconds.GetCount(); ++i) interpolations.Add("LINEAR");
-        // Not in an element of its own, where some programs don't look.
-        KChannelElements elements(animation, mIds, *node);
-        elements.AddNumbers("INPUT", "-Matrix-animation-input", "TIME", taken.mSeconds);
-        elements.AddMatrices("-Matrix-animation-output-transform", taken.mMatrices);
-        elements.AddInterpolations("-Interpolations", interpolations);
-        elements.Finish("-Matrix-animation-transform", std::string(FindTransformId(*node)) + "/matrix");
-        mSamples.erase(samples);
-    }
     if (!HasMatrix(*node) && FindTransformId(*node)) {
         for (const KTransformChannel& channel : kTransformChannels) {
             KFCurve* curve = curves.Find(node->*channel.property, channel.component);

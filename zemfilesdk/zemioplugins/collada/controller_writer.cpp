@@ -107,12 +107,6 @@ std::string WithoutEnding(const std::string& name, const std::string& ending)
     return place != name.npos && place + ending.size() == name.size() ? name.substr(0, place) : name;
 }
 
-void AddNumber(std::string& text, int number)
-{
-    if (!text.empty()) text += ' ';
-    text += std::to_string(number);
-}
-
 KZemLayerElementNormal* GetNormals(KZemGeometryBase& geometry)
 {
     KZemLayer* layer = geometry.GetLayer(0);
@@ -224,14 +218,10 @@ bool KZemWriterColladaPrivate::ExportSkin(KZemNode* node, KZemMesh* mesh)
     KArrayTemplate<double> weights;
     weights.Add(1);
     std::vector<int> counts(size_t(pointCount), 0);
-    std::string countText, influenceText;
     for (const KInfluence& influence : influences) {
         ++counts[size_t(influence.point)];
-        AddNumber(influenceText, influence.joint);
-        AddNumber(influenceText, weights.GetCount());
         weights.Add(double(float(influence.weight)));
     }
-    for (const int count : counts) AddNumber(countText, count);
     DaeAddFloatSource(skin, weightsId.c_str(), {}, weights, true);
 
     xmlNode* jointInputs = DaeAddElement(skin, "joints");
@@ -241,8 +231,14 @@ bool KZemWriterColladaPrivate::ExportSkin(KZemNode* node, KZemMesh* mesh)
     DaeAddAttribute(vertexWeights, "count", pointCount);
     DaeAddInput(vertexWeights, "JOINT", jointsId.c_str(), 0);
     DaeAddInput(vertexWeights, "WEIGHT", weightsId.c_str(), 1);
-    DaeAddElement(vertexWeights, "vcount", countText.c_str());
-    DaeAddElement(vertexWeights, "v", influenceText.c_str());
+    KDaeNumbers sizes(DaeAddElement(vertexWeights, "vcount"));
+    for (const int count : counts) sizes.Add(count);
+    KDaeNumbers numbers(DaeAddElement(vertexWeights, "v"));
+    int weight = 0;
+    for (const KInfluence& influence : influences) {
+        numbers.Add(influence.joint);
+        numbers.Add(++weight);
+    }
     return true;
 }
 

@@ -271,9 +271,20 @@ struct ZEMSDK_API KZemWriterColladaPrivate {
 
     // Animation: animation_writer.cpp.
 
+    /// The local matrices of a node whose transform is animated.
+    struct KSamples {
+        KTime mStart;
+        KTime mStop;
+        KArrayTemplate<double> mSeconds;
+        KArrayTemplate<KZemXMatrix> mMatrices;
+    };
+
     /// With all below it.
     bool ExportAnimation(KZemNode* node);
     bool SampleTransforms(KZemNode* node);
+    /// The motion of a node as a single matrix.
+    void ExportMatrices(KZemNode* node, const KSamples& samples, xmlNode* animation);
+    /// All else that moves, each curve in an element inside of this one.
     bool ExportNodeAnimation(KZemNode* node, xmlNode* animation);
     void ConvertFocalLengthCurve(KFCurve* destination, KFCurve* focalLength, KZemCamera* camera);
     bool ExportCurve(xmlNode* animation, KZemNode* node, KFCurve* curve, const KString& target,
@@ -339,13 +350,6 @@ struct ZEMSDK_API KZemWriterColladaPrivate {
 
     /// While the animation is written.
     std::optional<KZemMotionSpans> mSpans;
-    /// The local matrices of a node whose transform is animated.
-    struct KSamples {
-        KTime mStart;
-        KTime mStop;
-        KArrayTemplate<double> mSeconds;
-        KArrayTemplate<KZemXMatrix> mMatrices;
-    };
     std::unordered_map<const KZemNode*, KSamples> mSamples;
 
     // The options.
