@@ -632,7 +632,11 @@ TEST_F(ColladaScenes, WhatIsInAnotherDocumentIsNotTakenForSomethingHere)
     const struct {
         const char* url;
         bool isShown;
-    } cases[] = {{"#g", true}, {"a.dae#g", true}, {"file:///C:/old/a.dae#g", true}, {"b.dae#g", false}};
+    } cases[] = {{"#g", true},
+                 {"a.dae#g", true},
+                 {"%61.dae#g", true},
+                 {"file:///C:/old/a.dae#g", true},
+                 {"b.dae#g", false}};
     for (const auto& c : cases) {
         Renew();
         ASSERT_TRUE(

@@ -80,7 +80,11 @@ bool KZemReaderColladaPrivate::IsElsewhere(const ColladaUrl& url)
 {
     const std::string text = url.url.Buffer();
     const std::string file = text.substr(0, text.find('#'));
-    if (file.empty() || ExtractFileName(file.c_str()) == ExtractFileName(mFileName)) return false;
+    if (file.empty()) return false;
+    // The name may mean what it says.
+    for (const std::string& name : {file, DaeDecodePercentCodes(file)}) {
+        if (ExtractFileName(name.c_str()) == ExtractFileName(mFileName)) return false;
+    }
     WarnOnce("other document " + url.url, "other documents are not read: " + url.url);
     return true;
 }
