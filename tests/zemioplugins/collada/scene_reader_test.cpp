@@ -519,6 +519,7 @@ TEST_F(ColladaScenes, SkeletonsTellJointsOfTheSameNameApart)
         {"skin", {}, {"hips", "", ""}, {"Warning: joint spine not found for node body"}},
         {"skin", {"#s"}, {"a1", "a2", "a3"}, {}},
         {"shoe", {}, {"foot", "foot", "foot"}, {}},
+        {"shoe", {"#toe"}, {"toe", "toe", "toe"}, {}},
         {"byId", {"#a1"}, {"hips", "a2", "a3"}, {}},
     };
     for (const auto& c : cases) {
