@@ -519,6 +519,7 @@ TEST_F(ColladaScenes, SkeletonsTellJointsOfTheSameNameApart)
         {"skin", {}, {"hips", "", ""}, {"Warning: joint spine not found for node body"}},
         {"skin", {"#s"}, {"a1", "a2", "a3"}, {}},
         {"shoe", {}, {"foot", "foot", "foot"}, {}},
+        {"shoe", {"#toe"}, {"toe", "toe", "toe"}, {}},
         {"byId", {"#a1"}, {"hips", "a2", "a3"}, {}},
     };
     for (const auto& c : cases) {
@@ -632,7 +633,11 @@ TEST_F(ColladaScenes, WhatIsInAnotherDocumentIsNotTakenForSomethingHere)
     const struct {
         const char* url;
         bool isShown;
-    } cases[] = {{"#g", true}, {"a.dae#g", true}, {"file:///C:/old/a.dae#g", true}, {"b.dae#g", false}};
+    } cases[] = {{"#g", true},
+                 {"a.dae#g", true},
+                 {"%61.dae#g", true},
+                 {"file:///C:/old/a.dae#g", true},
+                 {"b.dae#g", false}};
     for (const auto& c : cases) {
         Renew();
         ASSERT_TRUE(
@@ -726,17 +731,22 @@ TEST_F(ColladaInstances, MayStandForMoreInALargeDocument)
     for (int i = 0; i < 5; ++i)
         tens += Node(std::to_string(i + 1), 0, repeat(Instance(std::to_string(i)), 10));
     const struct {
-        int hundredThousands, others;
+        int hundredThousands, others, letters;
         bool isAffordable;
-    } cases[] = {{1, 0, true}, {4, 0, false}, {4, 5000, true}, {10, 50'000, false}};
+    } cases[] = {{1, 0, 0, true},
+                 {4, 0, 0, false},
+                 {4, 5000, 0, true},
+                 {4, 0, 3'000'000, true},
+                 {10, 50'000, 0, false}};
     for (const auto& c : cases) {
         KColladaReaderSteps reader(*manager);
         reader.ListNodeElements(Parse("<COLLADA>" + tens +
                                       Node("all", 0, repeat(Instance("5"), c.hundredThousands)) +
-                                      repeat("<node/>", c.others) + "</COLLADA>")
+                                      repeat("<node/>", c.others) + "<p>" +
+                                      std::string(size_t(c.letters), '1') + "</p></COLLADA>")
                                     ->doc);
         EXPECT_EQ(reader.IsAffordable(*reader.mNodeElements.Find("all")), c.isAffordable)
-            << c.hundredThousands << " " << c.others;
+            << c.hundredThousands << " " << c.others << " " << c.letters;
     }
 }
 

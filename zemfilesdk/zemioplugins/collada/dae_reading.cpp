@@ -208,6 +208,14 @@ Vector ReadVector(const char*& cursor, int size, int stride)
     return vector;
 }
 
+int GetHexValue(char c)
+{
+    return c >= '0' && c <= '9'   ? c - '0'
+           : c >= 'a' && c <= 'f' ? c - 'a' + 10
+           : c >= 'A' && c <= 'F' ? c - 'A' + 10
+                                  : -1;
+}
+
 }  // namespace
 
 const char* DaeGetName(xmlNode* element)
@@ -246,6 +254,23 @@ ColladaUrl DaeGetUrl(xmlNode* element)
     ColladaUrl url{DaeGetAttribute(element, "url"), KString()};
     if (const char* hash = std::strchr(url.url.Buffer(), '#')) url.fragment = hash + 1;
     return url;
+}
+
+std::string DaeDecodePercentCodes(const std::string& text)
+{
+    std::string decoded;
+    for (size_t i = 0; i < text.size(); ++i) {
+        const int high = text[i] == '%' && i + 2 < text.size() ? GetHexValue(text[i + 1]) : -1;
+        const int low = high < 0 ? -1 : GetHexValue(text[i + 2]);
+        const char c = char(high * 16 + low);
+        if (low < 0 || c == '\0') {
+            decoded += text[i];
+        } else {
+            decoded += c;
+            i += 2;
+        }
+    }
+    return decoded;
 }
 
 xmlNode* DaeFindChild(xmlNode* parent, const char* name)

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <string>
+
 #include <libxml/tree.h>
 
 #include "zemfilesdk/base/array.h"
@@ -79,6 +81,8 @@ ZEMSDK_API KString DaeGetAttribute(xmlNode* element, const char* name);
 ZEMSDK_API KString DaeGetReference(xmlNode* element, const char* name);
 ZEMSDK_API int DaeGetOffsetAttribute(xmlNode* element);
 ZEMSDK_API ColladaUrl DaeGetUrl(xmlNode* element);
+/// Of an address: "a%20b" is "a b".
+ZEMSDK_API std::string DaeDecodePercentCodes(const std::string& text);
 
 // Children, null where there is none. Of several the first counts.
 

@@ -23,18 +23,19 @@ constexpr uint64_t kKeyWeight = 50;
 
 /// A few lines can stand for any number of nodes. These are a million, or fewer with large meshes.
 constexpr uint64_t kMostRepeated = 1'000'000 * kObjectWeight;
-/// What any document may repeat, such as a hundred thousand chairs, and what each of its elements adds.
+/// What any document may repeat, such as a hundred thousand chairs, and what its elements and letters add.
 constexpr uint64_t kAlwaysRepeated = 300'000 * kObjectWeight;
 constexpr uint64_t kRepeatedByElement = 100 * kObjectWeight;
+constexpr uint64_t kRepeatedByLetter = 1000;
 /// Looking for what is too much mustn't take long either.
 constexpr uint64_t kMostWeighed = 4 * kMostRepeated;
 
-bool IsInstance(xmlNode* element)
+bool IsNodeInstance(xmlNode* element)
 {
     return DaeIsNamed(element, "instance_node");
 }
 
-uint64_t WeighText(const xmlNode* element)
+uint64_t GetTextLength(const xmlNode* element)
 {
     uint64_t length = 0;
     for (const xmlNode* child = element->children; child; child = child->next) {
@@ -80,7 +81,11 @@ bool KZemReaderColladaPrivate::IsElsewhere(const ColladaUrl& url)
 {
     const std::string text = url.url.Buffer();
     const std::string file = text.substr(0, text.find('#'));
-    if (file.empty() || ExtractFileName(file.c_str()) == ExtractFileName(mFileName)) return false;
+    if (file.empty()) return false;
+    // The name may mean what it says.
+    for (const std::string& name : {file, DaeDecodePercentCodes(file)}) {
+        if (ExtractFileName(name.c_str()) == ExtractFileName(mFileName)) return false;
+    }
     WarnOnce("other document " + url.url, "other documents are not read: " + url.url);
     return true;
 }
@@ -93,7 +98,7 @@ bool KZemReaderColladaPrivate::FindNodeElement(xmlNode* child, bool isBelowInsta
         return false;
     };
     xmlNode* element = child;
-    if (IsInstance(child)) {
+    if (IsNodeInstance(child)) {
         const ColladaUrl url = DaeGetUrl(child);
         if (IsElsewhere(url)) return true;
         if (mNodeContents.empty()) ListNodeElements(child->doc);
@@ -103,7 +108,7 @@ bool KZemReaderColladaPrivate::FindNodeElement(xmlNode* child, bool isBelowInsta
     }
     if (mOpenElements.count(element))
         return fail("node is part of itself: " + DaeGetAttribute(element, "id"));
-    if (IsInstance(child) && !isBelowInstance && !IsAffordable(element))
+    if (IsNodeInstance(child) && !isBelowInstance && !IsAffordable(element))
         return fail("node stands for too many others: " + DaeGetAttribute(element, "id"));
     found = element;
     return true;
@@ -123,11 +128,12 @@ void KZemReaderColladaPrivate::ListNodeElements(xmlDoc* document)
     while (!pending.empty()) {
         auto [element, content] = pending.back();
         pending.pop_back();
-        repeatable += kRepeatedByElement;
+        const uint64_t length = GetTextLength(element);
+        repeatable += kRepeatedByElement + length * kRepeatedByLetter;
         const bool isNode = DaeIsNamed(element, "node");
         if (content) {
-            if (isNode || IsInstance(element)) content->nodes.push_back(element);
-            content->weight += kElementWeight + WeighText(element);
+            if (isNode || IsNodeInstance(element)) content->nodes.push_back(element);
+            content->weight += kElementWeight + length;
             content->weight += WeighObject(*this, DaeGetUrl(element).fragment);
         }
         if (isNode) {
@@ -145,7 +151,7 @@ void KZemReaderColladaPrivate::ListNodeElements(xmlDoc* document)
     // Those further down may be instanced further up.
     for (auto& [element, content] : mNodeContents) {
         for (xmlNode*& node : content.nodes) {
-            if (!IsInstance(node)) continue;
+            if (!IsNodeInstance(node)) continue;
             xmlNode** target = mNodeElements.Find(DaeGetUrl(node).fragment);
             node = target ? *target : nullptr;
         }

@@ -36,31 +36,6 @@ bool HasDrive(const std::string& path)
            (path[1] == ':' || path[1] == '|');
 }
 
-int GetHexValue(char c)
-{
-    return c >= '0' && c <= '9'   ? c - '0'
-           : c >= 'a' && c <= 'f' ? c - 'a' + 10
-           : c >= 'A' && c <= 'F' ? c - 'A' + 10
-                                  : -1;
-}
-
-std::string DecodePercentCodes(const std::string& text)
-{
-    std::string decoded;
-    for (size_t i = 0; i < text.size(); ++i) {
-        const int high = text[i] == '%' && i + 2 < text.size() ? GetHexValue(text[i + 1]) : -1;
-        const int low = high < 0 ? -1 : GetHexValue(text[i + 2]);
-        const char c = char(high * 16 + low);
-        if (low < 0 || c == '\0') {
-            decoded += text[i];
-        } else {
-            decoded += c;
-            i += 2;
-        }
-    }
-    return decoded;
-}
-
 /// Where the file lies or should lie: a relative path starts in the folder of the document.
 std::string Locate(const std::string& path, const KString& folder)
 {
@@ -252,7 +227,7 @@ bool KZemReaderColladaPrivate::ImportImage(xmlNode* image)
                platform::IsRegularFile(Locate(path, folder));
     };
     // The name may mean what it says.
-    if (!isThere()) path = DecodePercentCodes(path);
+    if (!isThere()) path = DaeDecodePercentCodes(path);
     if (const KString found = mPictures.FindLost(mManager, folder, path.c_str()); !found.IsEmpty())
         path = HasDrive(path) ? found.Buffer() : GetRelativePath(mFileName, found).Buffer();
     const std::string place = Locate(path, folder);

@@ -325,8 +325,9 @@ struct ZEMSDK_API KZemReaderColladaPrivate {
     void RelinkClusters(KZemScene* scene, KZemNode* node);
     /// Where the joints of a skin are, as its instance says: in the order of the document, without overlaps.
     std::vector<ColladaBranch> ListSkeletons(xmlNode* instance, const KZemNode* user);
-    /// The joint that the skin of `user` means by a `sid`: that in its skeletons, or else the only one of the
-    /// document. Of several the id tells which. Where no node has the `sid`, it is taken for an id.
+    /// The joint that the skin of `user` means by a name: in its skeletons the node with that `sid`, or else
+    /// with that id. Elsewhere it is the only one with the `sid`, or of several the one that has the id too;
+    /// where no node has the `sid`, the one with the id.
     KZemNode* FindJoint(KZemScene* scene, const std::vector<ColladaBranch>& skeletons, const KString& name,
                         const KZemNode* user);
 

@@ -76,12 +76,6 @@ KZemVector4 GetScale(const KWay& way, const KZemXMatrix& straight)
     return scale;
 }
 
-bool HasKeys(KZemProperty& property)
-{
-    const KFCurveNode* node = property.GetKFCurveNode();
-    return node && node->KeyGetCount(true) > 0;
-}
-
 /// That of a component in the current take, if it has the keys of the matrix.
 KFCurve* FindCurve(KZemProperty& property, int component, const std::vector<KTime>& times)
 {
@@ -108,7 +102,7 @@ public:
     bool FindKeys()
     {
         const std::vector<KTime>& times = mShear.times;
-        if (times.empty()) return !HasKeys(mNode.mLclRotation) && !HasKeys(mNode.mLclScaling);
+        if (times.empty()) return !DaeHasKeys(mNode.mLclRotation) && !DaeHasKeys(mNode.mLclScaling);
         for (int i = 0; i < kAxisCount; ++i) {
             mTurns[i] = FindCurve(mNode.mLclRotation, i, times);
             mScales[i] = FindCurve(mNode.mLclScaling, i, times);
@@ -249,8 +243,8 @@ void KZemReaderColladaPrivate::SettleScaling()
             node.GetDefaultS(scale);
             KAbove below = HandDown(node, above, angles, scale);
             below.isUneven =
-                above.isUneven || scale.x != scale.y || scale.y != scale.z || HasKeys(node.mLclScaling);
-            const bool moves = HasKeys(node.mLclRotation) || HasKeys(node.mLclScaling);
+                above.isUneven || scale.x != scale.y || scale.y != scale.z || DaeHasKeys(node.mLclScaling);
+            const bool moves = DaeHasKeys(node.mLclRotation) || DaeHasKeys(node.mLclScaling);
             below.movingCount = moves || above.movingCount > 0 ? above.movingCount + 1 : 0;
             handedDown[&node] = below;
         }

@@ -182,17 +182,20 @@ KZemNode* KZemReaderColladaPrivate::FindJoint(KZemScene* scene, const std::vecto
     const std::vector<ColladaNamesake>* namesakes = mNodesBySid.Find(name);
     if (!namesakes) return FindNode(scene, name, user);
     const KZemNode* joint = FindBelow(skeletons, namesakes);
-    if (!joint) {
-        // The only one, however often the document repeats it.
-        KZemNode* first = namesakes->front().node;
-        if (namesakes->size() == mNodesByElement[mBranches.at(first).element].size())
-            joint = FindClosest(first, user);
+    KZemNode** named = joint ? nullptr : FindNode(name);
+    if (named && *named) {
+        const KZemNode* node = FindClosest(*named, user);
+        const ColladaBranch& own = mBranches.at(node);
+        const bool isInSkeleton =
+            std::any_of(skeletons.begin(), skeletons.end(), [&own](const ColladaBranch& branch) {
+                return branch.begin <= own.begin && own.begin < branch.end;
+            });
+        if (isInSkeleton || FindBelow({own}, namesakes) == node) joint = node;
     }
-    if (!joint) {
-        KZemNode** node = FindNode(name);
-        const bool isNamesake = node && *node && FindBelow({mBranches.at(*node)}, namesakes) == *node;
-        if (isNamesake) joint = FindClosest(*node, user);
-    }
+    // The only one, however often the document repeats it.
+    KZemNode* first = namesakes->front().node;
+    if (!joint && namesakes->size() == mNodesByElement[mBranches.at(first).element].size())
+        joint = FindClosest(first, user);
     const auto copy = mMergedNodes.find(joint);
     return copy == mMergedNodes.end() ? nullptr : copy->second;
 }
