@@ -582,10 +582,13 @@ KZemMesh* KZemWriterWXS::VertexToPoint(KZemMesh* mesh)
     const KPolygons polygons(*mesh);
     const KZemLayer* layer = mesh->GetLayer(0);
     const KZemCornerValues<KZemVector4> normals(layer ? layer->GetNormals() : nullptr);
-    std::vector<KZemCornerValues<KZemVector2>> uvs;
-    for (int i = 0; i < std::max(mesh->GetLayerCount(), 1); ++i)
-        uvs.emplace_back(mesh->GetLayer(i) ? mesh->GetLayer(i)->GetUVs() : nullptr);
+    // Any number of layers may share an element, and few of them are needed.
     const std::vector<int> uvLayers = ListUVLayers(*mesh);
+    std::vector<bool> isNeeded(size_t(std::max(mesh->GetLayerCount(), 1)), false);
+    for (const int uvLayer : uvLayers) isNeeded[size_t(uvLayer)] = true;
+    std::vector<KZemCornerValues<KZemVector2>> uvs;
+    for (int i = 0; i < int(isNeeded.size()); ++i)
+        uvs.emplace_back(isNeeded[size_t(i)] && mesh->GetLayer(i) ? mesh->GetLayer(i)->GetUVs() : nullptr);
     const KZemLayerElementTexture* element = GetTextures(*mesh, 0);
     const std::vector<KZemTexture*> textures = KZemCornerValues<KZemTexture*>(element).GetValues();
     const std::vector<int> textureOfPolygon = ListEntries(*mesh, element, textures.size(), kNone);
