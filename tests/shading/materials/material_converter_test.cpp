@@ -473,6 +473,18 @@ TEST_F(MaterialConverter, ATextureFindsItsUVsOnEachMesh)
     }
 }
 
+TEST_F(MaterialConverter, ATextureInHundredsOfLayersGetsFewCopies)
+{
+    KZemMesh* mesh = Mesh(1, {0});
+    for (int i = 0; i < 300; ++i) {
+        UVs(mesh, i, kDiffuse, "", i);
+        Paint(mesh, i, kDiffuse, {a}, {0});
+    }
+    Node({mesh}, {m});
+    ASSERT_TRUE(ToMaterials());
+    EXPECT_LT(scene->GetTextureCount(), 30);
+}
+
 TEST_F(MaterialConverter, ATextureOfAMaterialStaysOnItsUVsWhenALayerShowsItOnOthers)
 {
     a->mUVSet.Set("y");

@@ -234,12 +234,18 @@ TEST_F(WxsMeshWriter, EachInstanceWearsTheTexturesOfItsMaterials)
     // What it lacks doesn't come from the others.
     AddNode("third", mesh, {MakeMaterial("bare", 4)});
     // Nothing says which polygons have the material.
-    AddNode("simple", MakeQuads(1), {MakeMaterial("stone", 5, MakeTexture("stone.png"))});
+    KZemSurfacePhong* stone = MakeMaterial("stone", 5, MakeTexture("stone.png"));
+    AddNode("simple", MakeQuads(1), {stone});
+    // A polygon without a material has the colour of the first one alone.
+    AddNode("loose", MakeQuads(3, {-1, 0, 2}), {ice, MakeMaterial("unworn", 6), stone});
     Write();
     EXPECT_THAT(Looks("first"), ElementsAre("1 wood.png", "1 wood.png", "2 ice.png", "2 ice.png"));
     EXPECT_THAT(Looks("second"), ElementsAre("2 ice.png", "2 ice.png", "3", "3"));
     EXPECT_THAT(Looks("third"), ElementsAre("4", "4", "4", "4"));
     EXPECT_THAT(Looks("simple"), Each("5 stone.png"));
+    EXPECT_THAT(Looks("loose"),
+                ElementsAre("2", "2", "2 ice.png", "2 ice.png", "5 stone.png", "5 stone.png"));
+    EXPECT_NO_THROW(Material("5.Mat2Tex1")) << "the second picture that polygons wear";
 }
 
 TEST_F(WxsMeshWriter, TwoTexturesOfAFaceTravel)

@@ -206,6 +206,10 @@ bool MoveUVSetsToDiffuse(KZemMesh& mesh)
 
 /// The arrays of a mesh, each read once.
 struct KZemMaterialConverter::KMeshLayers {
+    /// A small file may show the same thousand textures in a thousand layers, each on UVs of its own. Copies
+    /// for all of them would take gigabytes.
+    static constexpr int kMostElementsWithCopies = 16;
+
     struct KTextures {
         KZemTexture* Get(int polygon) const
         {
@@ -224,11 +228,15 @@ struct KZemMaterialConverter::KMeshLayers {
         KZemLayerElementMaterial& materials = *GetMaterialElement(mesh);
         mMaterialIndices = ReadItems(materials.GetIndexArray());
         mPolygonCount = materials.GetMappingMode() == Element::eByPolygon ? mesh.GetPolygonCount() : 1;
+        int elementCount = 0;
         ForTextureElements(mesh, [&](KZemLayer& layer, int channel, KZemLayerElementTexture& element) {
             std::vector<KZemTexture*> textures = ReadItems(element.GetDirectArray());
+            const bool isOneOfMany = ++elementCount > kMostElementsWithCopies;
             for (KZemTexture*& texture : textures) {
                 if (!KZemCheckedCast<KZemTexture>(texture)) continue;
-                const std::string uvSet = tables.ChooseUVSet(*texture, mesh, GetUVsOf(layer, channel));
+                const bool keepsUVSet = isOneOfMany && tables.mUVSets.count(texture) > 0;
+                const std::string uvSet =
+                    tables.ChooseUVSet(*texture, mesh, keepsUVSet ? nullptr : GetUVsOf(layer, channel));
                 texture = tables.GetForLayer(*texture, element.GetAlpha(), uvSet);
             }
             mChannels[channel].push_back({std::move(textures), ReadItems(element.GetIndexArray()),
@@ -557,9 +565,13 @@ void KZemMaterialConverter::NameUVSets(KZemGeometry& geometry)
     ForTextureElements(geometry, [&](KZemLayer& layer, int channel, KZemLayerElementTexture& element) {
         KZemLayerElementUV* uvs = GetUVsOf(layer, channel);
         if (!uvs) return;
+        // Each search goes through all layers.
+        constexpr int kMostSearches = 16;
+        int searchCount = 0;
         for (const KZemTexture* texture : ReadItems(element.GetDirectArray())) {
             const auto known = mTables->mUVSets.find(texture);
             if (known == mTables->mUVSets.end()) continue;
+            if (++searchCount > kMostSearches) return;
             if (*uvs->GetName() && FindUVSet(geometry, known->second) == uvs) return;
             if (!taken.insert(known->second).second) continue;
             uvs->SetName(known->second.c_str());

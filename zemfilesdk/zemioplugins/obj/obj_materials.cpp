@@ -257,7 +257,8 @@ bool KZemReaderObj::ReadMaterial(const std::string& name, KZemSurfaceMaterial*& 
     if (material && values.textureFile) texture = KZemTexture::Create(&mManager, name.c_str());
     if (texture) {
         std::string_view file = *values.textureFile;
-        if (!platform::IsRegularFile(MakeFullPath(library.folder, values.textureFile->c_str()).Buffer())) {
+        if (file.substr(0, 1) == "-" &&
+            !platform::IsRegularFile(MakeFullPath(library.folder, values.textureFile->c_str()).Buffer())) {
             for (std::string_view option; !(option = TakeMapOption(file)).empty();) ReportOnce(option);
         }
         mState->files.SetTextureFile(*texture, library.folder, std::string(file).c_str());

@@ -389,22 +389,38 @@ void ReportTextures(const KZemMesh& mesh, KString& message)
     }
 }
 
-/// Puts other textures into the layers of an export's copy, by the materials of its polygons.
+/// Puts other textures into the layers of an export's copy, by the materials of its polygons. They are
+/// numbered as polygons wear them, since the names of materials in the file hold these numbers.
 void WearTextures(KZemMesh& mesh, const std::vector<KState::KTextures>& ofMaterials)
 {
-    const std::vector<int> materials = ListEntries(
-        mesh, mesh.GetLayer(0) ? mesh.GetLayer(0)->GetMaterials() : nullptr, ofMaterials.size(), 0);
+    const KZemLayerElementMaterial* worn = mesh.GetLayer(0) ? mesh.GetLayer(0)->GetMaterials() : nullptr;
+    const bool isByPolygon = worn && worn->GetMappingMode() == KElement::eByPolygon;
+    // The first one for the whole mesh where nothing tells. Single polygons without a material have no
+    // picture.
+    const std::vector<int> materials =
+        ListEntries(mesh, worn, ofMaterials.size(), isByPolygon || ofMaterials.empty() ? kNone : 0);
     for (size_t i = 0; i < KState::kTextureLayers; ++i) {
         KZemLayer* layer = mesh.GetOrCreateLayer(int(i));
         if (!layer) throw std::bad_alloc();
         layer->SetDiffuseTextures(nullptr);
-        const auto hasTexture = [&](const KState::KTextures& textures) { return textures[i] != nullptr; };
-        if (std::none_of(ofMaterials.begin(), ofMaterials.end(), hasTexture)) continue;
+        std::vector<KZemTexture*> textures;
+        std::unordered_map<const KZemTexture*, int> numbers = {{nullptr, kNone}};
+        const auto getNumber = [&](const KState::KTextures& ofMaterial) {
+            const auto [entry, isNew] = numbers.try_emplace(ofMaterial[i], int(textures.size()));
+            if (isNew) textures.push_back(ofMaterial[i]);
+            return entry->second;
+        };
+        std::vector<int> indices;
+        for (const int material : materials)
+            indices.push_back(material == kNone ? kNone : getNumber(ofMaterials[size_t(material)]));
+        // A mesh keeps its UVs for a picture that no polygon wears yet.
+        for (const KState::KTextures& ofMaterial : ofMaterials) getNumber(ofMaterial);
+        if (textures.empty()) continue;
         KZemLayerElementTexture* element = KZemLayerElementTexture::Create(&mesh, "");
         if (!element) throw std::bad_alloc();
         element->SetMappingMode(KElement::eByPolygon);
-        KZemFill(element->GetDirectArray(), ofMaterials.size(), [&](size_t k) { return ofMaterials[k][i]; });
-        KZemFill(element->GetIndexArray(), materials.size(), [&](size_t k) { return materials[k]; });
+        KZemFill(element->GetDirectArray(), textures.size(), [&](size_t k) { return textures[k]; });
+        KZemFill(element->GetIndexArray(), indices.size(), [&](size_t k) { return indices[k]; });
         layer->SetDiffuseTextures(element);
     }
 }
@@ -566,10 +582,13 @@ KZemMesh* KZemWriterWXS::VertexToPoint(KZemMesh* mesh)
     const KPolygons polygons(*mesh);
     const KZemLayer* layer = mesh->GetLayer(0);
     const KZemCornerValues<KZemVector4> normals(layer ? layer->GetNormals() : nullptr);
-    std::vector<KZemCornerValues<KZemVector2>> uvs;
-    for (int i = 0; i < std::max(mesh->GetLayerCount(), 1); ++i)
-        uvs.emplace_back(mesh->GetLayer(i) ? mesh->GetLayer(i)->GetUVs() : nullptr);
+    // Any number of layers may share an element, and few of them are needed.
     const std::vector<int> uvLayers = ListUVLayers(*mesh);
+    std::vector<bool> isNeeded(size_t(std::max(mesh->GetLayerCount(), 1)), false);
+    for (const int uvLayer : uvLayers) isNeeded[size_t(uvLayer)] = true;
+    std::vector<KZemCornerValues<KZemVector2>> uvs;
+    for (int i = 0; i < int(isNeeded.size()); ++i)
+        uvs.emplace_back(isNeeded[size_t(i)] && mesh->GetLayer(i) ? mesh->GetLayer(i)->GetUVs() : nullptr);
     const KZemLayerElementTexture* element = GetTextures(*mesh, 0);
     const std::vector<KZemTexture*> textures = KZemCornerValues<KZemTexture*>(element).GetValues();
     const std::vector<int> textureOfPolygon = ListEntries(*mesh, element, textures.size(), kNone);
