@@ -457,6 +457,9 @@ void KeepFilesBeside(const std::vector<KZemObject*>& members, const char* newFil
             };
             if (!paths.IsEmpty() && !isTakenTo(folder) && !isTakenTo(media)) property.Set(&paths, eZemString);
         }
+        // These name theirs in texts.
+        const bool hasText = KZemCheckedCast<KZemLight>(member) || KZemCheckedCast<KZemCamera>(member);
+        if (hasText && !member->IsAReferenceTo()) KZemKeepFiles(*member);
     }
 }
 
