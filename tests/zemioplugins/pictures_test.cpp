@@ -303,8 +303,11 @@ TEST_F(Pictures, BesideASceneAreFoundAfterASaveInAnotherFolder)
         KZemVideo* video = KZemVideo::Create(scene, "skin");
         video->SetFileName("maps/skin.png");
         KZemTexture::Create(scene, "a")->ConnectSrcObject(video);
+        KZemLight* light = KZemLight::Create(scene, "lamp");
+        light->FileName.Set("maps/skin.png");
         Save(scene, "b/scene.zem", format, false);
         EXPECT_EQ(Show(Load("b/scene.zem")), "a=a ") << format;
+        EXPECT_EQ(light->FileName.Get().Buffer(), folder / "a/maps/skin.png") << format;
     }
 }
 

@@ -353,14 +353,25 @@ std::unordered_map<std::string, KString>& KZemGetLastingCopies(const KZemDocumen
     return sLastingCopies[&document];
 }
 
+KString KZemGetLastingCopy(const KZemDocument& document, const KString& name)
+{
+    // A save gives those of inner documents to the one that it writes.
+    const KZemDocument* root = document.GetRootDocument();
+    for (const KZemDocument* each : {&document, root}) {
+        const auto copies = sLastingCopies.find(each);
+        if (copies == sLastingCopies.end()) continue;
+        const auto copy = copies->second.find(name.Buffer());
+        if (copy != copies->second.end()) return copy->second;
+    }
+    return KString();
+}
+
 KString KZemFindLastingCopy(const KZemDocument& document, const KString& name)
 {
-    const auto copies = sLastingCopies.find(&document);
-    if (copies == sLastingCopies.end()) return KString();
-    const auto copy = copies->second.find(name.Buffer());
-    const bool isLeft = copy != copies->second.end() && !platform::IsRegularFile(name.Buffer()) &&
-                        platform::IsRegularFile(copy->second.Buffer());
-    return isLeft ? copy->second : KString();
+    const KString copy = KZemGetLastingCopy(document, name);
+    const bool isLeft =
+        !copy.IsEmpty() && !platform::IsRegularFile(name.Buffer()) && platform::IsRegularFile(copy.Buffer());
+    return isLeft ? copy : KString();
 }
 
 void KZemForgetPlaces(const KZemDocument& document)

@@ -121,7 +121,9 @@ KString KZemGetNameForOthers(const KZemDocument& document, const KZemDocument& b
 /// The copies that saves have made of the media in temporary folders, by the names that the document goes on
 /// giving these.
 std::unordered_map<std::string, KString>& KZemGetLastingCopies(const KZemDocument& document);
-/// The copy of a file that has gone; else empty.
+/// The copy of one of them; empty when there is none.
+KString KZemGetLastingCopy(const KZemDocument& document, const KString& name);
+/// The same for a file that has gone; else empty.
 KString KZemFindLastingCopy(const KZemDocument& document, const KString& name);
 /// For a document that is emptied or goes.
 void KZemForgetPlaces(const KZemDocument& document);

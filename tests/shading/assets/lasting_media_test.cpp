@@ -34,6 +34,12 @@ protected:
         texture->SetFileName(folder.Write("temporary/" + std::string(name), name).c_str());
         return texture;
     }
+    void Save(KZemScene* saved, const char* name)
+    {
+        KZemExporter* exporter = KZemExporter::Create(manager, "");
+        EXPECT_TRUE(exporter->Initialize((folder / name).c_str()) && exporter->Export(saved));
+        exporter->Destroy();
+    }
 
     const std::string former = std::getenv("TMPDIR") ? std::getenv("TMPDIR") : "";
     TemporaryFolder folder;
@@ -76,20 +82,29 @@ TEST_F(LastingMedia, ReplaceTheTemporaryOnesThatHaveGone)
     KZemCamera* camera = KZemCamera::Create(scene, "");
     camera->SetBackgroundFileName(texture->GetFileName());
     const std::string own = texture->GetFileName().Buffer();
-    const auto save = [this] {
-        KZemExporter* exporter = KZemExporter::Create(manager, "");
-        EXPECT_TRUE(exporter->Initialize((folder / "a.zem").c_str()) && exporter->Export(scene));
-        exporter->Destroy();
-    };
-    save();
+    Save(scene, "a.zem");
     EXPECT_EQ(texture->GetFileName().Buffer(), own);
     std::filesystem::remove(own);
     EXPECT_EQ(KZemFindTextureFile(*texture), (folder / "a.zmf/picture").c_str());
-    save();
+    Save(scene, "a.zem");
     EXPECT_EQ(texture->GetFileName().Buffer(), folder / "a.zmf/picture");
     EXPECT_EQ(camera->GetBackgroundFileName(), folder / "a.zmf/picture");
     // Somebody else's may have the name by then.
     EXPECT_EQ(folder.Read("a.zem").find(own), std::string::npos);
+}
+
+TEST_F(LastingMedia, AreKnownInInnerDocumentsAndToThoseWhoMove)
+{
+    KZemTexture* texture = AddTexture("picture");
+    texture->SetDocument(KZemDocument::Create(scene, "inner"));
+    Save(scene, "a.zem");
+    std::filesystem::remove(texture->GetFileName().Buffer());
+    EXPECT_EQ(KZemFindTextureFile(*texture), (folder / "a.zmf/picture").c_str());
+    KZemScene* other = KZemScene::Create(manager, "");
+    texture->SetDocument(other);
+    scene->Destroy();
+    Save(other, "b.zem");
+    EXPECT_NE(folder.Read("b.zem").find("a.zmf\\picture"), std::string::npos);
 }
 
 TEST_F(LastingMedia, AreForThoseWhoReadTheScene)

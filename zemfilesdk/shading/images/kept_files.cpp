@@ -28,6 +28,10 @@ void KZemKeepFiles(KZemObject& object)
         }
     }
 
+    // The document alone knows the copies of temporary media.
+    const KString copy = video && home ? KZemGetLastingCopy(*home, video->GetFileName()) : KString();
+    if (!copy.IsEmpty()) video->SetMissing(video->GetFileName(), copy);
+
     // These name their files in texts of their own.
     if (KZemTexture* texture = KZemCheckedCast<KZemTexture>(&object)) {
         if (!texture->GetSrcObject(KZemVideo::ClassId))
