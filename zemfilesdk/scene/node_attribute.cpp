@@ -49,8 +49,9 @@ KZemObject* KZemNodeAttribute::Clone(KZemObject* container, ECloneType type) con
                                : type == eDeepClone    ? Create(GetZemSdkManager(), GetName())
                                                        : nullptr;
     if (!clone) return nullptr;
-    *clone = *this;
     if (type == eDeepClone) clone->CopyPropertiesFrom(*this);
+    // Last: the current take follows what is set.
+    *clone = *this;
     if (container) container->ConnectSrcObject(clone);
     return clone;
 }
