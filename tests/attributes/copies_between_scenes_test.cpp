@@ -10,6 +10,7 @@
 #include "zemfilesdk/attributes/constraint_parent.h"
 #include "zemfilesdk/attributes/control_set_plug.h"
 #include "zemfilesdk/attributes/marker.h"
+#include "zemfilesdk/attributes/skeleton.h"
 #include "zemfilesdk/attributes/skin.h"
 #include "zemfilesdk/attributes/trim_nurbs_surface.h"
 #include "zemfilesdk/attributes/vertex_cache_deformer.h"
@@ -222,20 +223,26 @@ TEST_F(CopiesBetweenScenes, CutsAndReachesOfAGroupStayAnimated)
     switcher->SetDefaultCameraIndex(7);
     KZemMarker* marker = KZemMarker::Create(scene, "");
     marker->SetType(KZemMarker::eIKEffector);
+    KZemSkeleton* bone = KZemSkeleton::Create(scene, "");
+    KZemProperty stretch = KZemProperty::Create(bone, "Stretch", DTDouble);
+    stretch.ModifyFlag(ZemPropertyFlags::eFlagAnimatable, true);
     scene->CreateTake("cut");
-    for (KZemProperty property : {KZemProperty(switcher->CameraIndex), *marker->GetIKReachRotation()})
+    for (KZemProperty property :
+         {KZemProperty(switcher->CameraIndex), *marker->GetIKReachRotation(), stretch})
         property.GetKFCurveNode(true, "cut")->FCurveGet()->KeyAdd(KTime(0));
 
     const KZemCloneManager::CloneSetElement element(KZemCloneManager::eConnectToClones, 0,
                                                     KZemObject::eDeepClone);
     KZemCloneManager::CloneSet group;
-    for (KZemObject* object : std::initializer_list<KZemObject*>{eye, eye->GetCamera(), switcher, marker})
+    for (KZemObject* object :
+         std::initializer_list<KZemObject*>{eye, eye->GetCamera(), switcher, marker, bone})
         group.Insert(object, element);
     ASSERT_TRUE(KZemCloneManager().Clone(group, nullptr));
     auto* cuts = KZemCheckedCast<KZemCameraSwitcher>(group.Find(switcher)->GetValue().mClone);
     auto* effector = KZemCheckedCast<KZemMarker>(group.Find(marker)->GetValue().mClone);
     EXPECT_EQ(cuts->GetDefaultCameraIndex(), 7);
-    for (KZemProperty property : {KZemProperty(cuts->CameraIndex), *effector->GetIKReachRotation()}) {
+    for (KZemProperty property : {KZemProperty(cuts->CameraIndex), *effector->GetIKReachRotation(),
+                                  group.Find(bone)->GetValue().mClone->FindProperty("Stretch")}) {
         const KFCurve* curve = property.GetKFCurve(nullptr, "cut");
         EXPECT_TRUE(curve && curve->KeyGetCount() == 1) << property.GetName().Buffer();
     }

@@ -3,6 +3,7 @@
 #include <string>
 
 #include "tests/attributes/manager_fixture.h"
+#include "zemfilesdk/animation/curve.h"
 #include "zemfilesdk/shading/materials/texture.h"
 
 using namespace zemsdk_vq_infra;
@@ -51,6 +52,10 @@ TEST_F(Light, ADeepCloneHasEveryValueButNoTexture)
     light->FarAttenuationEnd.Set(70);
     KZemTypedProperty<int>(KZemProperty::Create(light, "Group", DTInteger)).Set(4);
     light->SetShadowTexture(KZemTexture::Create(manager, "shadow"));
+    light->CreateTakeNode("Dim");
+    light->SetCurrentTakeNode("Dim");
+    light->Intensity.CreateKFCurveNode("Dim");
+    light->Intensity.GetKFCurve(nullptr, "Dim")->SetValue(17);
     KZemLight* clone = light->TypedClone(nullptr, KZemObject::eDeepClone);
     light->SetLightType(KZemLight::ePointLight);
 
@@ -58,6 +63,7 @@ TEST_F(Light, ADeepCloneHasEveryValueButNoTexture)
     EXPECT_EQ(clone->LightType.GetEnumCount(), 3);
     EXPECT_EQ(clone->GetShadowColor(), KZemColor(0.1, 0.2, 0.3, 1));
     EXPECT_EQ(clone->FarAttenuationEnd.Get(), 70);
+    EXPECT_EQ(clone->Intensity.GetKFCurve(nullptr, "Dim")->GetValue(), 17);
     EXPECT_EQ(KZemGet<int>(clone->FindProperty("Group")), 4);
     EXPECT_EQ(clone->GetShadowTexture(), nullptr);
 }

@@ -27,9 +27,11 @@ TEST_F(ProceduralGeometry, ClonesHaveDeformersAndShapesOfTheirOwn)
     KZemProceduralGeometry* geometry = KZemProceduralGeometry::Create(manager, "g");
     geometry->AddDeformer(KZemSkin::Create(manager, "skin"));
     geometry->AddShape(KZemShape::Create(manager, ""), "smile");
+    geometry->CreateTakeNode("Talk");
     KZemObject* container = KZemObject::Create(manager, "container");
     for (const auto type : {KZemObject::eReferenceClone, KZemObject::eDeepClone}) {
         KZemProceduralGeometry* clone = geometry->TypedClone(container, type);
+        EXPECT_EQ(clone->GetTakeNodeCount(), type == KZemObject::eDeepClone ? 2 : 1);
         ASSERT_TRUE(container->IsConnectedSrcObject(clone));
         EXPECT_EQ(clone->IsAReferenceTo(), type == KZemObject::eReferenceClone);
         ASSERT_EQ(clone->GetDeformerCount(), 1);

@@ -147,6 +147,22 @@ TEST_F(NodeState, AHingeBendsAsFarAsItsLimitsLetIt)
     }
 }
 
+TEST_F(NodeState, AnglesAtALimitDontJumpByRounding)
+{
+    KZemNode* joint = KZemNode::Create(manager, "joint");
+    KZemLimits& limits = joint->GetLimits().mRotationLimits;
+    limits.SetLimitMin({0, -100, -180});
+    limits.SetLimitMax({180, 100, 180});
+    limits.SetLimitMinActive(true, true, true);
+    limits.SetLimitMaxActive(true, true, true);
+    for (const double rounding : {-1e-5, -1e-13, 1e-13, 1e-5}) {
+        joint->SetLocalState({0, 0, 0}, {rounding, 45, 0}, {1, 1, 1});
+        KZemVector4 t, r, s;
+        joint->GetLocalState(t, r, s);
+        EXPECT_NEAR(r[1], 45, 1e-9) << rounding;
+    }
+}
+
 TEST_F(NodeState, ThePartsOfTheLocalMatrixCanBeChosen)
 {
     KZemNode* node = Add(root, {});

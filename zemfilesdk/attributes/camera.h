@@ -219,7 +219,7 @@ public:
     KZemTypedProperty<int> FrameSamplingCount;
     KZemTypedProperty<int> FrameSamplingType;
 
-    /// A deep clone has what the assignment copies.
+    /// A deep clone has all values and takes, and what else the assignment copies.
     KZemObject* Clone(KZemObject* container, ECloneType type) const override;
     /// Copies position, frame, film back, planes, the viewer's settings and the background's names. The lens
     /// (fields of view, focal length, optical centre, film offset), motion blur, the magnifier, most settings

@@ -141,9 +141,6 @@ KZemObject* KZemCameraSwitcher::Clone(KZemObject*, ECloneType type) const
 void KZemCameraSwitcher::JoinClones(const KZemObject& original, const KZemFindClone& findClone)
 {
     KZemNodeAttribute::JoinClones(original, findClone);
-    const auto* other = KZemCheckedCast<KZemCameraSwitcher>(&original);
-    if (!other) return;
-    if (!GetReferenceTo()) KZemNodeAttribute::operator=(*other);
     for (KZemWeakPointer<KZemNode>& camera : mCameras) {
         if (auto* clone = camera.Get() ? KZemCheckedCast<KZemNode>(findClone(camera.Get())) : nullptr)
             camera = clone;

@@ -83,8 +83,9 @@ KZemLight& KZemLight::operator=(const KZemLight& other)
 {
     const KZemChangeHold changes;
     if (this == &other) return *this;
-    KZemNodeAttribute::operator=(other);
     CopyPropertiesFrom(other);
+    // Last: the current take follows what is set.
+    KZemNodeAttribute::operator=(other);
     return *this;
 }
 

@@ -97,17 +97,6 @@ KZemObject* KZemMarker::Clone(KZemObject* container, ECloneType type) const
     return clone;
 }
 
-void KZemMarker::JoinClones(const KZemObject& original, const KZemFindClone& findClone)
-{
-    KZemNodeAttribute::JoinClones(original, findClone);
-    const auto* other = KZemCheckedCast<KZemMarker>(&original);
-    if (!other || GetReferenceTo()) return;
-    // The takes come with the name, which a deep clone doesn't have.
-    const KString name = GetName();
-    KZemNodeAttribute::operator=(*other);
-    SetInitialName(name);
-}
-
 KZemMarker& KZemMarker::operator=(const KZemMarker& other)
 {
     const KZemChangeHold changes;

@@ -86,9 +86,6 @@ public:
     double GetDefaultIKReachRotation() const;
     void SetDefaultIKReachRotation(double reach);
 
-    /// With all properties and takes.
-    void JoinClones(const KZemObject& original, const KZemFindClone& findClone) override;
-
 protected:
     /// Takes the type, the look, the size, the label flag and the colour.
     KZemMarker& operator=(const KZemMarker& other);

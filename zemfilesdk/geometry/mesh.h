@@ -70,7 +70,8 @@ public:
     KArrayTemplate<int> mEdges;
 
     KZemMesh& operator=(const KZemMesh& other);
-    /// Clones of either type are full copies, but have no takes: the weights of their shapes stand still.
+    /// Clones of either type are full copies, but a reference clone has no takes: the weights of its shapes
+    /// stand still.
     KZemObject* Clone(KZemObject* container, ECloneType type) const override;
     /// Drops control points, polygons, edges and layers.
     void Reset();

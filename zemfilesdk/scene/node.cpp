@@ -177,15 +177,18 @@ bool KZemNode::PropertyNotify(eZemPropertyNotify type, KZemProperty* property)
         // than the property is its own, and stays.
         const KFCurveNode* played = KZemStillTakes::Stand() ? nullptr : GetPlayedChannels(*this);
         mPrivate->mFollowing = played && property ? KZemFindFollowing(*played, *property) : 0;
+        if (mPrivate->mFollowing != 0) mPrivate->mChanging = *property;
     }
     // All else concerns nobody: a node is its own container.
     if (type != eNotifySet) return true;
     const uint32_t following = std::exchange(mPrivate->mFollowing, 0);
+    const bool isFollowed = following != 0 && property && *property == mPrivate->mChanging;
     // Listeners, whom the base tells, may evaluate: all is brought up to date first.
     if (property) {
         if (GetTakeNodeCount() > 0 && property->GetFlag(ZemPropertyFlags::eFlagAnimatable)) {
             UpdateFCurveFromProperty(*property, GetDefaultTakeNode());
-            if (following != 0) KZemFollow(*GetPlayedChannels(*this), *property, following);
+            const KFCurveNode* played = isFollowed ? GetPlayedChannels(*this) : nullptr;
+            if (played) KZemFollow(*played, *property, following);
         }
         if (*property == mLclTranslation || *property == mLclRotation || *property == mLclScaling ||
             *property == mInheritType) {

@@ -1,6 +1,8 @@
 #include "zemfilesdk/scene/node_attribute.h"
 
+#include "zemfilesdk/animation/curve_node.h"
 #include "zemfilesdk/core/class_binding.h"
+#include "zemfilesdk/core/document.h"
 #include "zemfilesdk/core/property_table.h"
 #include "zemfilesdk/scene/node.h"
 
@@ -49,10 +51,26 @@ KZemObject* KZemNodeAttribute::Clone(KZemObject* container, ECloneType type) con
                                : type == eDeepClone    ? Create(GetZemSdkManager(), GetName())
                                                        : nullptr;
     if (!clone) return nullptr;
-    *clone = *this;
     if (type == eDeepClone) clone->CopyPropertiesFrom(*this);
+    // Last: the current take follows what is set.
+    *clone = *this;
     if (container) container->ConnectSrcObject(clone);
     return clone;
+}
+
+void KZemNodeAttribute::JoinClones(const KZemObject& original, const KZemFindClone& findClone)
+{
+    KZemTakeNodeContainer::JoinClones(original, findClone);
+    const auto* other = KZemCheckedCast<KZemNodeAttribute>(&original);
+    const bool hasTakes = GetTakeNodeCount() > 1 || GetDefaultTakeNode()->GetKFCurveNode()->GetCount() > 0;
+    if (!other || GetReferenceTo() || hasTakes) return;
+    // They come with the name, which the deep clones of some classes don't have.
+    const KString name = GetName();
+    KZemNodeAttribute::operator=(*other);
+    SetInitialName(name);
+    // The clone may have joined another scene already.
+    const KZemDocument* document = GetDocument();
+    if (document && *document->GetCurrentTakeName()) SetCurrentTakeNode(document->GetCurrentTakeName());
 }
 
 KZemNodeAttribute::EAttributeType KZemNodeAttribute::GetAttributeType() const

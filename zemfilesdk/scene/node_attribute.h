@@ -52,6 +52,8 @@ public:
 
     /// A plain attribute, whatever the class of this one: each class overrides it.
     KZemObject* Clone(KZemObject* container, ECloneType type) const override;
+    /// With the takes, which the deep clones of some classes don't have.
+    void JoinClones(const KZemObject& original, const KZemFindClone& findClone) override;
     KZemTakeNodeContainer* GetTakeNodeContainer() override;
     KString GetTypeName() const override;
     KStringList GetTypeFlags() const override;

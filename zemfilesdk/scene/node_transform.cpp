@@ -174,9 +174,11 @@ bool LimitNearest(KgeRVector& angles, const KQDRotationSpace& space, KgeRVector&
         KgeRVector otherUnlimited = other;
         const double otherChange = apply(other, otherUnlimited);
         if (otherChange < change) {
+            // Rounding chooses none: from one frame to the next, the angles would jump by half a turn.
+            constexpr double kRounding = 1e-3;
+            if (otherChange < change - kRounding) unlimited = otherUnlimited;
             change = otherChange;
             angles = other;
-            unlimited = otherUnlimited;
         }
     }
     // Less is rounding.

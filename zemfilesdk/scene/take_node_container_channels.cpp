@@ -176,9 +176,10 @@ uint32_t KZemFindFollowing(const KFCurveNode& root, const KZemProperty& property
 void KZemFollow(const KFCurveNode& root, const KZemProperty& property, uint32_t following)
 {
     KFCurveNode* channel = KZemFindChannel(root, property);
+    if (!channel) return;
     const KChannelValue value(property);
     if (value.GetComponentCount() == 0) return SetDefault(*channel, value.mNumbers[0]);
-    for (int i = 0; i < value.GetComponentCount(); ++i) {
+    for (int i = std::min(value.GetComponentCount(), channel->GetCount()); i-- > 0;) {
         if (following & 1u << i) SetDefault(*channel->Get(i), value.mNumbers[i]);
     }
 }
