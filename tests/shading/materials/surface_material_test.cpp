@@ -1,4 +1,5 @@
 #include "tests/shading/shading_fixture.h"
+#include "zemfilesdk/animation/curve.h"
 #include "zemfilesdk/shading/materials/shading_node.h"
 #include "zemfilesdk/shading/materials/surface_phong.h"
 
@@ -118,7 +119,12 @@ TEST_F(SurfaceMaterial, TakesAreClonedDeeplyAndDroppedByReset)
     KZemSurfaceLambert* material = KZemSurfaceLambert::Create(manager, "");
     material->CreateTakeNode("Walk");
     material->GetBumpFactor().Set(3);
+    material->SetCurrentTakeNode("Walk");
+    material->GetDiffuseFactor().ModifyFlag(ZemPropertyFlags::eFlagAnimatable, true);
+    material->GetDiffuseFactor().CreateKFCurveNode("Walk");
+    material->GetDiffuseFactor().GetKFCurve(nullptr, "Walk")->SetValue(0.25);
     const KZemSurfaceLambert* clone = material->TypedClone(nullptr, KZemObject::eDeepClone);
+    EXPECT_EQ(clone->GetDiffuseFactor().GetKFCurve(nullptr, "Walk")->GetValue(), 0.25);
     material->Reset();
     EXPECT_EQ(material->GetTakeNodeCount(), 1);
     EXPECT_EQ(material->GetBumpFactor().Get(), 3);

@@ -105,8 +105,9 @@ KZemVideo& KZemVideo::operator=(const KZemVideo& other)
 {
     const KZemChangeHold changes;
     if (this != &other) {
-        KZemTakeNodeContainer::operator=(other);
         CopyPropertiesFrom(other);
+        // Last: the current take follows what is set.
+        KZemTakeNodeContainer::operator=(other);
         mMedia = other.mMedia;
     }
     return *this;

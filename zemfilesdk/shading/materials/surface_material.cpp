@@ -61,8 +61,9 @@ KZemSurfaceMaterial& KZemSurfaceMaterial::operator=(const KZemSurfaceMaterial& o
 {
     const KZemChangeHold changes;
     if (this != &other) {
-        KZemShadingObject::operator=(other);
         CopyPropertiesFrom(other);
+        // Last: the current take follows what is set.
+        KZemShadingObject::operator=(other);
     }
     return *this;
 }

@@ -164,8 +164,9 @@ KZemTexture& KZemTexture::operator=(const KZemTexture& other)
 {
     const KZemChangeHold changes;
     if (this != &other) {
-        KZemShadingNode::operator=(other);
         CopyPropertiesFrom(other);
+        // Last: the current take follows what is set.
+        KZemShadingNode::operator=(other);
         mImage = other.mImage;
         mSettings = other.mSettings;
     }
