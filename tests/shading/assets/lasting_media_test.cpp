@@ -8,6 +8,7 @@
 #include "zemfilesdk/attributes/cache.h"
 #include "zemfilesdk/attributes/camera.h"
 #include "zemfilesdk/attributes/container.h"
+#include "zemfilesdk/attributes/light.h"
 #include "zemfilesdk/io/exporter.h"
 #include "zemfilesdk/property/typed_property.h"
 #include "zemfilesdk/scene/scene.h"
@@ -115,19 +116,28 @@ TEST_F(LastingMedia, AreForThoseWhoReadTheScene)
     EXPECT_EQ(std::filesystem::status(folder / "a.zmf/picture").permissions(), std::filesystem::perms(0600));
 }
 
-TEST_F(LastingMedia, OfAContainerAreCopiedUnlessTheFileHasItsTemplate)
+TEST_F(LastingMedia, AreCopiedUnlessTheFileHoldsThem)
 {
     KZemContainer* container = KZemContainer::Create(scene, "");
-    const std::string own = folder.Write("temporary/wheel.template");
-    const std::string copy = folder / "a.zmf/wheel.template";
-    container->TemplatePath.Set(own.c_str());
-    const std::pair<KZemLastingMedia::EPacked, std::string> cases[] = {
-        {KZemLastingMedia::eNothing, copy},
-        {KZemLastingMedia::eMedia, copy},
-        {KZemLastingMedia::eMediaAndTemplates, own}};
-    for (const auto& [packed, expected] : cases) {
-        const KZemLastingMedia media(*scene, (folder / "a.zem").c_str(), packed);
-        EXPECT_EQ(container->TemplatePath.Get().Buffer(), expected) << packed;
+    KZemLight* light = KZemLight::Create(scene, "");
+    const KZemTexture* texture = AddTexture("picture");
+    container->TemplatePath.Set(folder.Write("temporary/wheel.template").c_str());
+    light->FileName.Set(folder.Write("temporary/gobo").c_str());
+    const struct {
+        KZemLastingMedia::EPacked packed;
+        bool hasTexture, hasGobo, hasTemplate;
+    } cases[] = {{KZemLastingMedia::eNothing, false, false, false},
+                 {KZemLastingMedia::eMediaButOfLights, true, false, false},
+                 {KZemLastingMedia::eMedia, true, true, false},
+                 {KZemLastingMedia::eMediaAndTemplates, true, true, true}};
+    const auto isOwn = [this](const KString& name) {
+        return std::string(name.Buffer()).rfind(folder / "temporary/", 0) == 0;
+    };
+    for (const auto& c : cases) {
+        const KZemLastingMedia media(*scene, (folder / "a.zem").c_str(), c.packed);
+        EXPECT_EQ(isOwn(texture->GetFileName()), c.hasTexture) << c.packed;
+        EXPECT_EQ(isOwn(light->FileName.Get()), c.hasGobo) << c.packed;
+        EXPECT_EQ(isOwn(container->TemplatePath.Get()), c.hasTemplate) << c.packed;
     }
 }
 

@@ -45,7 +45,7 @@ KZemLastingMedia::KZemLastingMedia(KZemDocument& document, const KString& newFil
     ForMembersWithin(document, [=](KZemObject* member) {
         if (KZemCheckedCast<KZemCache>(member))
             NoteCache(*member);
-        else if (packed == eNothing || (packed == eMedia && KZemCheckedCast<KZemContainer>(member)))
+        else if (packed == eNothing || packed < GetLeastPacked(*member))
             Note(*member);
     });
     for (const auto* all : {&mNames, &mNamesThatSpread}) {
@@ -66,6 +66,12 @@ KZemLastingMedia::~KZemLastingMedia()
             }
         }
     });
+}
+
+KZemLastingMedia::EPacked KZemLastingMedia::GetLeastPacked(const KZemObject& member)
+{
+    if (KZemCheckedCast<KZemContainer>(&member)) return eMediaAndTemplates;
+    return KZemCheckedCast<KZemLight>(&member) ? eMedia : eMediaButOfLights;
 }
 
 void KZemLastingMedia::Note(KZemObject& member)

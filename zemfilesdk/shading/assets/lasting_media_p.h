@@ -23,7 +23,7 @@ class KZemProperty;
 class ZEMSDK_API KZemLastingMedia {
 public:
     /// What travels within the new file, and needs no copy beside it. Nothing packs caches.
-    enum EPacked { eNothing, eMedia, eMediaAndTemplates };
+    enum EPacked { eNothing, eMediaButOfLights, eMedia, eMediaAndTemplates };
 
     KZemLastingMedia(KZemDocument& document, const KString& newFile, EPacked packed = eNothing);
     KZemLastingMedia(const KZemLastingMedia&) = delete;
@@ -41,6 +41,8 @@ private:
         KString mLasting;
     };
 
+    /// The least that has to be packed for the member's media to travel within the new file.
+    static EPacked GetLeastPacked(const KZemObject& member);
     /// The lasting copy of a file; the name itself for any other.
     KString Keep(const KString& name);
     KString Copy(const KString& name);

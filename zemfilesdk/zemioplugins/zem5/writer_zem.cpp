@@ -77,7 +77,7 @@ bool KZemWriterZemImpl::WriteScene(KZemScene& scene)
 {
     std::optional<KZemLastingMedia> lasting;
     const bool isPacked = mSettings.mEmbedded && mFile->IsBinary();
-    UseLastingMedia(lasting, isPacked ? KZemLastingMedia::eMedia : KZemLastingMedia::eNothing,
+    UseLastingMedia(lasting, isPacked ? KZemLastingMedia::eMediaButOfLights : KZemLastingMedia::eNothing,
                     mWriter->GetMessage());
     const native::KOnExit takeBack([this] { TakeTexturesBack(); });
     scene.ReindexMaterialConnections();
