@@ -46,8 +46,9 @@ std::unordered_map<const KZemDocument*, KSeenMembers>& sSeenMembers =
 using KNamesByBorrower = std::vector<std::pair<const KZemDocument*, KString>>;
 std::unordered_map<const KZemDocument*, KNamesByBorrower>& sNamesForOthers =
     *new std::unordered_map<const KZemDocument*, KNamesByBorrower>;
-std::unordered_map<const KZemDocument*, std::unordered_map<std::string, KString>>& sLastingCopies =
-    *new std::unordered_map<const KZemDocument*, std::unordered_map<std::string, KString>>;
+using KCopiesByName = std::unordered_map<std::string, std::vector<KString>>;
+std::unordered_map<const KZemDocument*, KCopiesByName>& sLastingCopies =
+    *new std::unordered_map<const KZemDocument*, KCopiesByName>;
 
 std::string GetFolderIdentity(const KString& file)
 {
@@ -348,7 +349,7 @@ void KZemNoteNewPath(const KZemObject& member)
     if (seen != sSeenMembers.end() && member.GetUniqueID() < seen->second.mNextId) sSeenMembers.erase(seen);
 }
 
-std::unordered_map<std::string, KString>& KZemGetLastingCopies(const KZemDocument& document)
+std::unordered_map<std::string, std::vector<KString>>& KZemGetLastingCopies(const KZemDocument& document)
 {
     return sLastingCopies[&document];
 }
@@ -360,8 +361,13 @@ KString KZemGetLastingCopy(const KZemDocument& document, const KString& name)
     for (const KZemDocument* each : {&document, root}) {
         const auto copies = sLastingCopies.find(each);
         if (copies == sLastingCopies.end()) continue;
-        const auto copy = copies->second.find(name.Buffer());
-        if (copy != copies->second.end()) return copy->second;
+        const auto found = copies->second.find(name.Buffer());
+        if (found == copies->second.end()) continue;
+        const std::vector<KString>& all = found->second;
+        const auto left = std::find_if(all.rbegin(), all.rend(), [](const KString& copy) {
+            return platform::IsRegularFile(copy.Buffer());
+        });
+        return left != all.rend() ? *left : all.back();
     }
     return KString();
 }

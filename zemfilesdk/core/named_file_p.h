@@ -118,10 +118,10 @@ void KZemNoteNewPath(const KZemObject& member);
 void KZemSetNameForOthers(const KZemDocument& document, const KZemDocument& borrower, const KString& name);
 /// That of another borrower where this one has none, and empty when nobody has named it.
 KString KZemGetNameForOthers(const KZemDocument& document, const KZemDocument& borrower);
-/// The copies that saves have made of the media in temporary folders, by the names that the document goes on
-/// giving these.
-std::unordered_map<std::string, KString>& KZemGetLastingCopies(const KZemDocument& document);
-/// The copy of one of them; empty when there is none.
+/// The copies that saves have made of the media in temporary folders, the best one last, by the names that
+/// the document goes on giving these.
+std::unordered_map<std::string, std::vector<KString>>& KZemGetLastingCopies(const KZemDocument& document);
+/// The best copy of one of them that is left; empty when there was none.
 KString KZemGetLastingCopy(const KZemDocument& document, const KString& name);
 /// The same for a file that has gone; else empty.
 KString KZemFindLastingCopy(const KZemDocument& document, const KString& name);

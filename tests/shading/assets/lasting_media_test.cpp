@@ -84,6 +84,9 @@ TEST_F(LastingMedia, ReplaceTheTemporaryOnesThatHaveGone)
     camera->SetBackgroundFileName(texture->GetFileName());
     const std::string own = texture->GetFileName().Buffer();
     Save(scene, "a.zem");
+    // Deleted once it is sent.
+    Save(scene, "sent.zem");
+    std::filesystem::remove_all(folder / "sent.zmf");
     EXPECT_EQ(texture->GetFileName().Buffer(), own);
     std::filesystem::remove(own);
     EXPECT_EQ(KZemFindTextureFile(*texture), (folder / "a.zmf/picture").c_str());

@@ -1,5 +1,6 @@
 #include "zemfilesdk/shading/assets/lasting_media_p.h"
 
+#include <algorithm>
 #include <unordered_map>
 
 #include "zemfilesdk/attributes/cache.h"
@@ -129,8 +130,18 @@ KString KZemLastingMedia::Keep(const KString& name)
         mCopies.try_emplace(platform::GetIdentity(name.Buffer()) + '/' + ExtractFileName(name).Buffer());
     if (isNew) known->second = Copy(name);
     if (known->second.IsEmpty()) return name;
-    // The next save takes it when the temporary file has gone.
-    return KZemGetLastingCopies(mDocument)[name.Buffer()] = known->second;
+    // The next save takes one when the temporary file has gone: the newest content, and of equal copies the
+    // first. Others may belong to a file that is sent and deleted.
+    std::vector<KString>& copies = KZemGetLastingCopies(mDocument)[name.Buffer()];
+    const KString& copy = known->second;
+    if (!copies.empty() && copies.back() == copy) return copy;
+    if (copies.empty() || !platform::HaveSameContent(copies.back().Buffer(), copy.Buffer())) {
+        copies.erase(std::remove(copies.begin(), copies.end(), copy), copies.end());
+        copies.push_back(copy);
+    } else if (std::find(copies.begin(), copies.end(), copy) == copies.end()) {
+        copies.insert(copies.end() - 1, copy);
+    }
+    return copy;
 }
 
 /// Empty when that fails.
