@@ -13,6 +13,7 @@
 #include "zemfilesdk/scene/skin_clusters_p.h"
 #include "zemfilesdk/zemioplugins/collada/notifications_p.h"
 #include "zemfilesdk/zemioplugins/collada/writer_collada_p.h"
+#include "zemfilesdk/zemioplugins/deformation.h"
 
 namespace zemsdk_vq_infra {
 
@@ -253,9 +254,8 @@ bool KZemWriterColladaPrivate::ExportMorph(KZemNode* node, KZemMesh* mesh)
         target = KZemMesh::Create(&mManager, "");
         CopyMeshForShape(target, mesh);
         KZemShape& shape = *mesh->GetShape(i);
-        std::copy_n(shape.GetControlPoints(),
-                    std::min(shape.GetControlPointsCount(), target->GetControlPointsCount()),
-                    target->GetControlPoints());
+        deformation::ApplyShape(shape, *target);
+        // Without the rounding.
         if (AreAlike(GetNormals(shape), GetNormals(*target))) target->InitNormals(&shape);
 
         const char* name = mesh->GetShapeName(i);
