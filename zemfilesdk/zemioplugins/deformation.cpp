@@ -210,6 +210,14 @@ public:
 
     void Add(const KDirections& shaped, double weight)
     {
+        // Those of files often repeat the mesh's.
+        if (shaped.GetMappingMode() == mOwn.GetMappingMode() &&
+            shaped.GetReferenceMode() == mOwn.GetReferenceMode() &&
+            shaped.GetDirectArray().IsEqual(mOwn.GetDirectArray()) &&
+            (mOwn.GetReferenceMode() == KElement::eDirect ||
+             shaped.GetIndexArray().IsEqual(mOwn.GetIndexArray()))) {
+            return;
+        }
         const bool isOfPoint = IsByPoint(shaped) && !IsByPoint(mOwn);
         if (isOfPoint && mMeans.empty()) mMeans = KZemListPointNormals(mMesh, &mOwn);
         mShapes.push_back({KZemCornerValues<KZemVector4>(&shaped), weight, isOfPoint});
@@ -280,6 +288,9 @@ void DeformDirections(const KZemMesh& mesh, KElement::ELayerElementType type, KD
         values.back() = pose.TurnDirection(corner.mControlPoint, values.back(), type);
     };
     const bool isByPoint = IsByPoint(element) && offsets.AreByPoint();
+    const int count = isByPoint ? mesh.GetControlPointsCount() : mesh.GetPolygonVertexCount();
+    values.reserve(size_t(count));
+    indices.reserve(size_t(count));
     if (isByPoint) {
         for (int point = 0; point < mesh.GetControlPointsCount(); ++point) deform({-1, -1, point});
     } else {
