@@ -1,6 +1,7 @@
 #include "zemfilesdk/zemioplugins/deformation.h"
 
 #include "tests/zemioplugins/export_fixture.h"
+#include "tests/zemioplugins/import_file.h"
 #include "zemfilesdk/zemioplugins/export_mesh.h"
 
 namespace zemsdk_vq_infra {
@@ -37,11 +38,12 @@ protected:
     }
 
     /// At the corners of both quads, which meet at the points 2 and 3.
-    Directions ReadDeformed()
+    Directions ReadDeformed() { return ReadDeformed(*node); }
+    static Directions ReadDeformed(KZemNode& node)
     {
         KZemExportMesh::KOptions options;
         options.mDeform = true;
-        const KZemExportMesh copy(*node, options);
+        const KZemExportMesh copy(node, options);
         const auto normals = copy.ReadNormals();
         Directions found;
         for (int i = 0; i < 8; ++i) found.push_back(normals.Get(copy.GetCorner(i / 4, i % 4), kNone));
@@ -90,6 +92,18 @@ TEST_F(DeformedDirections, NormalsOfAShapeAreOffsetsFromTheMeshsHoweverEitherIsM
             shape->Destroy();
         }
     }
+}
+
+TEST_F(DeformedDirections, AColladaFileHasThemHoweverTheyAreMapped)
+{
+    SetNormals(*mesh, Element::eByPolygon, {kUp, kUp});
+    AddTurningShape("lean", 100, Element::eByControlPoint, Directions(6, kRight));
+    ASSERT_TRUE(Export("plate.dae"));
+    KZemScene* read = KZemScene::Create(manager, "");
+    ASSERT_TRUE(ImportFile(read, folder / "plate.dae", manager));
+    KZemNode* plate = read->GetRootNode()->FindChild("plate");
+    ASSERT_TRUE(plate);
+    EXPECT_EQ(ReadDeformed(*plate)[0], kRight);
 }
 
 TEST_F(DeformedDirections, ShapesAddUpAndLeaveHardEdgesHard)

@@ -254,9 +254,9 @@ bool KZemWriterColladaPrivate::ExportMorph(KZemNode* node, KZemMesh* mesh)
         target = KZemMesh::Create(&mManager, "");
         CopyMeshForShape(target, mesh);
         KZemShape& shape = *mesh->GetShape(i);
-        deformation::ApplyShape(shape, *target);
-        // Without the rounding.
+        // First, since what can be taken over needs no rounding.
         if (AreAlike(GetNormals(shape), GetNormals(*target))) target->InitNormals(&shape);
+        deformation::ApplyShape(shape, *target);
 
         const char* name = mesh->GetShapeName(i);
         targets.push_back(
