@@ -435,6 +435,49 @@ TEST_F(NodeTransformTest, TheXAxisAimsAtTheTarget)
     }
 }
 
+TEST_F(NodeTransformTest, AimsHoldBelowMirrorsAndStretchedNodes)
+{
+    const KZemVector4 place(30, 5, 7);
+    KZemNode* target = KZemNode::Create(manager, "target");
+    target->SetDefaultT(place);
+    node->SetTarget(target);
+    node->SetDefaultT({4, 5, 6});
+    node->SetDefaultR({0, 0, 45});
+    parent->SetDefaultR({10, 20, 30});
+    const auto expectAim = [&](const KZemXMatrix& aimed, const KZemVector4& ahead, bool isMirrored) {
+        const KZemVector4 way = place - aimed.GetT(), sight = aimed.MultT(ahead) - aimed.GetT();
+        EXPECT_NEAR(sight.DotProduct(way), sight.Length() * way.Length(), 1e-9);
+        EXPECT_EQ(KgeDeterminant(aimed) < 0, isMirrored);
+    };
+    for (const KZemVector4& scaling :
+         {KZemVector4(-1, 1, 1), KZemVector4(1, -1, 1), KZemVector4(1, 1, -1), KZemVector4(-3, -3, -3),
+          KZemVector4(-1, -1, 1), KZemVector4(2, 1, 1)}) {
+        for (const auto type : {eInheritRrSs, eInheritRSrs}) {
+            SCOPED_TRACE(testing::Message() << scaling.x << scaling.y << scaling.z << ' ' << type);
+            parent->SetDefaultS(scaling);
+            node->SetTransformationInheritType(type);
+            const bool isMirrored = scaling.x * scaling.y * scaling.z < 0;
+            node->SetPostTargetRotation({0, 0, 0});
+            expectAim(node->GetGlobalFromDefaultTake(kSource, true), {1, 0, 0}, isMirrored);
+            // As a lamp needs it.
+            node->SetPostTargetRotation({0, 0, 90});
+            expectAim(node->GetGlobalFromDefaultTake(kSource, true), {0, -1, 0}, isMirrored);
+        }
+    }
+
+    // A mirror in a matrix that a host gives.
+    node->SetPostTargetRotation({0, 0, 0});
+    KZemXMatrix mirror;
+    mirror[1][1] = -1;
+    parent->SetGlobalState(mirror);
+    parent->SetGlobalStateId(1, false);
+    target->SetLocalStateFromDefaultTake(false);
+    target->ComputeGlobalState(1, false);
+    node->SetLocalStateFromDefaultTake(false);
+    node->ComputeGlobalState(1, false, kSource, true);
+    expectAim(node->GetGlobalState(), {1, 0, 0}, true);
+}
+
 TEST_F(NodeTransformTest, AChainMayBeVeryLong)
 {
     constexpr int kDepth = 100'000;

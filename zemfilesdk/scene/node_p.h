@@ -234,11 +234,12 @@ void KZemConvertPivotsOfAllTakes(KZemNode& root, KZemNode::EPivotSet target, dou
 /// one.
 void KZemCopyPropertyValues(KZemProperty& root, const KZemProperty& fromRoot);
 
-/// The global rotation of a node that aims from `position` at `target`, with its Y axis leaning towards the
-/// place `up` or, without one, along the up axis of its scene. False, with nothing written, when it stands on
+/// Turns the global rotation of a node to one that aims from `position` at `target`, with its Y axis leaning
+/// towards the place `up` or, without one, along the up axis of its scene. So does its matrix, whatever the
+/// global scaling does: mirrors stay, and turn nothing away. False, with nothing written, when it stands on
 /// the target.
-bool KZemGetAimRotation(KgeRMatrix& rotation, const KZemNode& node, const KgVector& position,
-                        const KgVector& target, const KgVector* up);
+bool KZemGetAimRotation(KgeRMatrix& rotation, const KgeSMatrix& scaling, const KZemNode& node,
+                        const KgVector& position, const KgVector& target, const KgVector* up);
 
 // The sources of a class. A null object has none.
 

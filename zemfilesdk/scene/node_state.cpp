@@ -128,8 +128,8 @@ void ComputeGlobal(const KZemNode& node, unsigned int id, KZemNode::EPivotSet se
     if (const KZemNode* target = applyTarget ? node.GetTarget() : nullptr) {
         const KZemNode* upNode = node.GetTargetUp();
         const KgVector up = upNode ? GetStatePosition(*upNode) : KgVector();
-        KZemGetAimRotation(global.mRotation, node, global.mTranslation, GetStatePosition(*target),
-                           upNode ? &up : nullptr);
+        KZemGetAimRotation(global.mRotation, global.mScaling, node, global.mTranslation,
+                           GetStatePosition(*target), upNode ? &up : nullptr);
     }
     engine.GTRSM2GX(global.mMatrix, global.mTranslation, global.mRotation, global.mScaling);
 }

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "zemfilesdk/animation/curve_node.h"
+#include "zemfilesdk/math/geometry.h"
 #include "zemfilesdk/scene/node_p.h"
 #include "zemfilesdk/scene/take_index_p.h"
 #include "zemfilesdk/scene/world_place_p.h"
@@ -382,8 +383,8 @@ private:
         const KgVector position = GetPosition(global);
         KZemNode* upNode = node.GetTargetUp();
         const KgVector up = upNode ? GetPosition(GetGlobal(*upNode)) : KgVector();
-        KgeRMatrix rotation;
-        if (!KZemGetAimRotation(rotation, node, position, GetPosition(GetGlobal(*target)),
+        KgeRMatrix rotation = global.mRotation;
+        if (!KZemGetAimRotation(rotation, global.mScaling, node, position, GetPosition(GetGlobal(*target)),
                                 upNode ? &up : nullptr))
             return global.mMatrix;
 
@@ -434,8 +435,8 @@ void KZemFitIntoLimits(KgeRVector& angles, const KQDTransform& engine)
     angles = unlimited;
 }
 
-bool KZemGetAimRotation(KgeRMatrix& rotation, const KZemNode& node, const KgVector& position,
-                        const KgVector& target, const KgVector* up)
+bool KZemGetAimRotation(KgeRMatrix& rotation, const KgeSMatrix& scaling, const KZemNode& node,
+                        const KgVector& position, const KgVector& target, const KgVector* up)
 {
     const KgVector ahead = target - position;
     if (ahead.Length() == 0) return false;
@@ -446,9 +447,24 @@ bool KZemGetAimRotation(KgeRMatrix& rotation, const KZemNode& node, const KgVect
         const KZemVector4 worldUp = KZemGetWorldUp(node);
         lean = KgVector(worldUp.x, worldUp.y, worldUp.z);
     }
+    KgeRMatrix frame = GetAimFrame(ahead.GetNormalizedVector(), lean.GetNormalizedVector());
+    // What is mirrored stays so, to its side.
+    if (KgeDeterminant(rotation) < 0) {
+        for (int i = 0; i < 3; ++i) frame.m[2][i] = -frame.m[2][i];
+    }
+
+    // The directions of the node that are to point along the axes of that frame, as its scaling leads them.
     const KZemVector4& before = KZemNodePrivate::Of(node).mPostTargetRotation;
-    KgeRotationMult(rotation, GetAimFrame(ahead.GetNormalizedVector(), lean.GetNormalizedVector()),
-                    KgeRMatrix(before.x, before.y, before.z));
+    KgeRMatrix directions, unscaled;
+    KgeRotationMultTranspose(directions, KgeRMatrix(before.x, before.y, before.z), directions);
+    double lengths[3];
+    KgeMatrixGetLengths(lengths, scaling);
+    KgeMatrixRemoveScale(unscaled, scaling, lengths);
+    KgeRotationMult(directions, unscaled, directions);
+    Orthogonalize(directions);
+    KgeCompleteRotation(directions);
+    KgeRotationMultTranspose(rotation, directions, KgeRMatrix());
+    KgeRotationMult(rotation, frame, rotation);
     return true;
 }
 
