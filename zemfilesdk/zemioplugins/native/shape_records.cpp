@@ -1,6 +1,8 @@
 #include "zemfilesdk/zemioplugins/native/shape_records_p.h"
 
 #include <algorithm>
+#include <map>
+#include <utility>
 #include <vector>
 
 #include "zemfilesdk/attributes/shape.h"
@@ -80,6 +82,20 @@ int FindEntry(const KZemLayerElementNormal& normals, int place)
         place = IsWithin(place, indices.GetCount()) ? indices.GetAt(place) : kNone;
     }
     return IsWithin(place, normals.GetDirectArray().GetCount()) ? place : kNone;
+}
+
+/// Each point gets a copy of its own of the values that are `parted`.
+void PartPoints(const KNormalPlaces& places, const std::vector<bool>& parted, KZemLayerElementNormal& normals)
+{
+    if (std::find(parted.begin(), parted.end(), true) == parted.end()) return;
+    std::map<std::pair<int, int>, int> copies;
+    places.ForEach([&](int point, int place) {
+        const int entry = FindEntry(normals, place);
+        if (!IsWithin(entry, int(parted.size())) || !parted[entry]) return;
+        const auto [copy, isNew] = copies.try_emplace({entry, point});
+        if (isNew) copy->second = normals.GetDirectArray().Add(normals.GetDirectArray().GetAt(entry));
+        normals.GetIndexArray().SetAt(place, copy->second);
+    });
 }
 
 // Writing.
@@ -205,33 +221,84 @@ void ReadNormals(KZem& file, KZemShape& shape, const KZemMesh& mesh, const std::
     const KNumbers<double> offsets = ReadNumbers<double>(file);
     const int pointCount = mesh.GetControlPointsCount();
     std::vector<const double*> offsetOfPoint(pointCount);
-    ForEachOffset(offsets, points, pointCount, [&](int point, const double* offset) {
-        const bool isTurned = offset[0] != 0 || offset[1] != 0 || offset[2] != 0;
-        offsetOfPoint[point] = isTurned ? offset : nullptr;
-    });
+    ForEachOffset(offsets, points, pointCount,
+                  [&](int point, const double* offset) { offsetOfPoint[point] = offset; });
 
-    // Points that share an entry may part.
-    constexpr int kShared = -2;
+    // A value turns with the points that writing takes it for, wherever it stands: so hard edges stay hard.
+    // Only where it is taken for none, or these turn apart, each point turns its own corners.
     const KNormalPlaces places(mesh, from->GetMappingMode());
-    std::vector<int> owners(from->GetDirectArray().GetCount(), kNone);
-    places.ForEach([&](int point, int place) {
-        const int entry = FindEntry(*from, place);
-        if (entry != kNone)
-            owners[entry] = owners[entry] == kNone || owners[entry] == point ? point : kShared;
-    });
+    std::vector<const double*> offsetOfEntry(from->GetDirectArray().GetCount());
+    std::vector<bool> parted(offsetOfEntry.size());
+    const auto turn = [&](int point, int entry) {
+        const double*& offset = offsetOfEntry[entry];
+        if (!offset) offset = offsetOfPoint[point];
+        if (!std::equal(offset, offset + 3, offsetOfPoint[point])) parted[entry] = true;
+    };
+    for (int point = 0; point < pointCount; ++point) {
+        const int entry = offsetOfPoint[point] ? FindEntry(*from, places.OfPoint(point)) : kNone;
+        if (entry != kNone) turn(point, entry);
+    }
+    const std::vector<const double*> taken = offsetOfEntry;
     places.ForEach([&](int point, int place) {
         const int entry = offsetOfPoint[point] ? FindEntry(*from, place) : kNone;
+        if (entry != kNone && !taken[entry]) turn(point, entry);
+    });
+
+    PartPoints(places, parted, to);
+    places.ForEach([&](int point, int place) {
+        const int entry = FindEntry(*from, place);
         if (entry == kNone) return;
-        const KZemVector4 normal = AddOffset(from->GetDirectArray().GetAt(entry), offsetOfPoint[point]);
-        if (owners[entry] == kShared) {
-            to.GetIndexArray().SetAt(place, to.GetDirectArray().Add(normal));
-        } else {
-            to.GetDirectArray().SetAt(entry, normal);
-        }
+        if (const double* offset = parted[entry] ? offsetOfPoint[point] : offsetOfEntry[entry])
+            to.GetDirectArray().SetAt(FindEntry(to, place),
+                                      AddOffset(from->GetDirectArray().GetAt(entry), offset));
     });
 }
 
 }  // namespace
+
+KTemporaryMesh PartNormals(KZemMesh& mesh, const KZemLayerElementNormal& normals, RecordWriteForm& form)
+{
+    if (normals.GetReferenceMode() == KZemLayerElement::eDirect || &normals != FindFirstNormals(mesh) ||
+        mesh.GetShapeCount() == 0 || normals.GetDirectArray().IsWriteLocked() ||
+        normals.GetIndexArray().IsWriteLocked())
+        return nullptr;
+    const KNormalPlaces places(mesh, normals.GetMappingMode());
+    std::vector<int> firstOfEntry(normals.GetDirectArray().GetCount(), kNone);
+    // Further points with the same entry.
+    std::vector<std::pair<int, int>> twins;
+    for (int point = 0; point < mesh.GetControlPointsCount(); ++point) {
+        const int entry = FindEntry(normals, places.OfPoint(point));
+        if (entry == kNone) continue;
+        if (firstOfEntry[entry] == kNone) firstOfEntry[entry] = point;
+        if (firstOfEntry[entry] != point) twins.emplace_back(point, entry);
+    }
+
+    std::vector<bool> parted(firstOfEntry.size());
+    bool isAnyParted = false;
+    for (int i = 0; i < mesh.GetShapeCount() && !twins.empty(); ++i) {
+        KZemShape& shape = *mesh.GetShape(i);
+        WithLoadedContent(shape, form, [&] {
+            const std::vector<KZemVector4> offsets = ListNormalOffsets(shape, mesh, normals);
+            for (const auto& [point, entry] : twins) {
+                const KZemVector4 &own = offsets[point], &first = offsets[firstOfEntry[entry]];
+                if (!std::equal(&own.x, &own.x + 3, &first.x)) parted[entry] = isAnyParted = true;
+            }
+        });
+    }
+    if (!isAnyParted) return nullptr;
+
+    KTemporaryMesh copy(KZemMesh::Create(mesh.GetZemSdkManager(), ""));
+    KZemLayer* layer = copy ? copy->GetOrCreateLayer(0) : nullptr;
+    auto* element = layer ? KZemLayerElementNormal::Create(copy.get(), normals.GetName()) : nullptr;
+    if (!element) throw std::bad_alloc();
+    layer->SetNormals(element);
+    element->SetMappingMode(normals.GetMappingMode());
+    element->SetReferenceMode(normals.GetReferenceMode());
+    element->GetDirectArray() = normals.GetDirectArray();
+    element->GetIndexArray() = normals.GetIndexArray();
+    PartPoints(places, parted, *element);
+    return copy;
+}
 
 void WriteShapes(KZem& file, KZemGeometry& geometry, RecordWriteForm& form)
 {
