@@ -110,7 +110,7 @@ private:
 /// without where it can.
 ///
 /// The copy has no node and joins no scene. Names, shape weights and shape channels are those of the node and
-/// its own geometry. A writer holds one at a time, and lets go of it before the node goes.
+/// its own geometry. A writer lets go of it before the node goes.
 class ZEMSDK_API KZemExportMesh {
 public:
     struct KOptions {

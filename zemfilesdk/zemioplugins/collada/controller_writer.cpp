@@ -7,6 +7,7 @@
 
 #include "zemfilesdk/animation/curve.h"
 #include "zemfilesdk/attributes/shape.h"
+#include "zemfilesdk/geometry/geometry_converter_p.h"
 #include "zemfilesdk/geometry/layer_element_kinds.h"
 #include "zemfilesdk/geometry/mesh.h"
 #include "zemfilesdk/scene/node.h"
@@ -14,6 +15,7 @@
 #include "zemfilesdk/zemioplugins/collada/notifications_p.h"
 #include "zemfilesdk/zemioplugins/collada/writer_collada_p.h"
 #include "zemfilesdk/zemioplugins/deformation.h"
+#include "zemfilesdk/zemioplugins/export_mesh.h"
 
 namespace zemsdk_vq_infra {
 
@@ -243,25 +245,22 @@ bool KZemWriterColladaPrivate::ExportSkin(KZemNode* node, KZemMesh* mesh)
     return true;
 }
 
-bool KZemWriterColladaPrivate::ExportMorph(KZemNode* node, KZemMesh* mesh)
+bool KZemWriterColladaPrivate::ExportMorph(KZemNode* node, const std::shared_ptr<KZemExportMesh>& source)
 {
     // The copy has the points, and the node's own geometry the weights.
     KZemGeometry& geometry = *node->GetGeometry();
+    KZemMesh& mesh = *source->GetMesh();
     std::vector<std::string> targets;
     KArrayTemplate<double> weights;
-    for (int i = 0; i < mesh->GetShapeCount(); ++i) {
-        KZemMesh*& target = mShapeGeometryList.emplace_back("", nullptr).second;
-        target = KZemMesh::Create(&mManager, "");
-        CopyMeshForShape(target, mesh);
-        KZemShape& shape = *mesh->GetShape(i);
-        // First, since what can be taken over needs no rounding.
-        if (AreAlike(GetNormals(shape), GetNormals(*target))) target->InitNormals(&shape);
-        deformation::ApplyShape(shape, *target);
-
-        const char* name = mesh->GetShapeName(i);
+    for (int i = 0; i < mesh.GetShapeCount(); ++i) {
+        KPendingShape& pending = mShapeGeometryList.emplace_back();
+        pending.mOwner = KZemMesh::Create(&mManager, "");
+        pending.mSource = source;
+        pending.mIndex = i;
+        const char* name = mesh.GetShapeName(i);
         targets.push_back(
-            mIds.Get(target, WithoutEnding(name, kColladaLibrarySuffix), kColladaLibrarySuffix));
-        mShapeGeometryList.back().first = targets.back().c_str();
+            mIds.Get(pending.mOwner, WithoutEnding(name, kColladaLibrarySuffix), kColladaLibrarySuffix));
+        pending.mId = targets.back().c_str();
         // A single key makes no channel.
         const KFCurve* curve = geometry.GetShapeChannel(name);
         const bool isStill = curve && curve->KeyGetCount() == 1;
@@ -283,6 +282,18 @@ bool KZemWriterColladaPrivate::ExportMorph(KZemNode* node, KZemMesh* mesh)
     DaeAddInput(inputs, "MORPH_TARGET", targetsId.c_str());
     DaeAddInput(inputs, "MORPH_WEIGHT", weightsId.c_str());
     return true;
+}
+
+xmlNode* KZemWriterColladaPrivate::ExportShape(KPendingShape& pending)
+{
+    const std::shared_ptr<KZemExportMesh> source = std::move(pending.mSource);
+    const KZemTemporary<KZemMesh> mesh(KZemMesh::Create(&mManager, ""));
+    CopyMeshForShape(mesh.get(), source->GetMesh());
+    KZemShape& shape = *source->GetMesh()->GetShape(pending.mIndex);
+    // First, since what can be taken over needs no rounding.
+    if (AreAlike(GetNormals(shape), GetNormals(*mesh))) mesh->InitNormals(&shape);
+    deformation::ApplyShape(shape, *mesh);
+    return ExportLibraryGeometry(mesh.get(), *pending.mOwner, pending.mId);
 }
 
 void KZemWriterColladaPrivate::CopyMeshForShape(KZemMesh* destination, KZemMesh* source)

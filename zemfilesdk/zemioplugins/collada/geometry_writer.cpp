@@ -173,8 +173,8 @@ xmlNode* KZemWriterColladaPrivate::ExportMesh(KZemNode* node)
     options.mBakeOffset = BakesOffset(*node);
     // Pictures may want other UV sets than the mesh has.
     options.mShare = !WearsPictures(*node) && HasAllCorners(node->GetMesh());
-    KZemExportMesh source(*node, options);
-    KZemMesh* mesh = source.GetMesh();
+    const auto source = std::make_shared<KZemExportMesh>(*node, options);
+    KZemMesh* mesh = source->GetMesh();
     if (!mesh) {
         mWriter.AddNotificationError(KString("Could not get mesh for node ") + node->GetName());
         return nullptr;
@@ -182,7 +182,7 @@ xmlNode* KZemWriterColladaPrivate::ExportMesh(KZemNode* node)
 
     KOwnedElement element(DaeNewElement("mesh"), &xmlFreeNode);
     SeparateUVSets(*mesh, mPolygons.mUVSets);
-    AssignMaterials(*node, source);
+    AssignMaterials(*node, *source);
     ListPictures(*node, *mesh);
     PlacePictures(*mesh);
     if (!ExportPositions(element.get(), mesh, *node)) return nullptr;
@@ -197,9 +197,9 @@ xmlNode* KZemWriterColladaPrivate::ExportMesh(KZemNode* node)
         return nullptr;
     ExportNodeMaterials(node, node->GetMaterialCount());
 
-    mStatus = ExportTextures(node, source);
+    mStatus = ExportTextures(node, *source);
     if (mStatus && !KZemListSkinClusters(mesh).empty()) mStatus = ExportSkin(node, mesh);
-    if (mStatus && node->GetGeometry()->GetShapeCount() > 0) mStatus = ExportMorph(node, mesh);
+    if (mStatus && node->GetGeometry()->GetShapeCount() > 0) mStatus = ExportMorph(node, source);
     return mStatus ? element.release() : nullptr;
 }
 
@@ -393,21 +393,22 @@ int KZemWriterColladaPrivate::ExportCorners(xmlNode* polygons, const KZemMesh& m
 
 // Morph targets.
 
-xmlNode* KZemWriterColladaPrivate::ExportLibraryGeometry(KZemMesh* mesh, const KString& id)
+xmlNode* KZemWriterColladaPrivate::ExportLibraryGeometry(KZemMesh* mesh, const KZemObject& owner,
+                                                         const KString& id)
 {
     KOwnedElement geometry(DaeNewElement("geometry"), &xmlFreeNode);
     DaeAddAttribute(geometry.get(), "id", id);
-    DaeAddAttribute(geometry.get(), "name", (mIds.GetName(*mesh) + "Mesh").c_str());
+    DaeAddAttribute(geometry.get(), "name", (mIds.GetName(owner) + "Mesh").c_str());
     xmlNode* element = DaeAddElement(geometry.get(), "mesh");
-    if (!ExportPositions(element, mesh, *mesh)) return nullptr;
-    ExportLayerElements(element, mesh, *mesh);
-    if (!ExportVertices(element, mesh, *mesh)) return nullptr;
+    if (!ExportPositions(element, mesh, owner)) return nullptr;
+    ExportLayerElements(element, mesh, owner);
+    if (!ExportVertices(element, mesh, owner)) return nullptr;
 
     // The materials are those of the mesh that it deforms.
     std::vector<int> all(size_t(std::max(mesh->GetPolygonCount(), 0)));
     for (size_t i = 0; i < all.size(); ++i) all[i] = int(i);
     mPolygons.mByMaterial = {{nullptr, std::move(all)}};
-    return ExportPolygons(element, mesh, nullptr, *mesh) ? geometry.release() : nullptr;
+    return ExportPolygons(element, mesh, nullptr, owner) ? geometry.release() : nullptr;
 }
 
 bool KZemWriterColladaPrivate::ExportPendingGeometries()
@@ -417,11 +418,9 @@ bool KZemWriterColladaPrivate::ExportPendingGeometries()
         mWriter.AddNotificationError("Could not find geometry library");
         return false;
     }
-    for (const auto& [id, mesh] : mShapeGeometryList) {
-        const std::string text = id.Buffer();
-        mesh->SetName(text.substr(0, text.find(kColladaLibrarySuffix)).c_str());
-        if (xmlNode* geometry = ExportLibraryGeometry(mesh, id))
-            xmlAddChild(mLibraryGeometries.Get(), geometry);
+    for (const KPendingShape& pending : mShapeGeometryList) {
+        const std::string text = pending.mId.Buffer();
+        pending.mOwner->SetName(text.substr(0, text.find(kColladaLibrarySuffix)).c_str());
     }
     return true;
 }

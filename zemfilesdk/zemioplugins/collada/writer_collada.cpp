@@ -40,6 +40,7 @@ namespace {
 
 constexpr const char* kNameSpace = "http://www.collada.org/2005/11/COLLADASchema";
 constexpr const char* kVersion = "1.4.0";
+constexpr const char* kEncoding = "utf-8";
 constexpr const char* kTool = "ZEM COLLADA exporter";
 constexpr double kDefaultFrameRate = 30;
 /// Scenes with such a rate count in milliseconds rather than frames.
@@ -84,20 +85,44 @@ int WriteBytes(void* file, const char* bytes, int count)
     return std::fwrite(bytes, 1, size_t(count), static_cast<FILE*>(file)) == size_t(count) ? count : -1;
 }
 
-/// In the place of what the file held.
-bool SaveDocument(FILE* file, xmlDoc* document)
-{
-    const KXmlSilence silence;
-    if (platform::TellFile(file) > 0 &&
-        !(platform::SeekFile(file, 0, SEEK_SET) && platform::ResizeFile(file, 0)))
-        return false;
-    const int oldIndent = std::exchange(xmlIndentTreeOutput, 1);
-    xmlSaveCtxt* context = xmlSaveToIO(WriteBytes, nullptr, file, "utf-8", XML_SAVE_FORMAT);
-    const bool isSaved = context && xmlSaveDoc(context, document) >= 0;
-    const bool isClosed = context && xmlSaveClose(context) >= 0;
-    xmlIndentTreeOutput = oldIndent;
-    return isSaved && isClosed && std::fflush(file) == 0 && !std::ferror(file);
-}
+/// A document that is saved element by element.
+class KElementOutput {
+public:
+    explicit KElementOutput(FILE* file) : mBuffer(xmlOutputBufferCreateIO(WriteBytes, nullptr, file, nullptr))
+    {
+        if (!mBuffer) throw std::bad_alloc();
+    }
+    KElementOutput(const KElementOutput&) = delete;
+    KElementOutput& operator=(const KElementOutput&) = delete;
+    ~KElementOutput()
+    {
+        Close();
+        xmlIndentTreeOutput = mOldIndent;
+    }
+
+    /// A line as it stands.
+    void Write(const std::string& line)
+    {
+        xmlOutputBufferWrite(mBuffer, int(line.size()), line.data());
+        xmlOutputBufferWrite(mBuffer, 1, "\n");
+    }
+
+    /// With all below it.
+    void Write(xmlNode& element, int level)
+    {
+        xmlOutputBufferWriteString(mBuffer, std::string(2 * size_t(level), ' ').c_str());
+        xmlNodeDumpOutput(mBuffer, element.doc, &element, level, 1, kEncoding);
+        xmlOutputBufferWrite(mBuffer, 1, "\n");
+    }
+
+    /// Whether all was written.
+    bool Close() { return mBuffer && xmlOutputBufferClose(std::exchange(mBuffer, nullptr)) >= 0; }
+
+private:
+    const KXmlSilence mSilence;
+    const int mOldIndent = std::exchange(xmlIndentTreeOutput, 1);
+    xmlOutputBuffer* mBuffer;
+};
 
 }  // namespace
 
@@ -177,8 +202,8 @@ bool KZemWriterCollada::Write(KZemDocument* document, KZemStreamOptions*)
         if (!state) return;
         const KZemPropertyPage::KTeardown teardown;
         // The last of each may not have come to be.
-        for (const auto& [id, mesh] : state->mShapeGeometryList) {
-            if (mesh) KZemDestroyWithShapes()(mesh);
+        for (const KZemWriterColladaPrivate::KPendingShape& pending : state->mShapeGeometryList) {
+            if (pending.mOwner) pending.mOwner->Destroy();
         }
         for (const auto& [texture, material] : state->mTextureMaterials) {
             if (material) material->Destroy();
@@ -225,10 +250,9 @@ bool KZemWriterColladaPrivate::WriteScene(KZemScene& scene, FILE* file)
     // All is built inside of the document: libxml2 takes a finished tree over by recursion.
     const std::unique_ptr<xmlDoc, decltype(&xmlFreeDoc)> document(xmlNewDoc(nullptr), &xmlFreeDoc);
     if (!document) throw std::bad_alloc();
+    document->encoding = xmlStrdup(BAD_CAST kEncoding);
     xmlNode* root = DaeNewElement("COLLADA");
     xmlDocSetRootElement(document.get(), root);
-    DaeAddAttribute(root, "xmlns", kNameSpace);
-    DaeAddAttribute(root, "version", kVersion);
 
     xmlNode* previous = ExportAsset(root, scene.GetDocumentInfo());
     xmlNode* visualScene = ExportVisualScene(root, &scene);
@@ -243,9 +267,40 @@ bool KZemWriterColladaPrivate::WriteScene(KZemScene& scene, FILE* file)
           &mLibraryAnimations, &mLibraryLights, &mLibraryCameras}) {
         if (!library->IsEmpty()) previous = xmlAddNextSibling(previous, library->Take());
     }
-    mStatus = SaveDocument(file, document.get());
+    mStatus = SaveDocument(file, root);
     if (!mStatus) mWriter.GetError().SetLastErrorID(KZemWriter::eOutOfDiskSpace);
     return mStatus;
+}
+
+bool KZemWriterColladaPrivate::SaveDocument(FILE* file, xmlNode* root)
+{
+    if (platform::TellFile(file) > 0 &&
+        !(platform::SeekFile(file, 0, SEEK_SET) && platform::ResizeFile(file, 0)))
+        return false;
+    KElementOutput output(file);
+    output.Write(std::string("<?xml version=\"1.0\" encoding=\"") + kEncoding + "\"?>");
+    output.Write(std::string("<COLLADA xmlns=\"") + kNameSpace + "\" version=\"" + kVersion + "\">");
+    for (xmlNode* library = root->children; library; library = library->next) {
+        const std::string name = reinterpret_cast<const char*>(library->name);
+        if (mShapeGeometryList.empty() || name != "library_geometries") {
+            output.Write(*library, 1);
+            continue;
+        }
+        output.Write("  <" + name + ">");
+        for (xmlNode* geometry = library->children; geometry; geometry = geometry->next)
+            output.Write(*geometry, 2);
+        for (KPendingShape& pending : mShapeGeometryList) {
+            xmlNode* geometry = ExportShape(pending);
+            if (!geometry) continue;
+            xmlAddChild(library, geometry);
+            output.Write(*geometry, 2);
+            xmlUnlinkNode(geometry);
+            xmlFreeNode(geometry);
+        }
+        output.Write("  </" + name + ">");
+    }
+    output.Write("</COLLADA>");
+    return output.Close() && std::fflush(file) == 0 && !std::ferror(file);
 }
 
 xmlNode* KZemWriterColladaPrivate::ExportAsset(xmlNode* root, KZemDocumentInfo* info)

@@ -142,6 +142,8 @@ struct ZEMSDK_API KZemWriterColladaPrivate {
     // The document: writer_collada.cpp. Elements are null after a failure.
 
     bool WriteScene(KZemScene& scene, FILE* file);
+    /// In the place of what the file held.
+    bool SaveDocument(FILE* file, xmlNode* root);
     /// Whether the scene has the node only while it is written.
     bool IsPart(const KZemNode& node) const;
     xmlNode* ExportAsset(xmlNode* root, KZemDocumentInfo* info);
@@ -223,8 +225,8 @@ struct ZEMSDK_API KZemWriterColladaPrivate {
                             const KZemObject& owner);
     /// Those of `worn` from `next` on, as far as they fit. Answers how many they are; -1 for bad ones.
     int ExportCorners(xmlNode* polygons, const KZemMesh& mesh, const std::vector<int>& worn, size_t& next);
-    xmlNode* ExportLibraryGeometry(KZemMesh* mesh, const KString& id);
-    /// The morph targets, which no node shows.
+    xmlNode* ExportLibraryGeometry(KZemMesh* mesh, const KZemObject& owner, const KString& id);
+    /// The morph targets, which no node shows. Answers whether there is a library for them.
     bool ExportPendingGeometries();
 
     // Materials and effects: material_writer.cpp.
@@ -265,8 +267,21 @@ struct ZEMSDK_API KZemWriterColladaPrivate {
 
     // Skins and shapes: controller_writer.cpp.
 
+    /// A morph target that is still to be written. A face may have hundreds, each as large as its mesh, so
+    /// they are made one by one while the document is saved.
+    struct KPendingShape {
+        KString mId;
+        /// Empty: the owner of the ids. It goes when `Write` ends.
+        KZemMesh* mOwner = nullptr;
+        /// What is deformed, and by which of its shapes.
+        std::shared_ptr<KZemExportMesh> mSource;
+        int mIndex = 0;
+    };
+
     bool ExportSkin(KZemNode* node, KZemMesh* mesh);
-    bool ExportMorph(KZemNode* node, KZemMesh* mesh);
+    bool ExportMorph(KZemNode* node, const std::shared_ptr<KZemExportMesh>& source);
+    /// What a shape makes of the mesh, as long as the element is needed. Null when it can't be written.
+    xmlNode* ExportShape(KPendingShape& shape);
     void CopyMeshForShape(KZemMesh* destination, KZemMesh* source);
 
     // Animation: animation_writer.cpp.
@@ -338,9 +353,7 @@ struct ZEMSDK_API KZemWriterColladaPrivate {
     std::unordered_set<const KZemTexture*> mMaterialTextures;
     /// By the texture and the index of its channel. They go when `Write` ends.
     std::map<std::pair<KZemTexture*, int>, KZemSurfaceMaterial*> mTextureMaterials;
-    /// The morph targets that are still to be written, by the ids of their geometries. The meshes go when
-    /// `Write` ends.
-    std::vector<std::pair<KString, KZemMesh*>> mShapeGeometryList;
+    std::vector<KPendingShape> mShapeGeometryList;
 
     /// The skinned nodes whose points aren't all held by their joints: for the rest the node is one itself.
     std::unordered_set<const KZemNode*> mHoldingNodes;
