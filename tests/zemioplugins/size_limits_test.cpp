@@ -45,3 +45,16 @@ TEST_F(SizeLimits, EndAnExportWithItsReason)
         EXPECT_TRUE(folder.Read(c.name) == former) << c.name;
     }
 }
+
+TEST_F(SizeLimits, KeepTheFormerDocumentWhenAShapeIsTooLargeForIt)
+{
+    KZemMesh* mesh = MakeQuads(10);
+    AddNode("face", mesh);
+    gZemSizeLimits.xmlText = 400;
+    ASSERT_TRUE(Export("face.dae")) << message;
+    const std::string former = folder.Read("face.dae");
+    AddShape(mesh, "smile", {0.123456, 0.123456, 0.123456}, 50);
+    EXPECT_FALSE(Export("face.dae"));
+    EXPECT_EQ(error, "File is too large");
+    EXPECT_TRUE(folder.Read("face.dae") == former);
+}

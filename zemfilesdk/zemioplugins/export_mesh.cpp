@@ -4,7 +4,10 @@
 #include <cstring>
 #include <string>
 
+#include "zemfilesdk/attributes/shape.h"
+#include "zemfilesdk/core/content_hold_p.h"
 #include "zemfilesdk/core/new_objects.h"
+#include "zemfilesdk/geometry/copy_items_p.h"
 #include "zemfilesdk/geometry/geometry_converter.h"
 #include "zemfilesdk/geometry/geometry_converter_p.h"
 #include "zemfilesdk/geometry/layer_element_kinds.h"
@@ -27,7 +30,30 @@ namespace {
 
 using KElement = KZemLayerElement;
 
-KZemMesh* CopyAsMesh(KZemGeometry* geometry, bool triangulate)
+/// Null when something can't be loaded.
+KZemTemporary<KZemMesh> CopyPart(const KZemMesh& mesh, int shape)
+{
+    const KZemContentHold content(mesh);
+    if (!content.IsThere()) return nullptr;
+    KZemTemporary<KZemMesh> copy(KZemMesh::Create(mesh.GetZemSdkManager(), ""));
+    copy->KZemGeometryBase::operator=(mesh);
+    copy->CopyPivot(&mesh);
+    CopyItems(copy->mPolygons, mesh.mPolygons);
+    CopyItems(copy->mPolygonVertices, mesh.mPolygonVertices);
+    CopyItems(copy->mEdges, mesh.mEdges);
+    if (shape == KZemExportMesh::kNoShapes) {
+        copy->CopyDeformers(&mesh);
+        return copy;
+    }
+    const KZemContentHold shapeContent(*mesh.GetShape(shape));
+    if (!shapeContent.IsThere()) return nullptr;
+    KZemShape* own = KZemShape::Create(mesh.GetZemSdkManager(), "");
+    copy->AddShape(own, mesh.GetShapeName(shape));
+    own->KZemGeometryBase::operator=(*mesh.GetShape(shape));
+    return copy;
+}
+
+KZemMesh* CopyAsMesh(KZemGeometry* geometry, bool triangulate, int shapes)
 {
     if (!geometry) return nullptr;
     const KZemNewObjects made(*geometry->GetZemSdkManager());
@@ -39,6 +65,10 @@ KZemMesh* CopyAsMesh(KZemGeometry* geometry, bool triangulate)
         return KZemTriangulateSurface(converter, *surface);
     const KZemMesh* mesh = KZemCheckedCast<KZemMesh>(geometry);
     if (!mesh) return nullptr;
+    if (shapes != KZemExportMesh::kAllShapes && mesh->GetShapeCount() > 0) {
+        KZemTemporary<KZemMesh> part = CopyPart(*mesh, shapes);
+        return triangulate ? converter.TriangulateMesh(part.get()) : part.release();
+    }
     if (triangulate) return converter.TriangulateMesh(mesh);
     KZemMesh* copy = KZemMesh::Create(geometry->GetZemSdkManager(), "");
     if (copy) *copy = *mesh;
@@ -161,7 +191,7 @@ KZemExportMesh::KZemExportMesh(KZemNode& node, const KOptions& options) : mNode(
 {
     if (options.mShare) mMesh = FindUnchangedMesh(node, options);
     if (mMesh) return;
-    mCopy.reset(CopyAsMesh(node.GetGeometry(), options.mTriangulate));
+    mCopy.reset(CopyAsMesh(node.GetGeometry(), options.mTriangulate, options.mShapes));
     mMesh = mCopy.get();
     if (!mMesh) return;
     KeepIndexedValues(*node.GetGeometry(), *mMesh);

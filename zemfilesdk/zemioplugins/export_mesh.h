@@ -113,6 +113,8 @@ private:
 /// its own geometry. A writer lets go of it before the node goes.
 class ZEMSDK_API KZemExportMesh {
 public:
+    static constexpr int kAllShapes = -1, kNoShapes = -2;
+
     struct KOptions {
         /// Of meshes; NURBS and patches always become triangles.
         bool mTriangulate = false;
@@ -122,6 +124,9 @@ public:
         bool mDeform = false;
         /// For a writer that only reads: a mesh that none of this would change is the scene's own.
         bool mShare = false;
+        /// The shapes that the copy of a mesh has: these, or the one with that number, and then no skin. A
+        /// face may have hundreds, each as large as the mesh.
+        int mShapes = kAllShapes;
     };
 
     KZemExportMesh(KZemNode& node, const KOptions& options);

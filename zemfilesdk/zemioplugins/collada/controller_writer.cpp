@@ -1,6 +1,7 @@
 // The Collada writer: skins and shapes.
 
 #include <algorithm>
+#include <optional>
 #include <string>
 #include <utility>
 #include <vector>
@@ -212,7 +213,8 @@ bool KZemWriterColladaPrivate::ExportSkin(KZemNode* node, KZemMesh* mesh)
     xmlNode* skin = DaeAddElement(controller, "skin");
     DaeAddReference(
         skin, "source",
-        mIds.Get(*node, mesh->GetShapeCount() > 0 ? "-lib-morph" : kColladaLibrarySuffix).c_str());
+        mIds.Get(*node, node->GetGeometry()->GetShapeCount() > 0 ? "-lib-morph" : kColladaLibrarySuffix)
+            .c_str());
     DaeAddElement(skin, "bind_shape_matrix", DaeMatrixText(bindShape));
     DaeAddNameSource(skin, jointsId.c_str(), names, "name", true);
     DaeAddXMatrixSource(skin, matricesId.c_str(), bindMatrices);
@@ -247,17 +249,16 @@ bool KZemWriterColladaPrivate::ExportSkin(KZemNode* node, KZemMesh* mesh)
 
 bool KZemWriterColladaPrivate::ExportMorph(KZemNode* node, const std::shared_ptr<KZemExportMesh>& source)
 {
-    // The copy has the points, and the node's own geometry the weights.
     KZemGeometry& geometry = *node->GetGeometry();
-    KZemMesh& mesh = *source->GetMesh();
     std::vector<std::string> targets;
     KArrayTemplate<double> weights;
-    for (int i = 0; i < mesh.GetShapeCount(); ++i) {
+    for (int i = 0; i < geometry.GetShapeCount(); ++i) {
         KPendingShape& pending = mShapeGeometryList.emplace_back();
         pending.mOwner = KZemMesh::Create(&mManager, "");
+        pending.mNode = node;
         pending.mSource = source;
         pending.mIndex = i;
-        const char* name = mesh.GetShapeName(i);
+        const char* name = geometry.GetShapeName(i);
         targets.push_back(
             mIds.Get(pending.mOwner, WithoutEnding(name, kColladaLibrarySuffix), kColladaLibrarySuffix));
         pending.mId = targets.back().c_str();
@@ -289,10 +290,21 @@ xmlNode* KZemWriterColladaPrivate::ExportShape(KPendingShape& pending)
     const std::shared_ptr<KZemExportMesh> source = std::move(pending.mSource);
     const KZemTemporary<KZemMesh> mesh(KZemMesh::Create(&mManager, ""));
     CopyMeshForShape(mesh.get(), source->GetMesh());
-    KZemShape& shape = *source->GetMesh()->GetShape(pending.mIndex);
+    // Meshes that were copied have left their shapes behind.
+    KZemShape* shape = source->GetMesh()->GetShape(pending.mIndex);
+    std::optional<KZemExportMesh> part;
+    if (!shape) {
+        KZemExportMesh::KOptions options;
+        options.mTriangulate = mTriangulate;
+        options.mBakeOffset = BakesOffset(*pending.mNode);
+        options.mShapes = pending.mIndex;
+        part.emplace(*pending.mNode, options);
+        shape = part->GetMesh() ? part->GetMesh()->GetShape(0) : nullptr;
+    }
+    if (!shape) return nullptr;
     // First, since what can be taken over needs no rounding.
-    if (AreAlike(GetNormals(shape), GetNormals(*mesh))) mesh->InitNormals(&shape);
-    deformation::ApplyShape(shape, *mesh);
+    if (AreAlike(GetNormals(*shape), GetNormals(*mesh))) mesh->InitNormals(shape);
+    deformation::ApplyShape(*shape, *mesh);
     return ExportLibraryGeometry(mesh.get(), *pending.mOwner, pending.mId);
 }
 

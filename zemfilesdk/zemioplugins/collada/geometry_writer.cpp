@@ -151,6 +151,15 @@ void SeparateUVSets(KZemMesh& mesh, std::map<std::pair<int, int>, int>& sets)
     }
 }
 
+/// The text of the polygons needs as much room as the values, which the document has by now.
+void DropWrittenValues(KZemMesh& copy)
+{
+    for (int i = 0; KZemLayer* layer = copy.GetLayer(i); ++i) {
+        if (layer->GetNormals()) layer->GetNormals()->GetDirectArray().Clear();
+        if (layer->GetUVs()) layer->GetUVs()->GetDirectArray().Clear();
+    }
+}
+
 }  // namespace
 
 xmlNode* KZemWriterColladaPrivate::ExportGeometry(KZemNode* node)
@@ -173,6 +182,8 @@ xmlNode* KZemWriterColladaPrivate::ExportMesh(KZemNode* node)
     options.mBakeOffset = BakesOffset(*node);
     // Pictures may want other UV sets than the mesh has.
     options.mShare = !WearsPictures(*node) && HasAllCorners(node->GetMesh());
+    // Its shapes follow one by one.
+    options.mShapes = KZemExportMesh::kNoShapes;
     const auto source = std::make_shared<KZemExportMesh>(*node, options);
     KZemMesh* mesh = source->GetMesh();
     if (!mesh) {
@@ -188,6 +199,8 @@ xmlNode* KZemWriterColladaPrivate::ExportMesh(KZemNode* node)
     if (!ExportPositions(element.get(), mesh, *node)) return nullptr;
     ExportLayerElements(element.get(), mesh, *node);
     if (!ExportVertices(element.get(), mesh, *node)) return nullptr;
+    const bool isCopy = mesh != node->GetGeometry();
+    if (isCopy && node->GetGeometry()->GetShapeCount() == 0) DropWrittenValues(*mesh);
 
     for (KZemSurfaceMaterial* material : mBoundMaterials) {
         if (!ExportPolygons(element.get(), mesh, material, *node)) return nullptr;

@@ -85,12 +85,12 @@ int WriteBytes(void* file, const char* bytes, int count)
     return std::fwrite(bytes, 1, size_t(count), static_cast<FILE*>(file)) == size_t(count) ? count : -1;
 }
 
-/// A document that is saved element by element.
+/// A document that is saved element by element. Each step answers whether all was written so far: libxml2
+/// remembers a failure.
 class KElementOutput {
 public:
     explicit KElementOutput(FILE* file) : mBuffer(xmlOutputBufferCreateIO(WriteBytes, nullptr, file, nullptr))
     {
-        if (!mBuffer) throw std::bad_alloc();
     }
     KElementOutput(const KElementOutput&) = delete;
     KElementOutput& operator=(const KElementOutput&) = delete;
@@ -101,21 +101,20 @@ public:
     }
 
     /// A line as it stands.
-    void Write(const std::string& line)
+    bool Write(const std::string& line)
     {
         xmlOutputBufferWrite(mBuffer, int(line.size()), line.data());
-        xmlOutputBufferWrite(mBuffer, 1, "\n");
+        return xmlOutputBufferWrite(mBuffer, 1, "\n") >= 0;
     }
 
     /// With all below it.
-    void Write(xmlNode& element, int level)
+    bool Write(xmlNode& element, int level)
     {
         xmlOutputBufferWriteString(mBuffer, std::string(2 * size_t(level), ' ').c_str());
         xmlNodeDumpOutput(mBuffer, element.doc, &element, level, 1, kEncoding);
-        xmlOutputBufferWrite(mBuffer, 1, "\n");
+        return xmlOutputBufferWrite(mBuffer, 1, "\n") >= 0;
     }
 
-    /// Whether all was written.
     bool Close() { return mBuffer && xmlOutputBufferClose(std::exchange(mBuffer, nullptr)) >= 0; }
 
 private:
@@ -281,26 +280,24 @@ bool KZemWriterColladaPrivate::SaveDocument(FILE* file, xmlNode* root)
     output.Write(std::string("<?xml version=\"1.0\" encoding=\"") + kEncoding + "\"?>");
     output.Write(std::string("<COLLADA xmlns=\"") + kNameSpace + "\" version=\"" + kVersion + "\">");
     for (xmlNode* library = root->children; library; library = library->next) {
-        const std::string name = reinterpret_cast<const char*>(library->name);
-        if (mShapeGeometryList.empty() || name != "library_geometries") {
+        if (mShapeGeometryList.empty() || !xmlStrEqual(library->name, BAD_CAST "library_geometries")) {
             output.Write(*library, 1);
             continue;
         }
-        output.Write("  <" + name + ">");
+        output.Write("  <library_geometries>");
         for (xmlNode* geometry = library->children; geometry; geometry = geometry->next)
             output.Write(*geometry, 2);
         for (KPendingShape& pending : mShapeGeometryList) {
             xmlNode* geometry = ExportShape(pending);
-            if (!geometry) continue;
+            if (!geometry) return false;
             xmlAddChild(library, geometry);
-            output.Write(*geometry, 2);
+            if (!output.Write(*geometry, 2)) return false;
             xmlUnlinkNode(geometry);
             xmlFreeNode(geometry);
         }
-        output.Write("  </" + name + ">");
+        output.Write("  </library_geometries>");
     }
-    output.Write("</COLLADA>");
-    return output.Close() && std::fflush(file) == 0 && !std::ferror(file);
+    return output.Write("</COLLADA>") && output.Close() && std::fflush(file) == 0 && !std::ferror(file);
 }
 
 xmlNode* KZemWriterColladaPrivate::ExportAsset(xmlNode* root, KZemDocumentInfo* info)

@@ -273,7 +273,8 @@ struct ZEMSDK_API KZemWriterColladaPrivate {
         KString mId;
         /// Empty: the owner of the ids. It goes when `Write` ends.
         KZemMesh* mOwner = nullptr;
-        /// What is deformed, and by which of its shapes.
+        KZemNode* mNode = nullptr;
+        /// What is deformed, and by which shape of the node's geometry.
         std::shared_ptr<KZemExportMesh> mSource;
         int mIndex = 0;
     };
