@@ -10,6 +10,9 @@
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/geometry/clone_p.h"
 #include "zemfilesdk/geometry/geometry_p.h"
+#include "zemfilesdk/geometry/mesh.h"
+#include "zemfilesdk/geometry/mesh_corners_p.h"
+#include "zemfilesdk/geometry/nurbs_surface.h"
 #include "zemfilesdk/geometry/surface_directions_p.h"
 #include "zemfilesdk/geometry/whole_content_p.h"
 
@@ -50,6 +53,14 @@ void Transform(const KZemGeometryBase& geometry, int count, const KZemXMatrix& m
             directions[i] = KZemTransformDirection(type, matrix, directions[i]);
         array->Release(&directions);
     }
+}
+
+/// Patches and the older form of NURBS have no side but that of U and V, on which their pictures lie.
+void TurnOver(KZemGeometry& geometry)
+{
+    if (auto* mesh = KZemCheckedCast<KZemMesh>(&geometry)) KZemTurnPolygonsOver(*mesh);
+    if (auto* surface = KZemCheckedCast<KZemNurbsSurface>(&geometry))
+        surface->SetFlipNormals(!surface->GetFlipNormals());
 }
 
 }  // namespace
@@ -229,6 +240,7 @@ void KZemGeometry::ApplyPivot()
         const KZemShape* shape = GetShape(i);
         Transform(*shape, std::min(count, shape->GetControlPointsCount()), pivot);
     }
+    if (KZemIsMirror(pivot)) TurnOver(*this);
 }
 
 // The last failure.
