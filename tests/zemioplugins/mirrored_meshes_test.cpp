@@ -1,9 +1,16 @@
 // Meshes whose points are mirrored on their way into a file. Engines that hide back faces show those that
 // face the right way.
 
+#include <array>
+#include <cmath>
+#include <set>
+
 #include "tests/zemioplugins/export_fixture.h"
 #include "tests/zemioplugins/import_file.h"
+#include "zemfilesdk/geometry/geometry_converter.h"
+#include "zemfilesdk/geometry/nurbs_surface.h"
 #include "zemfilesdk/scene/node_p.h"
+#include "zemfilesdk/zemioplugins/export_mesh.h"
 #include "zemfilesdk/zemioplugins/zem5/writer_zem.h"
 
 using namespace zemsdk_vq_infra;
@@ -130,6 +137,30 @@ TEST_F(MirroredMeshes, ASkinThatMirrorsCountsToo)
             EXPECT_EQ(CountWrongFaces(file), 0) << c.node << ", " << c.bone << ", " << file;
         }
     }
+}
+
+// They lie on U and V, which say which side is the outer one, too.
+TEST_F(MirroredMeshes, PicturesOnSurfacesStayWhereTheyAre)
+{
+    KZemNurb* nurb = MakeSurface();
+    KZemNode* node = AddNode("sheet", KZemGeometryConverter(manager).ConvertNurbToNurbsSurface(nurb));
+    const auto listUVs = [&] {
+        const KZemExportMesh copy(*node, {});
+        const KZemCornerValues<KZemVector2> uvs = copy.ReadUVs();
+        std::set<std::array<double, 4>> corners;
+        for (int i = 0; i < copy.GetMesh()->GetPolygonCount(); ++i) {
+            for (int k = 0; k < 3; ++k) {
+                const KZemCorner corner = copy.GetCorner(i, k);
+                const KZemVector4 point = copy.GetMesh()->GetControlPoints()[corner.mControlPoint];
+                corners.insert({std::abs(point.x), point.y, uvs.Get(corner).x, uvs.Get(corner).y});
+            }
+        }
+        return corners;
+    };
+    const auto before = listUVs();
+    node->GetGeometry()->SetPivot({{}, {}, {-1, 1, 1}});
+    node->GetGeometry()->ApplyPivot();
+    EXPECT_EQ(listUVs(), before);
 }
 
 }  // namespace

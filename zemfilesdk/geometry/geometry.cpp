@@ -12,7 +12,6 @@
 #include "zemfilesdk/geometry/geometry_p.h"
 #include "zemfilesdk/geometry/mesh.h"
 #include "zemfilesdk/geometry/mesh_corners_p.h"
-#include "zemfilesdk/geometry/nurbs_surface.h"
 #include "zemfilesdk/geometry/surface_directions_p.h"
 #include "zemfilesdk/geometry/whole_content_p.h"
 
@@ -53,14 +52,6 @@ void Transform(const KZemGeometryBase& geometry, int count, const KZemXMatrix& m
             directions[i] = KZemTransformDirection(type, matrix, directions[i]);
         array->Release(&directions);
     }
-}
-
-/// Patches and the older form of NURBS have no side but that of U and V, on which their pictures lie.
-void TurnOver(KZemGeometry& geometry)
-{
-    if (auto* mesh = KZemCheckedCast<KZemMesh>(&geometry)) KZemTurnPolygonsOver(*mesh);
-    if (auto* surface = KZemCheckedCast<KZemNurbsSurface>(&geometry))
-        surface->SetFlipNormals(!surface->GetFlipNormals());
 }
 
 }  // namespace
@@ -240,7 +231,9 @@ void KZemGeometry::ApplyPivot()
         const KZemShape* shape = GetShape(i);
         Transform(*shape, std::min(count, shape->GetControlPointsCount()), pivot);
     }
-    if (KZemIsMirror(pivot)) TurnOver(*this);
+    // The side of a NURBS or patch is the order of U and V, on which its pictures lie.
+    auto* mesh = KZemCheckedCast<KZemMesh>(this);
+    if (mesh && KZemIsMirror(pivot)) KZemTurnPolygonsOver(*mesh);
 }
 
 // The last failure.

@@ -15,7 +15,6 @@
 #include "zemfilesdk/geometry/nurb.h"
 #include "zemfilesdk/geometry/nurbs_curve.h"
 #include "zemfilesdk/geometry/nurbs_surface.h"
-#include "zemfilesdk/geometry/surface_directions_p.h"
 #include "zemfilesdk/io/reader.h"
 #include "zemfilesdk/math/affine_matrix.h"
 #include "zemfilesdk/scene/node.h"
@@ -432,8 +431,7 @@ void WriteNurbsSurface(KZem& file, KZemNurbsSurface& surface, RecordWriteForm& f
         WriteGrid(file, written, form);
         WriteKnots(file, written, form);
         WriteLayers(file, written, form);
-        KZemXMatrix pivot;
-        file.FieldWriteI("FlipNormals", written.GetFlipNormals() != KZemIsMirror(written.GetPivot(pivot)));
+        file.FieldWriteI("FlipNormals", written.GetFlipNormals());
     });
 }
 

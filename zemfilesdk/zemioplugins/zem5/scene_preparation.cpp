@@ -172,8 +172,7 @@ bool HasMirrorOffset(const KZemNode& node, KZemNode::EPivotSet set)
 /// What baking the offset of its node changes in a geometry.
 class KSavedGeometry {
 public:
-    KSavedGeometry(const KZemNode& node, KZemGeometry& geometry)
-        : mGeometry(geometry), mSurface(KZemCheckedCast<KZemNurbsSurface>(&geometry))
+    KSavedGeometry(const KZemNode& node, KZemGeometry& geometry) : mGeometry(geometry)
     {
         geometry.GetPivot(mPivot);
         mParts.emplace_back(geometry);
@@ -183,13 +182,11 @@ public:
         if (mesh && (KZemIsMirror(mPivot) || HasMirrorOffset(node, KZemNode::eSourceSet) ||
                      HasMirrorOffset(node, KZemNode::eDestinationSet)))
             mCorners = std::make_unique<KZemCornerHold>(*mesh);
-        if (mSurface) mFlipsNormals = mSurface->GetFlipNormals();
     }
 
     void Restore()
     {
         mCorners.reset();
-        if (mSurface) mSurface->SetFlipNormals(mFlipsNormals);
         mGeometry.SetPivot(mPivot);
         for (const KPart& part : mParts) part.Restore();
     }
@@ -228,8 +225,6 @@ private:
     KZemXMatrix mPivot;
     std::vector<KPart> mParts;
     std::unique_ptr<const KZemCornerHold> mCorners;
-    KZemNurbsSurface* mSurface;
-    bool mFlipsNormals = false;
 };
 
 class KSavedNode {
