@@ -54,6 +54,31 @@ TEST_F(Mapping, PointsAreProjectedAlongTheirNormalsOrBorrowFromNeighbours)
     EXPECT_EQ(RelationsOf(7), Weights{});
 }
 
+TEST_F(Mapping, APointHasTheNormalsOfItsCorners)
+{
+    const KZemVector4 out(0, 0, 1), aside(1, 0, 0);
+    const struct {
+        Element::EMappingMode mapping;
+        std::vector<KZemVector4> values;
+        Ints indices;
+    } cases[] = {
+        {Element::eByPolygonVertex, {aside, aside, out, -out, aside, aside}, {}},
+        {Element::eByPolygonVertex, {aside, out}, {0, 0, 1, 1, 0, 0}},
+        {Element::eByPolygon, {out, out}, {}},
+        {Element::eByPolygon, {aside, out}, {1, 1}},
+        {Element::eAllSame, {out}, {}},
+    };
+    KZemMesh* source = MeshOf(corners, {{0, 1, 2}});
+    for (const auto& c : cases) {
+        // A sheet with two sides.
+        KZemMesh* mesh = MeshOf({{1, 2, -7}, {9, 0, 0}, {0, 9, 0}}, {{2, 1, 0}, {0, 1, 2}});
+        mesh->GetLayer(0)->GetNormals()->GetDirectArray().Clear();
+        SetElement(*mesh->GetLayer(0)->GetNormals(), c.mapping, c.values, c.indices);
+        ASSERT_TRUE(Map(source, mesh));
+        EXPECT_EQ(RelationsOf(0), (Weights{{0, 0.25}, {1, 0.25}, {2, 0.5}})) << c.mapping;
+    }
+}
+
 TEST_F(Mapping, TheUnitOfTheMeshesDoesntMatter)
 {
     for (const double unit : {1e6, 1e-3, 1e-9}) {

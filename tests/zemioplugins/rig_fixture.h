@@ -54,7 +54,8 @@ protected:
                         Blend(mode, angle, point) * Move(0, 1, 0) * Turn(1, 20) * Move(1, 0, 2) * Turn(2, 90);
                     EXPECT_CLOSE(position, all * QuadPoint(point));
                     if (!normal) continue;
-                    EXPECT_CLOSE(*normal, (all.linear() * Vector3d(0.6, 0, 0.8)).normalized());
+                    const Eigen::Matrix3d turn = all.linear().inverse().transpose();
+                    EXPECT_CLOSE(*normal, (turn * Vector3d(0.6, 0, 0.8)).normalized());
                 }
             }
             body->Destroy();

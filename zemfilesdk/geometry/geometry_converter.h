@@ -85,7 +85,8 @@ public:
     // One mesh for each material.
 
     /// Adds the new meshes to every node of the mesh, which stays. They have the normals, colours and UVs of
-    /// layer 0. False without a node, or with materials in several layers.
+    /// layer 0, and skins and shapes of their own for their points. A vertex cache stays with the whole mesh.
+    /// False without a node, or with materials in several layers.
     bool SplitMeshPerMaterial(KZemMesh* mesh);
     /// Goes on after a failure; true when there was none.
     bool SplitMeshesPerMaterial(KZemScene* scene);

@@ -19,6 +19,7 @@
 #include "zemfilesdk/geometry/nurb.h"
 #include "zemfilesdk/geometry/nurbs_surface.h"
 #include "zemfilesdk/geometry/patch.h"
+#include "zemfilesdk/geometry/shape_normals_p.h"
 #include "zemfilesdk/geometry/triangle_tree_p.h"
 #include "zemfilesdk/geometry/whole_content_p.h"
 
@@ -40,8 +41,8 @@ bool CanBeMapped(const KZemGeometry* source, const KZemMesh* mesh, const KZemWei
 
 using KHits = std::vector<std::optional<KZemTriangleTree::KHit>>;
 
-/// What each point's normal line meets. Nothing without normals, or when a search reaches a polygon that is
-/// no triangle.
+/// What each point's normal line meets; a point has the normals of its corners. Nothing without normals, or
+/// when a search reaches a polygon that is no triangle.
 std::optional<KHits> Project(const KZemMesh& mesh, const KZemMesh& onto)
 {
     KZemLayerElementArrayTemplate<KZemVector4>* normalArray = nullptr;
@@ -49,6 +50,13 @@ std::optional<KHits> Project(const KZemMesh& mesh, const KZemMesh& onto)
     const KZemItemReader normals(*normalArray);
     if (normals.GetCount() == 0) return {};
     const int count = mesh.GetControlPointsCount();
+    const KZemLayerElementNormal* element = mesh.GetLayer(0)->GetNormals();
+    const KZemLayerElement::EMappingMode mapping = element->GetMappingMode();
+    std::vector<KZemVector4> sums;
+    if (mapping == KZemLayerElement::eByPolygonVertex || mapping == KZemLayerElement::eByPolygon ||
+        mapping == KZemLayerElement::eAllSame) {
+        sums = KZemListPointNormals(mesh, element);
+    }
     KZemLayerElementArrayTemplate<int>* indexArray = nullptr;
     std::optional<KZemItemReader<int>> indices;
     if (mesh.GetNormalsIndices(&indexArray) && indexArray->GetCount() == count) indices.emplace(*indexArray);
@@ -56,7 +64,9 @@ std::optional<KHits> Project(const KZemMesh& mesh, const KZemMesh& onto)
     const KZemTriangleTree tree(onto);
     KHits hits(count);
     for (int i = 0; i < count; ++i) {
-        hits[i] = tree.FindHit(mesh.GetControlPoints()[i], normals.Get(indices ? indices->Get(i, -1) : i));
+        const KZemVector4 normal =
+            sums.empty() ? normals.Get(indices ? indices->Get(i, -1) : i) : sums[size_t(i)];
+        hits[i] = tree.FindHit(mesh.GetControlPoints()[i], normal);
         if (!hits[i] && !tree.HasAllPolygons()) return {};
     }
     return hits;

@@ -5,13 +5,16 @@
 #include <unordered_map>
 #include <vector>
 
+#include "zemfilesdk/attributes/shape.h"
 #include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/core/weak_pointer.h"
 #include "zemfilesdk/geometry/geometry_converter.h"
+#include "zemfilesdk/geometry/geometry_exchange_p.h"
 #include "zemfilesdk/geometry/layer_element_kinds.h"
 #include "zemfilesdk/geometry/layer_element_material.h"
 #include "zemfilesdk/geometry/layer_remap_p.h"
 #include "zemfilesdk/geometry/mesh.h"
+#include "zemfilesdk/geometry/whole_content_p.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/scene.h"
 
@@ -50,9 +53,9 @@ void Append(KElement& element, const KZemLayerElementTemplate<T>& source, const 
     }
 }
 
-/// For the elements of layer 0 that have this mapping in both meshes.
-void AppendValues(KZemMesh& destination, const KZemMesh& source, KElement::EMappingMode mapping,
-                  const std::vector<int>& old)
+/// For the elements of layer 0 that have this mapping in both.
+void AppendValues(KZemLayerContainer& destination, const KZemLayerContainer& source,
+                  KElement::EMappingMode mapping, const std::vector<int>& old)
 {
     KZemLayer* layer = destination.GetLayer(0);
     if (!layer || !source.GetLayer(0)) return;
@@ -68,6 +71,13 @@ KElement& CreateElement(KZemLayer& layer, EType type, bool isUV = false)
     KElement* element = layer.CreateLayerElementOfType(type, isUV);
     if (!element) throw std::bad_alloc();
     return *element;
+}
+
+void CopyWithoutValues(KZemLayer& layer, EType type, bool isUV, const KElement& element)
+{
+    KElement& made = CreateElement(layer, type, isUV);
+    made = element;
+    made.SetName(element.GetName());
 }
 
 void SetOnlyMaterial(KZemLayer& layer, int index)
@@ -103,9 +113,23 @@ std::vector<std::vector<int>> SortPolygons(const KZemMesh& mesh, const KZemLayer
     return buckets;
 }
 
-/// `places` is -1 for each control point of the source, before and after.
-void FillPart(KZemMesh& part, const KZemMesh& source, const std::vector<int>& polygons,
-              std::vector<int>& places)
+/// What a part has of its source: for each of its own components the old one.
+struct KComponents {
+    std::vector<int> mPoints;
+    std::vector<int> mCorners;
+    std::vector<int> mPolygons;
+};
+
+void AppendValues(KZemLayerContainer& destination, const KZemLayerContainer& source, const KComponents& old)
+{
+    AppendValues(destination, source, KElement::eByControlPoint, old.mPoints);
+    AppendValues(destination, source, KElement::eByPolygonVertex, old.mCorners);
+    AppendValues(destination, source, KElement::eByPolygon, old.mPolygons);
+}
+
+/// Answers what the part got. `places` is -1 for each control point of the source, before and after.
+KComponents FillPart(KZemMesh& part, const KZemMesh& source, const std::vector<int>& polygons,
+                     std::vector<int>& places)
 {
     std::vector<int> points, corners;
     for (const int polygon : polygons) {
@@ -126,9 +150,46 @@ void FillPart(KZemMesh& part, const KZemMesh& source, const std::vector<int>& po
     }
     for (const int point : points) places[point] = -1;
 
-    AppendValues(part, source, KElement::eByControlPoint, points);
-    AppendValues(part, source, KElement::eByPolygonVertex, corners);
-    AppendValues(part, source, KElement::eByPolygon, polygons);
+    KComponents components{std::move(points), std::move(corners), polygons};
+    AppendValues(part, source, components);
+    return components;
+}
+
+/// A vertex cache holds the points of the whole mesh, and stays with that.
+void CopySkins(KZemMesh& part, const KZemMesh& source, const std::vector<int>& oldPoints)
+{
+    for (int i = 0; i < source.GetDeformerCount(KZemDeformer::eSkin); ++i) {
+        KZemDeformer* copy =
+            source.GetDeformer(i, KZemDeformer::eSkin)->TypedClone(nullptr, KZemObject::eDeepClone);
+        if (copy && part.AddDeformer(copy) < 0) copy->Destroy();
+    }
+    KZemRemapSkins(part, KZemRemapTable(oldPoints), source.GetControlPointsCount());
+}
+
+void CopyShapes(KZemMesh& part, const KZemMesh& source, const KComponents& old)
+{
+    for (int i = 0; i < source.GetShapeCount(); ++i) {
+        const KZemShape& shape = *source.GetShape(i);
+        KZemShape* copy = KZemShape::Create(part.GetZemSdkManager(), "");
+        if (!copy) throw std::bad_alloc();
+        // Points that the shape lacks haven't moved.
+        copy->InitControlPoints(int(old.mPoints.size()));
+        for (size_t k = 0; k < old.mPoints.size(); ++k) {
+            const int point = old.mPoints[k];
+            const KZemGeometryBase& owner =
+                point < shape.GetControlPointsCount() ? static_cast<const KZemGeometryBase&>(shape) : source;
+            copy->GetControlPoints()[k] = owner.GetControlPoints()[point];
+        }
+        if (const KZemLayer* layer = shape.GetLayer(0)) {
+            KZemLayer* own = copy->GetOrCreateLayer(0);
+            if (!own) throw std::bad_alloc();
+            ForEachCarried(*layer, [own](EType type, bool isUV, const auto& element) {
+                CopyWithoutValues(*own, type, isUV, element);
+            });
+            AppendValues(*copy, shape, old);
+        }
+        if (part.AddShape(copy, source.GetShapeName(i)) < 0) copy->Destroy();
+    }
 }
 
 }  // namespace
@@ -136,7 +197,7 @@ void FillPart(KZemMesh& part, const KZemMesh& source, const std::vector<int>& po
 bool KZemGeometryConverter::SplitMeshPerMaterial(KZemMesh* mesh)
 {
     KZemNode* node = mesh ? mesh->GetNode() : nullptr;
-    if (!node || !mesh->ContentEnsure() || mesh->GetLayerCount(KElement::eMaterial) > 1) return false;
+    if (!node || !KZemEnsureWholeContent(*mesh) || mesh->GetLayerCount(KElement::eMaterial) > 1) return false;
     const KZemLayer* layer = mesh->GetLayer(0, KElement::eMaterial);
     if (!layer || layer->GetMaterials()->GetMappingMode() != KElement::eByPolygon) return true;
     const std::vector<std::vector<int>> buckets = SortPolygons(*mesh, *layer->GetMaterials(), *node);
@@ -153,13 +214,19 @@ bool KZemGeometryConverter::SplitMeshPerMaterial(KZemMesh* mesh)
         if (!part || !CreateAndCopyLayerElement(part, mesh)) throw std::bad_alloc();
         SetOnlyMaterial(*part->GetLayer(0), material);
         part->CopyPivot(mesh);
-        FillPart(*part, *mesh, buckets[material], places);
+        const KComponents components = FillPart(*part, *mesh, buckets[material], places);
+        CopySkins(*part, *mesh, components.mPoints);
+        CopyShapes(*part, *mesh, components);
         parts.emplace_back(part);
     }
+    const KZemWeakPointer<KZemMesh> source(mesh);
     for (const auto& part : parts) {
         for (const auto& user : users) {
             if (user.Get() && part.Get()) user.Get()->AddNodeAttribute(part.Get());
         }
+        // Only on a node it has weights.
+        if (source.Get() && part.Get() && part.Get()->GetShapeCount() > 0)
+            KZemCopyShapeWeights(*source.Get(), *part.Get());
     }
     return true;
 }
@@ -184,9 +251,7 @@ bool KZemGeometryConverter::CreateAndCopyLayerElement(KZemMesh* destination, KZe
     if (!layer) return false;
 
     const auto copy = [layer](EType type, bool isUV, const KElement& element) {
-        KElement& made = CreateElement(*layer, type, isUV);
-        made = element;
-        made.SetName(element.GetName());
+        CopyWithoutValues(*layer, type, isUV, element);
     };
     ForEachCarried(*from, copy);
     if (from->GetMaterials()) {

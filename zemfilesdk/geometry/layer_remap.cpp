@@ -245,8 +245,13 @@ void KZemRemapControlPoints(KZemGeometry& geometry, const KZemRemapTable& table)
 
 void KZemRemapSkins(KZemGeometry& geometry, const KZemRemapTable& table)
 {
+    KZemRemapSkins(geometry, table, geometry.GetControlPointsCount());
+}
+
+void KZemRemapSkins(KZemGeometry& geometry, const KZemRemapTable& table, int oldCount)
+{
     if (geometry.GetDeformerCount(KZemDeformer::eSkin) == 0) return;
-    const KHeirs heirs(table.mOld, geometry.GetControlPointsCount());
+    const KHeirs heirs(table.mOld, oldCount);
     std::unordered_set<const KZemCluster*> seen;
     for (int i = 0, count = geometry.GetDeformerCount(); i < count; ++i) {
         KZemSkin* skin = KZemCheckedCast<KZemSkin>(geometry.GetDeformer(i));

@@ -69,6 +69,8 @@ void KZemRemapControlPoints(KZemGeometry& geometry, const KZemRemapTable& table)
 /// The clusters of all skins: a point has the weights of the one that it comes from. Call it before the
 /// control points change; weights of points that the geometry doesn't have are dropped.
 void KZemRemapSkins(KZemGeometry& geometry, const KZemRemapTable& table);
+/// For skins that were copied from a geometry with `oldCount` points.
+void KZemRemapSkins(KZemGeometry& geometry, const KZemRemapTable& table, int oldCount);
 
 /// The items of an array, under a read lock. An array that can't be read has none.
 template <class T>

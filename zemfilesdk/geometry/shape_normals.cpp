@@ -37,26 +37,39 @@ std::vector<int> ListCorners(const KZemGeometry& geometry)
     return {mesh->GetPolygonVertices(), mesh->GetPolygonVertices() + mesh->GetPolygonVertexCount()};
 }
 
-/// For each control point the sum of its normals, scaled to a length of 1. Zero where it has none.
-std::vector<KZemVector4> ListPointNormals(const KZemGeometry& geometry, const KZemLayerElementNormal* normals)
+}  // namespace
+
+std::vector<KZemVector4> KZemListPointNormals(const KZemGeometry& geometry,
+                                              const KZemLayerElementTemplate<KZemVector4>* normals)
 {
-    std::vector<KZemVector4> sums(size_t(geometry.GetControlPointsCount()), KZemVector4(0, 0, 0));
+    constexpr double kCancelled = 1e-6;
+
+    const KZemVector4 none(0, 0, 0);
+    std::vector<KZemVector4> sums(size_t(geometry.GetControlPointsCount()), none);
     if (!normals) return sums;
     const KZemValueReader<KZemVector4> reader(*normals);
-    if (normals->GetMappingMode() == KElement::eByControlPoint) {
-        for (size_t i = 0; i < sums.size(); ++i) sums[i] = reader.Get(int(i), sums[i]);
-    } else if (normals->GetMappingMode() == KElement::eByPolygonVertex) {
-        const std::vector<int> corners = ListCorners(geometry);
-        for (size_t i = 0; i < corners.size(); ++i) {
-            const size_t point = size_t(corners[i]);
-            if (point < sums.size()) sums[point] += reader.Get(int(i), KZemVector4(0, 0, 0));
+    const KElement::EMappingMode mapping = normals->GetMappingMode();
+    const KZemMesh* mesh = KZemCheckedCast<KZemMesh>(&geometry);
+    if (mapping == KElement::eByControlPoint) {
+        for (size_t i = 0; i < sums.size(); ++i) sums[i] = reader.Get(int(i), none);
+    } else if (mesh) {
+        const int* points = mesh->GetPolygonVertices();
+        for (int polygon = 0; polygon < mesh->GetPolygonCount(); ++polygon) {
+            const KZemMesh::KPolygon& run = mesh->mPolygons[polygon];
+            for (int corner = run.mStart; corner < run.mStart + run.mSize; ++corner) {
+                const size_t point = size_t(points[corner]);
+                if (point >= sums.size()) continue;
+                const KZemVector4 sum =
+                    sums[point] + (mapping == KElement::eAllSame
+                                       ? reader.Get(0, none)
+                                       : reader.GetAtCorner(points[corner], corner, polygon, none));
+                if (sum.Length() > kCancelled) sums[point] = sum;
+            }
         }
     }
     for (KZemVector4& sum : sums) sum.Normalize();
     return sums;
 }
-
-}  // namespace
 
 void KZemFillUpShapeNormals(KZemGeometry& geometry)
 {
@@ -92,8 +105,8 @@ void KZemCarryShapeNormals(const KZemGeometry& source, const KZemShape& shape,
     const KElement::EMappingMode mode = turned && rest ? rest->GetMappingMode() : KElement::eNone;
     const bool isByCorner = mode == KElement::eByPolygonVertex;
     if (!isByCorner && mode != KElement::eByControlPoint) turned = rest = nullptr;
-    const std::vector<KZemVector4> from = ListPointNormals(source, turned);
-    const std::vector<KZemVector4> to = ListPointNormals(source, normals);
+    const std::vector<KZemVector4> from = KZemListPointNormals(source, turned);
+    const std::vector<KZemVector4> to = KZemListPointNormals(source, normals);
     std::vector<KZemVector4> turns(size_t(carried.GetControlPointsCount()), KZemVector4(0, 0, 0));
     for (int point = 0; point < int(turns.size()); ++point) {
         for (int i = 0; i < mapping.GetRelationCount(KZemWeightedMapping::eDestination, point); ++i) {

@@ -3,11 +3,22 @@
 // The normals of shapes, while their mesh is edited or they go over to another one. A shape without normals
 // is shaded by those of its mesh, and stays so.
 
+#include <vector>
+
+#include "zemfilesdk/geometry/layer_element_template.h"
+#include "zemfilesdk/math/vector.h"
+
 namespace zemsdk_vq_infra {
 
 class KZemGeometry;
 class KZemShape;
 class KZemWeightedMapping;
+
+/// For each control point the sum of its corners' normals, or its own where they are mapped by point, scaled
+/// to a length of 1. It is zero where there are none; what would cancel the others out is left out. Tangents
+/// and binormals work alike.
+std::vector<KZemVector4> KZemListPointNormals(const KZemGeometry& geometry,
+                                              const KZemLayerElementTemplate<KZemVector4>* normals);
 
 /// A shape that has fewer of them than its geometry, by the same mapping, gets the geometry's own for the
 /// rest.

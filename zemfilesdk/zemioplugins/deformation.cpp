@@ -1,21 +1,46 @@
 #include "zemfilesdk/zemioplugins/deformation.h"
 
 #include <algorithm>
+#include <unordered_set>
 
 #include "zemfilesdk/attributes/cluster.h"
 #include "zemfilesdk/attributes/shape.h"
 #include "zemfilesdk/attributes/skin.h"
 #include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/geometry/mesh.h"
+#include "zemfilesdk/geometry/mesh_corners_p.h"
+#include "zemfilesdk/geometry/shape_normals_p.h"
 #include "zemfilesdk/geometry/surface_directions_p.h"
 #include "zemfilesdk/scene/node.h"
+#include "zemfilesdk/zemioplugins/export_mesh.h"
 
 namespace zemsdk_vq_infra::deformation {
 
 namespace {
 
+using KElement = KZemLayerElement;
+using KDirections = KZemLayerElementTemplate<KZemVector4>;
+
 constexpr int kElementCount = 16;
 constexpr double kFullShapeWeight = 100;
+
+struct KWeightedShape {
+    const KZemShape* mShape;
+    double mWeight;
+};
+
+/// Those that do something.
+std::vector<KWeightedShape> ListActiveShapes(const KZemMesh& mesh, const KZemGeometry* original)
+{
+    std::vector<KWeightedShape> shapes;
+    for (int i = 0; i < mesh.GetShapeCount(); ++i) {
+        const double weight =
+            (original ? original : &mesh)->GetDefaultShape(mesh.GetShapeName(i)) / kFullShapeWeight;
+        if (const KZemShape* shape = weight != 0 ? mesh.GetShape(i) : nullptr)
+            shapes.push_back({shape, weight});
+    }
+    return shapes;
+}
 
 std::vector<KZemCluster*> ListClustersOfFirstSkin(const KZemMesh& mesh)
 {
@@ -90,11 +115,7 @@ void ComputeShapeDeformation(const KZemMesh* mesh, KZemVector4* vertices, const 
     if (!mesh || !vertices || mesh->GetShapeCount() == 0) return;
     const int count = mesh->GetControlPointsCount();
     const std::vector<KZemVector4> input(vertices, vertices + count);
-    for (int i = 0; i < mesh->GetShapeCount(); ++i) {
-        const KZemShape* shape = mesh->GetShape(i);
-        const double weight =
-            (original ? original : mesh)->GetDefaultShape(mesh->GetShapeName(i)) / kFullShapeWeight;
-        if (!shape || weight == 0) continue;
+    for (const auto [shape, weight] : ListActiveShapes(*mesh, original)) {
         const KZemVector4* targets = shape->GetControlPoints();
         for (int k = 0, end = std::min(count, shape->GetControlPointsCount()); k < end; ++k)
             vertices[k] += (targets[k] - input[k]) * weight;
@@ -159,11 +180,16 @@ KZemVector4 KSkinPose::MovePoint(int controlPoint, const KZemVector4& point) con
     return moved;
 }
 
-KZemVector4 KSkinPose::TurnDirection(int controlPoint, const KZemVector4& direction) const
+KZemVector4 KSkinPose::TurnDirection(int controlPoint, const KZemVector4& direction,
+                                     KElement::ELayerElementType type) const
 {
-    KZemVector4 turned = MovePoint(controlPoint, direction) - MovePoint(controlPoint, KZemVector4(0, 0, 0));
-    turned.w = direction.w;
-    return turned;
+    const double weight = size_t(controlPoint) < mWeights.size() ? mWeights[controlPoint] : 0;
+    if (weight == 0) return direction;
+    KZemXMatrix transform = mMatrices[controlPoint];
+    // A direction keeps its length, so of the total weight only the sign matters.
+    if (mLinkMode == KZemCluster::eNormalize && weight < 0) MatrixScale(transform, -1);
+    if (mLinkMode == KZemCluster::eTotal1 && weight != 1) MatrixAddToDiagonal(transform, 1 - weight);
+    return KZemTransformDirection(type, transform, direction);
 }
 
 void ComputeLinkDeformation(const KZemXMatrix& globalPosition, const KZemMesh* mesh, KZemVector4* vertices)
@@ -172,6 +198,169 @@ void ComputeLinkDeformation(const KZemXMatrix& globalPosition, const KZemMesh* m
     const KSkinPose pose(globalPosition, *mesh);
     for (int i = 0, count = mesh->GetControlPointsCount(); i < count; ++i)
         vertices[i] = pose.MovePoint(i, vertices[i]);
+}
+
+// Normals, tangents and binormals.
+
+namespace {
+
+bool IsByPoint(const KDirections& directions)
+{
+    return directions.GetMappingMode() == KElement::eByControlPoint;
+}
+
+KDirections* FindDirections(const KZemLayerContainer& container, int index, KElement::ELayerElementType type)
+{
+    const KZemLayer* layer = container.GetLayer(index);
+    return layer ? static_cast<KDirections*>(const_cast<KElement*>(layer->GetLayerElementOfType(type)))
+                 : nullptr;
+}
+
+/// What the shapes add to one element of the mesh, all directions taken in lengths of 1.
+class KDirectionOffsets {
+public:
+    KDirectionOffsets(const KZemMesh& mesh, const KDirections& own) : mMesh(mesh), mOwn(own) {}
+
+    void Add(const KDirections& shaped, double weight)
+    {
+        // Those of files often repeat the mesh's.
+        if (shaped.GetMappingMode() == mOwn.GetMappingMode() &&
+            shaped.GetReferenceMode() == mOwn.GetReferenceMode() &&
+            shaped.GetDirectArray().IsEqual(mOwn.GetDirectArray()) &&
+            (mOwn.GetReferenceMode() == KElement::eDirect ||
+             shaped.GetIndexArray().IsEqual(mOwn.GetIndexArray()))) {
+            return;
+        }
+        const bool isOfPoint = IsByPoint(shaped) && !IsByPoint(mOwn);
+        if (isOfPoint && mMeans.empty()) mMeans = KZemListPointNormals(mMesh, &mOwn);
+        mShapes.push_back({KZemCornerValues<KZemVector4>(&shaped), weight, isOfPoint});
+        mIsByPoint &= IsByPoint(shaped);
+    }
+
+    bool IsEmpty() const { return mShapes.empty(); }
+    /// Whether all corners of a point get the same.
+    bool AreByPoint() const { return mIsByPoint; }
+
+    /// The direction itself where the shapes leave it as it is, or turn it to nothing.
+    KZemVector4 AddTo(const KZemVector4& direction, const KZemCorner& corner) const
+    {
+        constexpr double kNothing = 1e-9;
+
+        KZemVector4 own = direction, sum(0, 0, 0, 0);
+        own.Normalize();
+        for (const KShaped& shape : mShapes) {
+            KZemVector4 to = shape.mValues.Get(corner);
+            if (!shape.mIsOfPoint && std::equal(&to.x, &to.x + 3, &direction.x)) continue;
+            if (shape.mIsOfPoint && size_t(corner.mControlPoint) >= mMeans.size()) continue;
+            const KZemVector4& from = shape.mIsOfPoint ? mMeans[size_t(corner.mControlPoint)] : own;
+            if (from.SquareLength() == 0 || to.SquareLength() == 0) continue;
+            to.Normalize();
+            sum += (to - from) * shape.mWeight;
+        }
+        if (sum.SquareLength() == 0) return direction;
+        KZemVector4 moved = own + sum;
+        const double length = moved.Length();
+        if (length < kNothing) return direction;
+        moved *= direction.Length() / length;
+        moved.w = direction.w;
+        return moved;
+    }
+
+private:
+    struct KShaped {
+        KZemCornerValues<KZemVector4> mValues;
+        double mWeight;
+        /// It has one for all corners of a point, and turns them from their mean.
+        bool mIsOfPoint;
+    };
+
+    const KZemMesh& mMesh;
+    const KDirections& mOwn;
+    std::vector<KZemVector4> mMeans;
+    std::vector<KShaped> mShapes;
+    bool mIsByPoint = true;
+};
+
+/// Corners that shared a direction may turn apart, so each gets its own, unless its control point has one.
+void DeformDirections(const KZemMesh& mesh, KElement::ELayerElementType type, KDirections& element,
+                      const KDirectionOffsets& offsets, const KSkinPose& pose)
+{
+    const KZemCornerValues<KZemVector4> old(&element);
+    if (old.GetValues().empty()) return;
+
+    std::vector<KZemVector4> values;
+    std::vector<int> indices;
+    bool isChanged = !pose.IsEmpty();
+    const auto deform = [&](const KZemCorner& corner) {
+        const int entry = old.FindEntry(corner);
+        indices.push_back(entry == old.kNone ? entry : int(values.size()));
+        if (entry == old.kNone) return;
+        const KZemVector4& direction = old.GetValues()[size_t(entry)];
+        values.push_back(offsets.IsEmpty() ? direction : offsets.AddTo(direction, corner));
+        isChanged |= !std::equal(&direction.x, &direction.x + 3, &values.back().x);
+        values.back() = pose.TurnDirection(corner.mControlPoint, values.back(), type);
+    };
+    const bool isByPoint = IsByPoint(element) && offsets.AreByPoint();
+    const int count = isByPoint ? mesh.GetControlPointsCount() : mesh.GetPolygonVertexCount();
+    values.reserve(size_t(count));
+    indices.reserve(size_t(count));
+    if (isByPoint) {
+        for (int point = 0; point < mesh.GetControlPointsCount(); ++point) deform({-1, -1, point});
+    } else {
+        const int* points = mesh.GetPolygonVertices();
+        for (int polygon = 0; polygon < mesh.GetPolygonCount(); ++polygon) {
+            const int start = mesh.GetPolygonIndex(polygon);
+            for (int corner = start; corner < start + mesh.GetPolygonSize(polygon); ++corner)
+                deform({polygon, corner, points[corner]});
+        }
+    }
+    if (!isChanged) return;
+
+    const bool isComplete = values.size() == indices.size();
+    if (isComplete) indices.clear();
+    if (!isByPoint) element.SetMappingMode(KElement::eByPolygonVertex);
+    element.SetReferenceMode(isComplete ? KElement::eDirect : KElement::eIndexToDirect);
+    KZemAssignItems(element.GetDirectArray(), values.data(), int(values.size()));
+    KZemAssignItems(element.GetIndexArray(), indices.data(), int(indices.size()));
+}
+
+void DeformDirections(KZemMesh& mesh, const std::vector<KWeightedShape>& shapes, const KSkinPose& pose)
+{
+    std::unordered_set<const KDirections*> seen;
+    for (int layer = 0; layer < mesh.GetLayerCount(); ++layer) {
+        for (const auto type : {KElement::eNormal, KElement::eBinormal, KElement::eTangent}) {
+            KDirections* directions = FindDirections(mesh, layer, type);
+            if (!directions || !seen.insert(directions).second) continue;
+            KDirectionOffsets offsets(mesh, *directions);
+            for (const auto [shape, weight] : shapes) {
+                if (const KDirections* shaped = FindDirections(*shape, layer, type))
+                    offsets.Add(*shaped, weight);
+            }
+            if (!offsets.IsEmpty() || !pose.IsEmpty())
+                DeformDirections(mesh, type, *directions, offsets, pose);
+        }
+    }
+}
+
+}  // namespace
+
+void DeformMesh(const KZemXMatrix& globalPosition, KZemMesh& mesh, const KZemGeometry* original)
+{
+    const KSkinPose pose(globalPosition, mesh);
+    DeformDirections(mesh, ListActiveShapes(mesh, original), pose);
+    KZemVector4* points = mesh.GetControlPoints();
+    ComputeShapeDeformation(&mesh, points, original);
+    if (pose.IsEmpty()) return;
+    for (int i = 0; i < mesh.GetControlPointsCount(); ++i) points[i] = pose.MovePoint(i, points[i]);
+    if (pose.IsMirror()) KZemTurnPolygonsOver(mesh);
+}
+
+void ApplyShape(const KZemShape& shape, KZemMesh& mesh)
+{
+    DeformDirections(mesh, {{&shape, 1}}, {});
+    std::copy_n(shape.GetControlPoints(),
+                std::min(shape.GetControlPointsCount(), mesh.GetControlPointsCount()),
+                mesh.GetControlPoints());
 }
 
 }  // namespace zemsdk_vq_infra::deformation

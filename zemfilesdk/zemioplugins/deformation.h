@@ -3,6 +3,7 @@
 #include <vector>
 
 #include "zemfilesdk/export.h"
+#include "zemfilesdk/geometry/layer_element.h"
 #include "zemfilesdk/math/affine_matrix.h"
 
 namespace zemsdk_vq_infra {
@@ -10,6 +11,7 @@ namespace zemsdk_vq_infra {
 class KZemGeometry;
 class KZemMesh;
 class KZemNode;
+class KZemShape;
 
 /// Shapes and skins at their default values, baked into points: for the formats that can hold neither.
 ///
@@ -40,6 +42,8 @@ ZEMSDK_API void ComputeLinkDeformation(const KZemXMatrix& globalPosition, const 
 /// What `ComputeLinkDeformation` does to each control point, for callers that have normals to turn as well.
 class ZEMSDK_API KSkinPose {
 public:
+    /// Moves nothing.
+    KSkinPose() = default;
     KSkinPose(const KZemXMatrix& globalPosition, const KZemMesh& mesh);
 
     /// Without a skin, or without a cluster.
@@ -51,14 +55,26 @@ public:
     // A control point that no cluster moves, or that isn't there, leaves the vector as it is.
 
     KZemVector4 MovePoint(int controlPoint, const KZemVector4& point) const;
-    /// Keeps w, and doesn't normalise.
-    KZemVector4 TurnDirection(int controlPoint, const KZemVector4& direction) const;
+    /// A normal, a tangent or a binormal of the surface there. It keeps its length and w; one that is
+    /// squashed to nothing stays as it is.
+    KZemVector4 TurnDirection(int controlPoint, const KZemVector4& direction,
+                              KZemLayerElement::ELayerElementType type = KZemLayerElement::eNormal) const;
 
 private:
     int mLinkMode = 0;
     std::vector<KZemXMatrix> mMatrices;
     std::vector<double> mWeights;
 };
+
+/// Both of these for the mesh's own points, and for its normals, tangents and binormals.
+///
+/// What a shape has of those counts as an offset from the mesh's, as its points do. One for a whole point
+/// acts on all corners there, so that hard edges stay hard. Where a shape has none, nothing is known of how
+/// it is shaded, and the mesh's stay.
+ZEMSDK_API void DeformMesh(const KZemXMatrix& globalPosition, KZemMesh& mesh,
+                           const KZemGeometry* original = nullptr);
+/// Makes of the mesh, in the same way, what one of its shapes alone makes of it at full weight.
+ZEMSDK_API void ApplyShape(const KZemShape& shape, KZemMesh& mesh);
 
 }  // namespace deformation
 

@@ -47,12 +47,6 @@ KZemMesh* CopyAsMesh(KZemGeometry* geometry, bool triangulate)
 }
 
 template <class T>
-void Assign(KZemLayerElementArrayTemplate<T>& array, const std::vector<T>& items)
-{
-    KZemAssignItems(array, items.data(), int(items.size()));
-}
-
-template <class T>
 void KeepIndexedValues(const KZemLayerElementTemplate<T>* source, KZemLayerElementTemplate<T>* copy)
 {
     if (!source || !copy || copy->GetReferenceMode() != KElement::eIndex) return;
@@ -66,6 +60,8 @@ void KeepIndexedValues(const KZemGeometry& source, KZemMesh& copy)
         const KZemLayer& from = *source.GetLayer(i);
         KZemLayer& to = *copy.GetLayer(i);
         KeepIndexedValues(from.GetNormals(), to.GetNormals());
+        KeepIndexedValues(from.GetBinormals(), to.GetBinormals());
+        KeepIndexedValues(from.GetTangents(), to.GetTangents());
         KeepIndexedValues(from.GetVertexColors(), to.GetVertexColors());
         for (int type = KElement::eDiffuseTextures; type < KElement::eTypeCount; ++type) {
             const auto channel = KElement::ELayerElementType(type);
@@ -90,49 +86,6 @@ void BakeOffset(const KZemNode& node, KZemMesh& mesh)
     mesh.SetPivot(GetOffset(node, mesh));
     mesh.ApplyPivot();
     mesh.SetPivot(KZemXMatrix());
-}
-
-/// Corners that shared a normal may turn apart, so each gets its own, unless its control point has one.
-void TurnNormals(const KZemExportMesh& owner, const deformation::KSkinPose& pose)
-{
-    KZemMesh& mesh = *owner.GetMesh();
-    const KZemCornerValues<KZemVector4> old = owner.ReadNormals();
-    if (old.GetValues().empty()) return;
-
-    std::vector<KZemVector4> normals;
-    std::vector<int> indices;
-    const auto turn = [&](const KZemCorner& corner) {
-        const bool hasNormal = old.FindEntry(corner) != old.kNone;
-        indices.push_back(hasNormal ? int(normals.size()) : old.kNone);
-        if (hasNormal) normals.push_back(pose.TurnDirection(corner.mControlPoint, old.Get(corner)));
-    };
-    KZemLayerElementNormal& element = *mesh.GetLayer(0)->GetNormals();
-    if (old.GetMappingMode() == KElement::eByControlPoint) {
-        for (int point = 0; point < mesh.GetControlPointsCount(); ++point) turn({-1, -1, point});
-    } else {
-        for (int polygon = 0; polygon < mesh.GetPolygonCount(); ++polygon) {
-            for (int i = 0; i < mesh.GetPolygonSize(polygon); ++i) turn(owner.GetCorner(polygon, i));
-        }
-        element.SetMappingMode(KElement::eByPolygonVertex);
-    }
-
-    const bool isComplete = normals.size() == indices.size();
-    if (isComplete) indices.clear();
-    element.SetReferenceMode(isComplete ? KElement::eDirect : KElement::eIndexToDirect);
-    Assign(element.GetDirectArray(), normals);
-    Assign(element.GetIndexArray(), indices);
-}
-
-void Deform(const KZemExportMesh& owner, KZemNode& node)
-{
-    KZemMesh& mesh = *owner.GetMesh();
-    KZemVector4* points = mesh.GetControlPoints();
-    deformation::ComputeShapeDeformation(&mesh, points, node.GetGeometry());
-    const deformation::KSkinPose pose(KZemXMatrix(node.GetGlobalFromDefaultTake()), mesh);
-    if (pose.IsEmpty()) return;
-    for (int i = 0; i < mesh.GetControlPointsCount(); ++i) points[i] = pose.MovePoint(i, points[i]);
-    TurnNormals(owner, pose);
-    if (pose.IsMirror()) KZemTurnPolygonsOver(mesh);
 }
 
 /// The material converter moves a UV set to the channel of the texture that uses it, and writers look for the
@@ -216,7 +169,8 @@ KZemExportMesh::KZemExportMesh(KZemNode& node, const KOptions& options) : mNode(
     KeepIndexedValues(*node.GetGeometry(), *mMesh);
     KZemArrangeCorners(*mMesh);
     if (options.mBakeOffset) BakeOffset(node, *mMesh);
-    if (options.mDeform) Deform(*this, node);
+    if (options.mDeform)
+        deformation::DeformMesh(KZemXMatrix(node.GetGlobalFromDefaultTake()), *mMesh, node.GetGeometry());
     if (isBelowMirror) KZemTurnPolygonsOver(*mMesh);
     RestoreDiffuseUVs(*mMesh);
 }

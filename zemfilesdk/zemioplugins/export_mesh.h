@@ -118,7 +118,7 @@ public:
         bool mTriangulate = false;
         /// The node's geometric offset and the geometry's pivot go into points, shapes and normals.
         bool mBakeOffset = false;
-        /// After that the shapes, then the first skin, which turns the normals too.
+        /// After that the shapes, then the first skin. Normals, tangents and binormals turn with both.
         bool mDeform = false;
         /// For a writer that puts the points where they are in the world: below a mirror the polygons are
         /// turned over, as they are by the options above.

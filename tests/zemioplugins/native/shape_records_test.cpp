@@ -121,6 +121,63 @@ TEST_F(ShapeRecords, AnOffsetGoesToAllCornersOfItsPoint)
     for (int i = 0; i < 6; ++i) EXPECT_EQ(NormalAt(*mesh->GetShape(0), i).y, i == 1 || i == 5 ? 3 : 0) << i;
 }
 
+TEST_F(ShapeRecords, AnIndexedNormalTurnsWholeUnlessItsPointsTurnApart)
+{
+    const struct {
+        std::vector<int> indices;
+        const char* record;
+        std::vector<int> expected;
+    } cases[] = {
+        // A door, which doesn't move its hinge.
+        {{0, 0, 0, 0, 0, 0}, "Indexes: 1,2,3\nNormals: 5,0,0,5,0,0,5,0,0\n", {5, 5, 5, 5, 5, 5}},
+        {{0, 0, 0, 0, 0, 0}, "Indexes: 1,2,3\nNormals: 5,0,0,6,0,0,0,0,0\n", {0, 5, 6, 0, 6, 5}},
+        // The edge between two sides stays hard, although each point there has only one offset.
+        {{0, 0, 0, 1, 1, 1}, "Indexes: 0,1,2,3\nNormals: 5,0,0,5,0,0,5,0,0,7,0,0\n", {5, 5, 5, 7, 7, 7}},
+    };
+    for (const auto& c : cases) {
+        mesh = MakeMesh(manager, 4, {{0, 1, 2}, {3, 2, 1}});
+        mesh->InitNormals(2);
+        KZemLayerElementNormal& normals = *mesh->GetLayer(0)->GetNormals();
+        normals.SetMappingMode(Element::eByPolygonVertex);
+        normals.SetReferenceMode(Element::eIndexToDirect);
+        for (const int index : c.indices) normals.GetIndexArray().Add(index);
+        LoadText((std::string("Shape: \"a\" {\n") + c.record + "}").c_str(),
+                 [&](KZem& file) { native::ReadShapes(file, *mesh, reader); });
+        for (int corner = 0; corner < 6; ++corner)
+            EXPECT_EQ(NormalAt(*mesh->GetShape(0), corner).x, c.expected[corner]) << c.record << corner;
+    }
+}
+
+TEST_F(ShapeRecords, PointsThatShareANormalPart)
+{
+    const KZemVector4 up(0, 0, 1), right(1, 0, 0), aslant(0.6, 0, 0.8);
+    mesh = MakeMesh(manager, 4, {{0, 1, 2}, {3, 2, 1}});
+    mesh->InitNormals(1);
+    KZemLayerElementNormal& normals = *mesh->GetLayer(0)->GetNormals();
+    normals.SetReferenceMode(Element::eIndexToDirect);
+    normals.GetDirectArray().SetAt(0, up);
+    for (int i = 0; i < 6; ++i) normals.GetIndexArray().Add(0);
+    // It turns the normals of two points, and moves one of them.
+    KZemShape* shape = AddShape(*mesh, "lean");
+    shape->GetControlPoints()[1].x += 1;
+    shape->InitNormals();
+    const KZemVector4 ofPoints[] = {up, right, up, aslant};
+    for (int i = 0; i < 4; ++i) shape->SetControlPointNormalAt(ofPoints[i], i);
+
+    KZemMesh* read = mesh;
+    for (int save = 0; save < 2; ++save) {
+        read = Travel(*read);
+        for (int corner = 0; corner < 6; ++corner) {
+            EXPECT_EQ(NormalAt(*read->GetShape(0), corner), ofPoints[read->GetPolygonVertices()[corner]]);
+            EXPECT_EQ(NormalAt(*read, corner), up);
+        }
+        // Other programs turn what stands there for the mesh.
+        const auto& indices = read->GetLayer(0)->GetNormals()->GetIndexArray();
+        EXPECT_NE(indices.GetAt(0), indices.GetAt(1));
+        EXPECT_EQ(indices.GetAt(1), indices.GetAt(5));
+    }
+}
+
 TEST_F(ShapeRecords, OffsetsAreInPivotSpaceAndAShapeOfAnotherSizeMovesWhatBothHave)
 {
     KZemXMatrix pivot;

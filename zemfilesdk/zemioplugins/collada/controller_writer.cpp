@@ -13,6 +13,7 @@
 #include "zemfilesdk/scene/skin_clusters_p.h"
 #include "zemfilesdk/zemioplugins/collada/notifications_p.h"
 #include "zemfilesdk/zemioplugins/collada/writer_collada_p.h"
+#include "zemfilesdk/zemioplugins/deformation.h"
 
 namespace zemsdk_vq_infra {
 
@@ -253,10 +254,9 @@ bool KZemWriterColladaPrivate::ExportMorph(KZemNode* node, KZemMesh* mesh)
         target = KZemMesh::Create(&mManager, "");
         CopyMeshForShape(target, mesh);
         KZemShape& shape = *mesh->GetShape(i);
-        std::copy_n(shape.GetControlPoints(),
-                    std::min(shape.GetControlPointsCount(), target->GetControlPointsCount()),
-                    target->GetControlPoints());
+        // First, since what can be taken over needs no rounding.
         if (AreAlike(GetNormals(shape), GetNormals(*target))) target->InitNormals(&shape);
+        deformation::ApplyShape(shape, *target);
 
         const char* name = mesh->GetShapeName(i);
         targets.push_back(

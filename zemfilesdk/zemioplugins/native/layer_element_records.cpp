@@ -12,6 +12,7 @@
 #include "zemfilesdk/shading/materials/surface_material.h"
 #include "zemfilesdk/shading/materials/texture.h"
 #include "zemfilesdk/zemioplugins/native/layer_records_p.h"
+#include "zemfilesdk/zemioplugins/native/shape_records_p.h"
 
 namespace zemsdk_vq_infra::native {
 
@@ -178,11 +179,6 @@ bool IsWrittenAsBools(const KArrayWriter& out, const KElement& smoothing)
 {
     return out.mForm.WritesSmoothingAsBools() && smoothing.GetMappingMode() == KElement::eByEdge;
 }
-
-struct KDestroyMesh {
-    void operator()(KZemMesh* mesh) const { mesh->Destroy(); }
-};
-using KTemporaryMesh = std::unique_ptr<KZemMesh, KDestroyMesh>;
 
 /// A form of bools has no room for smoothing groups. The answer is a mesh with the same polygons, whose layer
 /// 0 has the element as hard and soft edges; null where the element goes out as it is.
@@ -394,11 +390,16 @@ bool IsSkippedByReaders(const KKind& kind, const KElement& element)
     return false;
 }
 
-void WriteElement(const KArrayWriter& out, const KKind& kind, const KZemGeometry& geometry,
-                  const KElement& given, int typedIndex)
+void WriteElement(const KArrayWriter& out, const KKind& kind, KZemGeometry& geometry, const KElement& given,
+                  int typedIndex)
 {
-    const KTemporaryMesh converted = ConvertSmoothingGroups(out, kind, given, geometry);
-    const KElement& element = converted ? *converted->GetLayer(0)->GetSmoothing() : given;
+    const KTemporaryMesh smoothed = ConvertSmoothingGroups(out, kind, given, geometry);
+    KZemMesh* mesh = kind.mType == EType::eNormal ? KZemCheckedCast<KZemMesh>(&geometry) : nullptr;
+    const KTemporaryMesh parted =
+        mesh ? PartNormals(*mesh, static_cast<const KZemLayerElementNormal&>(given), out.mForm) : nullptr;
+    const KElement& element = smoothed ? *smoothed->GetLayer(0)->GetSmoothing()
+                              : parted ? *parted->GetLayer(0)->GetNormals()
+                                       : given;
     KZem& file = out.mFile;
     const KWriteRecord record(file, kind.mRecord);
     file.FieldWriteI(typedIndex);

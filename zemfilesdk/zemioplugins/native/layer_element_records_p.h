@@ -44,8 +44,8 @@ bool GetsRecord(const KArrayWriter& out, const KKind& kind, const KElement& elem
 /// User data with a field that has no values.
 bool IsSkippedByReaders(const KKind& kind, const KElement& element);
 
-void WriteElement(const KArrayWriter& out, const KKind& kind, const KZemGeometry& geometry,
-                  const KElement& element, int typedIndex);
+void WriteElement(const KArrayWriter& out, const KKind& kind, KZemGeometry& geometry, const KElement& element,
+                  int typedIndex);
 
 /// What the block of a record tells of an element that `mCreate` has made.
 void ReadElement(KZem& file, const KKind& kind, KElement& element);

@@ -1,12 +1,14 @@
 #include "zemfilesdk/zemioplugins/native/shape_records_p.h"
 
 #include <algorithm>
-#include <optional>
+#include <map>
+#include <utility>
 #include <vector>
 
 #include "zemfilesdk/attributes/shape.h"
 #include "zemfilesdk/geometry/layer_element_kinds.h"
 #include "zemfilesdk/geometry/mesh.h"
+#include "zemfilesdk/geometry/shape_normals_p.h"
 #include "zemfilesdk/geometry/surface_directions_p.h"
 #include "zemfilesdk/math/affine_matrix.h"
 #include "zemfilesdk/zemioplugins/native/io_settings_p.h"
@@ -31,13 +33,14 @@ bool IsWithin(int index, int count)
     return index >= 0 && index < count;
 }
 
-/// Where a mesh keeps the normals of its control points. Entries are places in the direct array, or `kNone`.
-class KNormalEntries {
+/// The places at which normals are mapped to the control points of a mesh: by control point or by polygon
+/// vertex.
+class KNormalPlaces {
 public:
-    KNormalEntries(const KZemMesh& mesh, const KZemLayerElementNormal& normals)
-        : mNormals(normals), mPointCount(mesh.GetControlPointsCount())
+    KNormalPlaces(const KZemMesh& mesh, KZemLayerElement::EMappingMode mapping)
+        : mPointCount(mesh.GetControlPointsCount()), mIsByPoint(mapping == KZemLayerElement::eByControlPoint)
     {
-        if (normals.GetMappingMode() != KZemLayerElement::eByPolygonVertex) return;
+        if (mapping != KZemLayerElement::eByPolygonVertex) return;
         mCorners = mesh.GetPolygonVertices();
         mCornerCount = mesh.GetPolygonVertexCount();
         mFirstCorners.assign(mPointCount, kNone);
@@ -49,36 +52,51 @@ public:
     /// The one that stands for the point in a record: its own, or that of its first corner.
     int OfPoint(int point) const
     {
-        if (mNormals.GetMappingMode() == KZemLayerElement::eByControlPoint) return Resolve(point);
-        return IsWithin(point, int(mFirstCorners.size())) ? Resolve(mFirstCorners[point]) : kNone;
+        if (mIsByPoint) return point;
+        return IsWithin(point, int(mFirstCorners.size())) ? mFirstCorners[point] : kNone;
     }
 
-    /// For normals by polygon vertex, calls `visit(point, corner)` for each corner.
+    /// Calls `visit(point, place)` for each.
     template <class Visit>
-    void ForEachCorner(Visit visit) const
+    void ForEach(Visit visit) const
     {
+        for (int point = 0; mIsByPoint && point < mPointCount; ++point) visit(point, point);
         for (int corner = 0; corner < mCornerCount; ++corner) {
             if (IsWithin(mCorners[corner], mPointCount)) visit(mCorners[corner], corner);
         }
     }
 
-    /// That of a control point or a corner, whichever the normals are mapped by.
-    int Resolve(int place) const
-    {
-        if (mNormals.GetReferenceMode() != KZemLayerElement::eDirect) {
-            const auto& indices = mNormals.GetIndexArray();
-            place = IsWithin(place, indices.GetCount()) ? indices.GetAt(place) : kNone;
-        }
-        return IsWithin(place, mNormals.GetDirectArray().GetCount()) ? place : kNone;
-    }
-
 private:
-    const KZemLayerElementNormal& mNormals;
     const int mPointCount;
+    const bool mIsByPoint;
     const int* mCorners = nullptr;
     int mCornerCount = 0;
     std::vector<int> mFirstCorners;
 };
+
+/// Which of the direct values is at a place, or `kNone`.
+int FindEntry(const KZemLayerElementNormal& normals, int place)
+{
+    if (normals.GetReferenceMode() != KZemLayerElement::eDirect) {
+        const auto& indices = normals.GetIndexArray();
+        place = IsWithin(place, indices.GetCount()) ? indices.GetAt(place) : kNone;
+    }
+    return IsWithin(place, normals.GetDirectArray().GetCount()) ? place : kNone;
+}
+
+/// Each point gets a copy of its own of the values that are `parted`.
+void PartPoints(const KNormalPlaces& places, const std::vector<bool>& parted, KZemLayerElementNormal& normals)
+{
+    if (std::find(parted.begin(), parted.end(), true) == parted.end()) return;
+    std::map<std::pair<int, int>, int> copies;
+    places.ForEach([&](int point, int place) {
+        const int entry = FindEntry(normals, place);
+        if (!IsWithin(entry, int(parted.size())) || !parted[entry]) return;
+        const auto [copy, isNew] = copies.try_emplace({entry, point});
+        if (isNew) copy->second = normals.GetDirectArray().Add(normals.GetDirectArray().GetAt(entry));
+        normals.GetIndexArray().SetAt(place, copy->second);
+    });
+}
 
 // Writing.
 
@@ -88,59 +106,65 @@ const KZemLayerElementNormal* FindFirstNormals(const KZemGeometryBase& geometry)
     return layer ? layer->GetNormals() : nullptr;
 }
 
-/// Points that the shape lacks haven't moved: the geometry got them later.
-std::vector<int> ListMovedPoints(const KZemShape& shape, const KZemGeometry& geometry)
+/// For each control point of a mesh, how far its normal in a shape lies from its own. It is zero where the
+/// shape has none, which may also stand there as a zero vector.
+std::vector<KZemVector4> ListNormalOffsets(const KZemShape& shape, const KZemMesh& mesh,
+                                           const KZemLayerElementNormal& from)
 {
-    std::vector<int> moved;
+    constexpr double kRounding = 1e-9;
+
+    std::vector<KZemVector4> offsets(mesh.GetControlPointsCount(), KZemVector4(0, 0, 0));
+    const KZemLayerElementNormal* to = FindFirstNormals(shape);
+    if (!to) return offsets;
+    KZemXMatrix pivot;
+    const bool hasPivot = mesh.GetPivot(pivot) != KZemXMatrix();
+    const KNormalPlaces places(mesh, from.GetMappingMode());
+    const bool isAlike = to->GetMappingMode() == from.GetMappingMode();
+    // An offset goes to all corners of its point, whose normals may differ among themselves.
+    std::vector<KZemVector4> rest, shaped;
+    if (!isAlike) {
+        rest = KZemListPointNormals(mesh, &from);
+        shaped = KZemListPointNormals(mesh, to);
+    }
+    for (int point = 0; point < int(offsets.size()); ++point) {
+        const int place = places.OfPoint(point);
+        const int entry = FindEntry(from, place), own = isAlike ? FindEntry(*to, place) : kNone;
+        if (entry == kNone || (isAlike && own == kNone)) continue;
+        KZemVector4 normal = isAlike ? from.GetDirectArray().GetAt(entry) : rest[point];
+        KZemVector4 turned = isAlike ? to->GetDirectArray().GetAt(own) : shaped[point];
+        if (turned.Length() == 0 || turned.Distance(normal) <= (isAlike ? 0 : kRounding)) continue;
+        if (hasPivot) {
+            normal = KZemTransformNormal(pivot, normal);
+            turned = KZemTransformNormal(pivot, turned);
+        }
+        offsets[point] = turned - normal;
+    }
+    return offsets;
+}
+
+/// Those that the shape moves, or whose normals it turns. What it lacks stays: the geometry got it later.
+std::vector<int> ListChangedPoints(const KZemShape& shape, const KZemGeometry& geometry,
+                                   const std::vector<KZemVector4>& normalOffsets)
+{
+    std::vector<int> changed;
     const int count = std::min(shape.GetControlPointsCount(), geometry.GetControlPointsCount());
     const KZemVector4* from = geometry.GetControlPoints();
     const KZemVector4* to = shape.GetControlPoints();
     for (int i = 0; i < count; ++i) {
-        if (to[i].x != from[i].x || to[i].y != from[i].y || to[i].z != from[i].z) moved.push_back(i);
+        const bool isTurned = IsWithin(i, int(normalOffsets.size())) && normalOffsets[i].Length() > 0;
+        if (isTurned || to[i].x != from[i].x || to[i].y != from[i].y || to[i].z != from[i].z)
+            changed.push_back(i);
     }
-    return moved;
+    return changed;
 }
 
-/// One offset for each listed point, 0 until it is set.
-class KOffsets {
-public:
-    explicit KOffsets(size_t count) : mNumbers(3 * count) {}
-
-    void Set(size_t index, const KZemVector4& from, const KZemVector4& to)
-    {
-        for (int axis = 0; axis < 3; ++axis) mNumbers[3 * index + axis] = to[axis] - from[axis];
-    }
-
-    void Write(KZem& file, const char* name, RecordWriteForm& form) const
-    {
-        WriteNumberRecord(file, form, name, mNumbers.data(), int(mNumbers.size() / 3), 3);
-    }
-
-private:
-    std::vector<double> mNumbers;
-};
-
-void FindNormalOffsets(const KZemShape& shape, const KZemMesh& mesh, const KZemLayerElementNormal& from,
-                       const std::vector<int>& moved, KOffsets& offsets)
+void WriteOffsets(KZem& file, const char* name, const std::vector<KZemVector4>& offsets,
+                  RecordWriteForm& form)
 {
-    const KZemLayerElementNormal* to = FindFirstNormals(shape);
-    if (!to) return;
-    KZemXMatrix pivot;
-    const bool hasPivot = mesh.GetPivot(pivot) != KZemXMatrix();
-    const auto getNormal = [&](const KZemLayerElementNormal& normals, int entry) {
-        const KZemVector4 normal = normals.GetDirectArray().GetAt(entry);
-        return hasPivot ? KZemTransformNormal(pivot, normal) : normal;
-    };
-    const KNormalEntries entries(mesh, from);
-    std::optional<KNormalEntries> ownEntries;
-    if (to->GetMappingMode() != from.GetMappingMode() || to->GetReferenceMode() != from.GetReferenceMode())
-        ownEntries.emplace(mesh, *to);
-    for (size_t i = 0; i < moved.size(); ++i) {
-        const int entry = entries.OfPoint(moved[i]);
-        const int own = ownEntries ? ownEntries->OfPoint(moved[i]) : entry;
-        if (entry != kNone && IsWithin(own, to->GetDirectArray().GetCount()))
-            offsets.Set(i, getNormal(from, entry), getNormal(*to, own));
-    }
+    std::vector<double> numbers;
+    numbers.reserve(3 * offsets.size());
+    for (const KZemVector4& offset : offsets) numbers.insert(numbers.end(), &offset.x, &offset.x + 3);
+    WriteNumberRecord(file, form, name, numbers.data(), int(offsets.size()), 3);
 }
 
 // Reading.
@@ -195,26 +219,86 @@ void ReadNormals(KZem& file, KZemShape& shape, const KZemMesh& mesh, const std::
     const KReadRecord record(file, kNormals);
     if (!record) return;
     const KNumbers<double> offsets = ReadNumbers<double>(file);
-    const KNormalEntries entries(mesh, *from);
-    // Never added to what is there: corners may share an entry.
-    const auto move = [&](int entry, const double* offset) {
-        if (entry == kNone) return;
-        to.GetDirectArray().SetAt(entry, AddOffset(from->GetDirectArray().GetAt(entry), offset));
-    };
-
     const int pointCount = mesh.GetControlPointsCount();
     std::vector<const double*> offsetOfPoint(pointCount);
     ForEachOffset(offsets, points, pointCount,
                   [&](int point, const double* offset) { offsetOfPoint[point] = offset; });
-    entries.ForEachCorner([&](int point, int corner) {
-        if (offsetOfPoint[point]) move(entries.Resolve(corner), offsetOfPoint[point]);
+
+    // A value turns with the points that writing takes it for, wherever it stands: so hard edges stay hard.
+    // Only where it is taken for none, or these turn apart, each point turns its own corners.
+    const KNormalPlaces places(mesh, from->GetMappingMode());
+    std::vector<const double*> offsetOfEntry(from->GetDirectArray().GetCount());
+    std::vector<bool> parted(offsetOfEntry.size());
+    const auto turn = [&](int point, int entry) {
+        const double*& offset = offsetOfEntry[entry];
+        if (!offset) offset = offsetOfPoint[point];
+        if (!std::equal(offset, offset + 3, offsetOfPoint[point])) parted[entry] = true;
+    };
+    for (int point = 0; point < pointCount; ++point) {
+        const int entry = offsetOfPoint[point] ? FindEntry(*from, places.OfPoint(point)) : kNone;
+        if (entry != kNone) turn(point, entry);
+    }
+    const std::vector<const double*> taken = offsetOfEntry;
+    places.ForEach([&](int point, int place) {
+        const int entry = offsetOfPoint[point] ? FindEntry(*from, place) : kNone;
+        if (entry != kNone && !taken[entry]) turn(point, entry);
     });
-    // Last the entries that writing takes, so that the next record holds the same offsets.
-    ForEachOffset(offsets, points, pointCount,
-                  [&](int point, const double* offset) { move(entries.OfPoint(point), offset); });
+
+    PartPoints(places, parted, to);
+    places.ForEach([&](int point, int place) {
+        const int entry = FindEntry(*from, place);
+        if (entry == kNone) return;
+        if (const double* offset = parted[entry] ? offsetOfPoint[point] : offsetOfEntry[entry])
+            to.GetDirectArray().SetAt(FindEntry(to, place),
+                                      AddOffset(from->GetDirectArray().GetAt(entry), offset));
+    });
 }
 
 }  // namespace
+
+KTemporaryMesh PartNormals(KZemMesh& mesh, const KZemLayerElementNormal& normals, RecordWriteForm& form)
+{
+    if (normals.GetReferenceMode() == KZemLayerElement::eDirect || &normals != FindFirstNormals(mesh) ||
+        mesh.GetShapeCount() == 0 || normals.GetDirectArray().IsWriteLocked() ||
+        normals.GetIndexArray().IsWriteLocked())
+        return nullptr;
+    const KNormalPlaces places(mesh, normals.GetMappingMode());
+    std::vector<int> firstOfEntry(normals.GetDirectArray().GetCount(), kNone);
+    // Further points with the same entry.
+    std::vector<std::pair<int, int>> twins;
+    for (int point = 0; point < mesh.GetControlPointsCount(); ++point) {
+        const int entry = FindEntry(normals, places.OfPoint(point));
+        if (entry == kNone) continue;
+        if (firstOfEntry[entry] == kNone) firstOfEntry[entry] = point;
+        if (firstOfEntry[entry] != point) twins.emplace_back(point, entry);
+    }
+
+    std::vector<bool> parted(firstOfEntry.size());
+    bool isAnyParted = false;
+    for (int i = 0; i < mesh.GetShapeCount() && !twins.empty(); ++i) {
+        KZemShape& shape = *mesh.GetShape(i);
+        WithLoadedContent(shape, form, [&] {
+            const std::vector<KZemVector4> offsets = ListNormalOffsets(shape, mesh, normals);
+            for (const auto& [point, entry] : twins) {
+                const KZemVector4 &own = offsets[point], &first = offsets[firstOfEntry[entry]];
+                if (!std::equal(&own.x, &own.x + 3, &first.x)) parted[entry] = isAnyParted = true;
+            }
+        });
+    }
+    if (!isAnyParted) return nullptr;
+
+    KTemporaryMesh copy(KZemMesh::Create(mesh.GetZemSdkManager(), ""));
+    KZemLayer* layer = copy ? copy->GetOrCreateLayer(0) : nullptr;
+    auto* element = layer ? KZemLayerElementNormal::Create(copy.get(), normals.GetName()) : nullptr;
+    if (!element) throw std::bad_alloc();
+    layer->SetNormals(element);
+    element->SetMappingMode(normals.GetMappingMode());
+    element->SetReferenceMode(normals.GetReferenceMode());
+    element->GetDirectArray() = normals.GetDirectArray();
+    element->GetIndexArray() = normals.GetIndexArray();
+    PartPoints(places, parted, *element);
+    return copy;
+}
 
 void WriteShapes(KZem& file, KZemGeometry& geometry, RecordWriteForm& form)
 {
@@ -228,9 +312,13 @@ void WriteShapes(KZem& file, KZemGeometry& geometry, RecordWriteForm& form)
 void WriteShape(KZem& file, const KZemShape& shape, const char* name, const KZemGeometry& geometry,
                 RecordWriteForm& form, bool alwaysHasNormals)
 {
-    const std::vector<int> moved = ListMovedPoints(shape, geometry);
+    const auto* mesh = KZemCheckedCast<KZemMesh>(&geometry);
+    const KZemLayerElementNormal* meshNormals = mesh ? FindFirstNormals(*mesh) : nullptr;
+    std::vector<KZemVector4> turns;
+    if (meshNormals) turns = ListNormalOffsets(shape, *mesh, *meshNormals);
+    const std::vector<int> changed = ListChangedPoints(shape, geometry, turns);
     // No array may be empty.
-    const std::vector<int> listed = moved.empty() ? std::vector<int>{0} : moved;
+    const std::vector<int> listed = changed.empty() ? std::vector<int>{0} : changed;
 
     const KWriteRecord record(file, kShape);
     file.FieldWriteS(GuardName(name));
@@ -239,20 +327,16 @@ void WriteShape(KZem& file, const KZemShape& shape, const char* name, const KZem
 
     KZemXMatrix pivot;
     geometry.GetPivot(pivot);
-    KOffsets vertices(listed.size());
-    for (size_t i = 0; i < moved.size(); ++i) {
-        vertices.Set(i, pivot.MultT(geometry.GetControlPoints()[moved[i]]),
-                     pivot.MultT(shape.GetControlPoints()[moved[i]]));
+    const KZemVector4 none(0, 0, 0);
+    std::vector<KZemVector4> vertices(listed.size(), none), normals(listed.size(), none);
+    for (size_t i = 0; i < changed.size(); ++i) {
+        const int point = changed[i];
+        vertices[i] =
+            pivot.MultT(shape.GetControlPoints()[point]) - pivot.MultT(geometry.GetControlPoints()[point]);
+        if (meshNormals) normals[i] = turns[point];
     }
-    vertices.Write(file, kVertices, form);
-
-    const auto* mesh = KZemCheckedCast<KZemMesh>(&geometry);
-    const KZemLayerElementNormal* meshNormals = mesh ? FindFirstNormals(*mesh) : nullptr;
-    if (meshNormals || (mesh && alwaysHasNormals)) {
-        KOffsets normals(listed.size());
-        if (meshNormals) FindNormalOffsets(shape, *mesh, *meshNormals, moved, normals);
-        normals.Write(file, kNormals, form);
-    }
+    WriteOffsets(file, kVertices, vertices, form);
+    if (meshNormals || (mesh && alwaysHasNormals)) WriteOffsets(file, kNormals, normals, form);
 }
 
 void ReadShapes(KZem& file, KZemGeometry& geometry, RecordReadForm& form, EStrayPoints strayPoints)

@@ -1,0 +1,152 @@
+#include "zemfilesdk/zemioplugins/deformation.h"
+
+#include "tests/zemioplugins/export_fixture.h"
+#include "tests/zemioplugins/import_file.h"
+#include "zemfilesdk/zemioplugins/export_mesh.h"
+
+namespace zemsdk_vq_infra {
+
+namespace {
+
+using Element = KZemLayerElement;
+using Directions = std::vector<KZemVector4>;
+
+const KZemVector4 kUp(0, 0, 1), kRight(1, 0, 0), kAslant(std::sqrt(0.5), 0, std::sqrt(0.5)), kNone(0, 0, 0);
+
+/// Two quads with normals, on a node.
+class DeformedDirections : public ExportFixture {
+protected:
+    static void SetNormals(KZemGeometryBase& geometry, Element::EMappingMode mapping,
+                           const Directions& values, const std::vector<int>& indices = {})
+    {
+        geometry.InitNormals();
+        KZemLayerElementNormal& element = *geometry.GetLayer(0)->GetNormals();
+        element.SetMappingMode(mapping);
+        element.SetReferenceMode(indices.empty() ? Element::eDirect : Element::eIndexToDirect);
+        element.GetDirectArray().Clear();
+        for (const KZemVector4& value : values) element.GetDirectArray().Add(value);
+        for (const int index : indices) element.GetIndexArray().Add(index);
+    }
+
+    KZemShape* AddTurningShape(const char* name, double weight, Element::EMappingMode mapping,
+                               const Directions& values)
+    {
+        AddShape(mesh, name, {0, 0, 0}, weight);
+        KZemShape* shape = mesh->GetShape(mesh->GetShapeCount() - 1);
+        if (mapping != Element::eNone) SetNormals(*shape, mapping, values);
+        return shape;
+    }
+
+    /// At the corners of both quads, which meet at the points 2 and 3.
+    Directions ReadDeformed() { return ReadDeformed(*node); }
+    static Directions ReadDeformed(KZemNode& node)
+    {
+        KZemExportMesh::KOptions options;
+        options.mDeform = true;
+        const KZemExportMesh copy(node, options);
+        const auto normals = copy.ReadNormals();
+        Directions found;
+        for (int i = 0; i < 8; ++i) found.push_back(normals.Get(copy.GetCorner(i / 4, i % 4), kNone));
+        return found;
+    }
+
+    KZemMesh* mesh = MakeQuads(2);
+    KZemNode* node = AddNode("plate", mesh);
+};
+
+TEST_F(DeformedDirections, NormalsOfAShapeAreOffsetsFromTheMeshsHoweverEitherIsMapped)
+{
+    const struct {
+        Element::EMappingMode mapping;
+        Directions values;
+        std::vector<int> indices;
+    } ofMesh[] = {
+        {Element::eByControlPoint, Directions(6, kUp), {}},
+        {Element::eByPolygonVertex, {kUp}, std::vector<int>(8, 0)},
+        {Element::eByPolygon, {kUp, kUp}, {}},
+        {Element::eAllSame, {kUp}, {}},
+    };
+    const struct {
+        double weight;
+        Element::EMappingMode mapping;
+        Directions values;
+        KZemVector4 expected;
+    } ofShape[] = {
+        {100, Element::eByControlPoint, Directions(6, kRight), kRight},
+        {50, Element::eByControlPoint, Directions(6, kRight * 3), kAslant},
+        {100, Element::eByPolygonVertex, Directions(8, kRight), kRight},
+        {100, Element::eByPolygon, Directions(2, kRight), kRight},
+        {0, Element::eByControlPoint, Directions(6, kRight), kUp},
+        // Nothing is known, or nothing is left.
+        {100, Element::eNone, {}, kUp},
+        {100, Element::eByControlPoint, Directions(6, kNone), kUp},
+        {100, Element::eByControlPoint, {}, kUp},
+        {50, Element::eByControlPoint, Directions(6, -kUp), kUp},
+    };
+    for (const auto& own : ofMesh) {
+        SetNormals(*mesh, own.mapping, own.values, own.indices);
+        for (const auto& c : ofShape) {
+            KZemShape* shape = AddTurningShape("lean", c.weight, c.mapping, c.values);
+            EXPECT_EQ(ReadDeformed(), Directions(8, c.expected))
+                << own.mapping << " " << c.mapping << " " << c.weight;
+            shape->Destroy();
+        }
+    }
+}
+
+TEST_F(DeformedDirections, AColladaFileHasThemHoweverTheyAreMapped)
+{
+    SetNormals(*mesh, Element::eByPolygon, {kUp, kUp});
+    AddTurningShape("lean", 100, Element::eByControlPoint, Directions(6, kRight));
+    ASSERT_TRUE(Export("plate.dae"));
+    KZemScene* read = KZemScene::Create(manager, "");
+    ASSERT_TRUE(ImportFile(read, folder / "plate.dae", manager));
+    KZemNode* plate = read->GetRootNode()->FindChild("plate");
+    ASSERT_TRUE(plate);
+    EXPECT_EQ(ReadDeformed(*plate)[0], kRight);
+}
+
+TEST_F(DeformedDirections, ShapesAddUpAndLeaveHardEdgesHard)
+{
+    SetNormals(*mesh, Element::eByPolygon, {kUp, kRight});
+    // At the edge this is what the two quads have between them.
+    AddTurningShape("smooth", 100, Element::eByControlPoint, {kUp, kUp, kAslant, kAslant, kRight, kRight});
+    EXPECT_EQ(ReadDeformed(), (Directions{kUp, kUp, kUp, kUp, kRight, kRight, kRight, kRight}));
+
+    SetNormals(*mesh, Element::eByControlPoint, Directions(6, kUp));
+    mesh->GetShape(0)->Destroy();
+    const KZemVector4 forth(0, 1, 0);
+    AddTurningShape("right", 100, Element::eByControlPoint, Directions(6, kRight));
+    AddTurningShape("forth", 100, Element::eByControlPoint, Directions(6, forth));
+    KZemVector4 sum = kRight + forth - kUp;
+    sum.Normalize();
+    EXPECT_EQ(ReadDeformed(), Directions(8, sum));
+}
+
+TEST_F(DeformedDirections, ABoneTurnsEachKindAsItTurnsTheSurface)
+{
+    KZemNode* bone = AddNode("bone");
+    Bind(node, bone, std::vector<double>(6, 0.5));
+    const struct {
+        KZemVector4 scaling;
+        Element::ELayerElementType type;
+        KZemVector4 direction, expected;
+    } cases[] = {
+        {{1, 1, 0.5}, Element::eNormal, {3, 0, 3}, {1, 0, 2}},
+        {{1, 1, 0.5}, Element::eTangent, {3, 0, -3}, {2, 0, -1}},
+        {{1, 1, 0.5}, Element::eBinormal, {3, 0, -3}, {2, 0, -1}},
+        {{-1, 1, 1}, Element::eNormal, {3, 0, 3}, {-1, 0, 1}},
+        {{0, 0, 0}, Element::eNormal, {3, 0, 3}, {1, 0, 1}},
+        {{0, 0, 0}, Element::eTangent, {3, 0, 3}, {1, 0, 1}},
+    };
+    for (const auto& c : cases) {
+        bone->SetDefaultS(c.scaling);
+        const deformation::KSkinPose pose(node->GetGlobalFromDefaultTake(), *mesh);
+        const KZemVector4 turned = pose.TurnDirection(1, c.direction, c.type);
+        EXPECT_EQ(turned, c.expected * (c.direction.Length() / c.expected.Length())) << c.type;
+    }
+}
+
+}  // namespace
+
+}  // namespace zemsdk_vq_infra
