@@ -22,8 +22,8 @@ struct KZemConversion {
     /// Takes a point of one system, as a row, to another.
     static KZemMatrix GetMatrix(const KZemAxisSystem& from, const KZemAxisSystem& to);
 
-    /// Axes with the hand of others. From those to these, a conversion turns and never mirrors: places that
-    /// are mirrored fall apart, since meshes stay as they are.
+    /// Axes with the hand of others. From those to these, a conversion turns and never mirrors: formats that
+    /// know one hand alone hold a left-handed scene by its numbers, and so it comes back.
     static KZemAxisSystem WithHandOf(const KZemAxisSystem& axes, const KZemAxisSystem& others);
 
     static KFCurve& GetFCurve(KZemAnimCurveKFCurve& curve);
