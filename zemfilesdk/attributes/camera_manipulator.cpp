@@ -11,6 +11,7 @@
 #include "zemfilesdk/core/weak_pointer.h"
 #include "zemfilesdk/geometry/mesh.h"
 #include "zemfilesdk/math/geometry.h"
+#include "zemfilesdk/scene/global_settings.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/scene/world_place_p.h"
@@ -191,6 +192,8 @@ struct KZemCameraManipulator::KState {
     KZemVector4 mInterest;
     /// Of the view, as it is seen.
     KZemVector4 mRight;
+    /// -1 for a camera that left-handed axes have mirrored with its scene.
+    double mSide = 1;
     double mRoll = 0;
 
     /// Orbit: the level axis and the upright one. Pan: the way for a pixel in x and for one in y.
@@ -204,6 +207,8 @@ void KZemCameraManipulator::KState::Begin(const KZemCamera& camera, eAction acti
     const KZemXMatrix& place = camera.GetNode()->GetGlobalFromDefaultTake(KZemNode::eSourceSet, true);
     mEye = place.GetT();
     mRight = GetRight(place);
+    const KZemAxisSystem axes = camera.GetScene()->GetGlobalSettings().GetAxisSystem();
+    mSide = KgeDeterminant(place) < 0 && axes.GetCoorSystem() == KZemAxisSystem::eLeftHanded ? -1 : 1;
     mInterest = GetInterest(camera);
     mRoll = camera.Roll.Get();
     mAction = action;
@@ -355,13 +360,13 @@ bool KZemCameraManipulator::ManipNotify(int x, int y)
     if (dx == 0 && dy == 0) return true;
     switch (mState->mAction) {
         case eOrbit:
-            mState->Orbit(*camera, dx, dy);
+            mState->Orbit(*camera, dx * mState->mSide, dy);
             break;
         case eDolly:
             mState->Dolly(*camera, dx, dy);
             break;
         case ePan:
-            mState->Pan(*camera, dx, dy);
+            mState->Pan(*camera, dx * mState->mSide, dy);
             break;
         case eNoAction:
             break;
