@@ -45,17 +45,16 @@ KZemVector4 Turn(const KZemVector4& v, double angle, const KZemVector4& axis)
     return KZemVector4(turn.m[0]) * v.x + KZemVector4(turn.m[1]) * v.y + KZemVector4(turn.m[2]) * v.z;
 }
 
-/// The axes of a camera that looks along a line and stands upright. Straight up or down, where every way
-/// round is upright, its right is the one given, as far as that can be.
+/// The axes of a camera that looks along a line and stands upright. Straight up or down, but for `rounding`,
+/// where every way round is upright, its right is the one given, as far as that can be.
 struct KBasis {
-    KBasis(const KZemVector4& sight, const KZemVector4& worldUp, const KZemVector4& rightAtPole)
+    KBasis(const KZemVector4& sight, const KZemVector4& worldUp, double rounding,
+           const KZemVector4& rightAtPole)
         : mForward(sight.Length() == 0 ? KZemVector4(1, 0, 0) : Normalized(sight)),
           mRight(mForward.CrossProduct(worldUp))
     {
-        // Below this, it says more of rounding than of the line.
-        constexpr double kLevel = 1e-6;
-        if (mRight.Length() < kLevel) mRight = rightAtPole - mForward * rightAtPole.DotProduct(mForward);
-        if (mRight.Length() < kLevel) mRight = KZemVector4(worldUp.z, worldUp.x, worldUp.y);
+        if (mRight.Length() <= rounding) mRight = rightAtPole - mForward * rightAtPole.DotProduct(mForward);
+        if (mRight.Length() <= rounding) mRight = KZemVector4(worldUp.z, worldUp.x, worldUp.y);
         mRight.Normalize();
         mUp = mRight.CrossProduct(mForward);
     }
@@ -72,6 +71,17 @@ KZemVector4 GetInterest(const KZemCamera& camera)
 {
     KZemNode* target = camera.GetNode()->GetTarget();
     return target ? target->GetGlobalFromDefaultTake().GetT() : KZemVector4(camera.InterestPosition.Get());
+}
+
+/// How far the line of sight may lean for rounding alone, as a sine: so that a node with a target decides
+/// alike.
+double GetRounding(const KZemCamera& camera)
+{
+    KZemNode& node = *camera.GetNode();
+    const KZemVector4 interest = GetInterest(camera);
+    const double reach = node.GetTarget() ? KZemGetReach(*node.GetTarget()) : interest.Length();
+    return KgeGetLeanOfRounding(interest.Distance(node.GetGlobalFromDefaultTake().GetT()),
+                                KZemGetReach(node) + reach);
 }
 
 void SetInterest(KZemCamera& camera, const KZemVector4& interest)
@@ -112,7 +122,7 @@ void TurnToInterest(KZemCamera& camera)
     KZemNode& node = *camera.GetNode();
     const KZemXMatrix place = node.GetGlobalFromDefaultTake();
     const KZemVector4 interest = GetInterest(camera);
-    const KBasis basis(interest - place.GetT(), KZemGetWorldUp(camera), GetRight(place));
+    const KBasis basis(interest - place.GetT(), KZemGetWorldUp(camera), GetRounding(camera), GetRight(place));
     KZemTurnInWorld(node, basis.mForward, basis.mUp);
     HoldInterest(camera, interest);
 }
@@ -194,6 +204,7 @@ struct KZemCameraManipulator::KState {
     KZemVector4 mRight;
     /// -1 for a camera that left-handed axes have mirrored with its scene.
     double mSide = 1;
+    double mRounding = 0;
     double mRoll = 0;
 
     /// Orbit: the level axis and the upright one. Pan: the way for a pixel in x and for one in y.
@@ -210,6 +221,7 @@ void KZemCameraManipulator::KState::Begin(const KZemCamera& camera, eAction acti
     const KZemAxisSystem axes = camera.GetScene()->GetGlobalSettings().GetAxisSystem();
     mSide = KgeDeterminant(place) < 0 && axes.GetCoorSystem() == KZemAxisSystem::eLeftHanded ? -1 : 1;
     mInterest = GetInterest(camera);
+    mRounding = GetRounding(camera);
     mRoll = camera.Roll.Get();
     mAction = action;
     mMouse = mLastMouse = mouse;
@@ -227,7 +239,7 @@ void KZemCameraManipulator::KState::PrepareSteps(const KZemCamera& camera)
     const KZemVector4 up = KZemGetWorldUp(camera);
     const KZemVector4 sight = mInterest - mEye;
     const KZemVector4 ahead = sight.Length() <= FLT_EPSILON ? KZemVector4(-1, 0, 0) : sight;
-    const KBasis basis(ahead, up, mRight);
+    const KBasis basis(ahead, up, mRounding, mRight);
     if (mAction == eOrbit) {
         mFirstStep = basis.mRight;
         mSecondStep = up;
@@ -251,9 +263,9 @@ void KZemCameraManipulator::KState::Orbit(KZemCamera& camera, double dx, double 
     const auto move = [&](const KZemVector4& v) {
         return Turn(orbit(v), camera.TurnTable.Get(), turnTableAxis);
     };
-    const KBasis start(mInterest - mEye, up, mRight);
+    const KBasis start(mInterest - mEye, up, mRounding, mRight);
     const KZemVector4 sight = move(mInterest - mEye);
-    const KBasis level(sight, up, move(start.mRight));
+    const KBasis level(sight, up, mRounding, move(start.mRight));
     KZemTurnInWorld(*camera.GetNode(), level.mForward, level.mUp);
     KZemMoveInWorld(*camera.GetNode(), mInterest - sight);
     HoldInterest(camera, mInterest);
