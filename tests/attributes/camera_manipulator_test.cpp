@@ -194,6 +194,8 @@ TEST_F(CameraManipulator, AMirroredSceneFollowsTheMouseAsItIsSeen)
 {
     scene->GetRootNode()->AddChild(node);
     scene->GetRootNode()->AddChild(target);
+    camera->Roll.Set(20);
+    camera->TurnTable.Set(10);
     for (const auto action : {Manipulator::eOrbit, Manipulator::eDolly, Manipulator::ePan}) {
         KZemXMatrix views[2];
         for (const bool isMirrored : {false, true}) {

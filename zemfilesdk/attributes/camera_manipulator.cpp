@@ -247,7 +247,7 @@ void KZemCameraManipulator::KState::PrepareSteps(const KZemCamera& camera)
         mDollyStep = ahead * (1 / kPixelsPerDistance);
     } else {
         const double step = sight.Length() / kPixelsPerDistance;
-        mFirstStep = Turn(basis.mRight, mRoll, basis.mForward) * step;
+        mFirstStep = Turn(basis.mRight, mRoll * mSide, basis.mForward) * step;
         mSecondStep = basis.mUp * step;
     }
 }
@@ -261,7 +261,7 @@ void KZemCameraManipulator::KState::Orbit(KZemCamera& camera, double dx, double 
     const KZemVector4 up = KZemGetWorldUp(camera);
     const KZemVector4 turnTableAxis = orbit(up);
     const auto move = [&](const KZemVector4& v) {
-        return Turn(orbit(v), camera.TurnTable.Get(), turnTableAxis);
+        return Turn(orbit(v), camera.TurnTable.Get() * mSide, turnTableAxis);
     };
     const KBasis start(mInterest - mEye, up, mRounding, mRight);
     const KZemVector4 sight = move(mInterest - mEye);
