@@ -155,6 +155,18 @@ TEST_F(Conversion, ACarrierAndItsRemovalMoveEveryNodeAlike)
     }
 }
 
+TEST_F(Conversion, AClonePassesTheValueOfItsOriginal)
+{
+    KZemNode* right = KZemNode::Create(manager, "right");
+    right->SetDefaultT({5, 0, 0});
+    KZemNode* left = right->TypedClone(nullptr, KZemObject::eReferenceClone);
+    left->SetDefaultT({-5, 0, 0});
+    for (KZemNode* node : {left, right}) root->AddChild(node);
+    Axes::DirectX.ConvertScene(scene);
+    EXPECT_EQ(left->GetGlobalFromDefaultTake().GetT(), KZemVector4(5, 0, 0));
+    EXPECT_EQ(right->GetGlobalFromDefaultTake().GetT(), KZemVector4(-5, 0, 0));
+}
+
 TEST_F(Conversion, SharedAndClonedAttributesAreAdjustedOnce)
 {
     KZemCamera* camera = KZemCamera::Create(manager, "");

@@ -57,7 +57,8 @@ KZemVector4 Convert(const KZemVector4& vector, const KZemMatrix& conversion)
 void ConvertProperty(KZemNode::KZemVectorProperty& property, const KZemMatrix& conversion)
 {
     const KZemVector4 converted = Convert(property.Get(), conversion);
-    property.Set({converted.x, converted.y, converted.z});
+    const zemVectorTemplate3<double> value{converted.x, converted.y, converted.z};
+    KZemSetConverted(property, &value, KZemTypeOf<zemVectorTemplate3<double>>::value);
 }
 
 void CopyCurve(KFCurve& curve, const KFCurve& source, bool negate)

@@ -63,6 +63,10 @@ struct KZemConversion {
 /// Writes what its limits make of a node's angles into these, in all takes.
 void KZemBakeRotationLimits(KZemNode& node);
 
+/// Stores a converted value. A clone that has one of its own keeps it, also where its original, whose turn is
+/// still to come, happens to hold the same.
+void KZemSetConverted(KZemProperty& property, const void* value, EZemType type);
+
 /// Gives curves back what setting a property of their object writes over. Without keys, the value of a curve
 /// is the motion.
 ///

@@ -48,16 +48,16 @@ void ScaleNumber(KZemProperty property, double factor)
     double value = 0;
     if (!property.IsValid() || !property.Get(&value, KZemTypeOf<double>::value)) return;
     value *= factor;
-    property.Set(&value, KZemTypeOf<double>::value, true);
+    KZemSetConverted(property, &value, KZemTypeOf<double>::value);
 }
 
 void ScaleVector(KZemProperty property, double factor)
 {
     KVector value;
     if (!property.IsValid() || !property.Get(&value, KZemTypeOf<KVector>::value)) return;
-    // The sum takes the sign from -0.
-    for (int i = 0; i < 3; ++i) value[i] = value[i] * factor + 0.0;
-    property.Set(&value, KZemTypeOf<KVector>::value, true);
+    // A mirror gives 0 no sign.
+    for (int i = 0; i < 3; ++i) value[i] = factor < 0 ? 0.0 - value[i] * -factor : value[i] * factor;
+    KZemSetConverted(property, &value, KZemTypeOf<KVector>::value);
 }
 
 void ScaleProperties(const KArrayTemplate<KZemNode*>& nodes, KZemNode::KZemVectorProperty KZemNode::*property,
