@@ -10,6 +10,7 @@
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/core/still_takes_p.h"
+#include "zemfilesdk/scene/animated_objects_p.h"
 #include "zemfilesdk/scene/node_attribute.h"
 #include "zemfilesdk/scene/node_p.h"
 #include "zemfilesdk/scene/take_channels_p.h"
@@ -460,11 +461,11 @@ bool KZemNode::GetAnimationInterval(KTime& start, KTime& stop)
 {
     // Each call only widens the span, and only when it finds keys.
     bool found = false;
+    KZemObjectsOnNodes others;
     for (KZemNodeWalk walk(this); KZemNode* node = walk.Next();) {
         found |= node->KZemTakeNodeContainer::GetAnimationInterval(start, stop);
-        if (KZemNodeAttribute* attribute = node->GetNodeAttribute()) {
-            found |= attribute->GetAnimationInterval(start, stop);
-        }
+        others.Visit(*node,
+                     [&](KZemTakeNodeContainer& other) { found |= other.GetAnimationInterval(start, stop); });
     }
     return found;
 }

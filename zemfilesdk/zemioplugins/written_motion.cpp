@@ -6,10 +6,13 @@
 #include "zemfilesdk/animation/curve_node.h"
 #include "zemfilesdk/animation/curve_p.h"
 #include "zemfilesdk/core/connected_objects_p.h"
+#include "zemfilesdk/scene/animated_objects_p.h"
+#include "zemfilesdk/scene/global_time_settings.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/node_p.h"
 #include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/scene/take_info.h"
+#include "zemfilesdk/scene/take_spans_p.h"
 #include "zemfilesdk/shading/materials/surface_material.h"
 #include "zemfilesdk/shading/materials/texture.h"
 
@@ -19,6 +22,11 @@ namespace {
 
 /// A take that claims to be longer is as long as its keys.
 constexpr KTime kLongestTake(3 * KTime::kHourTicks);
+/// A timeline may be hours long without anybody's meaning it. All that repeats shares the longest take, in
+/// this many parts at least.
+constexpr int kFewestSharing = 18;
+/// That of a scene in which nobody has set it.
+const KTimeSpan kUnsetTimeline(KTime(0), KTime(KTime::kSecondTicks));
 
 /// For the curves with keys of a channel, its layers, and the time warps that they run under.
 template <class Visit>
@@ -39,6 +47,16 @@ KTime GetRest(const KFCurve& curve, uint32_t mode, uint32_t count)
     int64_t rest;
     return __builtin_mul_overflow(KFCurveGetTicks(first, last), count, &rest) ? KFCURVE_INFINITE_TIME
                                                                               : KTime(rest);
+}
+
+KTime GetRestBefore(const KFCurve& curve)
+{
+    return GetRest(curve, curve.GetPreExtrapolation(), curve.GetPreExtrapolationCount());
+}
+
+KTime GetRestAfter(const KFCurve& curve)
+{
+    return GetRest(curve, curve.GetPostExtrapolation(), curve.GetPostExtrapolationCount());
 }
 
 /// A single key is no animation.
@@ -62,17 +80,43 @@ KZemMotionSpans::KZemMotionSpans(const KZemScene& scene)
     : mStart(KFCURVE_INFINITE_TIME), mStop(KFCURVE_MINUS_INFINITE_TIME)
 {
     KTime start = mStart, stop = mStop;
-    for (KZemNodeWalk walk(scene.GetRootNode()); KZemNode* node = walk.Next();) {
-        Widen(*node, start, stop);
-        if (const KZemNodeAttribute* attribute = node->GetNodeAttribute()) Widen(*attribute, start, stop);
+    int repeatingCount = 0;
+    const auto widen = [&](const KZemTakeNodeContainer& object) {
+        const KZemTakeNode* take = object.GetCurrentTakeNode();
+        if (!take) return;
+        bool repeats = false;
+        VisitMotion(*take->GetKFCurveNode(), [&](const KFCurve& curve) {
+            Widen(curve, start, stop);
+            repeats |= GetRestBefore(curve) > KTime(0) || GetRestAfter(curve) > KTime(0);
+        });
+        repeatingCount += repeats;
+    };
+    const auto join = [&](KTime from, KTime to) {
+        start = std::min(start, from);
+        stop = std::max(stop, to);
+    };
+
+    const KZemTakeInfo* take = scene.GetTakeInfo(scene.GetCurrentTakeName());
+    if (take && KZemTakeSpans::IsDescribed(*take)) {
+        for (KZemNodeWalk walk(scene.GetRootNode()); KZemNode* node = walk.Next();) {
+            widen(*node);
+            if (const KZemNodeAttribute* attribute = node->GetNodeAttribute()) widen(*attribute);
+        }
+    } else {
+        KZemVisitAnimated(scene, [&](const KZemTakeNodeContainer& object, bool) { widen(object); });
+        KTimeSpan timeline;
+        scene.GetGlobalTimeSettings().GetTimelineDefautTimeSpan(timeline);
+        if (repeatingCount > 0 && timeline != kUnsetTimeline && timeline.GetStart() < timeline.GetStop()) {
+            const KTime longest = kLongestTake / KTime(std::max(repeatingCount, kFewestSharing));
+            join(std::max(timeline.GetStart(), KFCurveMoveTime(start, KTime(0) - longest)),
+                 std::min(timeline.GetStop(), KFCurveMoveTime(stop, longest)));
+        }
     }
-    if (const KZemTakeInfo* take = scene.GetTakeInfo(scene.GetCurrentTakeName())) {
+    if (take) {
         const KTimeSpan& span = take->mLocalTimeSpan;
         if (span.GetStart() < span.GetStop() &&
-            KFCurveGetTicks(span.GetStart(), span.GetStop()) <= uint64_t(kLongestTake.Get())) {
-            start = std::min(start, span.GetStart());
-            stop = std::max(stop, span.GetStop());
-        }
+            KFCurveGetTicks(span.GetStart(), span.GetStop()) <= uint64_t(kLongestTake.Get()))
+            join(span.GetStart(), span.GetStop());
     }
     mStart = start;
     mStop = stop;
@@ -97,10 +141,9 @@ bool KZemMotionSpans::Widen(const KFCurveNode& channel, KTime& start, KTime& sto
 void KZemMotionSpans::Widen(const KFCurve& curve, KTime& start, KTime& stop) const
 {
     const KTime first = curve.KeyGetTime(0), last = curve.KeyGetTime(curve.KeyGetCount() - 1);
-    const KTime before = GetRest(curve, curve.GetPreExtrapolation(), curve.GetPreExtrapolationCount());
-    const KTime after = GetRest(curve, curve.GetPostExtrapolation(), curve.GetPostExtrapolationCount());
-    start = std::min({start, first, std::max(mStart, KFCurveMoveTime(first, KTime(0) - before))});
-    stop = std::max({stop, last, std::min(mStop, KFCurveMoveTime(last, after))});
+    start =
+        std::min({start, first, std::max(mStart, KFCurveMoveTime(first, KTime(0) - GetRestBefore(curve)))});
+    stop = std::max({stop, last, std::min(mStop, KFCurveMoveTime(last, GetRestAfter(curve)))});
 }
 
 bool KZemMotionSpans::GoesOn(const KFCurveNode& channel) const
