@@ -1,7 +1,5 @@
 #include "zemfilesdk/scene/animated_objects_p.h"
 
-#include <vector>
-
 #include "zemfilesdk/attributes/camera_switcher.h"
 #include "zemfilesdk/attributes/character.h"
 #include "zemfilesdk/core/document_walk_p.h"
@@ -16,7 +14,7 @@ namespace zemsdk_vq_infra {
 namespace {
 
 /// Whether others show it, so that it counts with them alone.
-bool IsShownByOthers(const KZemTakeNodeContainer& object)
+bool IsShownByOthers(const KZemObject& object)
 {
     return KZemCheckedCast<KZemNodeAttribute>(&object) || KZemCheckedCast<KZemShadingObject>(&object) ||
            KZemCheckedCast<KZemVideo>(&object);
@@ -29,31 +27,33 @@ KZemObject* GetOwner(const KZemPropertyHandle& end)
 
 }  // namespace
 
-void KZemObjectsOnNodes::Visit(KZemNode& node, const KVisit& visit)
+void KZemShownObjects::VisitOn(KZemObject& top, const KVisit& visit)
 {
-    std::vector<KZemTakeNodeContainer*> open;
-    const auto add = [&](KZemTakeNodeContainer* object) {
-        if (object && mSeen.insert(object).second) open.push_back(object);
+    const auto add = [this](KZemTakeNodeContainer* object) {
+        if (object && mSeen.insert(object).second) mOpen.push_back(object);
     };
-    const auto addSources = [&](const KZemTakeNodeContainer& object) {
+    KZemNode* node = KZemCheckedCast<KZemNode>(&top);
+    const auto addSources = [&](const KZemObject& object) {
         for (KZemPropertyHandle p = object.GetPropertyHandle(); p.Valid(); p = p.GetNextConnected()) {
             for (int i = 0, count = p.GetSrcCount(nullptr); i < count; ++i) {
                 // A constraint leads to its node from a property.
                 auto* source = KZemCheckedCast<KZemTakeNodeContainer>(GetOwner(p.GetSrc(nullptr, i)));
                 if (!source || KZemCheckedCast<KZemNode>(source)) continue;
                 // Of the attributes of a node, only the default one shows.
-                if (&object != &node || !KZemCheckedCast<KZemNodeAttribute>(source)) add(source);
+                if (&object != node || !KZemCheckedCast<KZemNodeAttribute>(source)) add(source);
             }
         }
     };
-    add(node.GetNodeAttribute());
-    addSources(node);
-    const KZemPropertyHandle root = node.GetPropertyHandle();
-    for (int i = 0, count = root.GetDstCount(nullptr); i < count; ++i)
-        add(KZemCheckedCast<KZemCharacter>(GetOwner(root.GetDst(nullptr, i))));
-    while (!open.empty()) {
-        KZemTakeNodeContainer* object = open.back();
-        open.pop_back();
+    addSources(top);
+    if (node) {
+        add(node->GetNodeAttribute());
+        const KZemPropertyHandle root = node->GetPropertyHandle();
+        for (int i = 0, count = root.GetDstCount(nullptr); i < count; ++i)
+            add(KZemCheckedCast<KZemCharacter>(GetOwner(root.GetDst(nullptr, i))));
+    }
+    while (!mOpen.empty()) {
+        KZemTakeNodeContainer* object = mOpen.back();
+        mOpen.pop_back();
         visit(*object);
         addSources(*object);
     }
@@ -68,21 +68,18 @@ void KZemVisitAnimated(const KZemDocument& document,
         const KZemCameraSwitcher* switcher = scene->GetGlobalCameraSettings().GetCameraSwitcher();
         switcherNode = switcher ? switcher->GetNode() : nullptr;
     }
-    KZemObjectsOnNodes onNodes;
+    KZemShownObjects shown;
     ForMembersWithin(document, [&](KZemObject* member) {
-        auto* object = KZemCheckedCast<KZemTakeNodeContainer>(member);
-        if (!object) return;
-        KZemNode* node = KZemCheckedCast<KZemNode>(object);
-        if (!node) {
-            if (!IsShownByOthers(*object)) visit(*object, false);
-            return;
-        }
-        if (node != root && node != switcherNode && !node->GetParent()) return;
-        visit(*object, true);
-        KZemTakeNodeContainer* attribute = node->GetNodeAttribute();
+        // A collection only lists what others show.
+        if (IsShownByOthers(*member) || KZemCheckedCast<KZemCollection>(member)) return;
+        KZemNode* node = KZemCheckedCast<KZemNode>(member);
+        if (node && node != root && node != switcherNode && !node->GetParent()) return;
+        if (auto* object = KZemCheckedCast<KZemTakeNodeContainer>(member)) visit(*object, node);
+        KZemTakeNodeContainer* attribute = node ? node->GetNodeAttribute() : nullptr;
         if (attribute) visit(*attribute, true);
-        onNodes.Visit(*node, [&](KZemTakeNodeContainer& part) {
-            if (&part != attribute && IsShownByOthers(part)) visit(part, false);
+        shown.VisitOn(*member, [&](KZemTakeNodeContainer& object) {
+            // The others are members themselves.
+            if (&object != attribute && IsShownByOthers(object)) visit(object, false);
         });
     });
 }

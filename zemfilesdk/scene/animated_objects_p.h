@@ -2,24 +2,26 @@
 
 #include <functional>
 #include <unordered_set>
+#include <vector>
 
 namespace zemsdk_vq_infra {
 
 class KZemDocument;
-class KZemNode;
+class KZemObject;
 class KZemTakeNodeContainer;
 
-/// What moves along with nodes, each object once: their default attributes, materials, textures and
-/// deformers, and the constraints and characters that move them.
-class KZemObjectsOnNodes {
+/// What others show, each object once: the default attributes, materials, textures and deformers of nodes,
+/// the constraints and characters that move them, the textures of an environment.
+class KZemShownObjects {
 public:
     using KVisit = std::function<void(KZemTakeNodeContainer&)>;
 
-    /// The node itself isn't among them.
-    void Visit(KZemNode& node, const KVisit& visit);
+    /// The node, or whatever it is, isn't among them.
+    void VisitOn(KZemObject& top, const KVisit& visit);
 
 private:
     std::unordered_set<const KZemTakeNodeContainer*> mSeen;
+    std::vector<KZemTakeNodeContainer*> mOpen;
 };
 
 /// Calls `visit` with all that a take of a document can move, and whether it is a node or its default

@@ -461,11 +461,11 @@ bool KZemNode::GetAnimationInterval(KTime& start, KTime& stop)
 {
     // Each call only widens the span, and only when it finds keys.
     bool found = false;
-    KZemObjectsOnNodes others;
+    KZemShownObjects others;
     for (KZemNodeWalk walk(this); KZemNode* node = walk.Next();) {
         found |= node->KZemTakeNodeContainer::GetAnimationInterval(start, stop);
-        others.Visit(*node,
-                     [&](KZemTakeNodeContainer& other) { found |= other.GetAnimationInterval(start, stop); });
+        others.VisitOn(
+            *node, [&](KZemTakeNodeContainer& other) { found |= other.GetAnimationInterval(start, stop); });
     }
     return found;
 }

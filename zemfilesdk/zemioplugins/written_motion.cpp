@@ -97,26 +97,27 @@ KZemMotionSpans::KZemMotionSpans(const KZemScene& scene)
     };
 
     const KZemTakeInfo* take = scene.GetTakeInfo(scene.GetCurrentTakeName());
-    if (take && KZemTakeSpans::IsDescribed(*take)) {
+    const KTimeSpan span = take ? take->mLocalTimeSpan : KTimeSpan();
+    if (span.GetStart() < span.GetStop()) {
         for (KZemNodeWalk walk(scene.GetRootNode()); KZemNode* node = walk.Next();) {
             widen(*node);
             if (const KZemNodeAttribute* attribute = node->GetNodeAttribute()) widen(*attribute);
         }
-    } else {
-        KZemVisitAnimated(scene, [&](const KZemTakeNodeContainer& object, bool) { widen(object); });
-        KTimeSpan timeline;
-        scene.GetGlobalTimeSettings().GetTimelineDefautTimeSpan(timeline);
-        if (repeatingCount > 0 && timeline != kUnsetTimeline && timeline.GetStart() < timeline.GetStop()) {
-            const KTime longest = kLongestTake / KTime(std::max(repeatingCount, kFewestSharing));
-            join(std::max(timeline.GetStart(), KFCurveMoveTime(start, KTime(0) - longest)),
-                 std::min(timeline.GetStop(), KFCurveMoveTime(stop, longest)));
-        }
-    }
-    if (take) {
-        const KTimeSpan& span = take->mLocalTimeSpan;
-        if (span.GetStart() < span.GetStop() &&
-            KFCurveGetTicks(span.GetStart(), span.GetStop()) <= uint64_t(kLongestTake.Get()))
+        if (KFCurveGetTicks(span.GetStart(), span.GetStop()) <= uint64_t(kLongestTake.Get()))
             join(span.GetStart(), span.GetStop());
+    } else {
+        // What the span would hold after a save.
+        KZemVisitAnimated(scene, [&](const KZemTakeNodeContainer& object, bool) { widen(object); });
+    }
+
+    KTimeSpan timeline;
+    scene.GetGlobalTimeSettings().GetTimelineDefautTimeSpan(timeline);
+    const bool isDescribed = take && KZemTakeSpans::IsDescribed(*take);
+    if (repeatingCount > 0 && !isDescribed && timeline != kUnsetTimeline &&
+        timeline.GetStart() < timeline.GetStop()) {
+        const KTime longest = kLongestTake / KTime(std::max(repeatingCount, kFewestSharing));
+        join(std::max(timeline.GetStart(), KFCurveMoveTime(start, KTime(0) - longest)),
+             std::min(timeline.GetStop(), KFCurveMoveTime(stop, longest)));
     }
     mStart = start;
     mStop = stop;
