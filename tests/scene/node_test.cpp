@@ -8,13 +8,11 @@
 
 #include "zemfilesdk/animation/curve.h"
 #include "zemfilesdk/animation/curve_node.h"
-#include "zemfilesdk/attributes/constraint_position.h"
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/scene/node_attribute.h"
 #include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/scene/system_unit.h"
-#include "zemfilesdk/shading/materials/surface_phong.h"
-#include "zemfilesdk/shading/materials/texture.h"
+#include "zemfilesdk/shading/materials/surface_material.h"
 
 #include "tests/attributes/manager_fixture.h"
 
@@ -181,25 +179,6 @@ TEST_F(NodeTest, TheAnimationIntervalWidensByNodesAndDefaultAttributes)
     EXPECT_TRUE(root->GetAnimationInterval(start, stop));
     EXPECT_EQ(start, Seconds(10));
     EXPECT_EQ(stop, Seconds(30));
-}
-
-TEST_F(NodeTest, TheAnimationIntervalHoldsWhatMovesAlong)
-{
-    auto* paint = KZemSurfacePhong::Create(manager, "");
-    auto* picture = KZemTexture::Create(manager, "");
-    auto* hold = KZemConstraintPosition::Create(manager, "");
-    d->AddMaterial(paint);
-    paint->GetDiffuseColor().ConnectSrcObject(picture);
-    hold->SetConstrainedObject(d);
-    KTime start = Seconds(0), stop = Seconds(0);
-    int second = 0;
-    for (KZemProperty property :
-         std::initializer_list<KZemProperty>{paint->GetDiffuseColor(), picture->FindProperty("Translation"),
-                                             hold->FindProperty("Translation")}) {
-        AddKey(property, "Default", ++second);
-        EXPECT_TRUE(root->GetAnimationInterval(start, stop));
-        EXPECT_EQ(stop, Seconds(second));
-    }
 }
 
 TEST_F(NodeTest, APropertyMovesWhatTheCurrentTakeHasNoKeysFor)

@@ -10,7 +10,6 @@
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/core/still_takes_p.h"
-#include "zemfilesdk/scene/animated_objects_p.h"
 #include "zemfilesdk/scene/node_attribute.h"
 #include "zemfilesdk/scene/node_p.h"
 #include "zemfilesdk/scene/take_channels_p.h"
@@ -461,11 +460,11 @@ bool KZemNode::GetAnimationInterval(KTime& start, KTime& stop)
 {
     // Each call only widens the span, and only when it finds keys.
     bool found = false;
-    KZemShownObjects others;
     for (KZemNodeWalk walk(this); KZemNode* node = walk.Next();) {
         found |= node->KZemTakeNodeContainer::GetAnimationInterval(start, stop);
-        others.VisitOn(
-            *node, [&](KZemTakeNodeContainer& other) { found |= other.GetAnimationInterval(start, stop); });
+        if (KZemNodeAttribute* attribute = node->GetNodeAttribute()) {
+            found |= attribute->GetAnimationInterval(start, stop);
+        }
     }
     return found;
 }

@@ -449,8 +449,7 @@ public:
 
     bool SetCurrentTakeNode(const char* name) override;
     bool SetCurrentTakeNode(int index) override;
-    /// Of the node, all below it, and what moves along with them: their default attributes, materials,
-    /// textures, deformers and constraints.
+    /// Of the node, all below it, and their default attributes.
     bool GetAnimationInterval(KTime& start, KTime& stop) override;
 
     // The object.

@@ -20,11 +20,8 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-/// A take that claims to be longer is as long as its keys.
+/// A take or timeline that claims to be longer doesn't count.
 constexpr KTime kLongestTake(3 * KTime::kHourTicks);
-/// A timeline may be hours long without anybody's meaning it. All that repeats shares the longest take, in
-/// this many parts at least.
-constexpr int kFewestSharing = 18;
 /// That of a scene in which nobody has set it.
 const KTimeSpan kUnsetTimeline(KTime(0), KTime(KTime::kSecondTicks));
 
@@ -49,16 +46,6 @@ KTime GetRest(const KFCurve& curve, uint32_t mode, uint32_t count)
                                                                               : KTime(rest);
 }
 
-KTime GetRestBefore(const KFCurve& curve)
-{
-    return GetRest(curve, curve.GetPreExtrapolation(), curve.GetPreExtrapolationCount());
-}
-
-KTime GetRestAfter(const KFCurve& curve)
-{
-    return GetRest(curve, curve.GetPostExtrapolation(), curve.GetPostExtrapolationCount());
-}
-
 /// A single key is no animation.
 template <class Object>
 bool HasAnimated(const KZemScene& scene)
@@ -80,44 +67,28 @@ KZemMotionSpans::KZemMotionSpans(const KZemScene& scene)
     : mStart(KFCURVE_INFINITE_TIME), mStop(KFCURVE_MINUS_INFINITE_TIME)
 {
     KTime start = mStart, stop = mStop;
-    int repeatingCount = 0;
-    const auto widen = [&](const KZemTakeNodeContainer& object) {
-        const KZemTakeNode* take = object.GetCurrentTakeNode();
-        if (!take) return;
-        bool repeats = false;
-        VisitMotion(*take->GetKFCurveNode(), [&](const KFCurve& curve) {
-            Widen(curve, start, stop);
-            repeats |= GetRestBefore(curve) > KTime(0) || GetRestAfter(curve) > KTime(0);
-        });
-        repeatingCount += repeats;
-    };
-    const auto join = [&](KTime from, KTime to) {
-        start = std::min(start, from);
-        stop = std::max(stop, to);
+    for (KZemNodeWalk walk(scene.GetRootNode()); KZemNode* node = walk.Next();) {
+        Widen(*node, start, stop);
+        if (const KZemNodeAttribute* attribute = node->GetNodeAttribute()) Widen(*attribute, start, stop);
+    }
+    const auto join = [&](const KTimeSpan& span) {
+        if (KFCurveGetTicks(span.GetStart(), span.GetStop()) > uint64_t(kLongestTake.Get())) return;
+        start = std::min(start, span.GetStart());
+        stop = std::max(stop, span.GetStop());
     };
 
     const KZemTakeInfo* take = scene.GetTakeInfo(scene.GetCurrentTakeName());
-    const KTimeSpan span = take ? take->mLocalTimeSpan : KTimeSpan();
-    if (span.GetStart() < span.GetStop()) {
-        for (KZemNodeWalk walk(scene.GetRootNode()); KZemNode* node = walk.Next();) {
-            widen(*node);
-            if (const KZemNodeAttribute* attribute = node->GetNodeAttribute()) widen(*attribute);
-        }
-        if (KFCurveGetTicks(span.GetStart(), span.GetStop()) <= uint64_t(kLongestTake.Get()))
-            join(span.GetStart(), span.GetStop());
+    if (take && take->mLocalTimeSpan.GetStart() < take->mLocalTimeSpan.GetStop()) {
+        join(take->mLocalTimeSpan);
     } else {
         // What the span would hold after a save.
-        KZemVisitAnimated(scene, [&](const KZemTakeNodeContainer& object, bool) { widen(object); });
+        KZemVisitAnimated(scene,
+                          [&](const KZemTakeNodeContainer& object, bool) { Widen(object, start, stop); });
     }
-
-    KTimeSpan timeline;
-    scene.GetGlobalTimeSettings().GetTimelineDefautTimeSpan(timeline);
-    const bool isDescribed = take && KZemTakeSpans::IsDescribed(*take);
-    if (repeatingCount > 0 && !isDescribed && timeline != kUnsetTimeline &&
-        timeline.GetStart() < timeline.GetStop()) {
-        const KTime longest = kLongestTake / KTime(std::max(repeatingCount, kFewestSharing));
-        join(std::max(timeline.GetStart(), KFCurveMoveTime(start, KTime(0) - longest)),
-             std::min(timeline.GetStop(), KFCurveMoveTime(stop, longest)));
+    if (!take || !KZemTakeSpans::IsDescribed(*take)) {
+        KTimeSpan timeline;
+        scene.GetGlobalTimeSettings().GetTimelineDefautTimeSpan(timeline);
+        if (timeline != kUnsetTimeline && timeline.GetStart() < timeline.GetStop()) join(timeline);
     }
     mStart = start;
     mStop = stop;
@@ -142,9 +113,10 @@ bool KZemMotionSpans::Widen(const KFCurveNode& channel, KTime& start, KTime& sto
 void KZemMotionSpans::Widen(const KFCurve& curve, KTime& start, KTime& stop) const
 {
     const KTime first = curve.KeyGetTime(0), last = curve.KeyGetTime(curve.KeyGetCount() - 1);
-    start =
-        std::min({start, first, std::max(mStart, KFCurveMoveTime(first, KTime(0) - GetRestBefore(curve)))});
-    stop = std::max({stop, last, std::min(mStop, KFCurveMoveTime(last, GetRestAfter(curve)))});
+    const KTime before = GetRest(curve, curve.GetPreExtrapolation(), curve.GetPreExtrapolationCount());
+    const KTime after = GetRest(curve, curve.GetPostExtrapolation(), curve.GetPostExtrapolationCount());
+    start = std::min({start, first, std::max(mStart, KFCurveMoveTime(first, KTime(0) - before))});
+    stop = std::max({stop, last, std::min(mStop, KFCurveMoveTime(last, after))});
 }
 
 bool KZemMotionSpans::GoesOn(const KFCurveNode& channel) const
