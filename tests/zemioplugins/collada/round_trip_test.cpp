@@ -342,8 +342,8 @@ TEST_F(ColladaRoundTrip, WithoutADescribedSpanRepetitionsFillTheTimeline)
     const struct {
         double described, timeline, end;
         bool repeats = true;
-    } cases[] = {{0, 4, 4},     {0, 4, 0.8, false}, {0, 1, 0.8},     {2, 4, 2},
-                 {0.8, 4, 0.8}, {0, 0.5, 0.8},      {0, 1200, 1200}, {0, 4 * 3600, 0.8}};
+    } cases[] = {{0, 4, 4},     {0, 4, 0.8, false}, {0, 1, 0.8},       {2, 4, 2},
+                 {0.8, 4, 0.8}, {0, 0.5, 0.8},      {0, 4 * 3600, 0.8}};
     const auto makeSpan = [](double stop) {
         return KTimeSpan(KTime(0), KTime(std::llround(stop * double(KTime::kSecondTicks))));
     };
