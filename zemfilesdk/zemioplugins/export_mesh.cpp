@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <map>
 #include <string>
 
 #include "zemfilesdk/core/new_objects.h"
@@ -20,6 +21,7 @@
 #include "zemfilesdk/shading/materials/surface_material.h"
 #include "zemfilesdk/shading/materials/texture.h"
 #include "zemfilesdk/zemioplugins/deformation.h"
+#include "zemfilesdk/zemioplugins/export_material.h"
 
 namespace zemsdk_vq_infra {
 
@@ -254,8 +256,53 @@ KZemCornerValues<KZemVector4> KZemExportMesh::ReadNormals() const
 
 KZemCornerValues<KZemVector2> KZemExportMesh::ReadUVs() const
 {
-    const KZemLayer* layer = mMesh->GetLayer(0);
-    return KZemCornerValues<KZemVector2>(layer ? layer->GetUVs() : nullptr);
+    constexpr int kNone = KZemCornerValues<KZemVector2>::kNone;
+    std::vector<const KZemLayerElementUV*> sets;
+    for (int i = 0; const KZemLayer* layer = mMesh->GetLayer(i); ++i) {
+        if (layer->GetUVs()) sets.push_back(layer->GetUVs());
+    }
+    if (sets.size() < 2) return KZemCornerValues<KZemVector2>(sets.empty() ? nullptr : sets[0]);
+
+    // Under the pictures, by the places of their sets.
+    std::map<int, KZemCornerValues<KZemVector2>> worn;
+    const auto wear = [&](const KZemTexture* picture) {
+        if (!picture) return kNone;
+        const KString name = picture->mUVSet.Get();
+        const auto named = std::find_if(
+            sets.begin(), sets.end(), [&](const KZemLayerElementUV* uvs) { return name == uvs->GetName(); });
+        const int set = named != sets.end() ? int(named - sets.begin()) : 0;
+        if (worn.count(set) == 0) worn.emplace(set, sets[size_t(set)]);
+        return set;
+    };
+    const KZemCornerValues<KZemSurfaceMaterial*> materials = ReadMaterials();
+    const KZemCornerValues<KZemTexture*> textures = ReadTextures();
+    std::vector<int> ofMaterials, ofTextures;
+    for (const KZemSurfaceMaterial* material : materials.GetValues())
+        ofMaterials.push_back(wear(material ? KZemFindDiffuseTexture(*material) : nullptr));
+    for (const KZemTexture* texture : textures.GetValues()) ofTextures.push_back(wear(texture));
+    if (worn.empty()) return KZemCornerValues<KZemVector2>(sets[0]);
+    if (worn.size() == 1) return worn.begin()->second;
+
+    std::vector<KZemVector2> values;
+    std::map<int, int> firstEntries;
+    for (const auto& [set, uvs] : worn) {
+        firstEntries[set] = int(values.size());
+        values.insert(values.end(), uvs.GetValues().begin(), uvs.GetValues().end());
+    }
+    std::vector<int> entries(size_t(mMesh->GetPolygonVertexCount()), kNone);
+    for (int polygon = 0; polygon < mMesh->GetPolygonCount(); ++polygon) {
+        const KZemCorner first = GetCorner(polygon, 0);
+        const int texture = textures.FindEntry(first), material = materials.FindEntry(first);
+        int set = texture != kNone ? ofTextures[size_t(texture)] : kNone;
+        if (set == kNone && material != kNone) set = ofMaterials[size_t(material)];
+        if (set == kNone) set = worn.begin()->first;
+        for (int i = 0; i < mMesh->GetPolygonSize(polygon); ++i) {
+            const KZemCorner corner = GetCorner(polygon, i);
+            const int entry = worn.at(set).FindEntry(corner);
+            if (entry != kNone) entries[size_t(corner.mPolygonVertex)] = firstEntries[set] + entry;
+        }
+    }
+    return {std::move(values), std::move(entries)};
 }
 
 KZemCornerValues<KZemTexture*> KZemExportMesh::ReadTextures() const
