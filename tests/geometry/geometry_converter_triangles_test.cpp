@@ -120,6 +120,8 @@ TEST_F(Triangulation, ConcavePolygonsKeepTheirShape)
                  {wall, 21},
                  {star, starArea},
                  {spiral, spiralArea},
+                 // A square with a slit.
+                 {{{1, 1}, {1, 2}, {1, 3}, {0, 3}, {0, 0}, {3, 0}, {3, 1}, {3, 2}, {3, 3}, {1, 3}}, 9},
                  // Doubled corners, and some on the sides.
                  {{{0, 0}, {0, 0}, {1, 0}, {2, 0}, {2, 1}, {1, 1}, {1, 1}, {1, 2}, {0, 2}, {0, 1}}, 3}};
     const struct {
@@ -173,6 +175,32 @@ TEST_F(Triangulation, WhatHasNoEarsToCutKeepsThePattern)
     KZemMesh* stray = MakeFlat({kFloor}, 1);
     stray->SetControlPointCount(5);
     EXPECT_EQ(PolygonsOf(*Cut(stray, false)), (Polygons{{0, 1, 2}, {2, 3, 0}, {0, 3, 5}, {3, 4, 5}}));
+}
+
+TEST_F(Triangulation, BentPolygonsOfFewCornersKeepThePattern)
+{
+    const Outline quad = {{0, 0}, {1, 1}, {2, 0}, {1, 3}};
+    const Outline pentagon = {{0, 0}, {1, 1}, {2, 0}, {2, 3}, {0, 3}};
+    const Outline floor = {{2, 0}, {2, 1}, {1, 1}, {1, 2}, {0, 2}, {0, 0}};
+    const struct {
+        Outline outline;
+        double height;
+        bool hasPattern;
+    } cases[] = {{quad, 0.003, false},  {quad, 0.1, true},   {quad, 1, true},    {pentagon, 0.003, false},
+                 {pentagon, 0.1, true}, {floor, 0.1, false}, {floor, 0.5, false}};
+    for (const auto& c : cases) {
+        const int size = int(c.outline.size());
+        // Lifted at its last corner.
+        KZemMesh* mesh = MakeFlat({c.outline}, 1);
+        const KZemVector4 last = mesh->GetControlPoints()[size - 1];
+        mesh->SetControlPointAt({last.x, last.y, last.z + c.height}, size - 1);
+        Ints pattern(3 * (size - 2));
+        KTriangulation(pattern.data(), size);
+        const KZemMesh* triangles = Cut(mesh, false);
+        const int* points = triangles->GetPolygonVertices();
+        EXPECT_EQ(Ints(points, points + triangles->GetPolygonVertexCount()) == pattern, c.hasPattern)
+            << size << " corners, lifted by " << c.height;
+    }
 }
 
 TEST_F(Triangulation, EdgesFollowTheDiagonalsOfEars)
@@ -300,8 +328,6 @@ TEST_F(Triangulation, AShapeThatIsOlderThanAPolygonIsLitThereLikeTheMesh)
 TEST_F(Triangulation, TheStepsForSinglePolygonsGiveWhatTheWholeGives)
 {
     KZemMesh* mesh = MakeTagged(manager, 8, kCube);
-    // On a line every polygon keeps the pattern, of which the numbers below are.
-    for (int i = 0; i < 8; ++i) mesh->SetControlPointAt(KZemVector4(i, 0, 0), i);
     KZemMesh* whole = converter.TriangulateMesh(mesh);
     const Tags expected = ReadTags(*whole);
     for (const bool byPoints : {false, true}) {

@@ -2,8 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
-#include <limits>
-#include <optional>
+#include <cstdint>
 #include <utility>
 
 #include "zemfilesdk/geometry/control_points_p.h"
@@ -15,8 +14,11 @@ namespace zemsdk_vq_infra {
 namespace {
 
 /// How high a flat triangle may be, in parts of its longest side: as much as single precision makes of points
-/// on a line, or only as much as rounding here does.
-constexpr double kFlat = 1e-7, kRounding = 1e-14;
+/// on a line.
+constexpr double kFlat = 1e-7;
+/// Up to so many corners a polygon must lie in a plane, within this part of its size, to be cut by ears.
+constexpr int kFewCorners = 5;
+constexpr double kBent = 0.005;
 
 struct KPoint {
     double x;
@@ -25,131 +27,39 @@ struct KPoint {
     bool operator==(const KPoint& other) const { return x == other.x && y == other.y; }
 };
 
-/// Twice as large as the triangle, and negative when it runs clockwise.
-double GetArea(const KPoint& a, const KPoint& b, const KPoint& c)
-{
-    return (b.x - a.x) * (c.y - a.y) - (b.y - a.y) * (c.x - a.x);
-}
-
 class KTriangle {
 public:
-    KTriangle(const KPoint& a, const KPoint& b, const KPoint& c, double flat = kFlat)
-        : mCorners{a, b, c}, mArea(GetArea(a, b, c))
+    KTriangle(const KPoint& a, const KPoint& b, const KPoint& c) : mCorners{a, b, c}
     {
         const auto getSquare = [](const KPoint& p, const KPoint& q) {
             return (q.x - p.x) * (q.x - p.x) + (q.y - p.y) * (q.y - p.y);
         };
-        mSlack = flat * std::max({getSquare(a, b), getSquare(b, c), getSquare(c, a)});
-        const auto [left, right] = std::minmax({a.x, b.x, c.x});
-        const auto [bottom, top] = std::minmax({a.y, b.y, c.y});
-        const double margin = flat * (right - left + top - bottom);
-        mLow = {left - margin, bottom - margin};
-        mHigh = {right + margin, top + margin};
+        mSlack = kFlat * std::max({getSquare(a, b), getSquare(b, c), getSquare(c, a)});
     }
 
-    bool IsTurnedOver() const { return mArea < -mSlack; }
-    bool IsFlat() const { return std::abs(mArea) <= mSlack; }
-
-    /// The third side is the one opposite the tip.
-    bool IsOutside(int side, const KPoint& point) const { return GetInside(side, point) < -mSlack; }
-    bool IsInside(int side, const KPoint& point) const { return GetInside(side, point) > mSlack; }
-
-    /// Whether no point of a box can lie in the triangle or on its border.
-    bool IsOutside(const KPoint& low, const KPoint& high) const
+    /// All areas are twice as large as the triangle, and negative when it runs clockwise.
+    double GetArea() const { return GetArea(0, mCorners[2]); }
+    /// Of a side and a point: positive for points inside. The third side is the one opposite the tip.
+    double GetArea(int side, const KPoint& point) const
     {
-        if (low.x > mHigh.x || low.y > mHigh.y || high.x < mLow.x || high.y < mLow.y) return true;
-        for (int side = 0; side < 3; ++side) {
-            const KPoint &a = mCorners[side], &b = mCorners[(side + 1) % 3];
-            if (IsOutside(side, {b.y > a.y ? low.x : high.x, b.x > a.x ? high.y : low.y})) return true;
-        }
-        return false;
+        const KPoint &a = mCorners[side], &b = mCorners[(side + 1) % 3];
+        return (b.x - a.x) * (point.y - a.y) - (b.y - a.y) * (point.x - a.x);
     }
-
-private:
-    double GetInside(int side, const KPoint& point) const
+    /// The same for the point of a box that lies farthest inside.
+    double GetArea(int side, const KPoint& low, const KPoint& high) const
     {
-        return GetArea(mCorners[side], mCorners[(side + 1) % 3], point);
+        const KPoint &a = mCorners[side], &b = mCorners[(side + 1) % 3];
+        return GetArea(side, {b.y > a.y ? low.x : high.x, b.x > a.x ? high.y : low.y});
     }
 
-    KPoint mCorners[3];
-    double mArea;
     /// The area that counts as none.
-    double mSlack;
-    KPoint mLow;
-    KPoint mHigh;
-};
-
-/// Finds corners near a triangle, in a tree of boxes.
-class KCornerTree {
-public:
-    KCornerTree(const std::vector<KPoint>& points, std::vector<int> corners)
-        : mPoints(points), mCorners(std::move(corners)), mLeaves(points.size(), 0)
-    {
-        size_t leafCount = 1;
-        while (leafCount * kLeafSize < mCorners.size()) leafCount *= 2;
-        mNodes.resize(2 * leafCount);
-        Build(1, 0, int(mCorners.size()));
-    }
-
-    void Remove(int corner)
-    {
-        for (int node = std::exchange(mLeaves[corner], 0); node > 0; node /= 2) --mNodes[node].mCount;
-    }
-
-    /// Whether `isMeant` says so of a corner. It is asked of all that may lie in the triangle or on its
-    /// border.
-    template <class IsMeant>
-    bool HasAny(const KTriangle& triangle, const IsMeant& isMeant, int index = 1) const
-    {
-        const KNode& node = mNodes[index];
-        if (node.mCount == 0 || triangle.IsOutside(node.mLow, node.mHigh)) return false;
-        if (HasChildren(index))
-            return HasAny(triangle, isMeant, 2 * index) || HasAny(triangle, isMeant, 2 * index + 1);
-        return std::any_of(mCorners.begin() + node.mBegin, mCorners.begin() + node.mEnd,
-                           [&](int corner) { return mLeaves[corner] == index && isMeant(corner); });
-    }
+    double GetSlack() const { return mSlack; }
+    bool IsTurnedOver() const { return GetArea() < -mSlack; }
+    bool IsConvex() const { return GetArea() > mSlack; }
 
 private:
-    static constexpr size_t kLeafSize = 8;
-
-    struct KNode {
-        KPoint mLow;
-        KPoint mHigh;
-        /// Its run of `mCorners`, and how many of these are left.
-        int mBegin;
-        int mEnd;
-        int mCount;
-    };
-
-    bool HasChildren(int index) const { return 2 * size_t(index) < mNodes.size(); }
-
-    void Build(int index, int begin, int end)
-    {
-        constexpr double kFar = std::numeric_limits<double>::infinity();
-        KNode& node = mNodes[index];
-        node = {{kFar, kFar}, {-kFar, -kFar}, begin, end, end - begin};
-        for (int i = begin; i < end; ++i) {
-            const KPoint& point = mPoints[mCorners[i]];
-            node.mLow = {std::min(node.mLow.x, point.x), std::min(node.mLow.y, point.y)};
-            node.mHigh = {std::max(node.mHigh.x, point.x), std::max(node.mHigh.y, point.y)};
-            mLeaves[mCorners[i]] = index;
-        }
-        if (!HasChildren(index)) return;
-        const int middle = begin + (end - begin) / 2;
-        const bool isWide = node.mHigh.x - node.mLow.x > node.mHigh.y - node.mLow.y;
-        std::nth_element(
-            mCorners.begin() + begin, mCorners.begin() + middle, mCorners.begin() + end,
-            [&](int a, int b) { return isWide ? mPoints[a].x < mPoints[b].x : mPoints[a].y < mPoints[b].y; });
-        Build(2 * index, begin, middle);
-        Build(2 * index + 1, middle, end);
-    }
-
-    const std::vector<KPoint>& mPoints;
-    std::vector<int> mCorners;
-    /// By corner the node that has it, or 0.
-    std::vector<int> mLeaves;
-    /// The first one is unused, and those below node i are 2 * i and 2 * i + 1.
-    std::vector<KNode> mNodes;
+    KPoint mCorners[3];
+    double mSlack;
 };
 
 /// Cuts ears off a polygon that runs counter-clockwise.
@@ -162,19 +72,17 @@ public:
         for (int i = 0; i < size; ++i) {
             mNext[i] = (i + 1) % size;
             mPrevious[mNext[i]] = i;
+            mInner.push_back(i);
         }
-        std::vector<int> inner;
-        for (int i = 0; i < size; ++i) {
-            if (!IsConvex(i)) inner.push_back(i);
-        }
-        mInner.emplace(mPoints, std::move(inner));
+        UpdateInner();
     }
 
-    /// False when the polygon crosses itself, so that triangles which all face one way can't cover it.
+    /// False when the polygon crosses itself, so that triangles which all face one way can't cover it, or
+    /// when the search takes too long.
     bool Cut(std::vector<int>& triangles)
     {
         triangles.clear();
-        int left = int(mPoints.size()), corner = 0;
+        int left = int(mPoints.size()), leftAtUpdate = left, corner = 0;
         for (const bool mayTouch : {false, true}) {
             std::vector<int> queue;
             const auto add = [&](int tip) {
@@ -194,53 +102,103 @@ public:
                 }
                 mNext[before] = after;
                 mPrevious[after] = before;
-                mInner->Remove(tip);
-                for (const int neighbour : {before, after}) {
-                    if (IsConvex(neighbour)) mInner->Remove(neighbour);
-                    add(neighbour);
-                }
+                mNext[tip] = kCut;
+                add(before);
+                add(after);
                 corner = after;
-                --left;
+                if (--left < leftAtUpdate / 2) {
+                    UpdateInner();
+                    leftAtUpdate = left;
+                }
             }
         }
-        const int before = mPrevious[corner], after = mNext[corner];
-        triangles.insert(triangles.end(), {before, corner, after});
-        return left == 3 && !KTriangle(mPoints[before], mPoints[corner], mPoints[after]).IsTurnedOver();
+        triangles.insert(triangles.end(), {mPrevious[corner], corner, mNext[corner]});
+        return left == 3 && !GetTriangle(corner).IsTurnedOver();
     }
 
 private:
-    bool IsConvex(int corner) const
+    static constexpr int kCut = -1;
+
+    KTriangle GetTriangle(int tip) const
     {
-        return GetArea(mPoints[mPrevious[corner]], mPoints[corner], mPoints[mNext[corner]]) > 0;
+        return {mPoints[mPrevious[tip]], mPoints[tip], mPoints[mNext[tip]]};
     }
 
     /// With `mayTouch` the new side may run through other corners, and the ear may be flat. Both are best
     /// avoided, and can be but for outlines that touch themselves.
-    bool IsEar(int tip, bool mayTouch) const
+    bool IsEar(int tip, bool mayTouch)
     {
         const int before = mPrevious[tip], after = mNext[tip];
         const KPoint &a = mPoints[before], &b = mPoints[tip], &c = mPoints[after];
         if (a == b || b == c || c == a) return true;
-        const KTriangle triangle(a, b, c, mayTouch ? kRounding : kFlat);
-        if (triangle.IsFlat()) return mayTouch;
-        if (triangle.IsTurnedOver()) return false;
+        const KTriangle ear = GetTriangle(tip);
+        if (ear.IsTurnedOver()) return false;
+        if (!ear.IsConvex()) return mayTouch;
 
-        const auto isInTheWay = [&](int corner) {
-            const KPoint& point = mPoints[corner];
+        const auto [left, right] = std::minmax({a.x, b.x, c.x});
+        const auto [bottom, top] = std::minmax({a.y, b.y, c.y});
+        return !IsInTheWay(ear, before, mayTouch) && !IsInTheWay(ear, after, mayTouch) &&
+               !HasInner(ear, mayTouch, {left, bottom}, {right, top}, 0, int(mInner.size()), true);
+    }
+
+    bool IsInTheWay(const KTriangle& ear, int corner, bool mayTouch) const
+    {
+        const KPoint& point = mPoints[corner];
+        const double none = ear.GetSlack();
+        const double areas[] = {ear.GetArea(0, point), ear.GetArea(1, point), ear.GetArea(2, point)};
+        if (areas[0] < -none || areas[1] < -none || areas[2] < -none) return false;
+        if (!mayTouch && areas[0] > none && areas[1] > none) return true;
+        // One on the border, such as the other end of a bridge, is so only when a side leads inside.
+        const auto leadsInside = [&](const KPoint& other) {
             for (int side = 0; side < 3; ++side) {
-                if (triangle.IsOutside(side, point)) return false;
+                if (areas[side] <= none && ear.GetArea(side, other) <= none) return false;
             }
-            if (!mayTouch && !triangle.IsInside(2, point) && !(point == a) && !(point == c)) return true;
-            // One on the border, such as the other end of a bridge, is so only when a side leads inside.
-            const auto leadsInside = [&](const KPoint& other) {
-                for (int side = 0; side < 3; ++side) {
-                    if (!triangle.IsInside(side, point) && !triangle.IsInside(side, other)) return false;
-                }
-                return true;
-            };
-            return leadsInside(mPoints[mPrevious[corner]]) || leadsInside(mPoints[mNext[corner]]);
+            return true;
         };
-        return !isInTheWay(before) && !isInTheWay(after) && !mInner->HasAny(triangle, isInTheWay);
+        return leadsInside(mPoints[mPrevious[corner]]) || leadsInside(mPoints[mNext[corner]]);
+    }
+
+    /// Whether a corner of a run of `mInner` that lies between `low` and `high` is in the way.
+    bool HasInner(const KTriangle& ear, bool mayTouch, const KPoint& low, const KPoint& high, int begin,
+                  int end, bool isByX)
+    {
+        if (begin == end || low.x > high.x || low.y > high.y) return false;
+        for (int side = 0; side < 3; ++side) {
+            if (ear.GetArea(side, low, high) < -ear.GetSlack()) return false;
+        }
+        const int middle = begin + (end - begin) / 2, corner = mInner[middle];
+        if (--mLooksLeft < 0 || (mNext[corner] != kCut && IsInTheWay(ear, corner, mayTouch))) return true;
+        const KPoint& point = mPoints[corner];
+        KPoint lowerHigh = high, upperLow = low;
+        if (isByX) {
+            lowerHigh.x = std::min(high.x, point.x);
+            upperLow.x = std::max(low.x, point.x);
+        } else {
+            lowerHigh.y = std::min(high.y, point.y);
+            upperLow.y = std::max(low.y, point.y);
+        }
+        return HasInner(ear, mayTouch, low, lowerHigh, begin, middle, !isByX) ||
+               HasInner(ear, mayTouch, upperLow, high, middle + 1, end, !isByX);
+    }
+
+    void UpdateInner()
+    {
+        const auto isGone = [&](int corner) {
+            return mNext[corner] == kCut || GetTriangle(corner).IsConvex();
+        };
+        mInner.erase(std::remove_if(mInner.begin(), mInner.end(), isGone), mInner.end());
+        SortInner(0, int(mInner.size()), true);
+    }
+
+    void SortInner(int begin, int end, bool isByX)
+    {
+        if (end - begin < 2) return;
+        const int middle = begin + (end - begin) / 2;
+        std::nth_element(
+            mInner.begin() + begin, mInner.begin() + middle, mInner.begin() + end,
+            [&](int a, int b) { return isByX ? mPoints[a].x < mPoints[b].x : mPoints[a].y < mPoints[b].y; });
+        SortInner(begin, middle, !isByX);
+        SortInner(middle + 1, end, !isByX);
     }
 
     const std::vector<KPoint>& mPoints;
@@ -249,8 +207,12 @@ private:
     std::vector<int> mPrevious;
     /// Where in the queue each of them stands.
     std::vector<size_t> mPlaces;
-    /// Those that aren't convex. Where anything is in the way of an ear, one of them is.
-    std::optional<KCornerTree> mInner;
+    /// Those that aren't convex: where anything is in the way of an ear, one of them is. The middle one of a
+    /// run parts the others, by x and by y in turn. Since the last update some may have been cut.
+    std::vector<int> mInner;
+    /// Outlines that touch themselves at one place thousands of times would take minutes. Others need a
+    /// quarter.
+    int64_t mLooksLeft = 1000 * int64_t(mPoints.size());
 };
 
 /// Whether the pattern's two triangles face the same way, as those of nearly all quads do. Written out, since
@@ -269,11 +231,25 @@ bool IsPlainQuad(const KZemVector4* positions, int pointCount, const int* points
     return cosine >= 0;
 }
 
+/// Whether the corners lie too far from any plane to tell from there how a triangle is turned.
+bool IsBent(const KZemVector4* positions, const int* points, int size, const KZemVector4& normal)
+{
+    double low = 0, high = 0, widest = 0;
+    for (int i = 1; i < size; ++i) {
+        const KZemVector4 place = positions[points[i]] - positions[points[0]];
+        const double height = place.DotProduct(normal);
+        low = std::min(low, height);
+        high = std::max(high, height);
+        widest = std::max(widest, place.Length());
+    }
+    return high - low > kBent * widest * normal.Length();
+}
+
 /// The corners as seen along the polygon's normal, from where they run counter-clockwise. In a plane of two
 /// axes they keep their numbers.
-std::vector<KPoint> LayFlat(const KZemVector4* positions, const int* points, int size)
+std::vector<KPoint> LayFlat(const KZemVector4* positions, const int* points, int size,
+                            const KZemVector4& normal)
 {
-    const KZemVector4 normal = KZemComputePolygonNormal(positions, points, size);
     int axis = 0;
     for (int i = 1; i < 3; ++i) {
         if (std::abs(normal[i]) > std::abs(normal[axis])) axis = i;
@@ -302,7 +278,9 @@ void KZemCutPolygon(const KZemVector4* positions, int pointCount, const int* poi
         return;
     }
 
-    const std::vector<KPoint> flat = LayFlat(positions, points, size);
+    const KZemVector4 normal = KZemComputePolygonNormal(positions, points, size);
+    if (size <= kFewCorners && IsBent(positions, points, size, normal)) return;
+    const std::vector<KPoint> flat = LayFlat(positions, points, size, normal);
     bool isTurnedOver = false;
     for (size_t i = 0; i < triangles.size() && !isTurnedOver; i += 3)
         isTurnedOver =
