@@ -23,7 +23,7 @@ TEST_F(ExportMesh, EachPolygonHasTheUVsThatItsPictureNames)
         std::vector<double> expected;
     } cases[] = {
         {{"first", "second"}, {1, 2, 1}},
-        {{"second", "second"}, {2, 2, 2}},
+        {{"second", "second"}, {2, 2, 1}},
         {{"unknown", "first"}, {1, 1, 1}},
     };
     for (const auto& c : cases) {

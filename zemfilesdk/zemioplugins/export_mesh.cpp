@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cstring>
-#include <map>
 #include <string>
 
 #include "zemfilesdk/core/new_objects.h"
@@ -263,42 +262,42 @@ KZemCornerValues<KZemVector2> KZemExportMesh::ReadUVs() const
     }
     if (sets.size() < 2) return KZemCornerValues<KZemVector2>(sets.empty() ? nullptr : sets[0]);
 
-    // Under the pictures, by the places of their sets.
-    std::map<int, KZemCornerValues<KZemVector2>> worn;
-    const auto wear = [&](const KZemTexture* picture) {
+    const auto findSet = [&](const KZemTexture* picture) {
         if (!picture) return kNone;
         const KString name = picture->mUVSet.Get();
         const auto named = std::find_if(
             sets.begin(), sets.end(), [&](const KZemLayerElementUV* uvs) { return name == uvs->GetName(); });
-        const int set = named != sets.end() ? int(named - sets.begin()) : 0;
-        if (worn.count(set) == 0) worn.emplace(set, sets[size_t(set)]);
-        return set;
+        return named != sets.end() ? int(named - sets.begin()) : 0;
     };
     const KZemCornerValues<KZemSurfaceMaterial*> materials = ReadMaterials();
     const KZemCornerValues<KZemTexture*> textures = ReadTextures();
-    std::vector<int> ofMaterials, ofTextures;
+    std::vector<int> ofMaterials, ofTextures, ofPolygons;
     for (const KZemSurfaceMaterial* material : materials.GetValues())
-        ofMaterials.push_back(wear(material ? KZemFindDiffuseTexture(*material) : nullptr));
-    for (const KZemTexture* texture : textures.GetValues()) ofTextures.push_back(wear(texture));
-    if (worn.empty()) return KZemCornerValues<KZemVector2>(sets[0]);
-    if (worn.size() == 1) return worn.begin()->second;
-
-    std::vector<KZemVector2> values;
-    std::map<int, int> firstEntries;
-    for (const auto& [set, uvs] : worn) {
-        firstEntries[set] = int(values.size());
-        values.insert(values.end(), uvs.GetValues().begin(), uvs.GetValues().end());
-    }
-    std::vector<int> entries(size_t(mMesh->GetPolygonVertexCount()), kNone);
+        ofMaterials.push_back(findSet(material ? KZemFindDiffuseTexture(*material) : nullptr));
+    for (const KZemTexture* texture : textures.GetValues()) ofTextures.push_back(findSet(texture));
     for (int polygon = 0; polygon < mMesh->GetPolygonCount(); ++polygon) {
         const KZemCorner first = GetCorner(polygon, 0);
         const int texture = textures.FindEntry(first), material = materials.FindEntry(first);
         int set = texture != kNone ? ofTextures[size_t(texture)] : kNone;
         if (set == kNone && material != kNone) set = ofMaterials[size_t(material)];
-        if (set == kNone) set = worn.begin()->first;
+        ofPolygons.push_back(std::max(set, 0));
+    }
+    const int firstSet = ofPolygons.empty() ? 0 : ofPolygons[0];
+    if (size_t(std::count(ofPolygons.begin(), ofPolygons.end(), firstSet)) == ofPolygons.size())
+        return KZemCornerValues<KZemVector2>(sets[size_t(firstSet)]);
+
+    const std::vector<KZemCornerValues<KZemVector2>> read(sets.begin(), sets.end());
+    std::vector<KZemVector2> values;
+    std::vector<int> firstEntries, entries(size_t(mMesh->GetPolygonVertexCount()), kNone);
+    for (const KZemCornerValues<KZemVector2>& uvs : read) {
+        firstEntries.push_back(int(values.size()));
+        values.insert(values.end(), uvs.GetValues().begin(), uvs.GetValues().end());
+    }
+    for (int polygon = 0; polygon < mMesh->GetPolygonCount(); ++polygon) {
+        const size_t set = size_t(ofPolygons[size_t(polygon)]);
         for (int i = 0; i < mMesh->GetPolygonSize(polygon); ++i) {
             const KZemCorner corner = GetCorner(polygon, i);
-            const int entry = worn.at(set).FindEntry(corner);
+            const int entry = read[set].FindEntry(corner);
             if (entry != kNone) entries[size_t(corner.mPolygonVertex)] = firstEntries[set] + entry;
         }
     }
