@@ -48,6 +48,13 @@ public:
         if (!mIsDirect) mIndices = ReadItems(element->GetIndexArray());
     }
 
+    /// With an entry, or `kNone`, for each polygon vertex.
+    KZemCornerValues(std::vector<T> values, std::vector<int> entries)
+        : mValues(std::move(values)), mIndices(std::move(entries)),
+          mMapping(KZemLayerElement::eByPolygonVertex)
+    {
+    }
+
     KZemLayerElement::EMappingMode GetMappingMode() const { return mMapping; }
     const std::vector<T>& GetValues() const { return mValues; }
 
@@ -147,6 +154,7 @@ public:
     // Of layer 0; UVs and textures are the diffuse ones.
 
     KZemCornerValues<KZemVector4> ReadNormals() const;
+    /// Of any layer: each polygon has those that its picture names, and else the first that there are.
     KZemCornerValues<KZemVector2> ReadUVs() const;
     KZemCornerValues<KZemTexture*> ReadTextures() const;
     /// The values are the node's materials.

@@ -183,6 +183,21 @@ TEST_F(HrlWriter, LargePolygonsAreCoveredByTrianglesOfTheirColour)
     }
 }
 
+TEST_F(HrlWriter, ANotchStaysOpen)
+{
+    for (const bool triangulate : {false, true}) {
+        ASSERT_TRUE(Read("0|EOF"));
+        AddMesh("a", {{1, 1, 0}, {1, 2, 0}, {0, 2, 0}, {0, 0, 0}, {2, 0, 0}, {2, 1, 0}});
+        ASSERT_TRUE(Read(Export(triangulate)));
+        double area = 0;
+        for (const Face& f : WorldFaces())
+            area += std::fabs((f[1][0] - f[0][0]) * (f[2][1] - f[0][1]) -
+                              (f[2][0] - f[0][0]) * (f[1][1] - f[0][1])) /
+                    2;
+        EXPECT_EQ(area, 3);
+    }
+}
+
 TEST_F(HrlWriter, TheMappingDecidesWhereColoursStand)
 {
     const struct {
