@@ -190,6 +190,26 @@ TEST_F(CameraManipulator, AConversionOfTheSceneLeavesTheView)
     }
 }
 
+TEST_F(CameraManipulator, AMirroredSceneFollowsTheMouseAsItIsSeen)
+{
+    scene->GetRootNode()->AddChild(node);
+    scene->GetRootNode()->AddChild(target);
+    camera->Roll.Set(20);
+    camera->TurnTable.Set(10);
+    for (const auto action : {Manipulator::eOrbit, Manipulator::eDolly, Manipulator::ePan}) {
+        KZemXMatrix views[2];
+        for (const bool isMirrored : {false, true}) {
+            Place();
+            if (isMirrored) KZemAxisSystem::DirectX.ConvertScene(scene);
+            Drag(action, 30, -20);
+            if (isMirrored) KZemAxisSystem::ToviYUp.ConvertScene(scene);
+            views[isMirrored] = GetView();
+        }
+        for (int row = 0; row < 4; ++row)
+            EXPECT_LT(views[0].GetRow(row).Distance(views[1].GetRow(row)), 1e-6) << action << ' ' << row;
+    }
+}
+
 TEST_F(CameraManipulator, TheInterestIsWhereTheTargetStands)
 {
     KZemNode* parent = KZemNode::Create(scene, "parent");

@@ -31,13 +31,13 @@ using Unit = KZemSystemUnit;
 
 constexpr auto kSet = KZemNode::eSourceSet;
 
-/// Right-handed axes, and where they put the X, Y and Z of a scene with Y up and Z in front.
+/// Axes, and where they put the X, Y and Z of a right-handed scene with Y up and Z in front.
 struct Frame {
     Axes axes;
     KZemXMatrix matrix;
 };
 
-std::vector<Frame> GetRightHandedFrames()
+std::vector<Frame> GetFrames()
 {
     std::vector<Frame> frames;
     for (int up : {1, 2, 3, -1, -2, -3}) {
@@ -47,12 +47,13 @@ std::vector<Frame> GetRightHandedFrames()
             KZemVector4 y, z;
             y[upAxis] = up < 0 ? -1 : 1;
             z[frontAxis] = front < 0 ? -1 : 1;
-            const KZemVector4 x = y.CrossProduct(z);
-            KZemXMatrix matrix;
-            matrix = KgeAMatrix(
-                kDouble44{{x.x, x.y, x.z, 0}, {y.x, y.y, y.z, 0}, {z.x, z.y, z.z, 0}, {0, 0, 0, 1}});
-            frames.push_back(
-                {Axes(Axes::eUpVector(up), Axes::eFrontVector(front), Axes::eRightHanded), matrix});
+            for (const Axes::eCoorSystem hand : {Axes::eRightHanded, Axes::eLeftHanded}) {
+                const KZemVector4 x = y.CrossProduct(z) * (hand == Axes::eRightHanded ? 1 : -1);
+                KZemXMatrix matrix;
+                matrix = KgeAMatrix(
+                    kDouble44{{x.x, x.y, x.z, 0}, {y.x, y.y, y.z, 0}, {z.x, z.y, z.z, 0}, {0, 0, 0, 1}});
+                frames.push_back({Axes(Axes::eUpVector(up), Axes::eFrontVector(front), hand), matrix});
+            }
         }
     }
     return frames;
@@ -64,6 +65,8 @@ KZemXMatrix Scaling(double factor)
 }
 
 const KZemXMatrix kYToZ({}, {90, 0, 0}, {1, 1, 1});
+/// From Y up to the left-handed `DirectX`.
+const KZemXMatrix kMirror({}, {}, {-1, 1, 1});
 
 void ExpectMoved(const RandomScene& random, const std::vector<KZemXMatrix>& before, const KZemXMatrix& by)
 {
@@ -102,7 +105,7 @@ protected:
 TEST_F(Conversion, EveryNodeFollowsTheAxesAtEveryTimeAndComesBack)
 {
     unsigned seed = 0;
-    for (const Frame& frame : GetRightHandedFrames()) {
+    for (const Frame& frame : GetFrames()) {
         SCOPED_TRACE(++seed);
         RandomScene random(manager, seed, false);
         const std::vector<KZemXMatrix> before = random.Sample();
@@ -132,7 +135,7 @@ TEST_F(Conversion, EveryNodeFollowsTheUnitAtEveryTimeAndComesBack)
 TEST_F(Conversion, ACarrierAndItsRemovalMoveEveryNodeAlike)
 {
     unsigned seed = 100;
-    for (const Frame& frame : GetRightHandedFrames()) {
+    for (const Frame& frame : GetFrames()) {
         SCOPED_TRACE(++seed);
         RandomScene random(manager, seed, true);
         random.scene->GetGlobalSettings().SetSystemUnit(Unit::mm);
@@ -150,6 +153,18 @@ TEST_F(Conversion, ACarrierAndItsRemovalMoveEveryNodeAlike)
         EXPECT_EQ(random.scene->GetRootNode()->GetChild(0), random.nodes[9]);
         ExpectMoved(random, before, change);
     }
+}
+
+TEST_F(Conversion, AClonePassesTheValueOfItsOriginal)
+{
+    KZemNode* right = KZemNode::Create(manager, "right");
+    right->SetDefaultT({5, 0, 0});
+    KZemNode* left = right->TypedClone(nullptr, KZemObject::eReferenceClone);
+    left->SetDefaultT({-5, 0, 0});
+    for (KZemNode* node : {left, right}) root->AddChild(node);
+    Axes::DirectX.ConvertScene(scene);
+    EXPECT_EQ(left->GetGlobalFromDefaultTake().GetT(), KZemVector4(5, 0, 0));
+    EXPECT_EQ(right->GetGlobalFromDefaultTake().GetT(), KZemVector4(-5, 0, 0));
 }
 
 TEST_F(Conversion, SharedAndClonedAttributesAreAdjustedOnce)
@@ -460,12 +475,40 @@ TEST_F(Conversion, OnlyRotationLimitsOfATurnedSpaceAreSwitchedOff)
     EXPECT_TRUE(nodes[1]->GetLimits().mRotationLimits.GetLimitSomethingActive());
 }
 
-TEST_F(Conversion, AnotherHandednessMovesWithoutMirroring)
+TEST_F(Conversion, AnotherHandednessMirrorsTheSceneAsAWhole)
 {
-    KZemNode* node = Add(root);
-    node->SetDefaultT({1, 2, 3});
+    scene->GetGlobalCameraSettings().CreateProducerCameras();
+    KZemNode* nodes[] = {Add(root), scene->GetGlobalCameraSettings().GetCameraProducerFront()->GetNode()};
+    for (KZemNode* node : nodes) node->SetDefaultT({1, 2, 3});
     Axes::DirectX.ConvertScene(scene);
-    EXPECT_EQ(node->GetGlobalFromDefaultTake(), KZemXMatrix({-1, 2, 3}, {}, {1, 1, 1}));
+    for (KZemNode* node : nodes)
+        EXPECT_TRUE(
+            AreNear(node->GetGlobalFromDefaultTake(), kMirror * KZemXMatrix({1, 2, 3}, {}, {1, 1, 1}), 1e-9));
+    Axes::ToviYUp.ConvertScene(scene);
+    for (KZemNode* node : nodes)
+        EXPECT_TRUE(AreNear(node->GetGlobalFromDefaultTake(), KZemXMatrix({1, 2, 3}, {}, {1, 1, 1}), 1e-9));
+}
+
+TEST_F(Conversion, ACarrierMirrorsEvenWhatDoesNotTakeOverItsScaling)
+{
+    RandomScene random(manager, 1, true);
+    const std::vector<KZemXMatrix> before = random.Sample();
+    for (const auto& [axes, by] : {std::pair(Axes::DirectX, kMirror), {Axes::ToviYUp, KZemXMatrix()}}) {
+        ASSERT_TRUE(KZemRootNodeUtility::InsertZemRoot(random.scene, axes, Unit::cm));
+        ExpectMoved(random, before, by);
+    }
+}
+
+TEST_F(Conversion, ACarrierTakesAxesAndUnitInAnyOrder)
+{
+    for (const bool unitFirst : {false, true}) {
+        scene = KZemScene::Create(manager, "scene");
+        KZemNode* carrier = KZemNode::Create(scene->GetRootNode(), "Zem_Root");
+        if (unitFirst) Unit::m.ConvertScene(scene, carrier);
+        Axes::DirectX.ConvertScene(scene, carrier);
+        if (!unitFirst) Unit::m.ConvertScene(scene, carrier);
+        EXPECT_TRUE(AreNear(carrier->GetGlobalFromDefaultTake(), Scaling(0.01) * kMirror, 1e-9)) << unitFirst;
+    }
 }
 
 TEST_F(Conversion, TheMultiplierScalesTheTopOnly)

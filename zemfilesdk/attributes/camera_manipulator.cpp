@@ -11,6 +11,7 @@
 #include "zemfilesdk/core/weak_pointer.h"
 #include "zemfilesdk/geometry/mesh.h"
 #include "zemfilesdk/math/geometry.h"
+#include "zemfilesdk/scene/global_settings.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/scene/world_place_p.h"
@@ -201,6 +202,8 @@ struct KZemCameraManipulator::KState {
     KZemVector4 mInterest;
     /// Of the view, as it is seen.
     KZemVector4 mRight;
+    /// -1 for a camera that left-handed axes have mirrored with its scene.
+    double mSide = 1;
     double mRounding = 0;
     double mRoll = 0;
 
@@ -215,6 +218,8 @@ void KZemCameraManipulator::KState::Begin(const KZemCamera& camera, eAction acti
     const KZemXMatrix& place = camera.GetNode()->GetGlobalFromDefaultTake(KZemNode::eSourceSet, true);
     mEye = place.GetT();
     mRight = GetRight(place);
+    const KZemAxisSystem axes = camera.GetScene()->GetGlobalSettings().GetAxisSystem();
+    mSide = KgeDeterminant(place) < 0 && axes.GetCoorSystem() == KZemAxisSystem::eLeftHanded ? -1 : 1;
     mInterest = GetInterest(camera);
     mRounding = GetRounding(camera);
     mRoll = camera.Roll.Get();
@@ -242,7 +247,7 @@ void KZemCameraManipulator::KState::PrepareSteps(const KZemCamera& camera)
         mDollyStep = ahead * (1 / kPixelsPerDistance);
     } else {
         const double step = sight.Length() / kPixelsPerDistance;
-        mFirstStep = Turn(basis.mRight, mRoll, basis.mForward) * step;
+        mFirstStep = Turn(basis.mRight, mRoll * mSide, basis.mForward) * step;
         mSecondStep = basis.mUp * step;
     }
 }
@@ -256,7 +261,7 @@ void KZemCameraManipulator::KState::Orbit(KZemCamera& camera, double dx, double 
     const KZemVector4 up = KZemGetWorldUp(camera);
     const KZemVector4 turnTableAxis = orbit(up);
     const auto move = [&](const KZemVector4& v) {
-        return Turn(orbit(v), camera.TurnTable.Get(), turnTableAxis);
+        return Turn(orbit(v), camera.TurnTable.Get() * mSide, turnTableAxis);
     };
     const KBasis start(mInterest - mEye, up, mRounding, mRight);
     const KZemVector4 sight = move(mInterest - mEye);
@@ -367,13 +372,13 @@ bool KZemCameraManipulator::ManipNotify(int x, int y)
     if (dx == 0 && dy == 0) return true;
     switch (mState->mAction) {
         case eOrbit:
-            mState->Orbit(*camera, dx, dy);
+            mState->Orbit(*camera, dx * mState->mSide, dy);
             break;
         case eDolly:
             mState->Dolly(*camera, dx, dy);
             break;
         case ePan:
-            mState->Pan(*camera, dx, dy);
+            mState->Pan(*camera, dx * mState->mSide, dy);
             break;
         case eNoAction:
             break;

@@ -33,10 +33,11 @@ public:
     // Triangles from meshes. The copy has the skins, the shapes and every value of the layers; polygons with
     // fewer than three corners are left out. The source stays as it is.
 
-    /// Cuts by a fixed pattern, which suits convex polygons. The edges keep their order; diagonals follow.
+    /// Cuts by a fixed pattern, and ears where that would cover other places than the polygon: a notch, or a
+    /// window with a bridge to it. The edges keep their order; diagonals follow.
     KZemMesh* TriangulateMesh(const KZemMesh* mesh);
-    /// Cuts ears, as seen along the normal of each polygon's first corner; by the pattern where there is
-    /// none. Sets `status` to false when triangles are missing, and never to true.
+    /// Cuts ears, as seen along the normal of each polygon's first corner; like `TriangulateMesh` where there
+    /// is none. Sets `status` to false when triangles are missing, and never to true.
     KZemMesh* TriangulateMesh2(const KZemMesh* mesh, bool& status);
     /// Cuts the ears of the polygon at `polygonVertices[start]`. Adds the triangles to `mesh`, writes their
     /// control points to `triangleIndices` and answers their number, at most `size` - 2.

@@ -78,8 +78,9 @@ public:
     /// and the places and directions follow that cameras, constraints and the scene's settings give in terms
     /// of the world.
     ///
-    /// A change of handedness moves objects but doesn't mirror them. A scene whose settings name one axis
-    /// twice stays as it is.
+    /// A change of handedness mirrors the scene as a whole: the same nodes also get a negative scaling, while
+    /// the points of geometries keep their numbers. A scene whose settings name one axis twice stays as it
+    /// is.
     void ConvertScene(KZemScene* scene) const;
     void ConvertScene(KZemScene* scene, KZemNode* node) const;
     /// The same for what lies below a node: transforms, skins and cameras. The scene's settings, poses and

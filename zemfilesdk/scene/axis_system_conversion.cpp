@@ -20,6 +20,7 @@
 #include "zemfilesdk/scene/producer_cameras_p.h"
 #include "zemfilesdk/scene/root_node_utility.h"
 #include "zemfilesdk/scene/scene.h"
+#include "zemfilesdk/scene/system_unit.h"
 #include "zemfilesdk/scene/world_values_p.h"
 
 namespace zemsdk_vq_infra {
@@ -56,7 +57,8 @@ KZemVector4 Convert(const KZemVector4& vector, const KZemMatrix& conversion)
 void ConvertProperty(KZemNode::KZemVectorProperty& property, const KZemMatrix& conversion)
 {
     const KZemVector4 converted = Convert(property.Get(), conversion);
-    property.Set({converted.x, converted.y, converted.z});
+    const zemVectorTemplate3<double> value{converted.x, converted.y, converted.z};
+    KZemSetConverted(property, &value, KZemTypeOf<zemVectorTemplate3<double>>::value);
 }
 
 void CopyCurve(KFCurve& curve, const KFCurve& source, bool negate)
@@ -174,7 +176,7 @@ void ConvertWorldValues(const std::vector<KZemWorldValue>& values, const KZemMat
     for (KZemNode::KZemVectorProperty& vector : vectors) ConvertProperty(vector, conversion);
 }
 
-/// Turns a rotation. Through a quaternion, which keeps only a rotation of a mirror.
+/// Turns a rotation. Through a quaternion, so that rounding doesn't add up.
 KZemVector4 ConvertAngles(const KZemVector4& old, const KZemMatrix& conversion)
 {
     KgeRMatrix rotation(old.x, old.y, old.z);
@@ -188,9 +190,11 @@ void ConvertSettings(KZemScene& scene, const KZemMatrix& conversion)
 {
     const std::vector<KZemNode*> producerNodes = KZemListMovingProducerNodes(scene);
     ConvertWorldValues(KZemListWorldValues(scene, producerNodes), conversion);
+    const bool isMirror = KgeDeterminant(conversion) < 0;
     for (KZemNode* node : producerNodes) {
-        KZemVector4 angles;
-        node->SetDefaultR(ConvertAngles(node->GetDefaultR(angles), conversion));
+        KZemVector4 angles, scaling;
+        node->SetDefaultR(ConvertAngles(node->GetDefaultR(angles), isMirror ? -conversion : conversion));
+        if (isMirror) node->SetDefaultS(node->GetDefaultS(scaling) * -1);
     }
     const KZemGlobalLightSettings& lighting = scene.GetGlobalLightSettings();
     for (int i = 0; i < lighting.GetShadowPlaneCount(); ++i) {
@@ -265,13 +269,19 @@ void KZemAxisSystem::ConvertScene(KZemScene* scene, KZemNode* node) const
     if (!CanConvertFrom(from)) return;
     KZemMatrix conversion;
     GetConversionMatrix(from, conversion);
+    // The rotation of a mirror is what is left of it beside a scaling by -1.
     KZemXMatrix affine;
     affine = KgeAMatrix(conversion.Double44());
+    const bool isMirror = GetCoorSystem() != from.GetCoorSystem();
     {
         KZemCloneShield shield;
         shield.Cover(node->mLclRotation);
+        shield.Cover(node->mLclScaling);
         node->SetDefaultR(affine.GetR());
+        KZemVector4 scaling;
+        if (isMirror) node->SetDefaultS(node->GetDefaultS(scaling) * -1);
     }
+    if (isMirror) KZemSystemUnit::cm.MirrorRrsNodes(*node);
     ConvertChildren(node, from, true);
     AdjustPoses(scene, conversion);
     ConvertSettings(*scene, conversion);
@@ -305,6 +315,14 @@ void KZemAxisSystem::ConvertChildren(KZemNode* start, const KZemAxisSystem& from
 
 void KZemAxisSystem::ConvertTransforms(KZemNode& start, const KZemAxisSystem& from) const
 {
+    if (GetCoorSystem() != from.GetCoorSystem()) {
+        // A mirror is a turn to the opposite axes, and a scaling by -1.
+        KZemAxisSystem opposite(*this);
+        for (KSignedAxis* axis : {&opposite.mUp, &opposite.mFront, &opposite.mCoord})
+            axis->mSign = -axis->mSign;
+        if (opposite != from) opposite.ConvertTransforms(start, from);
+        return KZemSystemUnit::cm.ConvertTransforms(start, -1, KZemSystemUnit::DefaultConversionOptions);
+    }
     KZemMatrix conversion;
     GetConversionMatrix(from, conversion);
     KZemObjectsContainer children;

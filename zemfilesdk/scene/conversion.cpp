@@ -121,6 +121,14 @@ std::vector<KZemNode*> KZemConversion::GetNodesWithAttributes(const KZemNode& st
     return nodes;
 }
 
+void KZemSetConverted(KZemProperty& property, const void* value, EZemType type)
+{
+    const KZemObject* owner = property.GetZemObject();
+    const bool isOwnOfClone =
+        owner && owner->GetReferenceTo() && property.GetValueInheritType() == eInheritTypeLocal;
+    property.Set(value, type, !isOwnOfClone);
+}
+
 KZemCurveValues::~KZemCurveValues()
 {
     for (const auto& [curve, value] : mValues) {

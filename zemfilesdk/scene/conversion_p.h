@@ -22,8 +22,8 @@ struct KZemConversion {
     /// Takes a point of one system, as a row, to another.
     static KZemMatrix GetMatrix(const KZemAxisSystem& from, const KZemAxisSystem& to);
 
-    /// Axes with the hand of others. From those to these, a conversion turns and never mirrors: places that
-    /// are mirrored fall apart, since meshes stay as they are.
+    /// Axes with the hand of others. From those to these, a conversion turns and never mirrors: formats that
+    /// know one hand alone hold a left-handed scene by its numbers, and so it comes back.
     static KZemAxisSystem WithHandOf(const KZemAxisSystem& axes, const KZemAxisSystem& others);
 
     static KFCurve& GetFCurve(KZemAnimCurveKFCurve& curve);
@@ -62,6 +62,10 @@ struct KZemConversion {
 
 /// Writes what its limits make of a node's angles into these, in all takes.
 void KZemBakeRotationLimits(KZemNode& node);
+
+/// Stores a converted value. A clone that has one of its own keeps it, also where its original, whose turn is
+/// still to come, happens to hold the same.
+void KZemSetConverted(KZemProperty& property, const void* value, EZemType type);
 
 /// Gives curves back what setting a property of their object writes over. Without keys, the value of a curve
 /// is the motion.

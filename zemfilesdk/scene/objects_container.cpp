@@ -95,7 +95,7 @@ void KZemObjectsContainer::CollectNodeAndBelow(KZemNode* top, ECollectDepth dept
 {
     for (KZemNodeWalk walk(top); KZemNode* node = walk.Next();) {
         const bool isListed = !IsExcluded(*node, excluded) &&
-                              (depth != eRrsDescendants || node->mInheritType.Get() == eInheritRrs);
+                              (depth < eRrsDescendants || node->mInheritType.Get() == eInheritRrs);
         if (isListed) {
             mNodes.Add(node);
             CollectNodeCurves(node);

@@ -25,6 +25,8 @@ public:
         /// The nodes that a scaling of the start node's children doesn't reach: those of `eInheritRrs` right
         /// below such a child, or below another of these.
         eRrsDescendants = 2,
+        /// The same for a scaling of the start node itself.
+        eRrsBelow = 3,
     };
 
     /// `KZemNodeAttribute::EAttributeType` values. A node with such an attribute is left out with all below

@@ -104,12 +104,16 @@ protected:
     void AdjustPoses(KZemScene* scene, double factor) const;
 
 private:
+    friend class KZemAxisSystem;
     friend class KZemRootNodeUtility;
 
     /// Whether the source is another unit, and both measure something.
     bool CanConvertFrom(const KZemSystemUnit& source) const;
     /// The local transforms below a node, with their animation and limits.
     void ConvertTransforms(KZemNode& start, double factor, const KZemUnitConversionOptions& options) const;
+    /// The scaling of the nodes that don't take over that of a carrier, when it mirrors.
+    void MirrorRrsNodes(KZemNode& carrier) const;
+    void ConvertRrsNodes(const KArrayTemplate<KZemNode*>& nodes, double factor) const;
     /// What the scene itself says about the world.
     void ConvertSettings(KZemScene& scene, double factor) const;
 

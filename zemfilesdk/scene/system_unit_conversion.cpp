@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <unordered_set>
+#include <utility>
 #include <vector>
 
 #include "zemfilesdk/animation/anim_curve.h"
@@ -47,15 +48,16 @@ void ScaleNumber(KZemProperty property, double factor)
     double value = 0;
     if (!property.IsValid() || !property.Get(&value, KZemTypeOf<double>::value)) return;
     value *= factor;
-    property.Set(&value, KZemTypeOf<double>::value, true);
+    KZemSetConverted(property, &value, KZemTypeOf<double>::value);
 }
 
 void ScaleVector(KZemProperty property, double factor)
 {
     KVector value;
     if (!property.IsValid() || !property.Get(&value, KZemTypeOf<KVector>::value)) return;
-    for (int i = 0; i < 3; ++i) value[i] *= factor;
-    property.Set(&value, KZemTypeOf<KVector>::value, true);
+    // A mirror gives 0 no sign.
+    for (int i = 0; i < 3; ++i) value[i] = factor < 0 ? 0.0 - value[i] * -factor : value[i] * factor;
+    KZemSetConverted(property, &value, KZemTypeOf<KVector>::value);
 }
 
 void ScaleProperties(const KArrayTemplate<KZemNode*>& nodes, KZemNode::KZemVectorProperty KZemNode::*property,
@@ -73,10 +75,20 @@ void ScaleProperties(const KArrayTemplate<KZemNode*>& nodes, KZemNode::KZemVecto
     }
 }
 
+/// A negative factor makes a minimum of each maximum.
 void ScaleLimits(KZemLimits& limits, double factor)
 {
-    limits.SetLimitMin(limits.GetLimitMin() * factor);
-    limits.SetLimitMax(limits.GetLimitMax() * factor);
+    KZemVector4 min = limits.GetLimitMin() * factor, max = limits.GetLimitMax() * factor;
+    if (factor < 0) {
+        bool minOn[3], maxOn[3];
+        limits.GetLimitMinActive(minOn[0], minOn[1], minOn[2]);
+        limits.GetLimitMaxActive(maxOn[0], maxOn[1], maxOn[2]);
+        limits.SetLimitMinActive(maxOn[0], maxOn[1], maxOn[2]);
+        limits.SetLimitMaxActive(minOn[0], minOn[1], minOn[2]);
+        std::swap(min, max);
+    }
+    limits.SetLimitMin(min);
+    limits.SetLimitMax(max);
 }
 
 /// Appends the curves of the takes, and those of the animation stacks that aren't among the `seen`: one curve
@@ -205,7 +217,11 @@ void KZemSystemUnit::ConvertScene(KZemScene* scene, KZemNode* node,
     {
         KZemCloneShield shield;
         shield.Cover(node->mLclScaling);
-        node->SetDefaultS({factor, factor, factor});
+        // Below 0, it goes on mirroring for axes of the other hand.
+        KZemVector4 former;
+        node->GetDefaultS(former);
+        const double scaling = std::max({former.x, former.y, former.z}) < 0 ? -factor : factor;
+        node->SetDefaultS({scaling, scaling, scaling});
     }
     ApplyMultiplier(node, false);
     ConvertChildren(node, source, true, options);
@@ -288,11 +304,26 @@ void KZemSystemUnit::ConvertTransforms(KZemNode& start, double factor,
         AdjustPivots(children.mNodes[i], factor, unread);
         AdjustLimits(children.mNodes[i], factor);
     }
+    ConvertRrsNodes(rrsNodes.mNodes, factor);
+}
 
-    ConvertSProperty(rrsNodes.mNodes, factor);
-    for (int i = 0; i < rrsNodes.mNodes.GetCount(); ++i) {
-        KeepScalingPivotInPlace(*rrsNodes.mNodes[i], factor);
-        ScaleLimits(rrsNodes.mNodes[i]->GetLimits().mScalingLimits, factor);
+void KZemSystemUnit::MirrorRrsNodes(KZemNode& carrier) const
+{
+    KZemObjectsContainer nodes;
+    nodes.CollectNodes(&carrier, KZemObjectsContainer::eRrsBelow);
+    KArrayTemplate<KFCurve*> curves;
+    KSeenCurves seen;
+    ListCurves(nodes.mScaling, curves, seen);
+    ConvertFCurve(curves, -1);
+    ConvertRrsNodes(nodes.mNodes, -1);
+}
+
+void KZemSystemUnit::ConvertRrsNodes(const KArrayTemplate<KZemNode*>& nodes, double factor) const
+{
+    ConvertSProperty(nodes, factor);
+    for (int i = 0; i < nodes.GetCount(); ++i) {
+        KeepScalingPivotInPlace(*nodes[i], factor);
+        ScaleLimits(nodes[i]->GetLimits().mScalingLimits, factor);
     }
 }
 

@@ -8,6 +8,7 @@
 #include "zemfilesdk/attributes/skin.h"
 #include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/geometry/mesh.h"
+#include "zemfilesdk/geometry/mesh_corners_p.h"
 #include "zemfilesdk/geometry/shape_normals_p.h"
 #include "zemfilesdk/geometry/surface_directions_p.h"
 #include "zemfilesdk/scene/node.h"
@@ -155,6 +156,18 @@ KSkinPose::KSkinPose(const KZemXMatrix& globalPosition, const KZemMesh& mesh)
             }
         }
     }
+}
+
+bool KSkinPose::IsMirror() const
+{
+    size_t mirroredCount = 0;
+    for (size_t point = 0; point < mWeights.size(); ++point) {
+        if (mWeights[point] == 0) continue;
+        KZemXMatrix matrix = mMatrices[point];
+        if (mLinkMode == KZemCluster::eTotal1) MatrixAddToDiagonal(matrix, 1 - mWeights[point]);
+        mirroredCount += KZemIsMirror(matrix);
+    }
+    return 2 * mirroredCount > mWeights.size();
 }
 
 KZemVector4 KSkinPose::MovePoint(int controlPoint, const KZemVector4& point) const
@@ -339,6 +352,7 @@ void DeformMesh(const KZemXMatrix& globalPosition, KZemMesh& mesh, const KZemGeo
     ComputeShapeDeformation(&mesh, points, original);
     if (pose.IsEmpty()) return;
     for (int i = 0; i < mesh.GetControlPointsCount(); ++i) points[i] = pose.MovePoint(i, points[i]);
+    if (pose.IsMirror()) KZemTurnPolygonsOver(mesh);
 }
 
 void ApplyShape(const KZemShape& shape, KZemMesh& mesh)

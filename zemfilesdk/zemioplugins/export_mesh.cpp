@@ -19,10 +19,12 @@
 #include "zemfilesdk/geometry/nurb.h"
 #include "zemfilesdk/geometry/nurbs_surface.h"
 #include "zemfilesdk/geometry/patch.h"
+#include "zemfilesdk/geometry/surface_directions_p.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/shading/materials/surface_material.h"
 #include "zemfilesdk/shading/materials/texture.h"
 #include "zemfilesdk/zemioplugins/deformation.h"
+#include "zemfilesdk/zemioplugins/export_material.h"
 
 namespace zemsdk_vq_infra {
 
@@ -189,7 +191,8 @@ bool HasTextures(const KZemSurfaceMaterial& material)
 
 KZemExportMesh::KZemExportMesh(KZemNode& node, const KOptions& options) : mNode(node)
 {
-    if (options.mShare) mMesh = FindUnchangedMesh(node, options);
+    const bool isBelowMirror = options.mTurnForWorld && KZemIsMirror(node.GetGlobalFromDefaultTake());
+    if (options.mShare && !isBelowMirror) mMesh = FindUnchangedMesh(node, options);
     if (mMesh) return;
     mCopy.reset(CopyAsMesh(node.GetGeometry(), options.mTriangulate, options.mShapes));
     mMesh = mCopy.get();
@@ -199,6 +202,7 @@ KZemExportMesh::KZemExportMesh(KZemNode& node, const KOptions& options) : mNode(
     if (options.mBakeOffset) BakeOffset(node, *mMesh);
     if (options.mDeform)
         deformation::DeformMesh(KZemXMatrix(node.GetGlobalFromDefaultTake()), *mMesh, node.GetGeometry());
+    if (isBelowMirror) KZemTurnPolygonsOver(*mMesh);
     RestoreDiffuseUVs(*mMesh);
 }
 
@@ -239,8 +243,53 @@ KZemCornerValues<KZemVector4> KZemExportMesh::ReadNormals() const
 
 KZemCornerValues<KZemVector2> KZemExportMesh::ReadUVs() const
 {
-    const KZemLayer* layer = mMesh->GetLayer(0);
-    return KZemCornerValues<KZemVector2>(layer ? layer->GetUVs() : nullptr);
+    constexpr int kNone = KZemCornerValues<KZemVector2>::kNone;
+    std::vector<const KZemLayerElementUV*> sets;
+    for (int i = 0; const KZemLayer* layer = mMesh->GetLayer(i); ++i) {
+        if (layer->GetUVs()) sets.push_back(layer->GetUVs());
+    }
+    if (sets.size() < 2) return KZemCornerValues<KZemVector2>(sets.empty() ? nullptr : sets[0]);
+
+    const auto findSet = [&](const KZemTexture* picture) {
+        if (!picture) return kNone;
+        const KString name = picture->mUVSet.Get();
+        const auto named = std::find_if(
+            sets.begin(), sets.end(), [&](const KZemLayerElementUV* uvs) { return name == uvs->GetName(); });
+        return named != sets.end() ? int(named - sets.begin()) : 0;
+    };
+    const KZemCornerValues<KZemSurfaceMaterial*> materials = ReadMaterials();
+    const KZemCornerValues<KZemTexture*> textures = ReadTextures();
+    std::vector<int> ofMaterials, ofTextures, ofPolygons;
+    for (const KZemSurfaceMaterial* material : materials.GetValues())
+        ofMaterials.push_back(findSet(material ? KZemFindDiffuseTexture(*material) : nullptr));
+    for (const KZemTexture* texture : textures.GetValues()) ofTextures.push_back(findSet(texture));
+    for (int polygon = 0; polygon < mMesh->GetPolygonCount(); ++polygon) {
+        const KZemCorner first = GetCorner(polygon, 0);
+        const int texture = textures.FindEntry(first), material = materials.FindEntry(first);
+        int set = texture != kNone ? ofTextures[size_t(texture)] : kNone;
+        if (set == kNone && material != kNone) set = ofMaterials[size_t(material)];
+        ofPolygons.push_back(std::max(set, 0));
+    }
+    const int firstSet = ofPolygons.empty() ? 0 : ofPolygons[0];
+    if (size_t(std::count(ofPolygons.begin(), ofPolygons.end(), firstSet)) == ofPolygons.size())
+        return KZemCornerValues<KZemVector2>(sets[size_t(firstSet)]);
+
+    const std::vector<KZemCornerValues<KZemVector2>> read(sets.begin(), sets.end());
+    std::vector<KZemVector2> values;
+    std::vector<int> firstEntries, entries(size_t(mMesh->GetPolygonVertexCount()), kNone);
+    for (const KZemCornerValues<KZemVector2>& uvs : read) {
+        firstEntries.push_back(int(values.size()));
+        values.insert(values.end(), uvs.GetValues().begin(), uvs.GetValues().end());
+    }
+    for (int polygon = 0; polygon < mMesh->GetPolygonCount(); ++polygon) {
+        const size_t set = size_t(ofPolygons[size_t(polygon)]);
+        for (int i = 0; i < mMesh->GetPolygonSize(polygon); ++i) {
+            const KZemCorner corner = GetCorner(polygon, i);
+            const int entry = read[set].FindEntry(corner);
+            if (entry != kNone) entries[size_t(corner.mPolygonVertex)] = firstEntries[set] + entry;
+        }
+    }
+    return {std::move(values), std::move(entries)};
 }
 
 KZemCornerValues<KZemTexture*> KZemExportMesh::ReadTextures() const

@@ -48,6 +48,13 @@ public:
         if (!mIsDirect) mIndices = ReadItems(element->GetIndexArray());
     }
 
+    /// With an entry, or `kNone`, for each polygon vertex.
+    KZemCornerValues(std::vector<T> values, std::vector<int> entries)
+        : mValues(std::move(values)), mIndices(std::move(entries)),
+          mMapping(KZemLayerElement::eByPolygonVertex)
+    {
+    }
+
     KZemLayerElement::EMappingMode GetMappingMode() const { return mMapping; }
     const std::vector<T>& GetValues() const { return mValues; }
 
@@ -122,6 +129,9 @@ public:
         bool mBakeOffset = false;
         /// After that the shapes, then the first skin. Normals, tangents and binormals turn with both.
         bool mDeform = false;
+        /// For a writer that puts the points where they are in the world: below a mirror the polygons are
+        /// turned over, as they are by the options above.
+        bool mTurnForWorld = false;
         /// For a writer that only reads: a mesh that none of this would change is the scene's own.
         bool mShare = false;
         /// The shapes that the copy of a mesh has: these, or the one with that number, and then no skin. A
@@ -149,6 +159,7 @@ public:
     // Of layer 0; UVs and textures are the diffuse ones.
 
     KZemCornerValues<KZemVector4> ReadNormals() const;
+    /// Of any layer: each polygon has those that its picture names, and else the first that there are.
     KZemCornerValues<KZemVector2> ReadUVs() const;
     KZemCornerValues<KZemTexture*> ReadTextures() const;
     /// The values are the node's materials.

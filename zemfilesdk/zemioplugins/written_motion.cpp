@@ -6,10 +6,13 @@
 #include "zemfilesdk/animation/curve_node.h"
 #include "zemfilesdk/animation/curve_p.h"
 #include "zemfilesdk/core/connected_objects_p.h"
+#include "zemfilesdk/scene/animated_objects_p.h"
+#include "zemfilesdk/scene/global_time_settings.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/node_p.h"
 #include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/scene/take_info.h"
+#include "zemfilesdk/scene/take_spans_p.h"
 #include "zemfilesdk/shading/materials/surface_material.h"
 #include "zemfilesdk/shading/materials/texture.h"
 
@@ -17,8 +20,10 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-/// A take that claims to be longer is as long as its keys.
+/// A take or timeline that claims to be longer doesn't count.
 constexpr KTime kLongestTake(3 * KTime::kHourTicks);
+/// That of a scene in which nobody has set it.
+const KTimeSpan kUnsetTimeline(KTime(0), KTime(KTime::kSecondTicks));
 
 /// For the curves with keys of a channel, its layers, and the time warps that they run under.
 template <class Visit>
@@ -66,13 +71,24 @@ KZemMotionSpans::KZemMotionSpans(const KZemScene& scene)
         Widen(*node, start, stop);
         if (const KZemNodeAttribute* attribute = node->GetNodeAttribute()) Widen(*attribute, start, stop);
     }
-    if (const KZemTakeInfo* take = scene.GetTakeInfo(scene.GetCurrentTakeName())) {
-        const KTimeSpan& span = take->mLocalTimeSpan;
-        if (span.GetStart() < span.GetStop() &&
-            KFCurveGetTicks(span.GetStart(), span.GetStop()) <= uint64_t(kLongestTake.Get())) {
-            start = std::min(start, span.GetStart());
-            stop = std::max(stop, span.GetStop());
-        }
+    const auto join = [&](const KTimeSpan& span) {
+        if (KFCurveGetTicks(span.GetStart(), span.GetStop()) > uint64_t(kLongestTake.Get())) return;
+        start = std::min(start, span.GetStart());
+        stop = std::max(stop, span.GetStop());
+    };
+
+    const KZemTakeInfo* take = scene.GetTakeInfo(scene.GetCurrentTakeName());
+    if (take && take->mLocalTimeSpan.GetStart() < take->mLocalTimeSpan.GetStop()) {
+        join(take->mLocalTimeSpan);
+    } else {
+        // What the span would hold after a save.
+        KZemVisitAnimated(scene,
+                          [&](const KZemTakeNodeContainer& object, bool) { Widen(object, start, stop); });
+    }
+    if (!take || !KZemTakeSpans::IsDescribed(*take)) {
+        KTimeSpan timeline;
+        scene.GetGlobalTimeSettings().GetTimelineDefautTimeSpan(timeline);
+        if (timeline != kUnsetTimeline && timeline.GetStart() < timeline.GetStop()) join(timeline);
     }
     mStart = start;
     mStop = stop;

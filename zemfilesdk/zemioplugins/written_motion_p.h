@@ -14,7 +14,8 @@ class KZemTakeNodeContainer;
 /// When the things of a scene move in its current take, for writers whose formats hold only keys or samples.
 ///
 /// What goes on beyond its keys, such as a repetition, does so for as long as the take lasts, or any motion
-/// in it. Under a time warp things move for as long as that runs.
+/// in it. Where nobody has said how long that is, the timeline tells it. Under a time warp things move for as
+/// long as that runs.
 class KZemMotionSpans {
 public:
     explicit KZemMotionSpans(const KZemScene& scene);

@@ -337,6 +337,40 @@ TEST_F(ColladaRoundTrip, WhatRepeatsDoesSoUntilTheTakeEnds)
     }
 }
 
+TEST_F(ColladaRoundTrip, WithoutADescribedSpanRepetitionsFillTheTimeline)
+{
+    const struct {
+        double described, timeline, end;
+        bool repeats = true;
+    } cases[] = {{0, 4, 4},     {0, 4, 0.8, false}, {0, 1, 0.8},       {2, 4, 2},
+                 {0.8, 4, 0.8}, {0, 0.5, 0.8},      {0, 4 * 3600, 0.8}};
+    const auto makeSpan = [](double stop) {
+        return KTimeSpan(KTime(0), KTime(std::llround(stop * double(KTime::kSecondTicks))));
+    };
+    scene->CreateTake("take");
+    scene->SetCurrentTake("take");
+    KFCurve& turn = *AddNode("propeller")->mLclRotation.GetKFCurveNode(true)->Get(2)->FCurveGet();
+    turn.ResizeKeyBuffer(2);
+    turn.KeySet(0, KTime(0), 0, KFCURVE_INTERP_LINEAR, KFCURVE_TAN_AUTO);
+    turn.KeySet(1, makeSpan(0.8).GetStop(), 90, KFCURVE_INTERP_LINEAR, KFCURVE_TAN_AUTO);
+    turn.SetPostExtrapolationCount(1000000);
+    for (const auto& c : cases) {
+        turn.SetPostExtrapolation(c.repeats ? KFCURVE_EXTRAP_REPETITION : KFCURVE_EXTRAP_CONSTANT);
+        KZemTakeInfo take;
+        take.mName = "take";
+        take.mLocalTimeSpan = makeSpan(c.described);
+        scene->SetTakeInfo(take);
+        scene->GetGlobalTimeSettings().SetTimelineDefautTimeSpan(makeSpan(c.timeline));
+        ASSERT_TRUE(Export("scene.dae")) << message;
+        KZemScene* target = KZemScene::Create(manager, "");
+        ASSERT_TRUE(Import(target, "scene.dae"));
+        KTime start(0), stop(0);
+        target->GetRootNode()->GetAnimationInterval(start, stop);
+        EXPECT_NEAR(stop.GetSecondDouble(), c.end, 1e-4) << c.described << " " << c.timeline;
+        target->Destroy(true);
+    }
+}
+
 TEST_F(ColladaRoundTrip, FaceShapesStayOnTheFace)
 {
     KZemMesh* mesh = MakeQuads(1);

@@ -108,7 +108,9 @@ TEST_F(HrlWriter, FacesComeBackWithTheirWorldPointsAndWindingInEveryMode)
     parent->SetDefaultT({5, 6, 7});
     parent->SetDefaultR({0, 90, 0});
     AddMesh("b\nEOF", {{0, 0, 0}, {1, 0, 0}, {0, 1, 2}}, parent)->SetDefaultS({2, -3, 4});
-    const std::vector<Face> faces = WorldFaces();
+    std::vector<Face> faces = WorldFaces();
+    // The one below the mirror goes on facing the same way.
+    std::reverse(faces[1].begin() + 1, faces[1].end());
     const std::string text = Export();
     for (const EMode mode : {eByLayer, eByEntity, eByBlock}) {
         ASSERT_TRUE(Read(text, mode));
@@ -178,6 +180,21 @@ TEST_F(HrlWriter, LargePolygonsAreCoveredByTrianglesOfTheirColour)
                 ((f[1][0] - f[0][0]) * (f[2][1] - f[0][1]) - (f[2][0] - f[0][0]) * (f[1][1] - f[0][1])) / 2;
         EXPECT_EQ(area, 4);
         EXPECT_EQ(Colors(Child(0)), std::vector<Point>(4, {1, 0, 0}));
+    }
+}
+
+TEST_F(HrlWriter, ANotchStaysOpen)
+{
+    for (const bool triangulate : {false, true}) {
+        ASSERT_TRUE(Read("0|EOF"));
+        AddMesh("a", {{1, 1, 0}, {1, 2, 0}, {0, 2, 0}, {0, 0, 0}, {2, 0, 0}, {2, 1, 0}});
+        ASSERT_TRUE(Read(Export(triangulate)));
+        double area = 0;
+        for (const Face& f : WorldFaces())
+            area += std::fabs((f[1][0] - f[0][0]) * (f[2][1] - f[0][1]) -
+                              (f[2][0] - f[0][0]) * (f[1][1] - f[0][1])) /
+                    2;
+        EXPECT_EQ(area, 3);
     }
 }
 

@@ -14,6 +14,7 @@
 #include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/scene/global_camera_settings.h"
 #include "zemfilesdk/scene/take_info.h"
+#include "zemfilesdk/shading/materials/surface_phong.h"
 
 using namespace zemsdk_vq_infra;
 
@@ -149,6 +150,45 @@ TEST_P(TravellingTakes, TheirSpansFollowTheKeysUnlessAHostHasSetThem)
     ASSERT_EQ(maker.Load(name), "");
     add({40});
     EXPECT_EQ(getSaved(), Span(20, 24));
+}
+
+TEST_P(TravellingTakes, TheirSpansHoldAllThatMoves)
+{
+    const auto getSaved = [&] {
+        EXPECT_EQ(maker.Save(name, GetParam()), "");
+        EXPECT_EQ(maker.Load(name), "");
+        return maker.mScene->GetTakeInfo("walk")->mLocalTimeSpan.GetStop().Get() / KTime::kSecondTicks;
+    };
+    const auto key = [&](KZemProperty property, std::initializer_list<int> seconds) {
+        property.ModifyFlag(ZemPropertyFlags::eFlagAnimatable, true);
+        KFCurve* curve = property.GetKFCurveNode(true, "walk")->Get(0)->FCurveGet();
+        for (const int second : seconds) curve->KeyAdd(KTime(second * KTime::kSecondTicks));
+    };
+    const auto getNode = [&] { return maker.mScene->FindNodeByName("node"); };
+    const auto getPaint = [&] { return KZemSources<KZemSurfacePhong>(*getNode()).GetFirst(); };
+    const auto setSpan = [&](int stop) {
+        KZemTakeInfo info = *maker.mScene->GetTakeInfo("walk");
+        info.mLocalTimeSpan = info.mReferenceTimeSpan = {KTime(0), KTime(stop * KTime::kSecondTicks)};
+        maker.mScene->SetTakeInfo(info);
+    };
+
+    KZemNode::Create(maker.mScene->GetRootNode(), "node")
+        ->AddMaterial(KZemSurfacePhong::Create(maker.mScene, "paint"));
+    maker.mScene->CreateTake("walk");
+    key(getNode()->mLclTranslation, {0, 2});
+    key(getPaint()->GetDiffuseColor(), {0, 10});
+    // Nothing wears it.
+    key(KZemSurfacePhong::Create(maker.mScene, "rest")->GetDiffuseColor(), {0, 60});
+    EXPECT_EQ(getSaved(), 10);
+    key(getPaint()->GetDiffuseColor(), {12});
+    EXPECT_EQ(getSaved(), 12);
+
+    // Earlier versions counted nodes alone. A span that says so stays until something else moves.
+    setSpan(2);
+    EXPECT_EQ(getSaved(), 2);
+    EXPECT_EQ(getSaved(), 2);
+    key(getNode()->mLclTranslation, {3});
+    EXPECT_EQ(getSaved(), 12);
 }
 
 TEST_P(TravellingTakes, WhatLiesInNestedDocumentsMovesToo)

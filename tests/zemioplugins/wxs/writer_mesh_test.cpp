@@ -76,6 +76,16 @@ TEST_F(WxsMeshWriter, PointsStandInTheParentAndPolygonsBecomeTriangles)
                             ElementsAre(2, 1, 4, 7), ElementsAre(4, 1, 0, 7)));
 }
 
+TEST_F(WxsMeshWriter, ANotchStaysOpen)
+{
+    KZemMesh* mesh = MakePolygons({{0, 1, 2, 3}}, 4);
+    mesh->SetControlPointAt({1, 3, 0}, 3);
+    mesh->SetControlPointAt({1, 1, 0}, 1);
+    const wxs::KMeshRecord record{writer.ConvMeshZMtoWXS(mesh, {}, {}, {1, 1, 1}, "dart")};
+    ASSERT_TRUE(record);
+    EXPECT_THAT(Faces(*record), ElementsAre(ElementsAre(3, 0, 1, 7), ElementsAre(3, 1, 2, 7)));
+}
+
 TEST_F(WxsMeshWriter, FlatTrianglesHaveSmoothingGroupsOfTheirOwn)
 {
     KZemMesh* mesh = MakeQuads(20);

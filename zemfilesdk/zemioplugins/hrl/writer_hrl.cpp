@@ -9,9 +9,9 @@
 #include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/geometry/layer_element_material.h"
 #include "zemfilesdk/geometry/mesh.h"
+#include "zemfilesdk/geometry/polygon_triangles_p.h"
 #include "zemfilesdk/io/io_settings.h"
 #include "zemfilesdk/io/name_hold_p.h"
-#include "zemfilesdk/math/geometry.h"
 #include "zemfilesdk/scene/node_p.h"
 #include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/shading/materials/surface_material.h"
@@ -248,6 +248,7 @@ void KZemWriterHrl::WritePolyfaceMesh(KPairs& out, KZemNode& node)
     options.mTriangulate = mTriangulate;
     options.mBakeOffset = true;
     options.mDeform = mDeformation;
+    options.mTurnForWorld = true;
     options.mShare = true;
     const KZemExportMesh source(node, options);
     const KZemMesh* mesh = source.GetMesh();
@@ -299,7 +300,10 @@ void KZemWriterHrl::WritePolyfaceMesh(KPairs& out, KZemNode& node)
         }
     };
     const bool isByPolygon = materials.GetMappingMode() == KZemLayerElement::eByPolygon;
-    std::vector<int> triangles;
+    // Large polygons are cut as they lie at rest: bent ones have no plane.
+    const KZemMesh* own = KZemCheckedCast<KZemMesh>(node.GetGeometry());
+    const KZemMesh& rest = own ? *own : *mesh;
+    std::vector<int> points, triangles;
     for (int polygon = 0; polygon < mesh->GetPolygonCount(); ++polygon) {
         const int color = isByPolygon ? colorAt({polygon, -1, -1}) : meshColor;
         const int size = mesh->GetPolygonSize(polygon);
@@ -310,8 +314,9 @@ void KZemWriterHrl::WritePolyfaceMesh(KPairs& out, KZemNode& node)
             continue;
         }
         const int faceColor = color != kNoColor ? color : meshColor;
-        triangles.resize(3 * size_t(size - 2));
-        KTriangulation(triangles.data(), size);
+        points.clear();
+        for (int i = 0; i < size; ++i) points.push_back(mesh->GetPolygonVertex(polygon, i));
+        KZemCutPolygon(rest.GetControlPoints(), rest.GetControlPointsCount(), points.data(), size, triangles);
         for (size_t first = 0; first < triangles.size(); first += 3) {
             if (first > 0) {
                 begin("VERTEX", kNoColor);

@@ -18,8 +18,8 @@
 #include "zemfilesdk/geometry/layer_element_material.h"
 #include "zemfilesdk/geometry/layer_element_texture.h"
 #include "zemfilesdk/geometry/mesh.h"
+#include "zemfilesdk/geometry/polygon_triangles_p.h"
 #include "zemfilesdk/geometry/surface_directions_p.h"
-#include "zemfilesdk/math/geometry.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/shading/materials/texture.h"
 #include "zemfilesdk/zemioplugins/fill_array_p.h"
@@ -81,25 +81,30 @@ struct KPiece {
 /// The polygons that have corners, each of them with a control point.
 class KPolygons {
 public:
-    explicit KPolygons(const KZemMesh& mesh) : mMesh(mesh) {}
+    explicit KPolygons(const KZemMesh& mesh)
+        : mMesh(mesh), mPolygons(mesh.mPolygons.GetArray()), mPoints(mesh.GetPolygonVertices())
+    {
+    }
 
     bool IsWhole(int polygon) const
     {
-        const int size = mMesh.GetPolygonSize(polygon), start = mMesh.GetPolygonIndex(polygon);
+        const auto& [start, size, group] = mPolygons[polygon];
         if (size <= 0 || start < 0 || start > mMesh.GetPolygonVertexCount() - size) return false;
-        const int* points = mMesh.GetPolygonVertices() + start;
+        const int* points = mPoints + start;
         const unsigned count = unsigned(mMesh.GetControlPointsCount());
         return std::all_of(points, points + size, [&](int point) { return unsigned(point) < count; });
     }
 
     KZemCorner GetCorner(int polygon, int corner) const
     {
-        const int polygonVertex = mMesh.GetPolygonIndex(polygon) + corner;
-        return {polygon, polygonVertex, mMesh.GetPolygonVertices()[polygonVertex]};
+        const int polygonVertex = mPolygons[polygon].mStart + corner;
+        return {polygon, polygonVertex, mPoints[polygonVertex]};
     }
 
 private:
     const KZemMesh& mMesh;
+    const KZemMesh::KPolygon* mPolygons;
+    const int* mPoints;
 };
 
 /// For each polygon its entry in a list of `count` materials or textures, and `missing` where it has none.
@@ -538,9 +543,9 @@ meshwxs* KZemWriterWXS::ConvMeshZMtoWXS(KZemMesh* mesh, KZemVector4 translation,
     for (int polygon = 0; polygon < mesh->GetPolygonCount(); ++polygon) {
         if (!isWritten(polygon)) continue;
         const int material = hasMaterials ? groups.find(looks[size_t(polygon)])->second : kNone;
-        const int size = mesh->GetPolygonSize(polygon);
-        corners.resize(3 * size_t(size - 2));
-        KTriangulation(corners.data(), size);
+        KZemCutPolygon(mesh->GetControlPoints(), mesh->GetControlPointsCount(),
+                       mesh->GetPolygonVertices() + mesh->GetPolygonIndex(polygon),
+                       mesh->GetPolygonSize(polygon), corners);
         for (size_t i = 0; i < corners.size(); i += 3) {
             const KZemCorner triangle[] = {polygons.GetCorner(polygon, corners[i]),
                                            polygons.GetCorner(polygon, corners[i + 1]),

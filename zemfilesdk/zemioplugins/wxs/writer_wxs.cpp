@@ -323,7 +323,7 @@ KTime KZemWriterWXSPrivate::GetAnimationEnd(KZemNode& of)
 {
     const auto [entry, isNew] = animationEnds.emplace(&of, KTime(wxs::kNever));
     KTime start(0);
-    if (isNew) of.GetAnimationInterval(start, entry->second);
+    if (isNew) spans->Widen(of, start, entry->second);
     return entry->second;
 }
 
