@@ -50,10 +50,10 @@ TEST_F(SizeLimits, KeepTheFormerDocumentWhenAShapeIsTooLargeForIt)
 {
     KZemMesh* mesh = MakeQuads(10);
     AddNode("face", mesh);
-    gZemSizeLimits.xmlText = 400;
+    gZemSizeLimits.xmlText = 700;
     ASSERT_TRUE(Export("face.dae")) << message;
     const std::string former = folder.Read("face.dae");
-    AddShape(mesh, "smile", {0.123456, 0.123456, 0.123456}, 50);
+    AddShape(mesh, "smile", {1e6, 1e6, 1e6}, 50);
     EXPECT_FALSE(Export("face.dae"));
     EXPECT_EQ(error, "File is too large");
     EXPECT_TRUE(folder.Read("face.dae") == former);

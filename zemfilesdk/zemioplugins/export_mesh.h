@@ -134,8 +134,8 @@ public:
         bool mTurnForWorld = false;
         /// For a writer that only reads: a mesh that none of this would change is the scene's own.
         bool mShare = false;
-        /// The shapes that the copy of a mesh has: these, or the one with that number, and then no skin. A
-        /// face may have hundreds, each as large as the mesh.
+        /// Which shapes the copy of a mesh has: all, none, or the one with that number, and then no skin
+        /// either. A face may have hundreds, each as large as the mesh.
         int mShapes = kAllShapes;
     };
 
