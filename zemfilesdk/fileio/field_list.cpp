@@ -94,6 +94,23 @@ OrderedName GetOrderedName(const KZemField& field)
     return name;
 }
 
+/// How much of a list at its beginning is values without a length. Takes those off `count`.
+uint32_t GetPlainSize(const char* list, uint32_t size, uint32_t& count)
+{
+    uint32_t plain = 0;
+    while (count > 0 && plain < size) {
+        const char code = list[plain];
+        const uint32_t valueSize = KZemStoredValue::GetHeadSize(code);
+        if (!valueSize || KZemStoredValue::HasLength(code) || valueSize > size - plain) break;
+        // Most values are like the one before, which spares the processor a look into the table.
+        do {
+            plain += valueSize;
+            --count;
+        } while (count > 0 && valueSize <= size - plain && list[plain] == code);
+    }
+    return plain;
+}
+
 }  // namespace
 
 // Fields
@@ -343,23 +360,6 @@ bool KZemFieldListPrivate::SetBufferValues(KZemFieldInstance& record, int64_t po
     record.mValuesSize = size;
     record.mValueCount = count;
     return true;
-}
-
-/// How much of a list at its beginning is values without a length.
-uint32_t KZemFieldListPrivate::GetPlainSize(const char* list, uint32_t size, uint32_t& count) const
-{
-    uint32_t plain = 0;
-    while (count > 0 && plain < size) {
-        const char code = list[plain];
-        const uint32_t valueSize = KZemStoredValue::GetHeadSize(code);
-        if (!valueSize || KZemStoredValue::HasLength(code) || valueSize > size - plain) break;
-        // Most values are like the one before, which spares the processor a look into the table.
-        do {
-            plain += valueSize;
-            --count;
-        } while (count > 0 && valueSize <= size - plain && list[plain] == code);
-    }
-    return plain;
 }
 
 /// Copies the values, but leaves large ones in the file.

@@ -170,7 +170,6 @@ struct KZemFieldListPrivate {
 
     bool BinaryParse();
     bool SetBufferValues(KZemFieldInstance& record, int64_t position, uint32_t count, uint32_t size);
-    uint32_t GetPlainSize(const char* list, uint32_t size, uint32_t& count) const;
     bool SetLongBufferValues(KZemFieldInstance& record, int64_t position, uint32_t count, uint32_t size);
     bool BinarySetPositionToFirstBlock(const char* name, int64_t& next);
 

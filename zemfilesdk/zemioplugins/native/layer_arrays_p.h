@@ -64,7 +64,7 @@ void ReadLayerElementArray(KZem& file, const char* name, KItems<T>& array, int c
     array.Resize(count);
     const KLockedItems<T> items(array, KZemLayerElementArray::eReadWriteLock);
     if (items.GetCount() != count) throw std::bad_alloc();
-    numbers.CopyTo(reinterpret_cast<Number*>(items.begin()), int(sizeof(T) / sizeof(Number)));
+    numbers.CopyTo(reinterpret_cast<KNumberOf<T>*>(items.begin()), int(sizeof(T) / sizeof(KNumberOf<T>)));
 }
 
 template <class T>

@@ -122,6 +122,8 @@ void ReadMeshPolygonVertexIndex(KZem& file, KZemMesh& mesh)
     if (count < 1) return;
 
     const std::vector<int> former = EncodePolygons(mesh);
+    // Should memory run out, no polygon may be left without its corners.
+    mesh.mPolygons.Clear();
     mesh.mPolygonVertices.Resize(count);
     int* corners = mesh.mPolygonVertices.GetArray();
     entries.CopyTo(corners, 1);

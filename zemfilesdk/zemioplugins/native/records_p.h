@@ -194,22 +194,36 @@ public:
     int GetCount() const { return mCount; }
 
     /// Puts all groups there, once. Their starts lie `stride` numbers apart.
-    void CopyTo(T* target, int stride) const
+    template <class Target>
+    void CopyTo(Target* target, int stride) const
     {
-        if (!mArray && stride == mSize) return ReadSingleValues(mFile, target, mCount * mSize);
+        if constexpr (std::is_same_v<T, Target>) {
+            if (!mArray && stride == mSize) return ReadSingleValues(mFile, target, mCount * mSize);
+        }
+        if (mArray) {
+            Spread(mArray, mCount, target, stride);
+            return;
+        }
         constexpr int kPieceSize = 1024;
         T piece[kPieceSize];
-        const T* from = mArray;
         for (int left = mCount; left > 0;) {
-            const int count = mArray ? left : std::min(left, kPieceSize / mSize);
-            if (!mArray) ReadSingleValues(mFile, piece, count * mSize);
-            from = mArray ? mArray : piece;
-            for (int i = 0; i < count; ++i, target += stride, from += mSize) std::copy_n(from, mSize, target);
+            const int count = std::min(left, kPieceSize / mSize);
+            ReadSingleValues(mFile, piece, count * mSize);
+            target = Spread(piece, count, target, stride);
             left -= count;
         }
     }
 
 private:
+    /// Returns where the next group goes.
+    template <class Target>
+    Target* Spread(const T* from, int count, Target* target, int stride) const
+    {
+        if (stride == mSize) return std::copy_n(from, count * mSize, target);
+        for (int i = 0; i < count; ++i, target += stride, from += mSize) std::copy_n(from, mSize, target);
+        return target;
+    }
+
     KZem& mFile;
     int mSize;
     int mCount = 0;
