@@ -288,6 +288,20 @@ TEST(FieldList, LongListsComeFromStreamsThatGiveLittleAtATime)
     EXPECT_FALSE(KZemFieldList(other, 0, other.Size(), true, false).Parse());
 }
 
+TEST(FieldList, AFailedReadIsNoContent)
+{
+    struct BrokenStream : SlowStream {
+        using SlowStream::SlowStream;
+        uint64_t Read(void*, uint64_t) override { return uint64_t(-1); }
+    };
+    for (const bool isBinary : {false, true}) {
+        BrokenStream file(Records().Record("Points").Null().mBytes);
+        KZemFieldList list(file, 0, INT64_MAX, isBinary, false);
+        EXPECT_FALSE(list.Parse());
+        EXPECT_EQ(list.GetFieldCount(), 0);
+    }
+}
+
 TEST(FieldList, ReadsFromAClosedFileAsEmpty)
 {
     KChainedFile file;

@@ -23,7 +23,8 @@ uint64_t ReadAtLeast(KChainedFile& file, uint64_t least, uint64_t most, void* da
     uint64_t size = 0;
     while (size < least) {
         const uint64_t more = file.Read(static_cast<char*>(data) + size, most - size);
-        if (more == 0) break;
+        // A host may pass on the -1 of its system.
+        if (more == 0 || more > most - size) break;
         size += more;
     }
     return size;
