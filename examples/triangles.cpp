@@ -27,7 +27,7 @@ void PrintTriangles(KZemNode& node)
 {
     // A copy of the mesh, surface or patch, which leaves the scene as it is.
     KZemExportMesh::KOptions options;
-    options.mTriangulate = options.mBakeOffset = options.mDeform = true;
+    options.mTriangulate = options.mBakeOffset = options.mDeform = options.mTurnForWorld = true;
     const KZemExportMesh geometry(node, options);
     const KZemMesh* mesh = geometry.GetMesh();
     if (!mesh) return;

@@ -120,6 +120,7 @@ private:
     {
         KZemExportMesh::KOptions options;
         options.mBakeOffset = true;
+        options.mTurnForWorld = true;
         options.mDeform =
             mPose == Portrait::Pose::eStill || (mPose == Portrait::Pose::eDeforming && !node.GetMesh());
         const KZemExportMesh copy(node, options);

@@ -10,6 +10,7 @@
 #include "zemfilesdk/core/document.h"
 #include "zemfilesdk/core/peripheral.h"
 #include "zemfilesdk/geometry/layer_element_kinds.h"
+#include "zemfilesdk/geometry/surface_directions_p.h"
 #include "zemfilesdk/math/affine_matrix.h"
 #include "zemfilesdk/scene/node.h"
 
@@ -165,6 +166,17 @@ TEST_F(Geometry, DirectionsTurnAsTheSurfaceDoes)
                 EXPECT_EQ(layer.GetNormals()->GetDirectArray().GetAt(0), isMirror ? -out : out);
             }
         }
+    }
+}
+
+TEST_F(Geometry, WhatIsFlattenedHasNoOtherSide)
+{
+    const KZemXMatrix mirror({}, {}, {1, -2, 1}), flat({}, {}, {1, 1, 0});
+    for (int angle = 0; angle < 360; angle += 7) {
+        const KZemXMatrix turn({}, KZemVector4(angle, 2 * angle, 3 * angle), {1, 1, 1});
+        EXPECT_TRUE(KZemIsMirror(turn * mirror * turn)) << angle;
+        EXPECT_FALSE(KZemIsMirror(mirror * turn * mirror)) << angle;
+        EXPECT_FALSE(KZemIsMirror(turn * flat * turn)) << angle;
     }
 }
 

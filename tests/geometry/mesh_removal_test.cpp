@@ -2,6 +2,7 @@
 #include <utility>
 
 #include "tests/geometry/edited_mesh.h"
+#include "zemfilesdk/geometry/mesh_corners_p.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/scene.h"
 
@@ -63,6 +64,49 @@ TEST_F(MeshRemoval, ArraysOfTheWrongLengthLoseOnlyWhatTheyHoldOfThePolygon)
             EXPECT_EQ(ItemsOf(uvs.GetIndexArray()), c.after);
         }
     }
+}
+
+TEST_F(MeshRemoval, PolygonsThatAreTurnedOverKeepAllValues)
+{
+    KZemMesh* mesh = MakeTagged(manager, 8, kCube);
+    KZemShape* shape = AddShape(*mesh, 8);
+    SetElement(AddElement<KZemLayerElementNormal>(*shape, Element::eNormal), Element::eByPolygonVertex,
+               std::vector<KZemVector4>(24), Ints(24));
+    auto& indices = shape->GetLayer(0)->GetNormals()->GetIndexArray();
+    for (int i = 0; i < 24; ++i) indices.SetAt(i, i);
+
+    Polygons turned = kCube;
+    for (auto& polygon : turned) std::reverse(polygon.begin() + 1, polygon.end());
+    const Tags before = ReadTags(*mesh);
+    const Ints edges = EdgesOf(*mesh);
+    const auto nameOf = [](const std::vector<int>& polygon) {
+        std::string name = "polygon";
+        for (const int point : polygon) name += " " + std::to_string(point);
+        return name;
+    };
+    Tags expected;
+    for (const auto& [key, value] : before) {
+        std::string name = key;
+        for (size_t i = 0; i < turned.size(); ++i) {
+            const std::string old = nameOf(kCube[i]);
+            const size_t at = name.find(old);
+            if (at != std::string::npos) {
+                name.replace(at, old.size(), nameOf(turned[i]));
+                break;
+            }
+        }
+        expected[name] = value;
+    }
+
+    KZemTurnPolygonsOver(*mesh);
+    EXPECT_EQ(PolygonsOf(*mesh), turned);
+    EXPECT_EQ(FirstDifference(ReadTags(*mesh), expected), "");
+    EXPECT_EQ(Ints({indices.GetAt(0), indices.GetAt(1), indices.GetAt(2), indices.GetAt(3)}),
+              Ints({0, 3, 2, 1}));
+    KZemTurnPolygonsOver(*mesh);
+    EXPECT_EQ(PolygonsOf(*mesh), kCube);
+    EXPECT_EQ(FirstDifference(ReadTags(*mesh), before), "");
+    EXPECT_EQ(EdgesOf(*mesh), edges);
 }
 
 TEST_F(MeshRemoval, PolygonsThatAHostReorderedKeepTheirCorners)

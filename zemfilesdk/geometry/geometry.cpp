@@ -10,6 +10,8 @@
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/geometry/clone_p.h"
 #include "zemfilesdk/geometry/geometry_p.h"
+#include "zemfilesdk/geometry/mesh.h"
+#include "zemfilesdk/geometry/mesh_corners_p.h"
 #include "zemfilesdk/geometry/surface_directions_p.h"
 #include "zemfilesdk/geometry/whole_content_p.h"
 
@@ -229,6 +231,9 @@ void KZemGeometry::ApplyPivot()
         const KZemShape* shape = GetShape(i);
         Transform(*shape, std::min(count, shape->GetControlPointsCount()), pivot);
     }
+    // The side of a NURBS or patch is the order of U and V, on which its pictures lie.
+    auto* mesh = KZemCheckedCast<KZemMesh>(this);
+    if (mesh && KZemIsMirror(pivot)) KZemTurnPolygonsOver(*mesh);
 }
 
 // The last failure.

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 
 #include "zemfilesdk/export.h"
 
@@ -14,18 +15,34 @@ class KZemMesh;
 /// Files store corners without saying whose they are. The content of the mesh is loaded.
 ZEMSDK_API void KZemArrangeCorners(KZemMesh& mesh);
 
-/// The same for as long as it lives: a host goes on using the mesh that is written. Then its polygons,
-/// corners, edges and layers are what they were.
-class KZemArrangedCorners {
+/// For a mesh whose points were mirrored: the corners of each polygon run the other way round, so that its
+/// outside stays outside. The first corner stays the first, all keep their values in the layers of the mesh
+/// and of its shapes, and edges their numbers. A second time takes it back.
+///
+/// The corners get their order too.
+ZEMSDK_API void KZemTurnPolygonsOver(KZemMesh& mesh);
+
+/// Gives a mesh the polygons, corners, edges and layers back that it had: a host goes on using a mesh that is
+/// changed for a file.
+class KZemCornerHold {
 public:
-    explicit KZemArrangedCorners(KZemMesh& mesh);
-    ~KZemArrangedCorners();
+    explicit KZemCornerHold(KZemMesh& mesh);
+    ~KZemCornerHold();
 
 private:
     struct KBefore;
 
-    /// Null when the corners are in order.
     std::unique_ptr<const KBefore> mBefore;
+};
+
+/// The corners of a mesh as they go into a native file, for as long as it lives: in order, and turned over
+/// when the pivot, through which the points go out, mirrors them.
+class KZemWrittenCorners {
+public:
+    explicit KZemWrittenCorners(KZemMesh& mesh);
+
+private:
+    std::optional<KZemCornerHold> mHold;
 };
 
 }  // namespace zemsdk_vq_infra

@@ -1,4 +1,4 @@
-// Removing polygons from a mesh, and finding those that use a control point twice.
+// Removing polygons from a mesh, turning them over, and finding those that use a control point twice.
 
 #include <algorithm>
 #include <cstring>
@@ -10,11 +10,13 @@
 #include "zemfilesdk/attributes/shape.h"
 #include "zemfilesdk/base/memory_demand_p.h"
 #include "zemfilesdk/geometry/layer_element_kinds.h"
+#include "zemfilesdk/geometry/layer_element_material.h"
 #include "zemfilesdk/geometry/layer_element_texture.h"
 #include "zemfilesdk/geometry/layer_remap_p.h"
 #include "zemfilesdk/geometry/mesh.h"
 #include "zemfilesdk/geometry/mesh_corners_p.h"
 #include "zemfilesdk/geometry/mesh_edges_p.h"
+#include "zemfilesdk/geometry/surface_directions_p.h"
 #include "zemfilesdk/geometry/whole_content_p.h"
 
 namespace zemsdk_vq_infra {
@@ -29,13 +31,25 @@ void AssignItems(KArrayTemplate<T>& array, const std::vector<T>& items)
     std::copy(items.begin(), items.end(), array.GetArray());
 }
 
-/// `doomed` is ascending.
-void RemovePolygons(KZemMesh& mesh, const std::vector<int>& doomed)
+enum class EWay { eAsBefore, eOtherWayRound };
+
+/// Whether its values move when polygons stay and only their corners change places.
+bool GoesByCorners(const KZemLayerElement& element)
+{
+    const KZemLayerElement::EMappingMode mapping = element.GetMappingMode();
+    return mapping == KZemLayerElement::eByPolygonVertex || mapping == KZemLayerElement::eByEdge;
+}
+
+/// Leaves the `doomed` polygons out, which are ascending, and puts the corners of the others in order.
+void Rearrange(KZemMesh& mesh, const std::vector<int>& doomed, EWay way = EWay::eAsBefore)
 {
     mesh.EndAddMeshEdgeIndex();
     mesh.EndGetMeshEdgeVertices();
     // Direct materials mirror the node's list, which must not change with the polygons.
-    for (int i = 0; i < mesh.GetLayerCount(); ++i) mesh.ConvertDirectToIndexToDirect(i);
+    for (int i = 0; i < mesh.GetLayerCount(); ++i) {
+        const KZemLayerElementMaterial* materials = mesh.GetLayer(i)->GetMaterials();
+        if (materials && (!doomed.empty() || GoesByCorners(*materials))) mesh.ConvertDirectToIndexToDirect(i);
+    }
 
     const int polygonCount = mesh.GetPolygonCount(), cornerCount = mesh.GetPolygonVertexCount();
     KZemLayerRemap remap;
@@ -43,6 +57,7 @@ void RemovePolygons(KZemMesh& mesh, const std::vector<int>& doomed)
     std::vector<int>& corners = remap.mCorners.emplace(std::vector<int>(), cornerCount).mOld;
     polygons.reserve(polygonCount - doomed.size());
     corners.reserve(cornerCount);
+    std::vector<int> places(mesh.GetMeshEdgeCount() > 0 ? cornerCount : 0, -1);
     auto next = doomed.begin();
     for (int i = 0; i < polygonCount; ++i) {
         if (next != doomed.end() && *next == i) {
@@ -50,14 +65,19 @@ void RemovePolygons(KZemMesh& mesh, const std::vector<int>& doomed)
             continue;
         }
         polygons.push_back(i);
-        for (int k = 0; k < mesh.mPolygons[i].mSize; ++k) corners.push_back(mesh.mPolygons[i].mStart + k);
+        const auto [start, size, group] = mesh.mPolygons[i];
+        for (int k = 0; k < size; ++k) {
+            // The first corner stays the first, and so does the diagonal of a quad.
+            const int corner = way == EWay::eAsBefore ? k : (size - k) % size;
+            const int side = way == EWay::eAsBefore ? k : size - 1 - k;
+            if (!places.empty()) places[start + side] = int(corners.size());
+            corners.push_back(start + corner);
+        }
     }
     const int keptCount = int(corners.size());
 
     KZemMovedEdges edges;
     if (mesh.GetMeshEdgeCount() > 0) {
-        std::vector<int> places(cornerCount, -1);
-        for (int i = 0; i < keptCount; ++i) places[corners[i]] = i;
         edges = KZemMoveEdges(mesh, places, keptCount);
         remap.mEdges.emplace(std::move(edges.mOld), mesh.GetMeshEdgeCount());
     }
@@ -107,10 +127,15 @@ void RemoveEntries(const KZemMesh& mesh, KZemLayerElementTemplate<T>* element, i
 
 void KZemArrangeCorners(KZemMesh& mesh)
 {
-    if (!AreCornersInOrder(mesh)) RemovePolygons(mesh, {});
+    if (!AreCornersInOrder(mesh)) Rearrange(mesh, {});
 }
 
-struct KZemArrangedCorners::KBefore {
+void KZemTurnPolygonsOver(KZemMesh& mesh)
+{
+    Rearrange(mesh, {}, EWay::eOtherWayRound);
+}
+
+struct KZemCornerHold::KBefore {
     explicit KBefore(KZemMesh& mesh)
         : mMesh(mesh), mPolygons(List(mesh.mPolygons)), mCorners(List(mesh.mPolygonVertices)),
           mEdges(List(mesh.mEdges))
@@ -146,13 +171,12 @@ private:
     void KeepElements(const KZemLayerContainer& container)
     {
         for (const KZemElementView& view : KZemViewElements(container)) {
-            const KZemLayerElement::EMappingMode mapping = view.mElement->GetMappingMode();
+            if (!GoesByCorners(*view.mElement)) continue;
             if (view.mType == KZemLayerElement::eMaterial) {
                 // Direct ones get indices.
                 mModes.emplace_back(view.mElement, view.mElement->GetReferenceMode());
                 Keep(*view.mIndices);
-            } else if (mapping == KZemLayerElement::eByPolygonVertex ||
-                       mapping == KZemLayerElement::eByEdge) {
+            } else {
                 for (KZemLayerElementArray* array : view.GetComponentArrays()) Keep(*array);
             }
         }
@@ -177,19 +201,23 @@ private:
     std::vector<KItems> mItems;
 };
 
-KZemArrangedCorners::KZemArrangedCorners(KZemMesh& mesh)
-{
-    if (AreCornersInOrder(mesh)) return;
-    mBefore = std::make_unique<const KBefore>(mesh);
-    RemovePolygons(mesh, {});
-}
+KZemCornerHold::KZemCornerHold(KZemMesh& mesh) : mBefore(std::make_unique<const KBefore>(mesh)) {}
 
-KZemArrangedCorners::~KZemArrangedCorners() = default;
+KZemCornerHold::~KZemCornerHold() = default;
+
+KZemWrittenCorners::KZemWrittenCorners(KZemMesh& mesh)
+{
+    KZemXMatrix pivot;
+    const bool isMirrored = KZemIsMirror(mesh.GetPivot(pivot));
+    if (!isMirrored && AreCornersInOrder(mesh)) return;
+    mHold.emplace(mesh);
+    isMirrored ? KZemTurnPolygonsOver(mesh) : KZemArrangeCorners(mesh);
+}
 
 int KZemMesh::RemovePolygon(int polygon)
 {
     if (polygon < 0 || polygon >= GetPolygonCount() || !KZemEnsureWholeContent(*this)) return -1;
-    RemovePolygons(*this, {polygon});
+    Rearrange(*this, {polygon});
     return polygon;
 }
 
@@ -241,7 +269,7 @@ int KZemMesh::RemoveBadPolygons()
         if (IsBadPoly(i)) bad.push_back(i);
     }
     if (bad.empty() || !KZemEnsureWholeContent(*this)) return 0;
-    RemovePolygons(*this, bad);
+    Rearrange(*this, bad);
     return int(bad.size());
 }
 

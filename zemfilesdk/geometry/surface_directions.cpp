@@ -1,5 +1,7 @@
 #include "zemfilesdk/geometry/surface_directions_p.h"
 
+#include "zemfilesdk/math/kernels.h"
+
 namespace zemsdk_vq_infra {
 
 namespace {
@@ -25,14 +27,22 @@ KZemVector4 KZemComputePolygonNormal(const KZemVector4* positions, const int* po
     return sum;
 }
 
+bool KZemIsMirror(const KZemXMatrix& transform)
+{
+    const double* m = transform;
+    const double determinant = KgeDeterminant(m);
+    // Rounding may take what is flat below zero.
+    return determinant < 0 &&
+           -determinant > kKgeSingular * KgeLength(m) * KgeLength(m + 4) * KgeLength(m + 8);
+}
+
 KZemVector4 KZemTransformNormal(const KZemXMatrix& transform, const KZemVector4& normal)
 {
     // The transposed inverse but for its scale, which a transform that flattens has too.
     const KZemVector4 x = transform.GetRow(0), y = transform.GetRow(1), z = transform.GetRow(2);
     const KZemVector4 turned =
         y.CrossProduct(z) * normal.x + z.CrossProduct(x) * normal.y + x.CrossProduct(y) * normal.z;
-    const bool isMirror = x.DotProduct(y.CrossProduct(z)) < 0;
-    return WithLengthAndW(isMirror ? -turned : turned, normal);
+    return WithLengthAndW(KZemIsMirror(transform) ? -turned : turned, normal);
 }
 
 KZemVector4 KZemTransformDirection(KZemLayerElement::ELayerElementType type, const KZemXMatrix& transform,

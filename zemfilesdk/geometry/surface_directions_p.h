@@ -14,6 +14,9 @@ namespace zemsdk_vq_infra {
 /// `points` must be there.
 KZemVector4 KZemComputePolygonNormal(const KZemVector4* positions, const int* points, int size);
 
+/// Whether polygons face the other way once their points have gone through it. What it flattens doesn't.
+ZEMSDK_API bool KZemIsMirror(const KZemXMatrix& transform);
+
 /// The normal of what the transform makes of the surface, with its length and w kept. A mirror keeps the
 /// outside outside.
 ZEMSDK_API KZemVector4 KZemTransformNormal(const KZemXMatrix& transform, const KZemVector4& normal);

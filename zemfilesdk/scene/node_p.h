@@ -248,9 +248,9 @@ void KZemConvertPivotsOfAllTakes(KZemNode& root, KZemNode::EPivotSet target, dou
 void KZemCopyPropertyValues(KZemProperty& root, const KZemProperty& fromRoot);
 
 /// Turns the global rotation of a node to one that aims from `place` at `target`, with its Y axis leaning
-/// towards the place `up` or, without one, along the up axis of its scene. So does its matrix, whatever the
-/// global scaling does: mirrors stay, and turn nothing away. False, with nothing written, when it stands on
-/// the target.
+/// towards the place `up` or, without one, along the up axis of its scene. So do the axes of its matrix,
+/// whatever the global scaling does: mirrors stay, and turn nothing away. False, with nothing written, when
+/// it stands on the target.
 bool KZemGetAimRotation(KgeRMatrix& rotation, const KgeSMatrix& scaling, const KZemNode& node,
                         const KZemNode_internal::KZemAimPlace& place,
                         const KZemNode_internal::KZemAimPlace& target,

@@ -249,11 +249,17 @@ private:
     {
     }
 
+    /// Apart, so that the way to a cache that is there stays short enough to be inlined.
+    [[gnu::noinline]] static void MakeCache(std::unique_ptr<KZemTRSCache>& cache)
+    {
+        cache = std::make_unique<KZemTRSCache>();
+    }
+
     KZemTRSCache& GetCache(const KZemNode& node) const
     {
         KZemNodePrivate& state = KZemNodePrivate::Of(node);
         auto& cache = mUsesCurves ? state.mCurrentTakeCache : state.mDefaultTakeCache;
-        if (!cache) cache = std::make_unique<KZemTRSCache>();
+        if (!cache) MakeCache(cache);
         return *cache;
     }
 

@@ -82,6 +82,12 @@ double KZemGetReach(KZemNode& node)
     return KZemNodePrivate::Of(node).mDefaultTakeCache->mGlobal.mReach;
 }
 
+double KZemGetReach(KZemNode& node, KTime time)
+{
+    node.GetGlobalFromCurrentTake(time);
+    return KZemNodePrivate::Of(node).mCurrentTakeCache->mGlobal.mReach;
+}
+
 void KZemMoveInWorld(KZemNode& node, const KZemVector4& position)
 {
     KZemVector4 place = position;

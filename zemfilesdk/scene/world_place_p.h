@@ -1,5 +1,6 @@
 #pragma once
 
+#include "zemfilesdk/base/time.h"
 #include "zemfilesdk/math/vector.h"
 
 namespace zemsdk_vq_infra {
@@ -17,6 +18,8 @@ KZemVector4 KZemGetWorldUp(const KZemObject& object);
 /// How long the way to the node is, from the origin and from each node to the next: in single precision its
 /// place is no more exact than that.
 double KZemGetReach(KZemNode& node);
+/// In the current take.
+double KZemGetReach(KZemNode& node, KTime time);
 
 /// Moves the node's origin there.
 void KZemMoveInWorld(KZemNode& node, const KZemVector4& position);

@@ -7,6 +7,7 @@
 #include "zemfilesdk/attributes/skin.h"
 #include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/geometry/mesh.h"
+#include "zemfilesdk/geometry/surface_directions_p.h"
 #include "zemfilesdk/scene/node.h"
 
 namespace zemsdk_vq_infra::deformation {
@@ -134,6 +135,18 @@ KSkinPose::KSkinPose(const KZemXMatrix& globalPosition, const KZemMesh& mesh)
             }
         }
     }
+}
+
+bool KSkinPose::IsMirror() const
+{
+    size_t mirroredCount = 0;
+    for (size_t point = 0; point < mWeights.size(); ++point) {
+        if (mWeights[point] == 0) continue;
+        KZemXMatrix matrix = mMatrices[point];
+        if (mLinkMode == KZemCluster::eTotal1) MatrixAddToDiagonal(matrix, 1 - mWeights[point]);
+        mirroredCount += KZemIsMirror(matrix);
+    }
+    return 2 * mirroredCount > mWeights.size();
 }
 
 KZemVector4 KSkinPose::MovePoint(int controlPoint, const KZemVector4& point) const

@@ -45,6 +45,9 @@ public:
     /// Without a skin, or without a cluster.
     bool IsEmpty() const { return mWeights.empty(); }
 
+    /// Whether most of the mesh comes out inside out.
+    bool IsMirror() const;
+
     // A control point that no cluster moves, or that isn't there, leaves the vector as it is.
 
     KZemVector4 MovePoint(int controlPoint, const KZemVector4& point) const;

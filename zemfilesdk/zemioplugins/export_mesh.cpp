@@ -16,6 +16,7 @@
 #include "zemfilesdk/geometry/nurb.h"
 #include "zemfilesdk/geometry/nurbs_surface.h"
 #include "zemfilesdk/geometry/patch.h"
+#include "zemfilesdk/geometry/surface_directions_p.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/shading/materials/surface_material.h"
 #include "zemfilesdk/shading/materials/texture.h"
@@ -131,6 +132,7 @@ void Deform(const KZemExportMesh& owner, KZemNode& node)
     if (pose.IsEmpty()) return;
     for (int i = 0; i < mesh.GetControlPointsCount(); ++i) points[i] = pose.MovePoint(i, points[i]);
     TurnNormals(owner, pose);
+    if (pose.IsMirror()) KZemTurnPolygonsOver(mesh);
 }
 
 /// The material converter moves a UV set to the channel of the texture that uses it, and writers look for the
@@ -205,7 +207,8 @@ bool HasTextures(const KZemSurfaceMaterial& material)
 
 KZemExportMesh::KZemExportMesh(KZemNode& node, const KOptions& options) : mNode(node)
 {
-    if (options.mShare) mMesh = FindUnchangedMesh(node, options);
+    const bool isBelowMirror = options.mTurnForWorld && KZemIsMirror(node.GetGlobalFromDefaultTake());
+    if (options.mShare && !isBelowMirror) mMesh = FindUnchangedMesh(node, options);
     if (mMesh) return;
     mCopy.reset(CopyAsMesh(node.GetGeometry(), options.mTriangulate));
     mMesh = mCopy.get();
@@ -214,6 +217,7 @@ KZemExportMesh::KZemExportMesh(KZemNode& node, const KOptions& options) : mNode(
     KZemArrangeCorners(*mMesh);
     if (options.mBakeOffset) BakeOffset(node, *mMesh);
     if (options.mDeform) Deform(*this, node);
+    if (isBelowMirror) KZemTurnPolygonsOver(*mMesh);
     RestoreDiffuseUVs(*mMesh);
 }
 

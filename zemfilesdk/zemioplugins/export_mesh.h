@@ -120,6 +120,9 @@ public:
         bool mBakeOffset = false;
         /// After that the shapes, then the first skin, which turns the normals too.
         bool mDeform = false;
+        /// For a writer that puts the points where they are in the world: below a mirror the polygons are
+        /// turned over, as they are by the options above.
+        bool mTurnForWorld = false;
         /// For a writer that only reads: a mesh that none of this would change is the scene's own.
         bool mShare = false;
     };

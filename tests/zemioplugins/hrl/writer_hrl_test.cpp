@@ -108,7 +108,9 @@ TEST_F(HrlWriter, FacesComeBackWithTheirWorldPointsAndWindingInEveryMode)
     parent->SetDefaultT({5, 6, 7});
     parent->SetDefaultR({0, 90, 0});
     AddMesh("b\nEOF", {{0, 0, 0}, {1, 0, 0}, {0, 1, 2}}, parent)->SetDefaultS({2, -3, 4});
-    const std::vector<Face> faces = WorldFaces();
+    std::vector<Face> faces = WorldFaces();
+    // The one below the mirror goes on facing the same way.
+    std::reverse(faces[1].begin() + 1, faces[1].end());
     const std::string text = Export();
     for (const EMode mode : {eByLayer, eByEntity, eByBlock}) {
         ASSERT_TRUE(Read(text, mode));

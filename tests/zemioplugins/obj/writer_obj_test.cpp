@@ -157,8 +157,10 @@ TEST_F(ObjWriter, AnotherProgramFindsEveryCorner)
         ASSERT_EQ(mesh.indices.size(), 8u);
         for (int corner = 0; corner < 8; ++corner) {
             SCOPED_TRACE(testing::Message() << "group " << group << ", corner " << corner);
-            const int point = std::array{0, 2, 3, 1, 2, 4, 5, 3}[corner];
-            const int n = std::array{-1, point, corner, corner / 4, -1, 0}[mappings[group]];
+            // The mirror turns the faces over.
+            const int source = corner / 4 * 4 + (4 - corner % 4) % 4;
+            const int point = std::array{0, 2, 3, 1, 2, 4, 5, 3}[source];
+            const int n = std::array{-1, point, source, corner / 4, -1, 0}[mappings[group]];
             const tinyobj::index_t& index = mesh.indices[corner];
             EXPECT_CLOSE(At(values.vertices, index.vertex_index), world * QuadPoint(point));
             const Vector3d turned = (world.linear().inverse().transpose() * Vector3d(1, n, 2)).normalized();

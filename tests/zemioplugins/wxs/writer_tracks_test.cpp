@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <random>
 
@@ -117,6 +118,24 @@ protected:
                 curve->KeySetTCB(int(i), FrameToTime(int(i) * framesApart), float(values[i][channel]));
             curve->KeyModifyEnd();
         }
+    }
+
+    /// What a camera has ahead and on top in its picture, in a world with Y up.
+    static std::array<KZemVector4, 2> GetPicture(KZemNode& eye, int frame = 0, bool isZUp = false)
+    {
+        const KTime time = FrameToTime(frame);
+        const KZemXMatrix& view = eye.GetGlobalFromCurrentTake(time, KZemNode::eSourceSet, true);
+        KZemTypedProperty<double>& property = eye.GetCamera()->Roll;
+        KFCurve* curve = property.GetKFCurve();
+        const bool isKeyed = curve && curve->KeyGetCount() > 0;
+        const double roll = (isKeyed ? curve->Evaluate(time) : property.Get()) * kKgeRadians;
+        const KZemVector4 up = view.GetRow(1) * std::cos(roll) + view.GetRow(2) * std::sin(roll);
+        std::array directions{view.GetRow(0), up};
+        for (KZemVector4& each : directions) {
+            each.Normalize();
+            if (isZUp) each = KZemVector4(each.x, each.z, -each.y);
+        }
+        return directions;
     }
 
     /// Of the first camera that was written.
@@ -440,17 +459,6 @@ TEST_F(WxsWriterTracks, ACameraShowsTheSamePictureInTheFile)
         {"below a mirror", true, false, none, mirror, even},
         {"aiming below a mirror", false, true, {30, 40, 50}, mirror, mirror},
     };
-    const auto getPicture = [](KZemNode& eye, bool isZUp) {
-        const KZemXMatrix& view = eye.GetGlobalFromCurrentTake(KTime(0), KZemNode::eSourceSet, true);
-        const double roll = eye.GetCamera()->Roll.Get() * kKgeRadians;
-        const KZemVector4 up = view.GetRow(1) * std::cos(roll) + view.GetRow(2) * std::sin(roll);
-        std::array directions{view.GetRow(0), up};
-        for (KZemVector4& each : directions) {
-            each.Normalize();
-            if (isZUp) each = KZemVector4(each.x, each.z, -each.y);
-        }
-        return directions;
-    };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.what);
         scene->GetGlobalSettings().SetAxisSystem(c.isZUp ? KZemAxisSystem::ToviZUp : KZemAxisSystem::ToviYUp);
@@ -466,11 +474,44 @@ TEST_F(WxsWriterTracks, ACameraShowsTheSamePictureInTheFile)
         eye->SetDefaultS(c.ownScaling);
         target->SetDefaultT({10, 20, 0});
         if (c.hasTarget) eye->SetTarget(target);
-        const auto original = getPicture(*eye, c.isZUp);
-        const auto copy = getPicture(*Travel()->GetRootNode()->FindChild("eye", true), false);
+        const auto original = GetPicture(*eye, 0, c.isZUp);
+        const auto copy = GetPicture(*Travel()->GetRootNode()->FindChild("eye", true));
         for (int i = 0; i < 2; ++i) EXPECT_LT(copy[i].Distance(original[i]), 1e-4) << i;
         for (KZemNode* node : {eye, parent, target}) node->Destroy();
     }
+}
+
+TEST_F(WxsWriterTracks, OtherNodesTurnAStillCamera)
+{
+    for (const bool hasTarget : {false, true}) {
+        SCOPED_TRACE(hasTarget);
+        KZemNode *wheel = AddNode("wheel"), *eye = AddNode("eye"), *target = AddNode("target"),
+                 *up = AddNode("up");
+        Animate(wheel->mLclRotation, {{0, 0, 0}, {60, 0, 0}});
+        eye->SetNodeAttribute(KZemCamera::Create(scene, ""));
+        target->SetDefaultT({100, 0, 0});
+        up->SetDefaultT({0, 50, 0});
+        wheel->AddChild(hasTarget ? up : eye);
+        if (hasTarget) eye->SetTarget(target), eye->SetTargetUp(up);
+        KZemNode& copy = *Travel()->GetRootNode()->FindChild("eye", true);
+        for (const int frame : {0, 5, 10})
+            EXPECT_LT(GetPicture(copy, frame)[1].Distance(GetPicture(*eye, frame)[1]), 1e-4) << frame;
+        for (KZemNode* node : {eye, up, target, wheel}) node->Destroy();
+    }
+}
+
+TEST_F(WxsWriterTracks, ALineIsAsVerticalInTheFileAsInTheScene)
+{
+    // Far out below it, places are less exact than they look in the world.
+    KZemNode *group = AddNode("group"), *eye = AddNode("eye"), *target = AddNode("target");
+    group->SetDefaultT({-5000, 0, 0});
+    eye->SetNodeAttribute(KZemCamera::Create(scene, ""));
+    eye->SetDefaultT({5000, 10, 0.002});
+    target->SetDefaultT({5000, 0, 0});
+    eye->SetTarget(target);
+    for (KZemNode* node : {eye, target}) group->AddChild(node);
+    KZemNode& copy = *Travel()->GetRootNode()->FindChild("eye", true);
+    EXPECT_LT(GetPicture(copy)[1].Distance(GetPicture(*eye)[1]), 1e-3);
 }
 
 TEST_F(WxsWriterTracks, AFileStandsUprightWhateverTheAxesAndTheUnit)

@@ -83,6 +83,13 @@ TEST_F(Zem5Writer, ThePreparationForOldProgramsIsUndone)
     KZemNode* sheet = AddSurface();
     const KZemGeometry* surface = sheet->GetGeometry();
     const KFCurve* curve = moving->mLclRotation.GetKFCurve("Z", "run");
+    KZemMesh* quads = MakeQuads(2, {0, 0});
+    quads->BuildMeshEdgeArray();
+    TexturedScene::UVs(quads, 0, KZemLayerElement::eDiffuseTextures, "default", 0.5);
+    for (KZemNode* mirrored : {sheet, AddNode("mirrored", quads, {builder.Material("wood")})}) {
+        mirrored->SetGeometricScaling(KZemNode::eSourceSet, {1, 1, -1});
+        mirrored->AddNodeAttribute(MakeQuads(1));
+    }
     const auto prepareAndRestore = [this] {
         writer.PreprocessScene(*scene);
         writer.RestoreScene();

@@ -86,7 +86,7 @@ void WriteMeshEdges(KZem& file, const KZemMesh& mesh, RecordWriteForm& form)
 void WriteMesh(KZem& file, KZemMesh& mesh, RecordWriteForm& form)
 {
     if (mesh.GetControlPointsCount() == 0) return;
-    const KZemArrangedCorners arranged(mesh);
+    const KZemWrittenCorners corners(mesh);
     WriteMeshSmoothness(file, mesh, form);
     WriteMeshVertices(file, mesh, form);
     WriteMeshPolygonVertexIndex(file, mesh, form);

@@ -14,6 +14,7 @@
 #include "zemfilesdk/scene/conversion_p.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/node_p.h"
+#include "zemfilesdk/scene/world_place_p.h"
 #include "zemfilesdk/zemioplugins/written_motion_p.h"
 #include "zemfilesdk/zemioplugins/wxs/writer_wxs.h"
 #include "zemfilesdk/zemioplugins/wxs/writer_wxs_p.h"
@@ -328,20 +329,34 @@ double GetOrientationRoll(const KState& state, KZemNode& node, const KZemVector4
         return getInFile(state.options.animation ? of.GetGlobalFromCurrentTake(time, kSet, applyTarget)
                                                  : of.GetGlobalFromDefaultTake(kSet, applyTarget));
     };
-    const auto toVector = [](const KZemVector4& v) { return KgeTVector(v.x, v.y, v.z); };
 
     const KZemXMatrix view = getWorld(node, true);
+    KZemNode* target = node.GetTarget();
     const double factor = std::fabs(scaling.x);
-    const KZemVector4 target = node.GetTarget()
-                                   ? getWorld(*node.GetTarget(), false).GetT()
+    const KZemVector4 aim = target ? getWorld(*target, false).GetT()
                                    : view.MultT({kTargetDistance / (factor > 0 ? factor : 1), 0, 0});
-    KZemXMatrix level;
-    KLookAtRoll2Transformation(level, toVector(view.GetT()), toVector(target), 0, {0, 1, 0});
+    const KZemVector4 way = aim - view.GetT();
+
+    // What counts as vertical here has to do so after an import too.
+    const auto getReach = [&](KZemNode& of) {
+        return state.options.animation ? KZemGetReach(of, time) : KZemGetReach(of);
+    };
+    const double reach = getReach(node) + (target ? getReach(*target) : getReach(node) + kTargetDistance);
+    const KgeRMatrix level =
+        KgeGetAimFrame({way.x, way.y, way.z}, {0, 1, 0}, KgeGetLeanOfRounding(way.Length(), reach));
 
     // Below a mirror, the file turns the other way round too. A mirror of the camera's own isn't in it.
     const double hand = KgeDeterminant(view) < 0 ? -GetHand(scaling) : GetHand(scaling);
     const KZemVector4 up = view.GetRow(1);
-    return std::atan2(hand * up.DotProduct(level.GetRow(2)), up.DotProduct(level.GetRow(1))) * kDegrees;
+    return std::atan2(hand * KgeDot(level.m[2], &up.x), KgeDot(level.m[1], &up.x)) * kDegrees;
+}
+
+/// To when a node stands still, with all above it.
+void WidenToRest(KTime& end, const KState& state, const KZemNode* node)
+{
+    KTime start(0);
+    // Outside of a write there is no more than the motion of the node itself.
+    for (; node && state.spans; node = node->GetParent()) state.spans->Widen(*node, start, end);
 }
 
 double ToHorizontal(const KZemCamera& camera, double verticalAngle)
@@ -544,10 +559,9 @@ kfcamerawxs* KZemWriterWXS::ConvCameraNodeZMtoWXS(KZemNode* node)
     KZemNode* aimNode = node->GetTarget();
     const KTarget target = aimNode ? ReadTarget(state, *node, *aimNode, CountTargetKeys(count, *aimNode))
                                    : MakeUpTarget(state, *node, place, count, {kTargetDistance, 0, 0});
-    // What turns the camera may be above it.
-    KZemNode* top = node;
-    while (top->GetParent() && top->GetParent() != state.root) top = top->GetParent();
-    std::vector<double> rolls(CountTargetKeys(target.count, *top));
+    KTime rest(wxs::kNever);
+    for (const KZemNode* of : {node, aimNode, node->GetTargetUp()}) WidenToRest(rest, state, of);
+    std::vector<double> rolls(std::max(target.count, state.options.animation ? CountKeys(rest) : 1));
     bool isLevel = true;
     double turn = 0;
     for (size_t i = 0; i < rolls.size(); ++i) {

@@ -150,7 +150,7 @@ bool Zem5HasUVRecords(const KZemLayerElementUV& uvs)
 void KZemWriterZemImpl::WriteMesh(KZemMesh& mesh)
 {
     if (mesh.GetControlPointsCount() == 0) return;
-    const KZemArrangedCorners arranged(mesh);
+    const KZemWrittenCorners corners(mesh);
     WriteGeometryLayerData(mesh);
     mFile->FieldWriteI("GeometryVersion", kGeometryVersion);
     native::WriteMeshVertices(*mFile, mesh, *this);

@@ -19,6 +19,7 @@
 #include "zemfilesdk/geometry/geometry_exchange_p.h"
 #include "zemfilesdk/geometry/layer_element_template.h"
 #include "zemfilesdk/geometry/mesh.h"
+#include "zemfilesdk/geometry/mesh_corners_p.h"
 #include "zemfilesdk/geometry/nurb.h"
 #include "zemfilesdk/geometry/nurbs_surface.h"
 #include "zemfilesdk/geometry/surface_directions_p.h"
@@ -163,18 +164,29 @@ private:
     std::unordered_map<const KFCurveNode*, KSavedChannel> mChannels;
 };
 
-/// What `KZemGeometry::ApplyPivot` changes.
+bool HasMirrorOffset(const KZemNode& node, KZemNode::EPivotSet set)
+{
+    return KZemIsMirror({{0, 0, 0}, {0, 0, 0}, node.GetGeometricScaling(set)});
+}
+
+/// What baking the offset of its node changes in a geometry.
 class KSavedGeometry {
 public:
-    explicit KSavedGeometry(KZemGeometry& geometry) : mGeometry(geometry)
+    KSavedGeometry(const KZemNode& node, KZemGeometry& geometry) : mGeometry(geometry)
     {
         geometry.GetPivot(mPivot);
         mParts.emplace_back(geometry);
         for (int i = 0; i < geometry.GetShapeCount(); ++i) mParts.emplace_back(*geometry.GetShape(i));
+        // Any of these may turn the polygons over.
+        KZemMesh* mesh = KZemCheckedCast<KZemMesh>(&geometry);
+        if (mesh && (KZemIsMirror(mPivot) || HasMirrorOffset(node, KZemNode::eSourceSet) ||
+                     HasMirrorOffset(node, KZemNode::eDestinationSet)))
+            mCorners = std::make_unique<KZemCornerHold>(*mesh);
     }
 
     void Restore()
     {
+        mCorners.reset();
         mGeometry.SetPivot(mPivot);
         for (const KPart& part : mParts) part.Restore();
     }
@@ -212,6 +224,7 @@ private:
     KZemGeometry& mGeometry;
     KZemXMatrix mPivot;
     std::vector<KPart> mParts;
+    std::unique_ptr<const KZemCornerHold> mCorners;
 };
 
 class KSavedNode {
@@ -282,8 +295,9 @@ struct KZemWriterZemImpl::KChanges {
         std::unordered_set<const KZemGeometry*> seen;
         for (KZemNodeWalk walk(&root); KZemNode* node = walk.Next();) {
             mNodes.emplace_back(*node);
-            KZemGeometry* geometry = node->GetGeometry();
-            if (geometry && seen.insert(geometry).second) mGeometries.emplace_back(*geometry);
+            for (KZemGeometry* geometry : KZemListSources<KZemGeometry>(*node)) {
+                if (seen.insert(geometry).second) mGeometries.emplace_back(*node, *geometry);
+            }
         }
     }
 

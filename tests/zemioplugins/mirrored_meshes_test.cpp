@@ -1,0 +1,166 @@
+// Meshes whose points are mirrored on their way into a file. Engines that hide back faces show those that
+// face the right way.
+
+#include <array>
+#include <cmath>
+#include <set>
+
+#include "tests/zemioplugins/export_fixture.h"
+#include "tests/zemioplugins/import_file.h"
+#include "zemfilesdk/geometry/geometry_converter.h"
+#include "zemfilesdk/geometry/nurbs_surface.h"
+#include "zemfilesdk/scene/node_p.h"
+#include "zemfilesdk/zemioplugins/export_mesh.h"
+#include "zemfilesdk/zemioplugins/zem5/writer_zem.h"
+
+using namespace zemsdk_vq_infra;
+
+namespace {
+
+class MirroredMeshes : public ExportFixture {
+protected:
+    /// Two quads that face along z, with their normals, below a group.
+    KZemNode* AddSheet()
+    {
+        KZemMesh* mesh = MakeQuads(2);
+        mesh->ComputeVertexNormals();
+        KZemNode* node = AddNode("sheet", mesh);
+        AddNode("group")->AddChild(node);
+        return node;
+    }
+
+    bool ExportOldest(const std::string& name, const char* programs)
+    {
+        KZemExporter* exporter = KZemExporter::Create(manager, "");
+        bool isWritten = false;
+        {
+            KZemWriterZem writer(*manager, *exporter, 0);
+            writer.SetFileExportVersion(programs);
+            std::string path = folder / name;
+            isWritten = writer.FileCreate(path.data()) && writer.Write(scene, writer.GetWriteOptions()) &&
+                        writer.FileClose();
+        }
+        exporter->Destroy();
+        return isWritten;
+    }
+
+    /// How many polygons of the file don't face along z as their normals do. Who draws a mesh heeds the sign
+    /// of its matrix.
+    int CountWrongFaces(const std::string& name)
+    {
+        KZemScene* copy = KZemScene::Create(manager, "");
+        EXPECT_TRUE(ImportFile(copy, folder / name, manager)) << name;
+        int wrong = 0, count = 0;
+        for (KZemNodeWalk walk(copy->GetRootNode()); KZemNode* node = walk.Next();) {
+            KZemMesh* mesh = node->GetMesh();
+            if (!mesh) continue;
+            const KZemXMatrix offset(node->GetGeometricTranslation(KZemNode::eSourceSet),
+                                     node->GetGeometricRotation(KZemNode::eSourceSet),
+                                     node->GetGeometricScaling(KZemNode::eSourceSet));
+            const KZemXMatrix place = node->GetGlobalFromDefaultTake() * offset;
+            const double sign = place.GetS().x < 0 ? -1 : 1;
+            for (int i = 0; i < mesh->GetPolygonCount(); ++i, ++count) {
+                const auto at = [&](int corner) {
+                    return place.MultT(mesh->GetControlPoints()[mesh->GetPolygonVertex(i, corner)]);
+                };
+                KZemVector4 normal(0, 0, 1);
+                mesh->GetPolygonVertexNormal(i, 0, normal);
+                wrong += sign * (at(1) - at(0)).CrossProduct(at(2) - at(0)).z <= 0 || normal.z <= 0;
+            }
+        }
+        EXPECT_GT(count, 0) << name;
+        copy->Destroy(true);
+        return wrong;
+    }
+};
+
+TEST_F(MirroredMeshes, FacesLookTheSameWayInEveryFile)
+{
+    const KZemVector4 mirror(-1, 1, 1);
+    constexpr auto kSet = KZemNode::eSourceSet;
+    const struct {
+        const char* name;
+        std::function<void(KZemNode&)> place;
+    } cases[] = {
+        {"node", [&](KZemNode& node) { node.SetDefaultS(mirror); }},
+        {"group", [&](KZemNode& node) { node.GetParent()->SetDefaultS(mirror); }},
+        {"offset", [&](KZemNode& node) { node.SetGeometricScaling(kSet, mirror); }},
+        {"pivot",
+         [&](KZemNode& node) {
+             node.GetMesh()->SetPivot({{}, {}, mirror});
+         }},
+        {"node and offset",
+         [&](KZemNode& node) {
+             node.SetDefaultS({1, -1, 1});
+             node.SetGeometricScaling(kSet, mirror);
+         }},
+        {"sheared",
+         [&](KZemNode& node) {
+             node.GetParent()->SetDefaultS({-1, 3, 1});
+             node.SetDefaultR({0, 0, 30});
+         }},
+    };
+    KZemNode* node = AddSheet();
+    AddNode("plain", node->GetMesh());
+    for (const auto& c : cases) {
+        c.place(*node);
+        for (const char* file : {"a.dae", "a.obj", "a.wxs", "a.hrl", "a.zem"}) {
+            ASSERT_TRUE(Export(file)) << file;
+            EXPECT_EQ(CountWrongFaces(file), 0) << c.name << ", " << file;
+        }
+        for (const char* programs : {"", "ZEM53_QD55"}) {
+            ASSERT_TRUE(ExportOldest("old.zem", programs));
+            EXPECT_EQ(CountWrongFaces("old.zem"), 0) << c.name << ", old.zem " << programs;
+        }
+        for (KZemNode* each : {node, node->GetParent()}) {
+            each->SetDefaultS({1, 1, 1});
+            each->SetDefaultR({0, 0, 0});
+            each->SetGeometricScaling(kSet, {1, 1, 1});
+        }
+        node->GetMesh()->SetPivot({});
+    }
+}
+
+TEST_F(MirroredMeshes, ASkinThatMirrorsCountsToo)
+{
+    // The node alone is mirrored after the binding, then the bone too, then only the bone.
+    KZemNode *node = AddSheet(), *bone = AddNode("bone");
+    Bind(node, bone, std::vector<double>(6, 1));
+    const struct {
+        double node, bone;
+    } cases[] = {{-1, 1}, {-1, -1}, {1, -1}};
+    for (const auto& c : cases) {
+        node->SetDefaultS({c.node, 1, 1});
+        bone->SetDefaultS({c.bone, 1, 1});
+        for (const char* file : {"a.obj", "a.hrl"}) {
+            ASSERT_TRUE(Export(file)) << file;
+            EXPECT_EQ(CountWrongFaces(file), 0) << c.node << ", " << c.bone << ", " << file;
+        }
+    }
+}
+
+// They lie on U and V, which say which side is the outer one, too.
+TEST_F(MirroredMeshes, PicturesOnSurfacesStayWhereTheyAre)
+{
+    KZemNurb* nurb = MakeSurface();
+    KZemNode* node = AddNode("sheet", KZemGeometryConverter(manager).ConvertNurbToNurbsSurface(nurb));
+    const auto listUVs = [&] {
+        const KZemExportMesh copy(*node, {});
+        const KZemCornerValues<KZemVector2> uvs = copy.ReadUVs();
+        std::set<std::array<double, 4>> corners;
+        for (int i = 0; i < copy.GetMesh()->GetPolygonCount(); ++i) {
+            for (int k = 0; k < 3; ++k) {
+                const KZemCorner corner = copy.GetCorner(i, k);
+                const KZemVector4 point = copy.GetMesh()->GetControlPoints()[corner.mControlPoint];
+                corners.insert({std::abs(point.x), point.y, uvs.Get(corner).x, uvs.Get(corner).y});
+            }
+        }
+        return corners;
+    };
+    const auto before = listUVs();
+    node->GetGeometry()->SetPivot({{}, {}, {-1, 1, 1}});
+    node->GetGeometry()->ApplyPivot();
+    EXPECT_EQ(listUVs(), before);
+}
+
+}  // namespace
