@@ -221,8 +221,8 @@ bool KZemReaderColladaPrivate::ReadVertexWeights(xmlNode* skin, KArrayTemplate<K
     }
 
     KArrayTemplate<int> counts, indices;
-    DaeParseInts(DaeGetContent(DaeFindChild(element, "vcount")), counts);
-    DaeParseInts(DaeGetContent(DaeFindChild(element, "v")), indices);
+    DaeReadInts(DaeFindChild(element, "vcount"), counts);
+    DaeReadInts(DaeFindChild(element, "v"), indices);
     const KZemMesh* mesh = FindMesh(*this, DaeGetReference(skin, "source"));
     const int pointCount = std::min(counts.GetCount(), mesh ? mesh->GetControlPointsCount() : INT_MAX);
     const int* influence = indices.GetArray();

@@ -475,13 +475,21 @@ const KZemReaderColladaPrivate::KLibraryKind* KZemReaderColladaPrivate::FindLibr
         {"library_materials", "MATERIAL", "material",
          [](Reader& reader, KZemScene*, xmlNode* child) { return reader.ImportMaterial(child); }},
         {"library_geometries", "GEOMETRY", "geometry",
-         [](Reader& reader, KZemScene*, xmlNode* child) { return reader.ImportGeometry(child); }},
+         [](Reader& reader, KZemScene*, xmlNode* child) {
+             const bool isRead = reader.ImportGeometry(child);
+             reader.FreeContent(child);
+             return isRead;
+         }},
         {"library_cameras", "CAMERA", "camera",
          [](Reader& reader, KZemScene*, xmlNode* child) { return reader.ImportCamera(child); }},
         {"library_lights", "LIGHT", "light",
          [](Reader& reader, KZemScene* scene, xmlNode* child) { return reader.ImportLight(scene, child); }},
         {"library_controllers", "CONTROLLER", "controller",
-         [](Reader& reader, KZemScene*, xmlNode* child) { return reader.ReadController(child); }},
+         [](Reader& reader, KZemScene*, xmlNode* child) {
+             const bool isRead = reader.ReadController(child);
+             reader.FreeContent(child);
+             return isRead;
+         }},
         // Read wherever something instances them.
         {"library_nodes", nullptr, "node", [](Reader&, KZemScene*, xmlNode*) { return true; }},
         {"library_visual_scenes", nullptr, "visual_scene",

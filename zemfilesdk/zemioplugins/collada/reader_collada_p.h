@@ -288,6 +288,8 @@ struct ZEMSDK_API KZemReaderColladaPrivate {
     /// for what isn't read. False when that is a fault of the document.
     bool FindNodeElement(xmlNode* child, bool isBelowInstance, xmlNode*& found);
     void ListNodeElements(xmlDoc* document);
+    /// Frees all that is in an element which has been read. It still counts for what the document may repeat.
+    void FreeContent(xmlNode* element);
     /// Whether the document may show the element, with all that it instances, once more.
     bool IsAffordable(xmlNode* element);
     /// Of the nodes that were read from the same element, the one closest to `user`.
@@ -411,6 +413,8 @@ struct ZEMSDK_API KZemReaderColladaPrivate {
     /// What has been repeated so far, and what was looked at to find that out.
     uint64_t mRepeatedWeight = 0;
     uint64_t mWeighedWeight = 0;
+    /// What the document may repeat for the sake of elements that are gone.
+    uint64_t mFreedWeight = 0;
     /// The nodes that instance something of a library, by its id.
     KColladaTable<std::vector<KZemNode*>> mInstancingNodes;
     /// Where the element that was asked last looks at, or null.
