@@ -315,7 +315,8 @@ bool KZemReaderColladaPrivate::ReadMorph(xmlNode* morph, KArrayTemplate<KString*
     return true;
 }
 
-bool KZemReaderColladaPrivate::AddMorphShapes(KZemMesh* mesh, KZemNode* node, const ColladaController& morph)
+bool KZemReaderColladaPrivate::AddMorphShapes(KZemMesh* mesh, KZemNode* node, const ColladaController& morph,
+                                              bool isLast)
 {
     if (morph.morphTargets.GetCount() == 0) return true;
     std::vector<KZemMesh*> targets;
@@ -334,6 +335,10 @@ bool KZemReaderColladaPrivate::AddMorphShapes(KZemMesh* mesh, KZemNode* node, co
             MovePoints(*shape, *mesh, *target);
         } else {
             CopyShapeGeometry(shape, target);
+        }
+        if (isLast && IsUsedOnce(id)) {
+            *mAttributeList.Find(id) = nullptr;
+            target->Destroy();
         }
         const int index = mesh->AddShape(shape, id);
         if (index < 0) {

@@ -644,7 +644,13 @@ void KZemReaderColladaPrivate::AddTextures(KZemMesh* mesh, const std::vector<KSt
         if (added >= kSetLimit) return kNone;
         KZemLayer* upper = mesh->GetOrCreateLayer(added);
         if (!upper) throw std::bad_alloc();
-        if (KZemLayer* source = mesh->GetLayer(layer)) upper->SetUVs(source->GetUVs());
+        const KZemLayer* source = mesh->GetLayer(layer);
+        if (const KZemLayerElementUV* uvs = source ? source->GetUVs() : nullptr) {
+            KZemLayerElementUV* copy = KZemLayerElementUV::Create(mesh, uvs->GetName());
+            if (!copy) throw std::bad_alloc();
+            *copy = *uvs;
+            upper->SetUVs(copy);
+        }
         further.emplace_back(added, layer);
         return added;
     };

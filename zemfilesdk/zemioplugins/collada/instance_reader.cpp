@@ -178,6 +178,33 @@ void KZemReaderColladaPrivate::ListNodeElements(xmlDoc* document)
     }
 }
 
+void KZemReaderColladaPrivate::CountUses(xmlDoc* document)
+{
+    const auto getId = [](const KString& reference) {
+        return reference.IsEmpty() ? "" : reference.Buffer() + 1;
+    };
+    for (const auto& [id, controller] : mControllerList) {
+        ++mUses[getId(controller->source)];
+        for (int i = 0; i < controller->morphTargets.GetCount(); ++i)
+            ++mUses[controller->morphTargets[i]->Buffer()];
+    }
+    std::vector<xmlNode*> pending = {xmlDocGetRootElement(document)};
+    while (!pending.empty()) {
+        xmlNode* element = pending.back();
+        pending.pop_back();
+        if (IsNodeInstance(element)) mRepeatsNodes = true;
+        const KString id = DaeGetUrl(element).fragment;
+        if (!id.IsEmpty()) ++mUses[id.Buffer()];
+        for (xmlNode* child : DaeChildren(element)) pending.push_back(child);
+    }
+}
+
+bool KZemReaderColladaPrivate::IsUsedOnce(const KString& id) const
+{
+    const auto uses = mUses.find(id.Buffer());
+    return !mRepeatsNodes && uses != mUses.end() && uses->second == 1;
+}
+
 bool KZemReaderColladaPrivate::IsAffordable(xmlNode* element)
 {
     const uint64_t most = std::min(kMostRepeated - mRepeatedWeight, kMostWeighed - mWeighedWeight);

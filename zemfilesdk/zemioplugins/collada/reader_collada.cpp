@@ -19,12 +19,16 @@
 #include "zemfilesdk/core/new_sources_p.h"
 #include "zemfilesdk/core/sdk_manager.h"
 #include "zemfilesdk/core/weak_pointer.h"
+#include "zemfilesdk/geometry/geometry.h"
+#include "zemfilesdk/geometry/geometry_converter_p.h"
+#include "zemfilesdk/geometry/mesh.h"
 #include "zemfilesdk/io/scene_renamer.h"
 #include "zemfilesdk/property/property_page.h"
 #include "zemfilesdk/scene/global_light_settings.h"
 #include "zemfilesdk/scene/global_settings.h"
 #include "zemfilesdk/scene/global_time_settings.h"
 #include "zemfilesdk/scene/node.h"
+#include "zemfilesdk/scene/node_p.h"
 #include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/scene/take_info.h"
 #include "zemfilesdk/scene/take_spans_p.h"
@@ -281,14 +285,19 @@ void KZemReaderColladaPrivate::AddTemporary(KZemObject* object)
 void KZemReaderColladaPrivate::DestroyTemporaries()
 {
     const KZemPropertyPage::KTeardown teardown;
-    // A scene would take the materials along that its nodes share with those of the host's scene.
-    for (const auto& [id, scene] : mVisualSceneList) {
-        scene->DisconnectAllSrcObject(KZemSurfaceMaterial::ClassId);
-        scene->DisconnectAllSrcObject(KZemTexture::ClassId);
-        scene->Destroy(true);
+    for (const auto& [id, root] : mVisualSceneList) {
+        std::vector<KZemNode*> nodes;
+        for (KZemNodeWalk walk(root); KZemNode* node = walk.Next();) nodes.push_back(node);
+        for (auto node = nodes.rbegin(); node != nodes.rend(); ++node) {
+            if (KZemGeometry* geometry = (*node)->GetGeometry()) KZemDestroyWithShapes()(geometry);
+            (*node)->Destroy();
+        }
     }
     for (const KZemWeakPointer<KZemObject>& temporary : mTemporaries) {
-        if (KZemObject* object = temporary.Get()) object->Destroy();
+        KZemObject* object = temporary.Get();
+        // Some meshes have gone over to the scene.
+        const KZemMesh* mesh = KZemCheckedCast<KZemMesh>(object);
+        if (object && !(mesh && mesh->GetNode())) object->Destroy();
     }
     mVisualSceneList = {};
     mTemporaries.clear();
@@ -534,17 +543,18 @@ bool KZemReaderColladaPrivate::ImportLibrary(KZemScene* scene, xmlNode* library)
 
 bool KZemReaderColladaPrivate::ImportSceneElement(KZemScene* scene, xmlNode* sceneElement)
 {
+    KArrayTemplate<xmlNode*> visualScenes;
+    DaeFindChildren(sceneElement, "instance_visual_scene", visualScenes);
     for (xmlNode* element : DaeChildren(sceneElement)) {
         const KString name = DaeGetName(element);
         if (name == "instance_visual_scene") {
             const ColladaUrl url = DaeGetUrl(element);
-            KZemScene** visualScene = mVisualSceneList.Find(url.fragment);
+            KZemNode** visualScene = mVisualSceneList.Find(url.fragment);
             if (!visualScene) {
                 mReader.AddNotificationError(KString("Scene not found: ") + url.url);
                 return false;
             }
-            mStatus = MergeScene(scene, *visualScene);
-            if (!mStatus) return false;
+            MergeScene(scene, *visualScene, visualScenes.GetCount() == 1);
         } else if (name == "instance_physics_scene" || name == "instance_kinematics_scene") {
             mReader.AddNotificationWarning(KString("structure ") + name + " is not supported.");
         } else if (name != "extra") {
