@@ -435,6 +435,98 @@ TEST_F(NodeTransformTest, TheXAxisAimsAtTheTarget)
     }
 }
 
+TEST_F(NodeTransformTest, AimsHoldBelowMirrorsAndStretchedNodes)
+{
+    const KZemVector4 place(30, 5, 7);
+    KZemNode* target = KZemNode::Create(manager, "target");
+    target->SetDefaultT(place);
+    node->SetTarget(target);
+    node->SetDefaultT({4, 5, 6});
+    node->SetDefaultR({0, 0, 45});
+    parent->SetDefaultR({10, 20, 30});
+    const auto expectAim = [&](const KZemXMatrix& aimed, const KZemVector4& ahead, bool isMirrored) {
+        const KZemVector4 way = place - aimed.GetT(), sight = aimed.MultT(ahead) - aimed.GetT();
+        EXPECT_NEAR(sight.DotProduct(way), sight.Length() * way.Length(), 1e-9);
+        EXPECT_EQ(KgeDeterminant(aimed) < 0, isMirrored);
+    };
+    for (const KZemVector4& scaling :
+         {KZemVector4(-1, 1, 1), KZemVector4(1, -1, 1), KZemVector4(1, 1, -1), KZemVector4(-3, -3, -3),
+          KZemVector4(-1, -1, 1), KZemVector4(2, 1, 1)}) {
+        for (const auto type : {eInheritRrSs, eInheritRSrs}) {
+            SCOPED_TRACE(testing::Message() << scaling.x << scaling.y << scaling.z << ' ' << type);
+            parent->SetDefaultS(scaling);
+            node->SetTransformationInheritType(type);
+            const bool isMirrored = scaling.x * scaling.y * scaling.z < 0;
+            node->SetPostTargetRotation({0, 0, 0});
+            expectAim(node->GetGlobalFromDefaultTake(kSource, true), {1, 0, 0}, isMirrored);
+            // As a lamp needs it.
+            node->SetPostTargetRotation({0, 0, 90});
+            expectAim(node->GetGlobalFromDefaultTake(kSource, true), {0, -1, 0}, isMirrored);
+        }
+    }
+
+    // A mirror in a matrix that a host gives.
+    node->SetPostTargetRotation({0, 0, 0});
+    KZemXMatrix mirror;
+    mirror[1][1] = -1;
+    parent->SetGlobalState(mirror);
+    parent->SetGlobalStateId(1, false);
+    target->SetLocalStateFromDefaultTake(false);
+    target->ComputeGlobalState(1, false);
+    node->SetLocalStateFromDefaultTake(false);
+    node->ComputeGlobalState(1, false, kSource, true);
+    expectAim(node->GetGlobalState(), {1, 0, 0}, true);
+}
+
+TEST_F(NodeTransformTest, APlanViewStandsStillWithinSinglePrecision)
+{
+    using Axes = KZemAxisSystem;
+    KZemScene* scene = KZemScene::Create(manager, "");
+    KZemNode* group = KZemNode::Create(scene->GetRootNode(), "group");
+    KZemNode* eye = KZemNode::Create(group, "eye");
+    KZemNode* target = KZemNode::Create(group, "target");
+    eye->SetTarget(target);
+    const struct {
+        const char* what;
+        double group, x, height, aside;
+        bool isStill;
+    } cases[] = {
+        {"exact", 0, 123.4, 1000, 0, true},
+        {"rounded", 0, 123.4, 1000, 1e-5, true},
+        {"from below", 0, 123.4, -1000, 1e-5, true},
+        {"rounded far out", 0, 654321, 1000, 0.06, true},
+        {"brought back from far out", -654321, 654321, 1000, 0.06, true},
+        {"meant", 0, 123.4, 1000, 0.01, false},
+        {"meant far out", 0, 541193100, 1000, 1, false},
+        {"level far out", 0, 541193100, 0, 50, false},
+    };
+    for (const bool isZUp : {false, true}) {
+        scene->GetGlobalSettings().SetAxisSystem(isZUp ? Axes::ToviZUp : Axes::ToviYUp);
+        const auto getPlace = [isZUp](double x, double y, double height) {
+            return isZUp ? KZemVector4(x, y, height) : KZemVector4(x, height, -y);
+        };
+        for (const auto& c : cases) {
+            group->SetDefaultT(getPlace(c.group, 0, 0));
+            target->SetDefaultT(getPlace(c.x, 0, 0));
+            const KZemVector4 still = isZUp ? KZemVector4(0, 1, 0) : KZemVector4(c.height < 0 ? -1 : 1, 0, 0);
+            for (const auto& [x, y] :
+                 {std::pair(1, 0), std::pair(-1, 0), std::pair(0, 1), std::pair(0, -1)}) {
+                SCOPED_TRACE(testing::Message() << c.what << ' ' << isZUp << ' ' << x << ' ' << y);
+                eye->SetDefaultT(getPlace(c.x + x * c.aside, y * c.aside, c.height));
+                const KZemXMatrix& aimed = eye->GetGlobalFromDefaultTake(kSource, true);
+                ExpectRotation(Block(aimed));
+                const KZemVector4 way = target->GetGlobalFromDefaultTake().GetT() - aimed.GetT();
+                EXPECT_NEAR(aimed.GetRow(0).DotProduct(way), way.Length(), 1e-9 * way.Length());
+                const KZemVector4 meant = getPlace(-x, -y, 0);
+                EXPECT_LT(aimed.GetRow(1).Distance(c.isStill       ? still
+                                                   : c.height == 0 ? getPlace(0, 0, 1)
+                                                                   : meant),
+                          2e-3);
+            }
+        }
+    }
+}
+
 TEST_F(NodeTransformTest, AChainMayBeVeryLong)
 {
     constexpr int kDepth = 100'000;

@@ -44,17 +44,16 @@ KZemVector4 Turn(const KZemVector4& v, double angle, const KZemVector4& axis)
     return KZemVector4(turn.m[0]) * v.x + KZemVector4(turn.m[1]) * v.y + KZemVector4(turn.m[2]) * v.z;
 }
 
-/// The axes of a camera that looks along a line and stands upright. Straight up or down, where every way
-/// round is upright, its right is the one given, as far as that can be.
+/// The axes of a camera that looks along a line and stands upright. Straight up or down, but for `rounding`,
+/// where every way round is upright, its right is the one given, as far as that can be.
 struct KBasis {
-    KBasis(const KZemVector4& sight, const KZemVector4& worldUp, const KZemVector4& rightAtPole)
+    KBasis(const KZemVector4& sight, const KZemVector4& worldUp, double rounding,
+           const KZemVector4& rightAtPole)
         : mForward(sight.Length() == 0 ? KZemVector4(1, 0, 0) : Normalized(sight)),
           mRight(mForward.CrossProduct(worldUp))
     {
-        // Below this, it says more of rounding than of the line.
-        constexpr double kLevel = 1e-6;
-        if (mRight.Length() < kLevel) mRight = rightAtPole - mForward * rightAtPole.DotProduct(mForward);
-        if (mRight.Length() < kLevel) mRight = KZemVector4(worldUp.z, worldUp.x, worldUp.y);
+        if (mRight.Length() <= rounding) mRight = rightAtPole - mForward * rightAtPole.DotProduct(mForward);
+        if (mRight.Length() <= rounding) mRight = KZemVector4(worldUp.z, worldUp.x, worldUp.y);
         mRight.Normalize();
         mUp = mRight.CrossProduct(mForward);
     }
@@ -71,6 +70,17 @@ KZemVector4 GetInterest(const KZemCamera& camera)
 {
     KZemNode* target = camera.GetNode()->GetTarget();
     return target ? target->GetGlobalFromDefaultTake().GetT() : KZemVector4(camera.InterestPosition.Get());
+}
+
+/// How far the line of sight may lean for rounding alone, as a sine: so that a node with a target decides
+/// alike.
+double GetRounding(const KZemCamera& camera)
+{
+    KZemNode& node = *camera.GetNode();
+    const KZemVector4 interest = GetInterest(camera);
+    const double reach = node.GetTarget() ? KZemGetReach(*node.GetTarget()) : interest.Length();
+    return KgeGetLeanOfRounding(interest.Distance(node.GetGlobalFromDefaultTake().GetT()),
+                                KZemGetReach(node) + reach);
 }
 
 void SetInterest(KZemCamera& camera, const KZemVector4& interest)
@@ -111,7 +121,7 @@ void TurnToInterest(KZemCamera& camera)
     KZemNode& node = *camera.GetNode();
     const KZemXMatrix place = node.GetGlobalFromDefaultTake();
     const KZemVector4 interest = GetInterest(camera);
-    const KBasis basis(interest - place.GetT(), KZemGetWorldUp(camera), GetRight(place));
+    const KBasis basis(interest - place.GetT(), KZemGetWorldUp(camera), GetRounding(camera), GetRight(place));
     KZemTurnInWorld(node, basis.mForward, basis.mUp);
     HoldInterest(camera, interest);
 }
@@ -191,6 +201,7 @@ struct KZemCameraManipulator::KState {
     KZemVector4 mInterest;
     /// Of the view, as it is seen.
     KZemVector4 mRight;
+    double mRounding = 0;
     double mRoll = 0;
 
     /// Orbit: the level axis and the upright one. Pan: the way for a pixel in x and for one in y.
@@ -205,6 +216,7 @@ void KZemCameraManipulator::KState::Begin(const KZemCamera& camera, eAction acti
     mEye = place.GetT();
     mRight = GetRight(place);
     mInterest = GetInterest(camera);
+    mRounding = GetRounding(camera);
     mRoll = camera.Roll.Get();
     mAction = action;
     mMouse = mLastMouse = mouse;
@@ -222,7 +234,7 @@ void KZemCameraManipulator::KState::PrepareSteps(const KZemCamera& camera)
     const KZemVector4 up = KZemGetWorldUp(camera);
     const KZemVector4 sight = mInterest - mEye;
     const KZemVector4 ahead = sight.Length() <= FLT_EPSILON ? KZemVector4(-1, 0, 0) : sight;
-    const KBasis basis(ahead, up, mRight);
+    const KBasis basis(ahead, up, mRounding, mRight);
     if (mAction == eOrbit) {
         mFirstStep = basis.mRight;
         mSecondStep = up;
@@ -246,9 +258,9 @@ void KZemCameraManipulator::KState::Orbit(KZemCamera& camera, double dx, double 
     const auto move = [&](const KZemVector4& v) {
         return Turn(orbit(v), camera.TurnTable.Get(), turnTableAxis);
     };
-    const KBasis start(mInterest - mEye, up, mRight);
+    const KBasis start(mInterest - mEye, up, mRounding, mRight);
     const KZemVector4 sight = move(mInterest - mEye);
-    const KBasis level(sight, up, move(start.mRight));
+    const KBasis level(sight, up, mRounding, move(start.mRight));
     KZemTurnInWorld(*camera.GetNode(), level.mForward, level.mUp);
     KZemMoveInWorld(*camera.GetNode(), mInterest - sight);
     HoldInterest(camera, mInterest);

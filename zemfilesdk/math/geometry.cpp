@@ -1,6 +1,7 @@
 #include "zemfilesdk/math/geometry.h"
 
 #include <algorithm>
+#include <cfloat>
 
 namespace zemsdk_vq_infra {
 
@@ -52,6 +53,44 @@ double ComputeAxisRM(KgeRMatrix& out, const KgeTVector& axis, const KgeTVector& 
     std::copy_n(&y[0], 3, out.m[1]);
     KgeCross(out.m[2], x, y);
     return length;
+}
+
+double KgeGetLeanOfRounding(double length, double reach)
+{
+    // Room for what is rounded more than once: as a key, between keys, and below other nodes.
+    constexpr double kRounding = 4 * FLT_EPSILON;
+    constexpr double kMeant = 5e-4;
+    return length > 0 ? std::min(kRounding * reach / length, kMeant) : 0;
+}
+
+KgeRMatrix KgeGetAimFrame(const KgeTVector& view, const KgeTVector& up, double rounding)
+{
+    KgeTVector x(view), line(up), side;
+    KgeRMatrix frame;
+    if (!(Normalize(x) > 0)) return frame;
+    Normalize(line);
+    KgeCross(side, x, line);
+    KgeTVector y;
+    if (KgeLength(side) > rounding) {
+        KgeCross(y, side, x);
+    } else {
+        // From the line itself, so that no rounding shows.
+        const double along = KgeDot(x, line);
+        for (int i = 0; i < 3; ++i) {
+            const double on = along == 0 ? x[i] : along < 0 ? -line[i] : line[i];
+            frame.m[0][i] = std::fabs(on) > rounding ? on : 0;
+            frame.m[1][i] = frame.m[2][i] = 0;
+        }
+        KgeCompleteRotation(frame);
+        y = frame.m[1];
+        const double lean = KgeDot(x, y);
+        for (int i = 0; i < 3; ++i) y[i] -= lean * x[i];
+    }
+    Normalize(y);
+    std::copy_n(&x[0], 3, frame.m[0]);
+    std::copy_n(&y[0], 3, frame.m[1]);
+    KgeCross(frame.m[2], x, y);
+    return frame;
 }
 
 void Orthogonalize(KgeRMatrix& m)
@@ -252,31 +291,15 @@ double TriangleBaseAngle(double a, double b, double c)
 void KLookAtRoll2Transformation(KgeAMatrix& out, const KgeTVector& position, const KgeTVector& target,
                                 double roll, const KgeTVector& up)
 {
-    // At no roll: the view, what is up in the picture, and its side.
-    KgeRMatrix frame;
-    double* const view = frame.m[0];
-    double* const above = frame.m[1];
-    double* const side = frame.m[2];
-    std::copy_n(&Difference(target, position)[0], 3, view);
-    Normalize(view);
-    KgeCross(side, view, up);
-    // Along the up vector rounding alone decides on the side.
-    constexpr double kAlong = 1e-10;
-    if (KgeLength(side) > kAlong * KgeLength(up)) {
-        Normalize(side);
-        KgeCross(above, side, view);
-    } else {
-        std::fill_n(above, 3, 0.0);
-        std::fill_n(side, 3, 0.0);
-        KgeCompleteRotation(frame);
-    }
-
+    const KgeTVector way = Difference(target, position);
+    const double rounding = KgeGetLeanOfRounding(KgeLength(way), KgeLength(position) + KgeLength(target));
+    const KgeRMatrix level = KgeGetAimFrame(way, up, rounding);
     const double c = std::cos(roll * kKgeRadians);
     const double s = std::sin(roll * kKgeRadians);
     for (int i = 0; i < 3; ++i) {
-        out.m[0][i] = view[i];
-        out.m[1][i] = c * above[i] + s * side[i];
-        out.m[2][i] = c * side[i] - s * above[i];
+        out.m[0][i] = level.m[0][i];
+        out.m[1][i] = c * level.m[1][i] + s * level.m[2][i];
+        out.m[2][i] = c * level.m[2][i] - s * level.m[1][i];
         out.m[3][i] = position[i];
         out.m[i][3] = 0;
     }

@@ -35,6 +35,15 @@ ZEMSDK_API KgeRMatrix KgeMatrixRotation(double angle, const KgeTVector& axis);
 /// where the two leave the frame open it is the identity.
 ZEMSDK_API double ComputeAxisRM(KgeRMatrix& out, const KgeTVector& axis, const KgeTVector& up);
 
+/// How far a line between two places may lean for rounding alone, as a sine: keys and many files hold places
+/// in single precision. `reach` is the sum of the ways that lead to both. What leans by half a unit in a
+/// thousand is meant, however far out.
+ZEMSDK_API double KgeGetLeanOfRounding(double length, double reach);
+
+/// A frame whose X axis points along `view` and whose Y axis leans towards `up`. Within the sine `rounding`
+/// the two count as one line, and the frame stands as it does on that line. The identity without a view.
+ZEMSDK_API KgeRMatrix KgeGetAimFrame(const KgeTVector& view, const KgeTVector& up, double rounding);
+
 /// Keeps the direction of the X axis and the plane of X and Y. Where these are missing, axes become 0.
 ZEMSDK_API void Orthogonalize(KgeRMatrix& m);
 
@@ -152,7 +161,8 @@ ZEMSDK_API double TriangleBaseAngle(double a, double b, double c);
 
 // Cameras, boxes and polygons
 
-/// A frame at `position` whose X axis looks at `target`, turned about it by `roll` degrees.
+/// A frame at `position` whose X axis looks at `target`, turned about it by `roll` degrees. Both places count
+/// from the origin.
 ZEMSDK_API void KLookAtRoll2Transformation(KgeAMatrix& out, const KgeTVector& position,
                                            const KgeTVector& target, double roll, const KgeTVector& up);
 

@@ -63,6 +63,16 @@ private:
     std::unique_ptr<KgeSMatrix> mMatrix;
 };
 
+/// Where a node is in the world, and how long the way there is, from the origin and from each node to the
+/// next: in single precision the position is no more exact than that.
+struct KZemAimPlace {
+    /// The reach of a place below this one.
+    double GetReach(const KgVector& below) const { return mReach + (below - mPosition).Length(); }
+
+    KgVector mPosition;
+    double mReach = 0;
+};
+
 /// What evaluation keeps of one take. An entry serves the same question while `KFCurve_GetChangeCount()` is
 /// what it was, so that nobody has to clear one: a node counts every change of its current take, of a
 /// property that evaluation reads, and of its connections.
@@ -98,6 +108,8 @@ struct KZemTRSCache {
         KgeSMatrix mScaling;
         KgeSVector mLocalScaling;
         KZemInheritedScaling mInheritedScaling;
+        /// That of `KZemAimPlace`.
+        double mReach = 0;
     };
 
     KGlobal mGlobal;
@@ -127,8 +139,9 @@ struct KZemState {
     KgeTVector mTranslation;
     KgeRMatrix mRotation;
     KgeSMatrix mScaling;
-    /// Of a global one.
+    // Of a global one.
     KZemInheritedScaling mInheritedScaling;
+    double mReach = 0;
 
     void Reset() { mId = kNoId; }
 };
@@ -234,11 +247,14 @@ void KZemConvertPivotsOfAllTakes(KZemNode& root, KZemNode::EPivotSet target, dou
 /// one.
 void KZemCopyPropertyValues(KZemProperty& root, const KZemProperty& fromRoot);
 
-/// The global rotation of a node that aims from `position` at `target`, with its Y axis leaning towards the
-/// place `up` or, without one, along the up axis of its scene. False, with nothing written, when it stands on
+/// Turns the global rotation of a node to one that aims from `place` at `target`, with its Y axis leaning
+/// towards the place `up` or, without one, along the up axis of its scene. So does its matrix, whatever the
+/// global scaling does: mirrors stay, and turn nothing away. False, with nothing written, when it stands on
 /// the target.
-bool KZemGetAimRotation(KgeRMatrix& rotation, const KZemNode& node, const KgVector& position,
-                        const KgVector& target, const KgVector* up);
+bool KZemGetAimRotation(KgeRMatrix& rotation, const KgeSMatrix& scaling, const KZemNode& node,
+                        const KZemNode_internal::KZemAimPlace& place,
+                        const KZemNode_internal::KZemAimPlace& target,
+                        const KZemNode_internal::KZemAimPlace* up);
 
 // The sources of a class. A null object has none.
 

@@ -14,6 +14,7 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
+using KZemNode_internal::KZemAimPlace;
 using KZemNode_internal::KZemScalingAbove;
 using KZemNode_internal::KZemState;
 
@@ -88,10 +89,11 @@ KgeTVector Transform(const KZemXMatrix& matrix, const KgeTVector& point)
     return {moved.x, moved.y, moved.z};
 }
 
-KgVector GetStatePosition(const KZemNode& node)
+KZemAimPlace GetStatePlace(const KZemNode& node)
 {
-    const KZemVector4 position = Global(node).mMatrix.GetT();
-    return {position.x, position.y, position.z};
+    const KZemState& global = Global(node);
+    const KZemVector4 position = global.mMatrix.GetT();
+    return {{position.x, position.y, position.z}, global.mReach};
 }
 
 /// The global state of the parent is ready.
@@ -124,12 +126,14 @@ void ComputeGlobal(const KZemNode& node, unsigned int id, KZemNode::EPivotSet se
         global.mScaling = GetDiagonal(local.mScaling);
         global.mInheritedScaling.Forget();
     }
+    const KZemAimPlace above = node.GetParent() ? GetStatePlace(*node.GetParent()) : KZemAimPlace();
+    global.mReach = above.GetReach(global.mTranslation);
 
     if (const KZemNode* target = applyTarget ? node.GetTarget() : nullptr) {
         const KZemNode* upNode = node.GetTargetUp();
-        const KgVector up = upNode ? GetStatePosition(*upNode) : KgVector();
-        KZemGetAimRotation(global.mRotation, node, global.mTranslation, GetStatePosition(*target),
-                           upNode ? &up : nullptr);
+        const KZemAimPlace up = upNode ? GetStatePlace(*upNode) : KZemAimPlace();
+        KZemGetAimRotation(global.mRotation, global.mScaling, node, {global.mTranslation, global.mReach},
+                           GetStatePlace(*target), upNode ? &up : nullptr);
     }
     engine.GTRSM2GX(global.mMatrix, global.mTranslation, global.mRotation, global.mScaling);
 }
@@ -244,6 +248,7 @@ void KZemNode::SetGlobalState(const KZemXMatrix& matrix)
     KgeSetTRMS(global.mTranslation, global.mRotation, lengths, static_cast<const KgeAMatrix&>(matrix));
     global.mScaling = KgeSMatrix(lengths.x, lengths.y, lengths.z);
     global.mInheritedScaling.Forget();
+    global.mReach = KZemAimPlace().GetReach(global.mTranslation);
 }
 
 void KZemNode::SetLocalStateFromCurrentTake(KTime time, bool recursive, bool applyLimits)

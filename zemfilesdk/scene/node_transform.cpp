@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "zemfilesdk/animation/curve_node.h"
+#include "zemfilesdk/math/geometry.h"
 #include "zemfilesdk/scene/node_p.h"
 #include "zemfilesdk/scene/take_index_p.h"
 #include "zemfilesdk/scene/world_place_p.h"
@@ -16,6 +17,7 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
+using KZemNode_internal::KZemAimPlace;
 using KZemNode_internal::KZemScalingAbove;
 using KZemNode_internal::KZemTRSCache;
 using KGlobal = KZemTRSCache::KGlobal;
@@ -211,23 +213,9 @@ void ApplyRotationLimit(KZemVector4& value, const KQDTransform& engine, bool spa
     for (int i = 0; i < 3; ++i) value[i] = angles[i];
 }
 
-KgVector GetPosition(const KGlobal& global)
+KZemAimPlace GetPlace(const KGlobal& global)
 {
-    return {global.mMatrix.Get(3, 0), global.mMatrix.Get(3, 1), global.mMatrix.Get(3, 2)};
-}
-
-/// The rotation whose X axis is `x` and whose Y axis leans towards `up`; both have length 1, or `up` is 0.
-KgeRMatrix GetAimFrame(const KgVector& x, const KgVector& up)
-{
-    // Below this, what is left of the product is rounding.
-    constexpr double kParallel = 1e-10;
-    const KgVector side = x * up;
-    const bool isParallel = side.Length() <= kParallel;
-    const KgVector y = isParallel ? KgVector(0, 0, 0) : (side * x).GetNormalizedVector();
-    const KgVector z = x * y;
-    KgeRMatrix frame(kDouble44{{x.x, x.y, x.z, 0}, {y.x, y.y, y.z, 0}, {z.x, z.y, z.z, 0}, {0, 0, 0, 1}});
-    if (isParallel) KgeCompleteRotation(frame);
-    return frame;
+    return {{global.mMatrix.Get(3, 0), global.mMatrix.Get(3, 1), global.mMatrix.Get(3, 2)}, global.mReach};
 }
 
 /// One question, put to a node and to those that it depends on.
@@ -368,6 +356,7 @@ private:
             global.mInheritedScaling.Forget();
         }
         engine.GTRSM2GX(global.mMatrix, position, global.mRotation, global.mScaling);
+        global.mReach = (parent ? GetPlace(*parent) : KZemAimPlace()).GetReach(position);
         global.mLocalScaling = KgeSVector(s.x, s.y, s.z);
         global.mAimed = nullptr;
         global.mQuestion = mQuestion;
@@ -379,18 +368,18 @@ private:
     {
         KZemNode* target = node.GetTarget();
         if (!target) return global.mMatrix;
-        const KgVector position = GetPosition(global);
+        const KZemAimPlace place = GetPlace(global);
         KZemNode* upNode = node.GetTargetUp();
-        const KgVector up = upNode ? GetPosition(GetGlobal(*upNode)) : KgVector();
-        KgeRMatrix rotation;
-        if (!KZemGetAimRotation(rotation, node, position, GetPosition(GetGlobal(*target)),
+        const KZemAimPlace up = upNode ? GetPlace(GetGlobal(*upNode)) : KZemAimPlace();
+        KgeRMatrix rotation = global.mRotation;
+        if (!KZemGetAimRotation(rotation, global.mScaling, node, place, GetPlace(GetGlobal(*target)),
                                 upNode ? &up : nullptr))
             return global.mMatrix;
 
         const KZemNodePrivate& state = KZemNodePrivate::Of(node);
         auto& aimed = GetCache(node).mAimedMatrix;
         if (!aimed) aimed = std::make_unique<KZemXMatrix>();
-        state.mTransform.GTRSM2GX(*aimed, {position.x, position.y, position.z}, rotation, global.mScaling);
+        state.mTransform.GTRSM2GX(*aimed, &place.mPosition.x, rotation, global.mScaling);
         return *aimed;
     }
 
@@ -434,21 +423,36 @@ void KZemFitIntoLimits(KgeRVector& angles, const KQDTransform& engine)
     angles = unlimited;
 }
 
-bool KZemGetAimRotation(KgeRMatrix& rotation, const KZemNode& node, const KgVector& position,
-                        const KgVector& target, const KgVector* up)
+bool KZemGetAimRotation(KgeRMatrix& rotation, const KgeSMatrix& scaling, const KZemNode& node,
+                        const KZemAimPlace& place, const KZemAimPlace& target, const KZemAimPlace* up)
 {
-    const KgVector ahead = target - position;
-    if (ahead.Length() == 0) return false;
-    KgVector lean;
-    if (up) {
-        lean = *up - position;
-    } else {
-        const KZemVector4 worldUp = KZemGetWorldUp(node);
-        lean = KgVector(worldUp.x, worldUp.y, worldUp.z);
+    const auto getWay = [&place](const KZemAimPlace& to, double& rounding) -> KgeTVector {
+        const KgVector way = to.mPosition - place.mPosition;
+        rounding += KgeGetLeanOfRounding(way.Length(), place.mReach + to.mReach);
+        return {way.x, way.y, way.z};
+    };
+    double rounding = 0;
+    const KgeTVector ahead = getWay(target, rounding);
+    if (KgeLength(ahead) == 0) return false;
+    const KgeTVector lean = up ? getWay(*up, rounding) : KgeTVector(KZemGetWorldUp(node));
+    KgeRMatrix frame = KgeGetAimFrame(ahead, lean, rounding);
+    // What is mirrored stays so, to its side.
+    if (KgeDeterminant(rotation) < 0) {
+        for (int i = 0; i < 3; ++i) frame.m[2][i] = -frame.m[2][i];
     }
+
+    // The directions of the node that are to point along the axes of that frame, as its scaling leads them.
     const KZemVector4& before = KZemNodePrivate::Of(node).mPostTargetRotation;
-    KgeRotationMult(rotation, GetAimFrame(ahead.GetNormalizedVector(), lean.GetNormalizedVector()),
-                    KgeRMatrix(before.x, before.y, before.z));
+    KgeRMatrix directions, unscaled;
+    KgeRotationMultTranspose(directions, KgeRMatrix(before.x, before.y, before.z), directions);
+    double lengths[3];
+    KgeMatrixGetLengths(lengths, scaling);
+    KgeMatrixRemoveScale(unscaled, scaling, lengths);
+    KgeRotationMult(directions, unscaled, directions);
+    Orthogonalize(directions);
+    KgeCompleteRotation(directions);
+    KgeRotationMultTranspose(rotation, directions, KgeRMatrix());
+    KgeRotationMult(rotation, frame, rotation);
     return true;
 }
 

@@ -76,6 +76,12 @@ KZemVector4 KZemGetWorldUp(const KZemObject& object)
     return up * sign;
 }
 
+double KZemGetReach(KZemNode& node)
+{
+    node.GetGlobalFromDefaultTake();
+    return KZemNodePrivate::Of(node).mDefaultTakeCache->mGlobal.mReach;
+}
+
 void KZemMoveInWorld(KZemNode& node, const KZemVector4& position)
 {
     KZemVector4 place = position;

@@ -10,8 +10,13 @@ class KZemObject;
 /// The up axis of the scene that an object is in, and Y for one without a scene.
 KZemVector4 KZemGetWorldUp(const KZemObject& object);
 
-// Where a node stands in the world, as the values of the properties have it without any curve. Both change
-// what the node itself holds, and heed its parents, pivots, pre- and post-rotation. Limits aren't asked.
+// Where a node stands in the world, as the values of the properties have it without any curve. What changes
+// it changes what the node itself holds, and heeds its parents, pivots, pre- and post-rotation. Limits aren't
+// asked.
+
+/// How long the way to the node is, from the origin and from each node to the next: in single precision its
+/// place is no more exact than that.
+double KZemGetReach(KZemNode& node);
 
 /// Moves the node's origin there.
 void KZemMoveInWorld(KZemNode& node, const KZemVector4& position);

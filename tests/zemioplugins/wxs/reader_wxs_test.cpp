@@ -242,6 +242,13 @@ TEST_F(WxsReader, AFileWithoutKeyFramesHasANodeForEachObject)
     EXPECT_STREQ(Node("beam").GetLight()->GetFileName(), "gobo.tif");
 }
 
+TEST_F(WxsReader, TheOnlyPictureInAnotherSpellingIsTheLamps)
+{
+    const std::string picture = folder.Write("Gobo.TIF", "");
+    ASSERT_TRUE(Read(kObjects, kNodes)) << message;
+    EXPECT_EQ(Node("beam").GetLight()->GetFileName(), picture);
+}
+
 TEST_F(WxsReader, WithoutKeyFramesNamesakesHaveNodesOfTheirOwn)
 {
     std::string objects;

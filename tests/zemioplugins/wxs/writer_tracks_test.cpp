@@ -426,6 +426,53 @@ TEST_F(WxsWriterTracks, OneKeyColoursAMaterial)
                 testing::Pointwise(testing::FloatNear(0.01f), {0.2f, 0.4f, 0.6f}));
 }
 
+TEST_F(WxsWriterTracks, ACameraShowsTheSamePictureInTheFile)
+{
+    const KZemVector4 even(1, 1, 1), mirror(-1, 1, 1), none(0, 0, 0);
+    const struct {
+        const char* what;
+        bool isZUp, hasTarget;
+        KZemVector4 parentTurn, parentScaling, ownScaling;
+    } cases[] = {
+        {"a plan", true, true, none, even, even},
+        {"below a turned node", false, false, {30, 40, 50}, even, even},
+        {"turned away by a mirror of its own", false, false, none, even, mirror},
+        {"below a mirror", true, false, none, mirror, even},
+        {"aiming below a mirror", false, true, {30, 40, 50}, mirror, mirror},
+    };
+    const auto getPicture = [](KZemNode& eye, bool isZUp) {
+        const KZemXMatrix& view = eye.GetGlobalFromCurrentTake(KTime(0), KZemNode::eSourceSet, true);
+        const double roll = eye.GetCamera()->Roll.Get() * kKgeRadians;
+        const KZemVector4 up = view.GetRow(1) * std::cos(roll) + view.GetRow(2) * std::sin(roll);
+        std::array directions{view.GetRow(0), up};
+        for (KZemVector4& each : directions) {
+            each.Normalize();
+            if (isZUp) each = KZemVector4(each.x, each.z, -each.y);
+        }
+        return directions;
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.what);
+        scene->GetGlobalSettings().SetAxisSystem(c.isZUp ? KZemAxisSystem::ToviZUp : KZemAxisSystem::ToviYUp);
+        KZemNode *parent = AddNode("parent"), *eye = AddNode("eye"), *target = AddNode("target");
+        parent->AddChild(eye);
+        parent->SetDefaultR(c.parentTurn);
+        parent->SetDefaultS(c.parentScaling);
+        KZemCamera* camera = KZemCamera::Create(scene, "");
+        camera->Roll.Set(20);
+        eye->SetNodeAttribute(camera);
+        eye->SetDefaultT({10, 20, 500});
+        eye->SetDefaultR({10, 70, 20});
+        eye->SetDefaultS(c.ownScaling);
+        target->SetDefaultT({10, 20, 0});
+        if (c.hasTarget) eye->SetTarget(target);
+        const auto original = getPicture(*eye, c.isZUp);
+        const auto copy = getPicture(*Travel()->GetRootNode()->FindChild("eye", true), false);
+        for (int i = 0; i < 2; ++i) EXPECT_LT(copy[i].Distance(original[i]), 1e-4) << i;
+        for (KZemNode* node : {eye, parent, target}) node->Destroy();
+    }
+}
+
 TEST_F(WxsWriterTracks, AFileStandsUprightWhateverTheAxesAndTheUnit)
 {
     using Axes = KZemAxisSystem;

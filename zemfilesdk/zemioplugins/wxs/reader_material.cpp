@@ -91,12 +91,16 @@ bool HasOtherMaps(const materialwxs& record)
 
 }  // namespace
 
+KString KZemReaderWXS::GetFolder() const
+{
+    const char* fileName = mPrivate->fileName.c_str();
+    return IsCopyOfStream(fileName) ? KString() : ExtractDirectoryFromFilePath(fileName);
+}
+
 bool KZemReaderWXS::ImportMaterials()
 {
     KZemReaderWXSPrivate& state = *mPrivate;
-    const KString folder = IsCopyOfStream(state.fileName.c_str())
-                               ? KString()
-                               : ExtractDirectoryFromFilePath(state.fileName.c_str());
+    const KString folder = GetFolder();
     // Those of the file that are taken. Most files name none, and there may be many textures.
     std::unordered_set<std::string_view> mapNames;
     for (const KZemReaderWXSPrivate::KMaterial& row : state.materials) {

@@ -79,7 +79,9 @@ bool KZemReaderWXS::ConvertSpotlightWXStoZM(const lightwxs* record, KZemLight* l
     if (!record || !light) return true;
     light->SetLightType(KZemLight::eSpotLight);
     const spotlightwxs* spot = record->spot;
-    if (spot && spot->projector && spot->projectorname) light->FileName.Set(spot->projectorname);
+    if (!spot || !spot->projector || !spot->projectorname) return true;
+    const KString found = mPrivate->pictures.FindLost(mManager, GetFolder(), spot->projectorname);
+    light->FileName.Set(found.IsEmpty() ? KString(spot->projectorname) : found);
     return true;
 }
 

@@ -103,6 +103,11 @@ private:
     /// Adds a line about a kind of content that is passed over, once in a message.
     void ReportNotRead(const char* kind);
 
+    // reader_material.cpp
+
+    /// From which the file names its pictures. One that came by a stream lies in none.
+    KString GetFolder() const;
+
     // reader_nodes.cpp
 
     /// False when there is no such parent, and the node went where all go that have none.

@@ -288,29 +288,60 @@ KTarget ReadTarget(KZemWriterWXSPrivate& state, const KZemNode& node, KZemNode& 
     return {count, ReadPlace(state, target, count).translation, GetTargetParentName(state, node, target)};
 }
 
-/// For a node without a target, the points ahead of it. `visit` gets where the node stands, and when.
-template <class Visit>
+/// 1 for each factor that isn't negative, and -1 for the others.
+KZemVector4 GetSigns(const KZemVector4& scaling)
+{
+    return {scaling.x < 0 ? -1. : 1, scaling.y < 0 ? -1. : 1, scaling.z < 0 ? -1. : 1};
+}
+
+/// For a node without a target, the points ahead of it.
 KTarget MakeUpTarget(const KState& state, const KZemNode& node, const KPlaceChannels& place, ulongwxs count,
-                     const KZemVector4& ahead, Visit visit)
+                     const KZemVector4& ahead)
 {
     std::vector<KZemVector4> points(count);
     for (ulongwxs i = 0; i < count; ++i) {
         const KTime time = state.GetTime(i);
-        const KZemXMatrix matrix(place.translation.Evaluate(time), place.rotation.Evaluate(time), {1, 1, 1});
+        // Files have no scaling for cameras and lights, and a mirror leads the other way.
+        const KZemXMatrix matrix(place.translation.Evaluate(time), place.rotation.Evaluate(time),
+                                 GetSigns(place.scaling.Evaluate(time)));
         points[i] = matrix.MultT(ahead);
-        visit(matrix, time);
     }
     return {count, KChannels(state, points), GetParentName(state, node)};
 }
 
-/// How far a camera is turned about its line of sight from where it would stand level.
-double GetOrientationRoll(const KZemXMatrix& matrix)
+/// Of a mirror -1, else 1.
+double GetHand(const KZemVector4& scaling)
 {
+    const KZemVector4 signs = GetSigns(scaling);
+    return signs.x * signs.y * signs.z;
+}
+
+/// How far a camera is turned about its line of sight from where the file has it stand level.
+double GetOrientationRoll(const KState& state, KZemNode& node, const KZemVector4& scaling, KTime time)
+{
+    constexpr auto kSet = KZemNode::eSourceSet;
+    const auto getInFile = [&state](KZemXMatrix matrix) {
+        if (state.axes) KgeAffineMult(matrix, *state.axes, matrix);
+        return matrix;
+    };
+    const auto getWorld = [&](KZemNode& of, bool applyTarget) {
+        return getInFile(state.options.animation ? of.GetGlobalFromCurrentTake(time, kSet, applyTarget)
+                                                 : of.GetGlobalFromDefaultTake(kSet, applyTarget));
+    };
     const auto toVector = [](const KZemVector4& v) { return KgeTVector(v.x, v.y, v.z); };
+
+    const KZemXMatrix view = getWorld(node, true);
+    const double factor = std::fabs(scaling.x);
+    const KZemVector4 target = node.GetTarget()
+                                   ? getWorld(*node.GetTarget(), false).GetT()
+                                   : view.MultT({kTargetDistance / (factor > 0 ? factor : 1), 0, 0});
     KZemXMatrix level;
-    KLookAtRoll2Transformation(level, {}, toVector(matrix.GetRow(0)), 0, {0, 1, 0});
-    const KZemVector4 up = matrix.GetRow(1);
-    return std::atan2(up.DotProduct(level.GetRow(2)), up.DotProduct(level.GetRow(1))) * kDegrees;
+    KLookAtRoll2Transformation(level, toVector(view.GetT()), toVector(target), 0, {0, 1, 0});
+
+    // Below a mirror, the file turns the other way round too. A mirror of the camera's own isn't in it.
+    const double hand = KgeDeterminant(view) < 0 ? -GetHand(scaling) : GetHand(scaling);
+    const KZemVector4 up = view.GetRow(1);
+    return std::atan2(hand * up.DotProduct(level.GetRow(2)), up.DotProduct(level.GetRow(1))) * kDegrees;
 }
 
 double ToHorizontal(const KZemCamera& camera, double verticalAngle)
@@ -510,20 +541,28 @@ kfcamerawxs* KZemWriterWXS::ConvCameraNodeZMtoWXS(KZemNode* node)
     const ulongwxs count = CountKeys(*node);
     const KPlaceChannels place = ReadPlace(state, *node, count);
     KChannels roll = ReadValues(state, camera->Roll, count);
-    const KTarget target = [&] {
-        if (KZemNode* aim = node->GetTarget())
-            return ReadTarget(state, *node, *aim, CountTargetKeys(count, *aim));
-        std::vector<double> rolls;
-        KTarget ahead = MakeUpTarget(
-            state, *node, place, count, {kTargetDistance, 0, 0}, [&](const KZemXMatrix& matrix, KTime time) {
-                rolls.push_back(GetOrientationRoll(matrix) + roll[0]->Evaluate(time));
-            });
-        roll = KChannels(state, rolls);
-        return ahead;
-    }();
+    KZemNode* aimNode = node->GetTarget();
+    const KTarget target = aimNode ? ReadTarget(state, *node, *aimNode, CountTargetKeys(count, *aimNode))
+                                   : MakeUpTarget(state, *node, place, count, {kTargetDistance, 0, 0});
+    // What turns the camera may be above it.
+    KZemNode* top = node;
+    while (top->GetParent() && top->GetParent() != state.root) top = top->GetParent();
+    std::vector<double> rolls(CountTargetKeys(target.count, *top));
+    bool isLevel = true;
+    double turn = 0;
+    for (size_t i = 0; i < rolls.size(); ++i) {
+        constexpr double kRounding = 1e-4;
+        const KTime time = state.GetTime(ulongwxs(i));
+        const KZemVector4 scaling = place.scaling.Evaluate(time);
+        turn = KgeAngleNearest(GetOrientationRoll(state, *node, scaling, time), turn);
+        isLevel &= std::fabs(turn) < kRounding && GetHand(scaling) > 0;
+        rolls[i] = turn + GetHand(scaling) * roll[0]->Evaluate(time);
+    }
+    const ulongwxs rollCount = isLevel ? count : ulongwxs(rolls.size());
+    if (!isLevel) roll = KChannels(state, rolls);
 
     kfcamerawxs* newRecord = nullptr;
-    InitCameraMotionwxs(&newRecord, count, count, count, target.count);
+    InitCameraMotionwxs(&newRecord, count, count, rollCount, target.count);
     wxs::KCameraMotionRecord record(newRecord);
     if (ftkerrwxs) return nullptr;
     SetNames(*record, *node, GetParentName(state, *node));
@@ -531,7 +570,7 @@ kfcamerawxs* KZemWriterWXS::ConvCameraNodeZMtoWXS(KZemNode* node)
     const KChannels &t = place.translation, &aim = target.position;
     CreateWXSTransDataFromTCB(record->pkeys, record->pos, t[0], t[1], t[2], count);
     CreateWXSScalarDataFromTCB(record->fkeys, record->fov, ReadFieldOfView(state, *camera, count)[0], count);
-    CreateWXSScalarDataFromTCB(record->rkeys, record->roll, roll[0], count);
+    CreateWXSScalarDataFromTCB(record->rkeys, record->roll, roll[0], rollCount);
     CreateWXSTransDataFromTCB(record->tkeys, record->tpos, aim[0], aim[1], aim[2], target.count);
     DropIdleKeys(record->npkeys, record->pkeys, record->pos);
     DropIdleKeys(record->nfkeys, record->fkeys, record->fov);
@@ -569,9 +608,8 @@ kfspotwxs* KZemWriterWXS::ConvSpotlightNodeZMtoWXS(KZemNode* node)
     const ulongwxs count = CountKeys(*node);
     const KPlaceChannels place = ReadPlace(state, *node, count);
     KZemNode* aimNode = node->GetTarget();
-    const KTarget target =
-        aimNode ? ReadTarget(state, *node, *aimNode, CountTargetKeys(count, *aimNode))
-                : MakeUpTarget(state, *node, place, count, {0, -kTargetDistance, 0}, [](const auto&...) {});
+    const KTarget target = aimNode ? ReadTarget(state, *node, *aimNode, CountTargetKeys(count, *aimNode))
+                                   : MakeUpTarget(state, *node, place, count, {0, -kTargetDistance, 0});
 
     kfspotwxs* newRecord = nullptr;
     InitSpotlightMotionwxs(&newRecord, count, count, count, count, 1, target.count);
