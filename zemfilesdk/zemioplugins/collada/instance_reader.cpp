@@ -193,8 +193,8 @@ void KZemReaderColladaPrivate::CountUses(xmlDoc* document)
         xmlNode* element = pending.back();
         pending.pop_back();
         if (IsNodeInstance(element)) mRepeatsNodes = true;
-        const KString id = DaeGetUrl(element).fragment;
-        if (!id.IsEmpty()) ++mUses[id.Buffer()];
+        // With those that have no url: what has no id is never used only once.
+        ++mUses[DaeGetUrl(element).fragment.Buffer()];
         for (xmlNode* child : DaeChildren(element)) pending.push_back(child);
     }
 }

@@ -285,9 +285,11 @@ void KZemReaderColladaPrivate::AddTemporary(KZemObject* object)
 void KZemReaderColladaPrivate::DestroyTemporaries()
 {
     const KZemPropertyPage::KTeardown teardown;
-    for (const auto& [id, root] : mVisualSceneList) {
+    for (auto& [id, root] : mVisualSceneList) {
         std::vector<KZemNode*> nodes;
         for (KZemNodeWalk walk(root); KZemNode* node = walk.Next();) nodes.push_back(node);
+        // At once: there may be no memory for what follows, and then a second call.
+        root = nullptr;
         for (auto node = nodes.rbegin(); node != nodes.rend(); ++node) {
             if (KZemGeometry* geometry = (*node)->GetGeometry()) KZemDestroyWithShapes()(geometry);
             (*node)->Destroy();
@@ -299,7 +301,6 @@ void KZemReaderColladaPrivate::DestroyTemporaries()
         const KZemMesh* mesh = KZemCheckedCast<KZemMesh>(object);
         if (object && !(mesh && mesh->GetNode())) object->Destroy();
     }
-    mVisualSceneList = {};
     mTemporaries.clear();
 }
 
@@ -307,7 +308,8 @@ void KZemReaderColladaPrivate::DestroyUnused(bool hasLayerTextures)
 {
     const KZemPropertyPage::KTeardown teardown;
     for (const auto& [id, material] : mMaterialList) {
-        if (material->GetDstObjectCount() == 0) material->Destroy();
+        // Null for one that there was no memory for.
+        if (material && material->GetDstObjectCount() == 0) material->Destroy();
     }
     if (hasLayerTextures) return;
     for (const auto& [id, bindings] : mEffectTextureList) {
