@@ -13,6 +13,7 @@
 #include "zemfilesdk/attributes/shape.h"
 #include "zemfilesdk/attributes/skeleton.h"
 #include "zemfilesdk/attributes/skin.h"
+#include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/geometry/layer_element_material.h"
 #include "zemfilesdk/geometry/layer_element_texture.h"
 #include "zemfilesdk/scene/global_light_settings.h"
@@ -29,6 +30,27 @@ using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
 using testing::IsSupersetOf;
+
+/// Tells which nodes have joined it.
+class WatchingScene : public KZemScene {
+    KZEM_DECLARE_OBJECT(WatchingScene);
+
+public:
+    std::vector<std::string> joined;
+
+protected:
+    bool ConnecNotify(const KZemConnectEvent& event) override
+    {
+        const KZemObject* source = event.GetSrc().GetZemObject();
+        if (event.GetType() == eZemConnectAfter && source->Is(KZemNode::ClassId))
+            joined.push_back(source->GetName());
+        return KZemScene::ConnecNotify(event);
+    }
+};
+
+WatchingScene::WatchingScene(KZemSdkManager& manager, const char* name) : KZemScene(manager, name) {}
+WatchingScene::~WatchingScene() = default;
+KZEM_DEFINE_OBJECT(WatchingScene);
 
 namespace {
 
@@ -431,6 +453,9 @@ TEST_F(ColladaScenes, EveryUseOfAMeshIsWhole)
         {skin, joints + bend, 1},
         {skin, joints + bend + show("g"), 2},
         {skin, joints + bend + bend, 2},
+        {"<library_geometries>" + Geometry("", {"s"}) + "</library_geometries><library_controllers>" +
+             Skin("k", "", "a b c") + "</library_controllers>",
+         joints + bend + show(""), 2},
         {morph, bend, 1, 1},
         {morph, bend + show("t") + show("g"), 3, 1},
         {morph, bend + bend, 2, 2},
@@ -460,6 +485,21 @@ TEST_F(ColladaScenes, EveryUseOfAMeshIsWhole)
         EXPECT_EQ(KZemMesh::ClassId.GetInstanceRef(), c.meshCount);
         EXPECT_EQ(KZemShape::ClassId.GetInstanceRef(), c.shapeCount);
     }
+}
+
+TEST_F(ColladaScenes, OnlyNodesOfTheDocumentJoinTheScene)
+{
+    WatchingScene::ClassId = manager->Internal_RegisterZemClass(
+        "WatchingScene", KZemScene::ClassId, &KZemObjectBinding<WatchingScene>::CreateFunction, "");
+    WatchingScene* watching = WatchingScene::Create(manager, "");
+    scene->Destroy();
+    scene = watching;
+    watching->joined.clear();
+    ASSERT_TRUE(Import("<node id='face'><instance_controller url='#k'/></node><node id='a' type='JOINT'/>"
+                       "<node id='b' type='JOINT'/><node id='c' type='JOINT'/>",
+                       "<library_geometries>" + Geometry("g") + "</library_geometries><library_controllers>" +
+                           Skin("k", "g", "a b c") + "</library_controllers>"));
+    EXPECT_THAT(watching->joined, ElementsAre("face", "a", "b", "c"));
 }
 
 TEST_F(ColladaScenes, NodesHaveTheirNamesWhereIdsOnlySayTheSameInASCII)

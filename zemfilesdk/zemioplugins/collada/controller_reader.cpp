@@ -7,6 +7,7 @@
 
 #include "zemfilesdk/attributes/cluster.h"
 #include "zemfilesdk/attributes/shape.h"
+#include "zemfilesdk/core/document.h"
 #include "zemfilesdk/geometry/geometry_converter.h"
 #include "zemfilesdk/geometry/layer_element_kinds.h"
 #include "zemfilesdk/geometry/mesh.h"
@@ -274,7 +275,8 @@ bool KZemReaderColladaPrivate::ReadJoints(xmlNode* skin, KArrayTemplate<KZemClus
 
     for (int i = 0; i < count; ++i) {
         const KZemXMatrix matrix = matrices[i].Inverse();
-        KZemNode* link = KZemNode::Create(&mManager, *joints[i]);
+        if (!mLinks) AddTemporary(mLinks = KZemDocument::Create(&mManager, ""));
+        KZemNode* link = KZemNode::Create(mLinks, *joints[i]);
         AddTemporary(link);
         link->SetDefaultT(matrix.GetT());
         link->SetDefaultR(matrix.GetR());

@@ -401,6 +401,9 @@ struct ZEMSDK_API KZemReaderColladaPrivate {
     /// Meshes, cameras and lights of the libraries. Null for an ambient light.
     KColladaTable<KZemNodeAttribute*> mAttributeList;
     KColladaTable<std::unique_ptr<ColladaController>> mControllerList;
+    /// Holds the nodes that stand in for joints. Without a document, they would join the host's scene with
+    /// the skins. Made for the first one.
+    KZemDocument* mLinks = nullptr;
 
     /// The materials of a mesh in the order of its indices: first one named after each symbol, later what is
     /// bound to it. Copies of a mesh have an array of their own.
