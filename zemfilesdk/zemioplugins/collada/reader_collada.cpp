@@ -285,7 +285,7 @@ void KZemReaderColladaPrivate::AddTemporary(KZemObject* object)
 void KZemReaderColladaPrivate::DestroyTemporaries()
 {
     const KZemPropertyPage::KTeardown teardown;
-    for (auto& [id, root] : mVisualSceneList) {
+    const auto destroyTree = [](KZemNode*& root) {
         std::vector<KZemNode*> nodes;
         for (KZemNodeWalk walk(root); KZemNode* node = walk.Next();) nodes.push_back(node);
         // At once: there may be no memory for what follows, and then a second call.
@@ -294,7 +294,16 @@ void KZemReaderColladaPrivate::DestroyTemporaries()
             if (KZemGeometry* geometry = (*node)->GetGeometry()) KZemDestroyWithShapes()(geometry);
             (*node)->Destroy();
         }
+    };
+    // Memory may have ended while a node was on its way into the scene. The first one is the scene's own
+    // root.
+    KZemNode* lost = nullptr;
+    for (KZemNode* node : mMergedInOrder) {
+        if (node != mMergedInOrder.front() && !node->GetParent()) lost = node;
     }
+    mMergedInOrder.clear();
+    destroyTree(lost);
+    for (auto& [id, root] : mVisualSceneList) destroyTree(root);
     for (const KZemWeakPointer<KZemObject>& temporary : mTemporaries) {
         KZemObject* object = temporary.Get();
         // Some meshes have gone over to the scene.
