@@ -178,6 +178,20 @@ void AddMotion(KZemScene* scene, int bones)
     }
 }
 
+/// Nodes that only stand somewhere, in groups. Collada brings back a null for each, so they have one.
+void AddPlainNodes(KZemScene* scene, int count)
+{
+    constexpr int kGroup = 100;
+    KZemNode* group = nullptr;
+    for (int i = 0; i < count; ++i) {
+        KZemNode* node = KZemNode::Create(scene, ("node" + std::to_string(i)).c_str());
+        node->SetNodeAttribute(KZemNull::Create(scene, ""));
+        node->SetDefaultT({double(i), 1, 2});
+        (i % kGroup == 0 ? scene->GetRootNode() : group)->AddChild(node);
+        if (i % kGroup == 0) group = node;
+    }
+}
+
 /// What the arrays of the meshes take.
 double CountArrayBytes(KZemScene& scene)
 {
@@ -440,6 +454,25 @@ void ReportNodes(const std::string& only)
     }
 }
 
+/// The same plain nodes from Collada and from version 7.
+void ReportBesideNative()
+{
+    constexpr int kNodes = 100'000;
+    const auto read = [](const char* name) {
+        const KForm& form = *std::find_if(std::begin(kForms), std::end(kForms), [&](const KForm& candidate) {
+            return std::strcmp(candidate.mName, name) == 0;
+        });
+        const TemporaryFolder folder;
+        const std::string path = folder / (std::string("scene.") + form.mExtension);
+        Measure([&] { return Write(form, path, AddPlainNodes, kNodes); });
+        return Measure([&] { return Read(form, path); });
+    };
+    const KSceneFigures native = read("ZEM 7 binary"), collada = read("Collada");
+    std::printf(
+        "\nPlain nodes are read from Collada in %.1fx the time and %.1fx the memory of ZEM 7 binary.\n",
+        collada.mSeconds / native.mSeconds, collada.mPeakBytes / native.mPeakBytes);
+}
+
 /// The second round finds its memory touched by the first.
 KStepSeconds MeasureSteps(const KForm& form)
 {
@@ -529,5 +562,6 @@ int main(int count, char** arguments)
     ReportMesh(only);
     ReportMotion(only);
     ReportNodes(only);
+    ReportBesideNative();
     ReportNode();
 }
