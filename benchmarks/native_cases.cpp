@@ -4,6 +4,7 @@
 #include <filesystem>
 #include <fstream>
 #include <functional>
+#include <memory>
 #include <string>
 #include <vector>
 
@@ -299,6 +300,21 @@ KCase Opening(const char* name, const char* form)
     return {name, 3.5, [=] { return Open(form, false); }, [=] { return Open(form, true); }};
 }
 
+/// A text without line ends, whose inner blocks are large enough to be passed in one step.
+KWork ReadLongLine(int blocks)
+{
+    std::string text = "A: { B: {";
+    for (int i = 0; i < blocks; ++i) text += "C: { D: " + std::string(1100, '7') + " } ";
+    const auto file = std::make_shared<TextFile>(text + "} }");
+    return [file] {
+        KZemFieldList top(*file, 0, file->Size(), false, false);
+        KZemFieldList* list = &top;
+        for (int level = 0; level < 2 && list->Parse(); ++level)
+            list = list->CreateChildFieldList(*list->GetField(0)->GetInstance(0));
+        Require(list->Parse() && !list->IsDamaged(), "the line isn't read");
+    };
+}
+
 // A file of 200 MB inside the scene's.
 
 constexpr int kChunks = 400;
@@ -348,6 +364,7 @@ const KCases kCases({
     {"record/read a compressed array, to zlib", 1.5, Parsing("", 0, FillCompressed, ReadArray).mPrepare,
      Uncompress},
     {"record/write, to writing their bytes", 2, []() -> KWork { return WriteRecords; }, WriteBytes},
+    Growth("record/read a text of one line", 1500, ReadLongLine),
     Growth("native/write nodes of one name", 3000, WriteNamesakes),
     Growth("native/read nodes of one name", 3000, ReadNamesakes),
     Growth("native/read shapes", 300, ReadShapes),

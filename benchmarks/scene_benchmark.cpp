@@ -1,6 +1,6 @@
 // What users wait for, through importer and exporter and for every format that can hold the scene: one large
-// mesh with normals and UVs, and many animated nodes with small meshes. Each measurement is a process of its
-// own, whose processor time and memory count.
+// mesh with normals and UVs, long motion, and many animated nodes with small meshes. Each measurement is a
+// process of its own, whose processor time and memory count.
 //
 // "limit" is the time as a multiple of that to read or write the file's bytes, with zlib where the file
 // compresses them. "twice" is the time as a multiple of that for half as many nodes. "peak MB" is what the
@@ -152,6 +152,43 @@ void AddLargeMesh(KZemScene* scene, int rows)
             }
         }
         scene->GetRootNode()->AddChild(node);
+    }
+}
+
+/// Bones that turn for fifteen minutes, with a key in each frame.
+void AddMotion(KZemScene* scene, int bones)
+{
+    constexpr int kRate = 30, kKeys = 15 * 60 * kRate;
+    scene->CreateTake("dance");
+    scene->SetCurrentTake("dance");
+    for (int i = 0; i < bones; ++i) {
+        KZemNode* node = KZemNode::Create(scene, ("bone" + std::to_string(i)).c_str());
+        scene->GetRootNode()->AddChild(node);
+        node->mLclRotation.GetKFCurveNode(true);
+        for (const char* channel : {"X", "Y", "Z"}) {
+            KFCurve* curve = node->mLclRotation.GetKFCurve(channel);
+            curve->KeyModifyBegin();
+            for (int frame = 0; frame < kKeys; ++frame) {
+                const int key = curve->KeyAdd(KTime(frame * (KTime::kSecondTicks / kRate)));
+                curve->KeySetValue(key, float(30 * std::sin(frame * 0.05 + i)));
+                curve->KeySetInterpolation(key, KFCURVE_INTERP_LINEAR);
+            }
+            curve->KeyModifyEnd();
+        }
+    }
+}
+
+/// Nodes that only stand somewhere, in groups. Collada brings back a null for each, so they have one.
+void AddPlainNodes(KZemScene* scene, int count)
+{
+    constexpr int kGroup = 100;
+    KZemNode* group = nullptr;
+    for (int i = 0; i < count; ++i) {
+        KZemNode* node = KZemNode::Create(scene, ("node" + std::to_string(i)).c_str());
+        node->SetNodeAttribute(KZemNull::Create(scene, ""));
+        node->SetDefaultT({double(i), 1, 2});
+        (i % kGroup == 0 ? scene->GetRootNode() : group)->AddChild(node);
+        if (i % kGroup == 0) group = node;
     }
 }
 
@@ -372,6 +409,23 @@ void ReportMesh(const std::string& only)
     }
 }
 
+void ReportMotion(const std::string& only)
+{
+    constexpr int kBones = 50;
+    std::printf("\nFifteen minutes of motion\n%14s %8s %8s\n", "", "file MB", "read s");
+    for (const KForm& form : kForms) {
+        const std::string name = form.mName;
+        if (name.rfind("ZEM", 0) != 0 || name.rfind(only, 0) != 0) continue;
+        const TemporaryFolder folder;
+        const std::string path = folder / "scene.zem";
+        Measure([&] { return Write(form, path, AddMotion, kBones); });
+        const KSceneFigures read = Measure([&] { return Read(form, path); });
+        std::printf("%-14s %8.0f %8.2f\n", form.mName, double(std::filesystem::file_size(path)) / kMegabyte,
+                    read.mSeconds);
+        std::fflush(stdout);
+    }
+}
+
 void ReportNodes(const std::string& only)
 {
     std::printf("\nAnimated nodes with small meshes\n"
@@ -398,6 +452,25 @@ void ReportNodes(const std::string& only)
             read.mDestroySeconds / halfRead.mDestroySeconds);
         std::fflush(stdout);
     }
+}
+
+/// The same plain nodes from Collada and from version 7.
+void ReportBesideNative()
+{
+    constexpr int kNodes = 100'000;
+    const auto read = [](const char* name) {
+        const KForm& form = *std::find_if(std::begin(kForms), std::end(kForms), [&](const KForm& candidate) {
+            return std::strcmp(candidate.mName, name) == 0;
+        });
+        const TemporaryFolder folder;
+        const std::string path = folder / (std::string("scene.") + form.mExtension);
+        Measure([&] { return Write(form, path, AddPlainNodes, kNodes); });
+        return Measure([&] { return Read(form, path); });
+    };
+    const KSceneFigures native = read("ZEM 7 binary"), collada = read("Collada");
+    std::printf(
+        "\nPlain nodes are read from Collada in %.1fx the time and %.1fx the memory of ZEM 7 binary.\n",
+        collada.mSeconds / native.mSeconds, collada.mPeakBytes / native.mPeakBytes);
 }
 
 /// The second round finds its memory touched by the first.
@@ -487,6 +560,8 @@ int main(int count, char** arguments)
     }
     ReportSteps(only);
     ReportMesh(only);
+    ReportMotion(only);
     ReportNodes(only);
+    ReportBesideNative();
     ReportNode();
 }

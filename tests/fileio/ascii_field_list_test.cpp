@@ -136,6 +136,52 @@ TEST(AsciiFieldList, NestedLevelsDontEachKeepTheirLongLine)
     EXPECT_LT(held, 2 * kLine);
 }
 
+TEST(AsciiFieldList, NestedLevelsDontEachReadWhatIsBelowThem)
+{
+    constexpr int kLevels = 10;
+    std::string text;
+    for (int i = 0; i < kLevels; ++i) text += "A: {\n";
+    for (int i = 0; i < 1000; ++i) text += "Key: " + std::string(8000, '1') + "\n";
+    for (int i = 0; i < kLevels; ++i) text += "}\n";
+    SlowStream file(text);
+    KZemFieldList top(file, 0, int64_t(text.size()), false, false);
+    KZemFieldList* list = &top;
+    for (int i = 0; list && list->Parse() && i < kLevels; ++i)
+        list = list->CreateChildFieldList(*list->GetField(0)->GetInstance(0));
+    ASSERT_TRUE(list);
+    EXPECT_EQ(list->GetField(0)->GetInstanceCount(), 1000);
+    EXPECT_LT(file.mReadCount, 3 * text.size());
+}
+
+TEST(AsciiFieldList, LargeBlocksArePassedLikeSmallOnes)
+{
+    // '#' stands for values that make a block large.
+    const char* const cases[] = {
+        "A: { B: 1 { #\n} 2, \"}\" C: 3 { D: 4 }\n}\nE: 5\n",
+        "A: { B: { C: { #\n}} D: \"{\" { \"}\", 6\n #\n}} E: 5",
+        // To its own level, what opens a block on a line may begin with a comment.
+        "A: {;} {\n B: { #\n}\n} C: 1\n}\n",
+        "A: { ; {\n B: { #\n}\n} C: 1\n}\nD: 2 }\n",
+        // Cut short, or ended once too often.
+        "A: { B: { C: { #\n} D: 1",
+        "A: { B: { #\n}\n",
+        "A: { B: { #\n}",
+        "A: { B: { #\n}}} C: 1 { #\n}",
+    };
+    const auto fill = [](std::string text, const std::string& values) {
+        for (size_t at = 0; (at = text.find('#')) != std::string::npos;) text.replace(at, 1, values);
+        return text;
+    };
+    for (const std::string text : cases) {
+        for (const char lineEnd : {'\n', '\r'}) {
+            std::string ended = text;
+            std::replace(ended.begin(), ended.end(), '\n', lineEnd);
+            const std::string filler(5000, '7');
+            EXPECT_EQ(Parse(fill(ended, filler)), fill(Parse(ended), filler)) << text;
+        }
+    }
+}
+
 TEST(AsciiFieldList, EntersTheFirstBlockByItsExactName)
 {
     const struct {

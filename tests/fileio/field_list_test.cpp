@@ -260,6 +260,48 @@ TEST(FieldList, LargeLevelsReadLikeSmallOnes)
     }
 }
 
+TEST(FieldList, LongListsComeFromStreamsThatGiveLittleAtATime)
+{
+    constexpr int kCount = 500'000;
+    Records r;
+    r.Record("Points", [&] {
+        r.Value('I', 5);
+        for (int i = 0; i < kCount; ++i) r.Value('D', 0.5 * i);
+        r.Raw(std::string(40000, 'r')).Value('L', int64_t(6));
+    });
+    SlowStream file(r.Null().mBytes, 1000);
+    KZemFieldList list(file, 0, int64_t(r.mBytes.size()), true, false);
+    ASSERT_TRUE(list.Parse());
+    KZemFieldInstance& points = *list.GetField(0)->GetInstance(0);
+    std::vector<double> values(kCount);
+    points.GetValues(1, false, values.data(), kCount);
+    for (int i = 0; i < kCount; ++i) ASSERT_EQ(values[size_t(i)], 0.5 * i);
+    int size = 0;
+    points.GetValueR(kCount + 1, false, &size);
+    EXPECT_EQ(size, 40000);
+    EXPECT_EQ(points.GetValueLL(kCount + 2, false), 6);
+
+    // A code that nobody knows, deep in the list.
+    std::string damaged = r.mBytes;
+    damaged[13 + 6 + 5 + 9 * 400'000] = 'x';
+    TextFile other(damaged);
+    EXPECT_FALSE(KZemFieldList(other, 0, other.Size(), true, false).Parse());
+}
+
+TEST(FieldList, AFailedReadIsNoContent)
+{
+    struct BrokenStream : SlowStream {
+        using SlowStream::SlowStream;
+        uint64_t Read(void*, uint64_t) override { return uint64_t(-1); }
+    };
+    for (const bool isBinary : {false, true}) {
+        BrokenStream file(Records().Record("Points").Null().mBytes);
+        KZemFieldList list(file, 0, INT64_MAX, isBinary, false);
+        EXPECT_FALSE(list.Parse());
+        EXPECT_EQ(list.GetFieldCount(), 0);
+    }
+}
+
 TEST(FieldList, ReadsFromAClosedFileAsEmpty)
 {
     KChainedFile file;

@@ -39,6 +39,35 @@ std::vector<T> Take(const KZemFieldArray<T>& array)
 
 }  // namespace
 
+TEST(FieldValue, SeveralNumbersAreThoseReadOneByOne)
+{
+    for (const bool swap : {false, true}) {
+        OneRecord record(
+            [](Records& r) {
+                r.Value('I', -1).Value('I', 2).Value('L', int64_t(3)).Value('I', 4).Value('D', 0.5);
+                r.Value('D', 1e-310).Value('D', 1e-42).Value('F', 2.5f).Value('D', -3.5).Value('D', 4.5);
+                r.Bytes("D" + r.Number(5.5).substr(0, 4));  // cut off
+            },
+            swap);
+        constexpr int kCount = 13;
+        for (int first = 0; first < kCount; ++first) {
+            SCOPED_TRACE(first);
+            int ints[kCount];
+            float floats[kCount];
+            double doubles[kCount];
+            const auto count = uint32_t(kCount - first);
+            record->GetValues(first, swap, ints, count);
+            record->GetValues(first, swap, floats, count);
+            record->GetValues(first, swap, doubles, count);
+            for (int i = 0; i < kCount - first; ++i) {
+                EXPECT_EQ(ints[i], record->GetValueI(first + i, swap)) << i;
+                EXPECT_EQ(floats[i], record->GetValueF(first + i, swap)) << i;
+                EXPECT_EQ(doubles[i], record->GetValueD(first + i, swap)) << i;
+            }
+        }
+    }
+}
+
 TEST(FieldValue, IntegersAreReadInTheirOwnWidthWithTheirSign)
 {
     for (const bool swap : {false, true}) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <cstring>
 #include <functional>
@@ -9,6 +10,7 @@
 #include <zlib.h>
 
 #include "zemfilesdk/base/chained_file.h"
+#include "zemfilesdk/base/memory_file.h"
 
 /// The bytes of binary records, put together by hand.
 ///
@@ -114,5 +116,30 @@ public:
 
 private:
     std::string mContent;
+    zemsdk_vq_infra::KChainedFile mFile;
+};
+
+/// A host's stream over a text: it counts what is read, and gives no more than so much at a time.
+class SlowStream : public zemsdk_vq_infra::KMemoryFile {
+public:
+    explicit SlowStream(std::string content, uint64_t most = UINT64_MAX)
+        : mContent(std::move(content)), mMost(most)
+    {
+        KMemoryFile::Open(mContent.data(), mContent.size(), false);
+        mFile.Open(this);
+    }
+    operator zemsdk_vq_infra::KChainedFile*() { return &mFile; }
+    uint64_t Read(void* buffer, uint64_t count) override
+    {
+        const uint64_t read = KMemoryFile::Read(buffer, std::min(count, mMost));
+        mReadCount += read;
+        return read;
+    }
+
+    uint64_t mReadCount = 0;
+
+private:
+    std::string mContent;
+    uint64_t mMost;
     zemsdk_vq_infra::KChainedFile mFile;
 };

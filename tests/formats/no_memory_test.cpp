@@ -212,4 +212,33 @@ TEST_F(NoMemory, FailsAReadOrAWriteAndLeavesNothingBehind)
     }
 }
 
+TEST_F(NoMemory, FailsAReadOfAMeshThatWearsWhatIsBoundToNothing)
+{
+    const TemporaryFolder folder;
+    const std::string file = folder.Write(
+        "a.dae",
+        "<COLLADA version='1.4.1'><asset/><library_geometries><geometry id='g'><mesh><source id='p'>"
+        "<float_array count='9'>0 0 0 1 0 0 0 1 0</float_array></source><vertices id='v'>"
+        "<input semantic='POSITION' source='#p'/></vertices><triangles material='s'>"
+        "<input semantic='VERTEX' source='#v' offset='0'/><p>0 1 2</p></triangles></mesh></geometry>"
+        "</library_geometries><library_visual_scenes><visual_scene id='a'><node>"
+        "<instance_geometry url='#g'><bind_material><technique_common/></bind_material></instance_geometry>"
+        "</node></visual_scene></library_visual_scenes><scene><instance_visual_scene url='#a'/></scene>"
+        "</COLLADA>");
+    KZemImporter* importer = KZemImporter::Create(manager, "");
+    int id = -1;
+    ASSERT_TRUE(manager->GetIOPluginRegistry()->DetectFileFormat(file.c_str(), id));
+    importer->SetFileFormat(id);
+    RefuseEach(7, [&] {
+        const int64_t block = std::exchange(RefusedBlock::number, 0);
+        KZemScene* scene = KZemScene::Create(manager, "");
+        RefusedBlock::number = block;
+        bool isRead = false;
+        EXPECT_NO_THROW(isRead = importer->Initialize(file.c_str()) && importer->Import(scene));
+        RefusedBlock::number = 0;
+        EXPECT_TRUE(!isRead || scene->GetSrcObjectCount(KZemMesh::ClassId) == 1);
+        scene->Destroy();
+    });
+}
+
 }  // namespace zemsdk_vq_infra

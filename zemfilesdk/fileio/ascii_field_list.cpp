@@ -4,6 +4,7 @@
 #include <cstring>
 #include <vector>
 
+#include "zemfilesdk/fileio/engine_p.h"
 #include "zemfilesdk/fileio/field_list_p.h"
 
 namespace zemsdk_vq_infra {
@@ -35,7 +36,13 @@ struct BlockPlace {
 /// place of each block.
 class LevelText {
 public:
-    LevelText(KZemBuffer& text, int64_t end) : mText(text), mEnd(end) {}
+    /// Blocks that `places` has are passed in one step. `found`, when given, gets those below the level's
+    /// own.
+    LevelText(KZemBuffer& text, int64_t end, const KZemBlockPlaces* places = nullptr,
+              KZemBlockPlaces* found = nullptr)
+        : mText(text), mLevelEnd(end), mEnd(end), mPlaces(places), mFound(found)
+    {
+    }
 
     size_t GetSize() const { return mSize; }
     const std::vector<BlockPlace>& GetBlocks() const { return mBlocks; }
@@ -46,26 +53,58 @@ public:
     /// Whether the last text that was taken has no line end behind it.
     bool EndsInLine() const { return mEndsInLine; }
 
-    /// Takes whole lines, which begin there in the file.
-    void TakeLines(const char* lines, const char* end, int64_t position)
+    /// Takes whole lines, which begin there in the file. Returns where to go on, which may be behind them.
+    int64_t TakeLines(const char* lines, const char* end, int64_t position)
     {
-        while (lines < end && !IsEnded()) {
-            if (IsBlank(*lines)) {
-                ++lines, ++position;
+        Finder lineFeed{'\n'}, carriageReturn{'\r'}, opening{'{'}, closing{'}'};
+        const char* next = lines;
+        while (next < end && !IsEnded()) {
+            if (mDepth > 0 && !mIsInLine) {
+                // Below the level only the lines with braces matter.
+                const char* brace = std::min(opening.Find(next, end), closing.Find(next, end));
+                if (brace == end) return position + (end - lines);
+                while (brace > next && !IsLineEnd(brace[-1])) --brace;
+                next = brace;
+            }
+            if (IsBlank(*next) && !mIsInLine) {
+                ++next;
                 continue;
             }
-            const char* lineEnd = std::find_if(lines, end, IsLineEnd);
-            if (*lines != ';') {
-                TakeLine(lines, lineEnd, position);
+            const char* lineEnd = std::min(lineFeed.Find(next, end), carriageReturn.Find(next, end));
+            if (*next != ';' || mIsInLine) {
+                mIsInLine = false;
+                if (const int64_t behind = TakeLine(next, lineEnd, position + (next - lines))) {
+                    mIsInLine = true;
+                    if (behind - position >= end - lines) return behind;
+                    next = lines + (behind - position);
+                    continue;
+                }
                 mEndsInLine = lineEnd == end;
             }
-            position += lineEnd - lines;
-            lines = lineEnd;
+            next = lineEnd;
         }
+        return position + (next - lines);
     }
 
 private:
-    void TakeLine(const char* line, const char* end, int64_t position)
+    /// Finds a character again and again, and looks at no text twice.
+    struct Finder {
+        char mCharacter;
+        const char* mFound = nullptr;
+
+        const char* Find(const char* from, const char* end)
+        {
+            if (!mFound || mFound < from) {
+                const void* found = std::memchr(from, mCharacter, size_t(end - from));
+                mFound = found ? static_cast<const char*>(found) : end;
+            }
+            return mFound;
+        }
+    };
+
+    /// Takes the rest of a line. Where it meets a known block, that ends it: returns the place behind the
+    /// block, where the line goes on, and else 0.
+    int64_t TakeLine(const char* line, const char* end, int64_t position)
     {
         const char* taken = line;
         for (const char* next = line; next < end; ++next) {
@@ -75,25 +114,33 @@ private:
                 if (closing) next = static_cast<const char*>(closing);
             } else if (*next == '{') {
                 const int64_t start = position + (next + 1 - line);
-                if (mDepth++ == 0) {
+                if (mDepth == 0) {
                     Append(taken, next);
-                    mBlocks.push_back({mSize, start, mEnd});
+                    const int64_t known = mPlaces ? mPlaces->FindEnd(start) : 0;
+                    const bool isKnown = known > 0 && known < mLevelEnd;
+                    mBlocks.push_back({mSize, start, isKnown ? known : mEnd});
                     Append("\n", 1);
+                    if (isKnown) return known;
+                } else if (mFound) {
+                    mFound->Begin(start);
                 }
+                ++mDepth;
             } else if (*next == '}') {
                 if (mDepth == 0) Append(taken, next);
                 const int64_t blockEnd = position + (next + 1 - line);
+                if (mDepth > 1 && mFound) mFound->End(blockEnd);
                 if (--mDepth == 0) mBlocks.back().mEnd = blockEnd;
                 if (mDepth < 0) {
                     mEnd = blockEnd;
-                    return;
+                    return 0;
                 }
                 taken = next + 1;
             }
         }
-        if (mDepth != 0) return;
+        if (mDepth != 0) return 0;
         Append(taken, end);
         Append("\n", 1);
+        return 0;
     }
 
     void Append(const char* text, const char* end) { Append(text, size_t(end - text)); }
@@ -110,8 +157,13 @@ private:
     size_t mSize = 0;
     std::vector<BlockPlace> mBlocks;
     int64_t mDepth = 0;
+    const int64_t mLevelEnd;
     int64_t mEnd;
     bool mEndsInLine = false;
+    /// What comes next is the rest of a line, behind a block.
+    bool mIsInLine = false;
+    const KZemBlockPlaces* mPlaces;
+    KZemBlockPlaces* mFound;
 };
 
 /// A run of the text up to a separator: a name when that is ':', else a value.
@@ -122,7 +174,22 @@ struct Token {
     bool mIsName = false;
     /// Two quotes with nothing between them are a value, while nothing at all is none.
     bool mIsEmptyText = false;
+    /// Whether a value may hold escapes or zero bytes.
+    bool mIsEscaped = false;
 };
+
+/// The characters that mean nothing to a `Tokenizer`.
+struct PlainCharacters {
+    constexpr PlainCharacters()
+    {
+        for (int c = 0; c < 256; ++c) mIsPlain[c] = !IsBlank(char(c));
+        for (const char c : {':', ',', '"', '&', '\0'}) mIsPlain[size_t(c)] = false;
+    }
+    bool operator()(char c) const { return mIsPlain[static_cast<unsigned char>(c)]; }
+
+    bool mIsPlain[256] = {};
+};
+constexpr PlainCharacters kIsPlain;
 
 class Tokenizer {
 public:
@@ -141,6 +208,7 @@ public:
                 next = std::find(next, mEnd, '"');
                 token.mEnd = next;
                 token.mIsEmptyText = next == token.mBegin;
+                token.mIsEscaped = true;
                 started = false;
                 if (next == mEnd) {
                     mEndsInQuotes = true;
@@ -152,6 +220,8 @@ public:
                 break;
             } else {
                 started = true;
+                token.mIsEscaped |= *next == '&';
+                while (next + 1 < mEnd && kIsPlain(next[1])) ++next;
             }
         }
         token.mSeparator = next;
@@ -226,8 +296,7 @@ int64_t FillBuffer(KZemFieldListPrivate& list, LevelText& text, Condition isEnou
                 continue;
             }
         }
-        text.TakeLines(lines, end, position);
-        position += end - lines;
+        position = text.TakeLines(lines, end, position);
         size = kTextPiece;
     }
     return text.IsEnded() ? text.GetEnd() : position;
@@ -235,9 +304,35 @@ int64_t FillBuffer(KZemFieldListPrivate& list, LevelText& text, Condition isEnou
 
 }  // namespace
 
+void KZemBlockPlaces::Begin(int64_t start)
+{
+    if (mDepth++ >= kZemMaxRecordLevels) return;
+    mOpen.push_back(mPlaces.size());
+    mPlaces.push_back({start, 0});
+}
+
+void KZemBlockPlaces::End(int64_t end)
+{
+    if (--mDepth >= kZemMaxRecordLevels) return;
+    Place& place = mPlaces[mOpen.back()];
+    mOpen.pop_back();
+    place.mEnd = end;
+    // Those within it are smaller, and gone already.
+    if (end - place.mStart < kSmallBlock) mPlaces.pop_back();
+}
+
+int64_t KZemBlockPlaces::FindEnd(int64_t start) const
+{
+    const auto place =
+        std::lower_bound(mPlaces.begin(), mPlaces.end(), start,
+                         [](const Place& place, int64_t start) { return place.mStart < start; });
+    return place != mPlaces.end() && place->mStart == start ? place->mEnd : 0;
+}
+
 void KZemFieldListPrivate::AsciiParse()
 {
-    LevelText level(mText, mEnd);
+    LevelText level(mText, mEnd, mParent ? &GetOutermost().mBlockPlaces : nullptr,
+                    mParent ? nullptr : &mBlockPlaces);
     mParsedEnd = FillBuffer(*this, level, [] { return false; });
     // The window may hold a line of any length, which every level below would then hold again.
     if (!mBytes) mWindow.Release();
@@ -301,7 +396,14 @@ void KZemFieldListPrivate::AsciiParse()
             }
             lineStart = IsLineEnd(*token.mSeparator);
             const char* value = values;
-            values = Unescape(token.mBegin, token.mEnd, values);
+            if (token.mIsEscaped) {
+                values = Unescape(token.mBegin, token.mEnd, values);
+            } else {
+                const auto length = size_t(token.mEnd - token.mBegin);
+                std::memmove(values, token.mBegin, length);
+                values += length;
+                *values++ = 0;
+            }
             if (*value == '*') arrayHead = value;
             record->mValuesSize = uint32_t(values - record->mValues);
             ++record->mValueCount;

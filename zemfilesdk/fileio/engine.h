@@ -336,6 +336,7 @@ public:
     void FieldRead3F(float* values);
     void FieldRead4F(float* values);
     void FieldReadFn(float* values, unsigned int count);
+    void FieldReadIn(int* values, unsigned int count);
 
     // Reading the next record of a name, or the default when there is none.
 

@@ -34,6 +34,7 @@ public:
 
     int GetCurrentValue() const { return mCurrentValue; }
     int IncCurrentValue() { return ++mCurrentValue; }
+    void SkipValues(int count) { mCurrentValue += count; }
     void InitCurrentValue() { mCurrentValue = 0; }
 
     /// Integers are read in the width that they were stored in, with their sign, and then widened or cut.
@@ -49,6 +50,9 @@ public:
     float GetValueF(int index, bool swap);
     double GetValueD(int index, bool swap);
     char GetValueCH(int index, bool swap);
+    /// As many values, from that one on, as `GetValueI`, `GetValueF` and `GetValueD` give them.
+    template <typename T>
+    void GetValues(int index, bool swap, T* values, uint32_t count);
     /// `lost`, when given, becomes true when the file or the memory fails to deliver a value that is there.
     char* GetValueC(int index, bool swap, bool* lost = nullptr);
     void* GetValueR(int index, bool swap, int* size, bool* lost = nullptr);

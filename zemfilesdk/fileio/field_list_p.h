@@ -21,6 +21,29 @@ struct alignas(16) KZemField::Block {
     KZemFieldInstance* GetInstances() { return reinterpret_cast<KZemFieldInstance*>(this + 1); }
 };
 
+/// Where the larger blocks of an ASCII section lie. The pass over the whole section notes them, so that no
+/// level reads again what stands below it. A block ends in the same place for every level that meets it.
+class KZemBlockPlaces {
+public:
+    /// Behind the opening and the closing brace of the innermost block.
+    void Begin(int64_t start);
+    void End(int64_t end);
+    /// 0 for a block that is small, or doesn't end.
+    int64_t FindEnd(int64_t start) const;
+
+private:
+    /// Smaller ones are read as fast as they are found.
+    static constexpr int64_t kSmallBlock = 1024;
+
+    struct Place {
+        int64_t mStart;
+        int64_t mEnd;
+    };
+    std::vector<Place> mPlaces;
+    std::vector<size_t> mOpen;
+    int64_t mDepth = 0;
+};
+
 /// The state of a `KZemFieldList`, and the parsing of both kinds of files.
 ///
 /// A level that fits is held in memory as it stands in the file, and the levels below it are parsed in the
@@ -61,6 +84,8 @@ struct KZemFieldListPrivate {
         int64_t mEnd;
     };
     std::vector<ArrayPlace> mArrays;
+    /// Of the outermost list.
+    KZemBlockPlaces mBlockPlaces;
 
     std::vector<KZemField> mFields;
     /// A bit for each kind of name that a field has: most of the records that readers ask for aren't there.
@@ -118,6 +143,7 @@ struct KZemFieldListPrivate {
         return uint64_t(1) << ((name.size() * 11 + last) & 63);
     }
     static KZemFieldListPrivate& Of(KZemFieldList& list) { return *list.mPrivate; }
+    KZemFieldListPrivate& GetOutermost();
     KZemField* GetCurrentField()
     {
         return size_t(mCurrentField) < mFields.size() ? &mFields[size_t(mCurrentField)] : nullptr;

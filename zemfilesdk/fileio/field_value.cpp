@@ -129,6 +129,20 @@ using PlainNumber = std::conditional_t<
     std::is_floating_point_v<T>, double,
     std::conditional_t<sizeof(T) == 8, T, std::conditional_t<std::is_same_v<T, unsigned>, unsigned, int>>>;
 
+/// Most texts are plain numbers, which need none of the rules for others. Gives what that of T reads. False
+/// for anything else.
+template <typename T>
+bool ParsePlain(const char* text, const char* end, T& value)
+{
+    PlainNumber<T> number{};
+    const auto result = std::from_chars(text, end, number);
+    value = T(number);
+    if constexpr (std::is_floating_point_v<T>) {
+        if (!std::isfinite(value)) return false;
+    }
+    return result.ec == std::errc() && result.ptr < end && *result.ptr == 0;
+}
+
 /// The numbers of an ASCII array, straight from the text of its block.
 class ArrayText {
 public:
@@ -225,11 +239,10 @@ void KZemFieldListPrivate::ReleaseLargeScratch()
 /// Room for a converted value, in the place of the one before. Null when there is no memory.
 bool KZemFieldListPrivate::CanInflate(uint64_t size)
 {
-    KZemFieldListPrivate* outermost = this;
-    while (outermost->mParent) outermost = outermost->mParent->mPrivate.get();
-    outermost->mInflated += size;
-    const uint64_t stored = uint64_t(outermost->mEnd - outermost->mStart);
-    return outermost->mInflated <= kFreeInflation + kMostInflationOfFile * stored;
+    KZemFieldListPrivate& outermost = GetOutermost();
+    outermost.mInflated += size;
+    const uint64_t stored = uint64_t(outermost.mEnd - outermost.mStart);
+    return outermost.mInflated <= kFreeInflation + kMostInflationOfFile * stored;
 }
 
 char* KZemFieldInstance::GetScratch(uint64_t size)
@@ -350,6 +363,7 @@ T KZemFieldInstance::GetInteger(int index, bool swap) const
 {
     if (IsText()) {
         const char* text = FindText(index);
+        if (T number; text && ParsePlain(text, mValues + mValuesSize, number)) return number;
         return text ? ParseValue<T>(text) : T();
     }
     const Value value = FindValue(index);
@@ -374,6 +388,7 @@ double KZemFieldInstance::GetNumber(int index, bool swap) const
 {
     if (IsText()) {
         const char* text = FindText(index);
+        if (double number; text && ParsePlain(text, mValues + mValuesSize, number)) return number;
         return text ? ParseNumber(text) : 0;
     }
     const Value value = FindValue(index);
@@ -430,6 +445,45 @@ double KZemFieldInstance::GetValueD(int index, bool swap)
 {
     return FlushSmall(GetNumber(index, swap));
 }
+
+template <typename T>
+void KZemFieldInstance::GetValues(int index, bool swap, T* values, uint32_t count)
+{
+    using Stored = std::conditional_t<std::is_same_v<T, int>, int32_t, double>;
+    constexpr char kCode = std::is_same_v<T, int> ? 'I' : 'D';
+    constexpr uint32_t kSize = 1 + sizeof(Stored);
+    for (T* const end = values + count; values < end; ++index) {
+        if constexpr (std::is_same_v<T, int>) {
+            *values++ = GetValueI(index, swap);
+        } else if constexpr (std::is_same_v<T, float>) {
+            *values++ = GetValueF(index, swap);
+        } else {
+            *values++ = GetValueD(index, swap);
+        }
+        if (IsText() || index != mFoundValue || uint32_t(index) >= mValueCount) continue;
+
+        // The values behind it mostly have the same code.
+        const uint32_t held = (mValuesSize - mFoundOffset) / kSize;
+        const auto most = uint32_t(std::min<uint64_t>(mValueCount - uint32_t(index), held));
+        const char* value = mValues + mFoundOffset;
+        if (*value != kCode) continue;
+        for (uint32_t i = 1; i < most && values < end && value[kSize] == kCode; ++i, ++index) {
+            value += kSize;
+            const auto number = T(Load<Stored>(value + 1, sizeof(Stored), swap));
+            if constexpr (std::is_same_v<T, int>) {
+                *values++ = number;
+            } else {
+                *values++ = FlushSmall(number);
+            }
+        }
+        mFoundValue = index;
+        mFoundOffset = uint32_t(value - mValues);
+    }
+}
+
+template void KZemFieldInstance::GetValues(int, bool, int*, uint32_t);
+template void KZemFieldInstance::GetValues(int, bool, float*, uint32_t);
+template void KZemFieldInstance::GetValues(int, bool, double*, uint32_t);
 
 char KZemFieldInstance::GetValueCH(int index, bool)
 {

@@ -32,13 +32,15 @@ T ReadValue(KZemEnginePrivate& engine, T (KZemFieldInstance::*getter)(int, bool)
 }
 
 template <typename T>
-void ReadValues(KZemEnginePrivate& engine, T (KZemFieldInstance::*getter)(int, bool), T* values,
-                unsigned int count)
+void ReadValues(KZemEnginePrivate& engine, T* values, unsigned int count)
 {
     KZemFieldInstance* instance = engine.GetCurrentInstance();
-    std::generate_n(values, count, [&] {
-        return instance ? (instance->*getter)(instance->IncCurrentValue() - 1, engine.mSwap) : T();
-    });
+    if (!instance) {
+        std::fill_n(values, count, T());
+        return;
+    }
+    instance->GetValues(instance->GetCurrentValue(), engine.mSwap, values, count);
+    instance->SkipValues(int(count));
 }
 
 /// Reads from the next record of that name, or leaves the default.
@@ -322,7 +324,12 @@ void KZem::FieldRead4D(double* values)
 
 void KZem::FieldReadDn(double* values, unsigned int count)
 {
-    ReadValues(*mPrivate, &KZemFieldInstance::GetValueD, values, count);
+    ReadValues(*mPrivate, values, count);
+}
+
+void KZem::FieldReadIn(int* values, unsigned int count)
+{
+    ReadValues(*mPrivate, values, count);
 }
 
 void KZem::FieldRead3F(float* values)
@@ -337,7 +344,7 @@ void KZem::FieldRead4F(float* values)
 
 void KZem::FieldReadFn(float* values, unsigned int count)
 {
-    ReadValues(*mPrivate, &KZemFieldInstance::GetValueF, values, count);
+    ReadValues(*mPrivate, values, count);
 }
 
 // Values of named records

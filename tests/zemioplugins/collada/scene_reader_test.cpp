@@ -10,8 +10,10 @@
 #include "zemfilesdk/attributes/camera.h"
 #include "zemfilesdk/attributes/cluster.h"
 #include "zemfilesdk/attributes/light.h"
+#include "zemfilesdk/attributes/shape.h"
 #include "zemfilesdk/attributes/skeleton.h"
 #include "zemfilesdk/attributes/skin.h"
+#include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/geometry/layer_element_material.h"
 #include "zemfilesdk/geometry/layer_element_texture.h"
 #include "zemfilesdk/scene/global_light_settings.h"
@@ -28,6 +30,27 @@ using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
 using testing::IsSupersetOf;
+
+/// Tells which nodes have joined it.
+class WatchingScene : public KZemScene {
+    KZEM_DECLARE_OBJECT(WatchingScene);
+
+public:
+    std::vector<std::string> joined;
+
+protected:
+    bool ConnecNotify(const KZemConnectEvent& event) override
+    {
+        const KZemObject* source = event.GetSrc().GetZemObject();
+        if (event.GetType() == eZemConnectAfter && source->Is(KZemNode::ClassId))
+            joined.push_back(source->GetName());
+        return KZemScene::ConnecNotify(event);
+    }
+};
+
+WatchingScene::WatchingScene(KZemSdkManager& manager, const char* name) : KZemScene(manager, name) {}
+WatchingScene::~WatchingScene() = default;
+KZEM_DEFINE_OBJECT(WatchingScene);
 
 namespace {
 
@@ -403,6 +426,80 @@ TEST_F(ColladaScenes, EachInstanceWearsWhatIsBoundToIt)
     const auto* entry = manager->GetUserNotification()->GetEntry(7);
     ASSERT_TRUE(entry);
     EXPECT_STREQ(entry->GetDetail(0)->Buffer(), "Material named none not found for node b");
+}
+
+TEST_F(ColladaScenes, EveryUseOfAMeshIsWhole)
+{
+    const auto show = [](const std::string& id) {
+        return "<node><instance_geometry url='#" + id + "'/></node>";
+    };
+    const std::string geometries =
+        "<library_geometries>" + Geometry("g", {"s"}) + Geometry("t", {"s"}) + "</library_geometries>";
+    const std::string joints =
+        "<node id='a' type='JOINT'/><node id='b' type='JOINT'/><node id='c' type='JOINT'/>";
+    const std::string skin = "<library_controllers>" + Skin("k", "g", "a b c") + "</library_controllers>";
+    const std::string morph = "<library_controllers><controller id='k'><morph source='#g'><source id='n'>"
+                              "<IDREF_array count='1'>t</IDREF_array></source>" +
+                              Source("w", 1, 1, "0.5") + "<targets>" + Input("MORPH_TARGET", "n", 0) +
+                              Input("MORPH_WEIGHT", "w", 0) +
+                              "</targets></morph></controller></library_controllers>";
+    const std::string bend = "<node><instance_controller url='#k'/></node>";
+    const struct {
+        std::string libraries, nodes;
+        int meshCount, shapeCount = 0;
+    } cases[] = {
+        {"", show("g"), 1},
+        {"", show("g") + show("g") + show("t"), 3},
+        {skin, joints + bend, 1},
+        {skin, joints + bend + show("g"), 2},
+        {skin, joints + bend + bend, 2},
+        {"<library_geometries>" + Geometry("", {"s"}) + "</library_geometries><library_controllers>" +
+             Skin("k", "", "a b c") + "</library_controllers>",
+         joints + bend + show(""), 2},
+        {morph, bend, 1, 1},
+        {morph, bend + show("t") + show("g"), 3, 1},
+        {morph, bend + bend, 2, 2},
+        {"<library_nodes><node id='chair'>" + show("g") + "</node></library_nodes>",
+         "<node><instance_node url='#chair'/></node><node><instance_node url='#chair'/></node>", 2},
+        {"<library_visual_scenes><visual_scene id='other'>" + show("g") +
+             "</visual_scene></library_visual_scenes>",
+         show("g"), 1},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.libraries + c.nodes);
+        Renew();
+        ASSERT_TRUE(Import(c.nodes, geometries + c.libraries));
+        int meshCount = 0, shapeCount = 0;
+        for (int i = 0; i < scene->GetNodeCount(); ++i) {
+            KZemMesh* mesh = scene->GetNode(i)->GetMesh();
+            if (!mesh) continue;
+            ++meshCount;
+            EXPECT_EQ(mesh->GetPolygonCount(), 1);
+            EXPECT_EQ(GetText(mesh->GetControlPoints()[1]), "1000 0 0 ");
+            EXPECT_EQ(mesh->GetNode(), scene->GetNode(i));
+            shapeCount += mesh->GetShapeCount();
+        }
+        EXPECT_EQ(meshCount, c.meshCount);
+        EXPECT_EQ(shapeCount, c.shapeCount);
+        // Nothing stays behind.
+        EXPECT_EQ(KZemMesh::ClassId.GetInstanceRef(), c.meshCount);
+        EXPECT_EQ(KZemShape::ClassId.GetInstanceRef(), c.shapeCount);
+    }
+}
+
+TEST_F(ColladaScenes, OnlyNodesOfTheDocumentJoinTheScene)
+{
+    WatchingScene::ClassId = manager->Internal_RegisterZemClass(
+        "WatchingScene", KZemScene::ClassId, &KZemObjectBinding<WatchingScene>::CreateFunction, "");
+    WatchingScene* watching = WatchingScene::Create(manager, "");
+    scene->Destroy();
+    scene = watching;
+    watching->joined.clear();
+    ASSERT_TRUE(Import("<node id='face'><instance_controller url='#k'/></node><node id='a' type='JOINT'/>"
+                       "<node id='b' type='JOINT'/><node id='c' type='JOINT'/>",
+                       "<library_geometries>" + Geometry("g") + "</library_geometries><library_controllers>" +
+                           Skin("k", "g", "a b c") + "</library_controllers>"));
+    EXPECT_THAT(watching->joined, ElementsAre("face", "a", "b", "c"));
 }
 
 TEST_F(ColladaScenes, NodesHaveTheirNamesWhereIdsOnlySayTheSameInASCII)

@@ -7,6 +7,7 @@
 
 #include "zemfilesdk/attributes/cluster.h"
 #include "zemfilesdk/attributes/shape.h"
+#include "zemfilesdk/core/document.h"
 #include "zemfilesdk/geometry/geometry_converter.h"
 #include "zemfilesdk/geometry/layer_element_kinds.h"
 #include "zemfilesdk/geometry/mesh.h"
@@ -221,8 +222,8 @@ bool KZemReaderColladaPrivate::ReadVertexWeights(xmlNode* skin, KArrayTemplate<K
     }
 
     KArrayTemplate<int> counts, indices;
-    DaeParseInts(DaeGetContent(DaeFindChild(element, "vcount")), counts);
-    DaeParseInts(DaeGetContent(DaeFindChild(element, "v")), indices);
+    DaeReadInts(DaeFindChild(element, "vcount"), counts);
+    DaeReadInts(DaeFindChild(element, "v"), indices);
     const KZemMesh* mesh = FindMesh(*this, DaeGetReference(skin, "source"));
     const int pointCount = std::min(counts.GetCount(), mesh ? mesh->GetControlPointsCount() : INT_MAX);
     const int* influence = indices.GetArray();
@@ -274,7 +275,8 @@ bool KZemReaderColladaPrivate::ReadJoints(xmlNode* skin, KArrayTemplate<KZemClus
 
     for (int i = 0; i < count; ++i) {
         const KZemXMatrix matrix = matrices[i].Inverse();
-        KZemNode* link = KZemNode::Create(&mManager, *joints[i]);
+        if (!mLinks) AddTemporary(mLinks = KZemDocument::Create(&mManager, ""));
+        KZemNode* link = KZemNode::Create(mLinks, *joints[i]);
         AddTemporary(link);
         link->SetDefaultT(matrix.GetT());
         link->SetDefaultR(matrix.GetR());
@@ -315,7 +317,8 @@ bool KZemReaderColladaPrivate::ReadMorph(xmlNode* morph, KArrayTemplate<KString*
     return true;
 }
 
-bool KZemReaderColladaPrivate::AddMorphShapes(KZemMesh* mesh, KZemNode* node, const ColladaController& morph)
+bool KZemReaderColladaPrivate::AddMorphShapes(KZemMesh* mesh, KZemNode* node, const ColladaController& morph,
+                                              bool isLast)
 {
     if (morph.morphTargets.GetCount() == 0) return true;
     std::vector<KZemMesh*> targets;
@@ -334,6 +337,10 @@ bool KZemReaderColladaPrivate::AddMorphShapes(KZemMesh* mesh, KZemNode* node, co
             MovePoints(*shape, *mesh, *target);
         } else {
             CopyShapeGeometry(shape, target);
+        }
+        if (isLast && IsUsedOnce(id)) {
+            *mAttributeList.Find(id) = nullptr;
+            target->Destroy();
         }
         const int index = mesh->AddShape(shape, id);
         if (index < 0) {

@@ -460,6 +460,12 @@ int DaeParseInts(const char* text, KArrayTemplate<int>& values)
     return FillList(text, values, 0, [](const char*& cursor) { return DaeParseInt(cursor); });
 }
 
+int DaeReadInts(xmlNode* element, KArrayTemplate<int>& values)
+{
+    return FillList(ReadContent(element).Get(), values, values.GetCount(),
+                    [](const char*& cursor) { return DaeParseInt(cursor); });
+}
+
 int DaeParseTokens(const char* text, KArrayTemplate<KString*>& tokens)
 {
     return FillList(text, tokens, 0, [](const char*& cursor) {

@@ -133,6 +133,8 @@ ZEMSDK_API bool DaeReadMatrixSource(xmlNode* source, KArrayTemplate<KZemXMatrix>
 /// Only appends.
 ZEMSDK_API int DaeParseMatrices(const char* text, KArrayTemplate<KZemXMatrix>& matrices);
 ZEMSDK_API int DaeParseInts(const char* text, KArrayTemplate<int>& values);
+/// Only appends those in the text of an element.
+ZEMSDK_API int DaeReadInts(xmlNode* element, KArrayTemplate<int>& values);
 ZEMSDK_API int DaeParseTokens(const char* text, KArrayTemplate<KString*>& tokens);
 ZEMSDK_API int DaeParseColors4(const char* text, KArrayTemplate<KZemColor>& colors);
 ZEMSDK_API int DaeParseColors3(const char* text, KArrayTemplate<KZemColor>& colors);

@@ -39,7 +39,7 @@ bool HasCorners(xmlNode* primitive)
 {
     KArrayTemplate<int> list;
     for (xmlNode* child : DaeChildren(primitive)) {
-        if (DaeIsNamed(child, "p") && DaeParseInts(DaeGetContent(child), list) > 0) return true;
+        if (DaeIsNamed(child, "p") && DaeReadInts(child, list) > 0) return true;
     }
     return false;
 }
@@ -49,6 +49,13 @@ template <class T>
 void ReserveFirst(std::vector<T>& items, size_t count)
 {
     if (items.empty()) items.reserve(count);
+}
+
+/// Plain items. Throws when there is no memory.
+template <class T>
+void Append(KArrayTemplate<T>& items, const T& item)
+{
+    if (items.Add(item) < 0) throw std::bad_alloc();
 }
 
 /// The sources of a mesh element, by their ids.
@@ -62,6 +69,16 @@ public:
         }
     }
 
+    /// Notes that the inputs of an element will be read.
+    void Expect(xmlNode* user)
+    {
+        for (xmlNode* child : DaeChildren(user)) {
+            if (DaeIsNamed(child, "input")) ++mUses[Find(child)];
+        }
+    }
+    /// Notes that an element has been read for one of them. True for a source that no other needs.
+    bool IsDone(xmlNode* source) { return --mUses[source] == 0 && DaeIsNamed(source, "source"); }
+
     /// The source that an input refers to, or null.
     xmlNode* Find(xmlNode* input) const
     {
@@ -71,6 +88,7 @@ public:
 
 private:
     std::unordered_map<std::string, xmlNode*> mElements;
+    std::unordered_map<const xmlNode*, int> mUses;
 };
 
 /// The inputs of a primitive, and the indices that the corners of its polygons have for them.
@@ -97,54 +115,61 @@ public:
     /// Those for other things than control points.
     const std::vector<xmlNode*>& GetInputs() const { return mInputs; }
 
-    /// Calls `add` with the number of corners of each polygon. False when some were left out, since a corner
-    /// had no control point or was cut off.
-    template <class Add>
-    bool ReadPolygons(int pointCount, Add add)
+    /// Calls `add` with the number of corners of each polygon, and `finish` with each element that isn't
+    /// needed any more. False when some polygons were left out, since a corner had no control point or was
+    /// cut off.
+    template <class Add, class Finish>
+    bool ReadPolygons(int pointCount, Add add, Finish finish)
     {
         const bool isPolylist = DaeIsNamed(mElement, "polylist");
         const bool isTriangles = DaeIsNamed(mElement, "triangles");
         KArrayTemplate<int> sizes;
-        if (isPolylist) DaeParseInts(DaeGetContent(DaeFindChild(mElement, "vcount")), sizes);
+        if (isPolylist) DaeReadInts(DaeFindChild(mElement, "vcount"), sizes);
         int sizesUsed = 0;
         bool isComplete = true;
-        KArrayTemplate<int> list;
         for (xmlNode* child : DaeChildren(mElement)) {
             if (!DaeIsNamed(child, "p")) continue;
-            list.Empty();
-            DaeParseInts(DaeGetContent(child), list);
-            const size_t cornerCount = (size_t(list.GetCount()) + mStride - 1) / mStride;
-            ReserveFirst(mIndices, size_t(list.GetCount()));
+            // The indices of polygons that are left out are overwritten by those behind them.
+            int kept = mIndices.GetCount();
+            const int start = kept;
+            DaeReadInts(child, mIndices);
+            finish(child);
+            const size_t count = size_t(mIndices.GetCount() - start);
+            const size_t cornerCount = (count + mStride - 1) / mStride;
             for (size_t corner = 0, size = 0; corner < cornerCount; corner += size) {
                 if (isPolylist && sizesUsed == sizes.GetCount()) break;
                 size = isTriangles ? 3 : isPolylist ? size_t(std::max(sizes[sizesUsed++], 0)) : cornerCount;
                 size = std::min(size, cornerCount - corner);
                 if (size == 0) continue;
-                if (IsSound(list, corner, size, pointCount)) {
-                    const int* first = list.GetArray() + corner * mStride;
-                    mIndices.insert(mIndices.end(), first, first + size * mStride);
+                int* first = mIndices.GetArray() + start + corner * mStride;
+                if (IsSound(first, count - corner * mStride, size, pointCount)) {
+                    int* place = mIndices.GetArray() + kept;
+                    if (place != first) std::copy_n(first, size * mStride, place);
+                    kept += int(size * mStride);
                     add(int(size));
                 } else {
                     isComplete = false;
                 }
             }
+            mIndices.SetCount(kept);
         }
         return isComplete;
     }
 
-    size_t GetCornerCount() const { return mIndices.size() / mStride; }
+    size_t GetCornerCount() const { return size_t(mIndices.GetCount()) / mStride; }
     int GetPoint(size_t corner) const { return GetIndex(corner, mPointOffset); }
     /// -1 for an offset that can't be.
     int GetIndex(size_t corner, int offset) const
     {
-        return offset < 0 ? kNone : mIndices[corner * mStride + size_t(offset)];
+        return offset < 0 ? kNone : mIndices[int(corner * mStride + size_t(offset))];
     }
 
 private:
-    bool IsSound(const KArrayTemplate<int>& list, size_t corner, size_t size, int pointCount) const
+    /// `count` is that of all indices from the first corner on.
+    bool IsSound(const int* first, size_t count, size_t size, int pointCount) const
     {
-        if (mPointOffset < 0 || (corner + size) * mStride > size_t(list.GetCount())) return false;
-        const int* point = list.GetArray() + corner * mStride + mPointOffset;
+        if (mPointOffset < 0 || size * mStride > count) return false;
+        const int* point = first + mPointOffset;
         for (; size > 0; --size, point += mStride) {
             if (*point < 0 || *point >= pointCount) return false;
         }
@@ -156,7 +181,7 @@ private:
     bool mHasPoints = false;
     int mPointOffset = 0;
     size_t mStride = 1;
-    std::vector<int> mIndices;
+    KArrayTemplate<int> mIndices;
 };
 
 template <class T>
@@ -177,8 +202,8 @@ public:
     {
         if (!element) return;
         mName = element->GetName();
-        mValues = GetItems(element->GetDirectArray());
-        mPointValueCount = int(mValues.size());
+        for (const T& value : GetItems(element->GetDirectArray())) Append(mValues, value);
+        mPointValueCount = mValues.GetCount();
     }
 
     /// The corners come behind the `firstCorner` ones of earlier primitives.
@@ -188,10 +213,12 @@ public:
         const auto [entry, isNew] = mRuns.try_emplace(source);
         KRun& run = entry->second;
         if (isNew) {
-            KArrayTemplate<T> values;
-            if (!read(source, values)) return false;
-            run = {int(mValues.size()), values.GetCount()};
-            mValues.insert(mValues.end(), values.GetArray(), values.GetArray() + run.count);
+            KArrayTemplate<T> further;
+            const int start = mValues.GetCount();
+            // Usually there is only one source.
+            if (!read(source, start == 0 ? mValues : further)) return false;
+            if (start > 0) mValues.AddArray(further);
+            run = {start, mValues.GetCount() - start};
         }
         mName = DaeGetAttribute(source, "name");
         const size_t count = primitive.GetCornerCount();
@@ -217,7 +244,7 @@ public:
     }
 
     const KString& GetName() const { return mName; }
-    const std::vector<T>& GetValues() const { return mValues; }
+    const KArrayTemplate<T>& GetValues() const { return mValues; }
     /// For each corner a place in the values, or -1.
     const std::vector<int>& GetIndices() const { return mIndices; }
 
@@ -228,7 +255,7 @@ private:
     };
 
     KString mName;
-    std::vector<T> mValues;
+    KArrayTemplate<T> mValues;
     std::vector<int> mIndices;
     int mPointValueCount = 0;
     /// Where the values of each source are.
@@ -281,14 +308,16 @@ public:
     }
 
     /// False when polygons were left out.
-    bool AddPolygons(KPrimitive& primitive, int material)
+    template <class Finish>
+    bool AddPolygons(KPrimitive& primitive, int material, Finish finish)
     {
         mFirstCorner = mPoints.size();
         int start = int(mFirstCorner);
-        const bool isComplete = primitive.ReadPolygons(mMesh.GetControlPointsCount(), [&](int size) {
+        const auto add = [&](int size) {
             mPolygons.push_back({start, size, kNone});
             start += size;
-        });
+        };
+        const bool isComplete = primitive.ReadPolygons(mMesh.GetControlPointsCount(), add, finish);
         mMaterials.resize(mPolygons.size(), material);
         const size_t count = primitive.GetCornerCount();
         ReserveFirst(mPoints, count);
@@ -320,6 +349,7 @@ public:
     void Store(bool hasSeveralPrimitives)
     {
         CopyItems(mMesh.mPolygons, mPolygons);
+        mPolygons = {};
         CopyItems(mMesh.mPolygonVertices, mPoints);
         StoreMaterials(hasSeveralPrimitives);
         StoreNormals();
@@ -364,11 +394,11 @@ private:
             KZemVector4* byCorner = array.GetLocked(KZemLayerElementArray::eReadWriteLock);
             for (size_t i = 0; i < mPoints.size(); ++i) {
                 const int index = normals.GetIndices()[i];
-                byCorner[i] =
-                    index == kNone ? computed[size_t(mPoints[i])] : normals.GetValues()[size_t(index)];
+                byCorner[i] = index == kNone ? computed[size_t(mPoints[i])] : normals.GetValues()[index];
             }
             array.Release(&byCorner);
         }
+        mNormals.clear();
     }
 
     template <class T>
@@ -378,7 +408,8 @@ private:
         element.SetMappingMode(KElement::eByPolygonVertex);
         element.SetReferenceMode(KElement::eIndexToDirect);
         element.SetName(values.GetName());
-        Assign(element.GetDirectArray(), values.GetValues());
+        KZemAssignItems(element.GetDirectArray(), values.GetValues().GetArray(),
+                        values.GetValues().GetCount());
         Assign(element.GetIndexArray(), values.GetIndices());
     }
 
@@ -444,7 +475,13 @@ bool KZemReaderColladaPrivate::ImportVertices(xmlNode* element, KZemMesh* mesh)
         return false;
     }
 
-    const KSources sources(element);
+    KSources sources(element);
+    sources.Expect(vertices);
+    for (const char* name : kPrimitives) {
+        for (xmlNode* child : DaeChildren(element)) {
+            if (DaeIsNamed(child, name)) sources.Expect(child);
+        }
+    }
     KArrayTemplate<KZemVector4> points, normals;
     KArrayTemplate<KZemColor> colors;
     int nextSet = 0;
@@ -476,14 +513,17 @@ bool KZemReaderColladaPrivate::ImportVertices(xmlNode* element, KZemMesh* mesh)
             mReader.AddNotificationError("reading array in <source>: " + reference);
             return false;
         }
+        if (sources.IsDone(source)) FreeContent(source);
     }
 
-    mesh->InitControlPoints(points.GetCount());
-    std::copy_n(points.GetArray(), points.GetCount(), mesh->GetControlPoints());
+    const int pointCount = points.GetCount();
+    mesh->InitControlPoints(pointCount);
+    std::copy_n(points.GetArray(), pointCount, mesh->GetControlPoints());
+    points.Clear();
     if (colors.GetCount() > 0)
         StorePointValues(GetElement<KZemLayerElementVertexColor>(*mesh, 0, KElement::eVertexColor), colors);
-    if (normals.GetCount() > 0 && normals.GetCount() >= points.GetCount()) {
-        normals.SetCount(points.GetCount());
+    if (normals.GetCount() > 0 && normals.GetCount() >= pointCount) {
+        normals.SetCount(pointCount);
         StorePointValues(GetElement<KZemLayerElementNormal>(*mesh, 0, KElement::eNormal), normals);
     } else if (normals.GetCount() > 0) {
         WarnOnce("vertices NORMAL", "normals of fewer vertices than there are were left out");
@@ -517,7 +557,9 @@ bool KZemReaderColladaPrivate::ImportPolygons(xmlNode* element, KZemMesh* mesh)
         return true;
     }
 
-    const KSources sources(element);
+    KSources sources(element);
+    for (int i = 0; i < primitives.GetCount(); ++i) sources.Expect(primitives[i]);
+    const auto free = [this](xmlNode* text) { FreeContent(text); };
     KMeshBuilder builder(*mesh);
     std::unordered_map<std::string, int> slotsBySymbol;
     for (int i = 0; i < primitives.GetCount(); ++i) {
@@ -539,7 +581,7 @@ bool KZemReaderColladaPrivate::ImportPolygons(xmlNode* element, KZemMesh* mesh)
             material = slot->second;
         }
         if (DaeFindChild(primitives[i], "ph")) WarnOnce("ph", "structure ph is not supported.");
-        if (!builder.AddPolygons(primitive, material))
+        if (!builder.AddPolygons(primitive, material, free))
             WarnOnce("bad polygon", "polygons with incomplete corners or without vertices are left out");
 
         for (xmlNode* input : primitive.GetInputs()) {
@@ -565,6 +607,7 @@ bool KZemReaderColladaPrivate::ImportPolygons(xmlNode* element, KZemMesh* mesh)
                 const KString semantic = DaeGetAttribute(input, "semantic");
                 WarnOnce("polygons " + semantic, "Unknown property for polygons: " + semantic);
             }
+            if (sources.IsDone(source)) FreeContent(source);
         }
     }
     builder.Store(primitives.GetCount() > 1);
@@ -601,7 +644,13 @@ void KZemReaderColladaPrivate::AddTextures(KZemMesh* mesh, const std::vector<KSt
         if (added >= kSetLimit) return kNone;
         KZemLayer* upper = mesh->GetOrCreateLayer(added);
         if (!upper) throw std::bad_alloc();
-        if (KZemLayer* source = mesh->GetLayer(layer)) upper->SetUVs(source->GetUVs());
+        const KZemLayer* source = mesh->GetLayer(layer);
+        if (const KZemLayerElementUV* uvs = source ? source->GetUVs() : nullptr) {
+            KZemLayerElementUV* copy = KZemLayerElementUV::Create(mesh, uvs->GetName());
+            if (!copy) throw std::bad_alloc();
+            *copy = *uvs;
+            upper->SetUVs(copy);
+        }
         further.emplace_back(added, layer);
         return added;
     };

@@ -1,7 +1,9 @@
 // The Collada reader: nodes that a document shows in several places.
 
 #include <algorithm>
+#include <cstring>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "zemfilesdk/animation/curve_node.h"
@@ -39,7 +41,8 @@ uint64_t GetTextLength(const xmlNode* element)
 {
     uint64_t length = 0;
     for (const xmlNode* child = element->children; child; child = child->next) {
-        if (child->type == XML_TEXT_NODE) length += uint64_t(xmlStrlen(child->content));
+        if (child->type == XML_TEXT_NODE && child->content)
+            length += std::strlen(reinterpret_cast<const char*>(child->content));
     }
     return length;
 }
@@ -114,6 +117,23 @@ bool KZemReaderColladaPrivate::FindNodeElement(xmlNode* child, bool isBelowInsta
     return true;
 }
 
+void KZemReaderColladaPrivate::FreeContent(xmlNode* element)
+{
+    mFreedWeight += GetTextLength(element) * kRepeatedByLetter;
+    std::vector<xmlNode*> pending = {element};
+    while (!pending.empty()) {
+        xmlNode* parent = pending.back();
+        pending.pop_back();
+        for (xmlNode* child : DaeChildren(parent)) {
+            mFreedWeight += kRepeatedByElement + GetTextLength(child) * kRepeatedByLetter;
+            pending.push_back(child);
+        }
+    }
+    xmlNode* content = std::exchange(element->children, nullptr);
+    element->last = nullptr;
+    xmlFreeNodeList(content);
+}
+
 void KZemReaderColladaPrivate::ListNodeElements(xmlDoc* document)
 {
     struct KPending {
@@ -122,7 +142,7 @@ void KZemReaderColladaPrivate::ListNodeElements(xmlDoc* document)
         ColladaNodeContent* content;
     };
     std::vector<KPending> pending = {{xmlDocGetRootElement(document), nullptr}};
-    uint64_t repeatable = kAlwaysRepeated;
+    uint64_t repeatable = kAlwaysRepeated + mFreedWeight;
     // Listed once, even if there are none.
     mNodeContents.try_emplace(nullptr);
     while (!pending.empty()) {
@@ -156,6 +176,33 @@ void KZemReaderColladaPrivate::ListNodeElements(xmlDoc* document)
             node = target ? *target : nullptr;
         }
     }
+}
+
+void KZemReaderColladaPrivate::CountUses(xmlDoc* document)
+{
+    const auto getId = [](const KString& reference) {
+        return reference.IsEmpty() ? "" : reference.Buffer() + 1;
+    };
+    for (const auto& [id, controller] : mControllerList) {
+        ++mUses[getId(controller->source)];
+        for (int i = 0; i < controller->morphTargets.GetCount(); ++i)
+            ++mUses[controller->morphTargets[i]->Buffer()];
+    }
+    std::vector<xmlNode*> pending = {xmlDocGetRootElement(document)};
+    while (!pending.empty()) {
+        xmlNode* element = pending.back();
+        pending.pop_back();
+        if (IsNodeInstance(element)) mRepeatsNodes = true;
+        // With those that have no url: what has no id is never used only once.
+        ++mUses[DaeGetUrl(element).fragment.Buffer()];
+        for (xmlNode* child : DaeChildren(element)) pending.push_back(child);
+    }
+}
+
+bool KZemReaderColladaPrivate::IsUsedOnce(const KString& id) const
+{
+    const auto uses = mUses.find(id.Buffer());
+    return !mRepeatsNodes && uses != mUses.end() && uses->second == 1;
 }
 
 bool KZemReaderColladaPrivate::IsAffordable(xmlNode* element)

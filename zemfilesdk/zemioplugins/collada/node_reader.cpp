@@ -34,6 +34,8 @@ struct ColladaInstance {
     KZemNodeAttribute* object = nullptr;
     const ColladaController* skin = nullptr;
     const ColladaController* morph = nullptr;
+    /// Whether nothing else in the document uses the object, nor a controller on the way to it.
+    bool isOnly = false;
 };
 
 namespace {
@@ -115,9 +117,9 @@ void DropMissingPoints(KZemCluster& cluster, int pointCount)
 
 bool KZemReaderColladaPrivate::ImportVisualScene(xmlNode* visualScene)
 {
-    KZemScene* scene = KZemScene::Create(&mManager, "");
-    mVisualSceneList.Add(DaeGetAttribute(visualScene, "id"), scene);
-    KZemNode* root = scene->GetRootNode();
+    if (mUses.empty()) CountUses(visualScene->doc);
+    KZemNode* root = KZemNode::Create(&mManager, "");
+    mVisualSceneList.Add(DaeGetAttribute(visualScene, "id"), root);
     const size_t start = mBranches.size();
     mBranches[root] = {start, start, nullptr};
     bool isWhole = true;
@@ -132,7 +134,6 @@ bool KZemReaderColladaPrivate::ImportVisualScene(xmlNode* visualScene)
             KZemNode* node = KZemNode::Create(&mManager, id);
             TakeName(*node, element);
             node->SetTransformationInheritType(eInheritRSrs);
-            // Before it has children: a tree joins a scene quickest from above.
             if (!root->AddChild(node)) {
                 mReader.AddNotificationError("could not add node " + DaeGetAttribute(child, "name") +
                                              "\nError: " + root->GetLastErrorString());
@@ -158,16 +159,23 @@ bool KZemReaderColladaPrivate::ImportNode(xmlNode* element, KZemNode* node, cons
 {
     struct KPending {
         xmlNode* element;
+        /// Null for one that is still to be made.
         KZemNode* node;
+        KZemNode* parent;
         KString id;
         /// Or below one.
         bool isInstance;
     };
-    std::vector<KPending> pending = {{element, node, id, isInstance}};
+    std::vector<KPending> pending = {{element, node, nullptr, id, isInstance}};
     bool isWhole = true;
     while (!pending.empty()) {
-        const KPending current = std::move(pending.back());
+        KPending current = std::move(pending.back());
         pending.pop_back();
+        if (!current.node) {
+            current.node = KZemNode::Create(&mManager, current.id);
+            TakeName(*current.node, current.element);
+            current.parent->AddChild(current.node);
+        }
         auto& branches = mBranches;
         const size_t place = branches.size();
         if (!current.element) {
@@ -182,7 +190,7 @@ bool KZemReaderColladaPrivate::ImportNode(xmlNode* element, KZemNode* node, cons
         if (nodes.size() == 2) mRepeatedElements.push_back(current.element);
         mOpenElements.insert(current.element);
         // Comes up again when all below the node has been read.
-        pending.push_back({nullptr, current.node, "", false});
+        pending.push_back({nullptr, current.node, nullptr, "", false});
 
         const bool hasId = !DaeGetAttribute(current.element, "id").IsEmpty();
         if (!current.id.IsEmpty()) {
@@ -204,10 +212,7 @@ bool KZemReaderColladaPrivate::ImportNode(xmlNode* element, KZemNode* node, cons
             if (!found) continue;
             const KString childId = GetNodeId(found);
             if (!IsNotDefaultCameraName(childId, found)) continue;
-            pending.push_back(
-                {found, KZemNode::Create(&mManager, childId), childId, current.isInstance || found != child});
-            TakeName(*pending.back().node, found);
-            current.node->AddChild(pending.back().node);
+            pending.push_back({found, nullptr, current.node, childId, current.isInstance || found != child});
         }
         std::reverse(pending.begin() + std::ptrdiff_t(first), pending.end());
     }
@@ -232,23 +237,27 @@ bool KZemReaderColladaPrivate::ImportInstances(xmlNode* element, KZemNode* node)
                          node->GetPostRotation(KZemNode::eSourceSet).Length() == 0;
     size_t own = instances.size();
     while (own > 0 && !isAlone && IsTurned(instances[own - 1].object)) --own;
+    std::vector<KZemNode*> others;
     for (size_t i = 0; i < instances.size(); ++i) {
         KZemNode* owner = node;
         if (i + 1 != own) {
             owner = KZemNode::Create(&mManager, KString(node->GetName()) + "_" + instances[i].id);
             node->AddChild(owner);
+            others.push_back(owner);
         }
         isWhole &= ImportInstance(element, owner, instances[i]);
     }
-    if (node->GetNodeAttribute()) return isWhole;
-
-    if (DaeGetAttribute(element, "type") == "JOINT" && !IsMarked(element, kDaeBone, "FALSE")) {
+    if (node->GetNodeAttribute()) {
+        // It shows what an instance gave it.
+    } else if (DaeGetAttribute(element, "type") == "JOINT" && !IsMarked(element, kDaeBone, "FALSE")) {
         KZemSkeleton* skeleton = KZemSkeleton::Create(&mManager, "");
         node->SetNodeAttribute(skeleton);
         skeleton->SetSkeletonType(KZemSkeleton::eLimbNode);
     } else {
         node->SetNodeAttribute(KZemNull::Create(&mManager, ""));
     }
+    // Behind what the node shows itself: sources join a scene in their order.
+    for (KZemNode* other : others) node->AddChild(other);
     return isWhole;
 }
 
@@ -258,6 +267,7 @@ bool KZemReaderColladaPrivate::FindInstance(xmlNode* instance, ColladaInstance& 
     if (!url.fragment.IsEmpty() && IsElsewhere(url)) return true;
     found.element = instance;
     found.id = url.fragment;
+    found.isOnly = IsUsedOnce(url.fragment);
     if (KZemNodeAttribute** object = mAttributeList.Find(url.fragment)) {
         found.object = *object;
         return true;
@@ -281,6 +291,7 @@ bool KZemReaderColladaPrivate::FindInstance(xmlNode* instance, ColladaInstance& 
         if (!found.morph && hasTargets) found.morph = &deformer;
         source = deformer.source;
         const char* id = source.IsEmpty() ? "" : source.Buffer() + 1;
+        found.isOnly = found.isOnly && IsUsedOnce(id);
         KZemNodeAttribute** object = mAttributeList.Find(id);
         found.object = object ? KZemCheckedCast<KZemMesh>(*object) : nullptr;
         // It may deform what isn't read.
@@ -295,18 +306,23 @@ bool KZemReaderColladaPrivate::ImportInstance(xmlNode* element, KZemNode* node,
                                               const ColladaInstance& instance)
 {
     mInstancingNodes[instance.id].push_back(node);
-    ImportNodeAttribute(element, node, instance.object);
+    ImportNodeAttribute(element, node, instance.object, instance.isOnly);
     KZemMesh* mesh = KZemCheckedCast<KZemMesh>(node->GetNodeAttribute());
     if (!mesh) return true;
     if (instance.skin) AddSkin(mesh, node, instance);
-    if (instance.morph && !AddMorphShapes(mesh, node, *instance.morph)) return false;
+    if (instance.morph && !AddMorphShapes(mesh, node, *instance.morph, instance.isOnly)) return false;
     return BindMaterials(instance.element, node, mesh);
 }
 
 bool KZemReaderColladaPrivate::ImportNodeAttribute(xmlNode* element, KZemNode* node,
-                                                   KZemNodeAttribute* libraryObject)
+                                                   KZemNodeAttribute* libraryObject, bool isLast)
 {
-    KZemNodeAttribute* attribute = AddAttributeCopy(node, libraryObject);
+    KZemNodeAttribute* attribute = isLast ? KZemCheckedCast<KZemMesh>(libraryObject) : nullptr;
+    if (attribute) {
+        node->SetNodeAttribute(attribute);
+    } else {
+        attribute = AddAttributeCopy(node, libraryObject);
+    }
     if (!attribute) {
         mReader.AddNotificationWarning(KString("unknown geometry for node ") + node->GetName());
         return true;

@@ -19,12 +19,16 @@
 #include "zemfilesdk/core/new_sources_p.h"
 #include "zemfilesdk/core/sdk_manager.h"
 #include "zemfilesdk/core/weak_pointer.h"
+#include "zemfilesdk/geometry/geometry.h"
+#include "zemfilesdk/geometry/geometry_converter_p.h"
+#include "zemfilesdk/geometry/mesh.h"
 #include "zemfilesdk/io/scene_renamer.h"
 #include "zemfilesdk/property/property_page.h"
 #include "zemfilesdk/scene/global_light_settings.h"
 #include "zemfilesdk/scene/global_settings.h"
 #include "zemfilesdk/scene/global_time_settings.h"
 #include "zemfilesdk/scene/node.h"
+#include "zemfilesdk/scene/node_p.h"
 #include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/scene/take_info.h"
 #include "zemfilesdk/scene/take_spans_p.h"
@@ -281,16 +285,31 @@ void KZemReaderColladaPrivate::AddTemporary(KZemObject* object)
 void KZemReaderColladaPrivate::DestroyTemporaries()
 {
     const KZemPropertyPage::KTeardown teardown;
-    // A scene would take the materials along that its nodes share with those of the host's scene.
-    for (const auto& [id, scene] : mVisualSceneList) {
-        scene->DisconnectAllSrcObject(KZemSurfaceMaterial::ClassId);
-        scene->DisconnectAllSrcObject(KZemTexture::ClassId);
-        scene->Destroy(true);
+    const auto destroyTree = [](KZemNode*& root) {
+        std::vector<KZemNode*> nodes;
+        for (KZemNodeWalk walk(root); KZemNode* node = walk.Next();) nodes.push_back(node);
+        // At once: there may be no memory for what follows, and then a second call.
+        root = nullptr;
+        for (auto node = nodes.rbegin(); node != nodes.rend(); ++node) {
+            if (KZemGeometry* geometry = (*node)->GetGeometry()) KZemDestroyWithShapes()(geometry);
+            (*node)->Destroy();
+        }
+    };
+    // Memory may have ended while a node was on its way into the scene. The first one is the scene's own
+    // root.
+    KZemNode* lost = nullptr;
+    for (KZemNode* node : mMergedInOrder) {
+        if (node != mMergedInOrder.front() && !node->GetParent()) lost = node;
     }
+    mMergedInOrder.clear();
+    destroyTree(lost);
+    for (auto& [id, root] : mVisualSceneList) destroyTree(root);
     for (const KZemWeakPointer<KZemObject>& temporary : mTemporaries) {
-        if (KZemObject* object = temporary.Get()) object->Destroy();
+        KZemObject* object = temporary.Get();
+        // Some meshes have gone over to the scene.
+        const KZemMesh* mesh = KZemCheckedCast<KZemMesh>(object);
+        if (object && !(mesh && mesh->GetNode())) object->Destroy();
     }
-    mVisualSceneList = {};
     mTemporaries.clear();
 }
 
@@ -298,7 +317,8 @@ void KZemReaderColladaPrivate::DestroyUnused(bool hasLayerTextures)
 {
     const KZemPropertyPage::KTeardown teardown;
     for (const auto& [id, material] : mMaterialList) {
-        if (material->GetDstObjectCount() == 0) material->Destroy();
+        // Null for one that there was no memory for.
+        if (material && material->GetDstObjectCount() == 0) material->Destroy();
     }
     if (hasLayerTextures) return;
     for (const auto& [id, bindings] : mEffectTextureList) {
@@ -475,13 +495,21 @@ const KZemReaderColladaPrivate::KLibraryKind* KZemReaderColladaPrivate::FindLibr
         {"library_materials", "MATERIAL", "material",
          [](Reader& reader, KZemScene*, xmlNode* child) { return reader.ImportMaterial(child); }},
         {"library_geometries", "GEOMETRY", "geometry",
-         [](Reader& reader, KZemScene*, xmlNode* child) { return reader.ImportGeometry(child); }},
+         [](Reader& reader, KZemScene*, xmlNode* child) {
+             const bool isRead = reader.ImportGeometry(child);
+             reader.FreeContent(child);
+             return isRead;
+         }},
         {"library_cameras", "CAMERA", "camera",
          [](Reader& reader, KZemScene*, xmlNode* child) { return reader.ImportCamera(child); }},
         {"library_lights", "LIGHT", "light",
          [](Reader& reader, KZemScene* scene, xmlNode* child) { return reader.ImportLight(scene, child); }},
         {"library_controllers", "CONTROLLER", "controller",
-         [](Reader& reader, KZemScene*, xmlNode* child) { return reader.ReadController(child); }},
+         [](Reader& reader, KZemScene*, xmlNode* child) {
+             const bool isRead = reader.ReadController(child);
+             reader.FreeContent(child);
+             return isRead;
+         }},
         // Read wherever something instances them.
         {"library_nodes", nullptr, "node", [](Reader&, KZemScene*, xmlNode*) { return true; }},
         {"library_visual_scenes", nullptr, "visual_scene",
@@ -526,17 +554,18 @@ bool KZemReaderColladaPrivate::ImportLibrary(KZemScene* scene, xmlNode* library)
 
 bool KZemReaderColladaPrivate::ImportSceneElement(KZemScene* scene, xmlNode* sceneElement)
 {
+    KArrayTemplate<xmlNode*> visualScenes;
+    DaeFindChildren(sceneElement, "instance_visual_scene", visualScenes);
     for (xmlNode* element : DaeChildren(sceneElement)) {
         const KString name = DaeGetName(element);
         if (name == "instance_visual_scene") {
             const ColladaUrl url = DaeGetUrl(element);
-            KZemScene** visualScene = mVisualSceneList.Find(url.fragment);
+            KZemNode** visualScene = mVisualSceneList.Find(url.fragment);
             if (!visualScene) {
                 mReader.AddNotificationError(KString("Scene not found: ") + url.url);
                 return false;
             }
-            mStatus = MergeScene(scene, *visualScene);
-            if (!mStatus) return false;
+            MergeScene(scene, *visualScene, visualScenes.GetCount() == 1);
         } else if (name == "instance_physics_scene" || name == "instance_kinematics_scene") {
             mReader.AddNotificationWarning(KString("structure ") + name + " is not supported.");
         } else if (name != "extra") {

@@ -58,22 +58,13 @@ void ReadLayerElementArray(KZem& file, const char* name, KItems<T>& array, int c
 {
     const KReadRecord record(file, name);
     if (!record) return;
-    const KNumbers<Number> numbers = ReadNumbers<Number>(file);
-    const int count = numbers.mCount / components;
+    const KNumberGroups<Number> numbers(file, components);
+    const int count = numbers.GetCount();
     if (count == 0) return;
     array.Resize(count);
     const KLockedItems<T> items(array, KZemLayerElementArray::eReadWriteLock);
     if (items.GetCount() != count) throw std::bad_alloc();
-
-    const Number* from = numbers.begin();
-    if constexpr (std::is_arithmetic_v<T>) {
-        std::copy_n(from, count, items.begin());
-    } else {
-        for (T& item : items) {
-            std::memcpy(static_cast<void*>(&item), from, components * sizeof(Number));
-            from += components;
-        }
-    }
+    numbers.CopyTo(reinterpret_cast<KNumberOf<T>*>(items.begin()), int(sizeof(T) / sizeof(KNumberOf<T>)));
 }
 
 template <class T>

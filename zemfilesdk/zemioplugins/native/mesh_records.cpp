@@ -105,11 +105,10 @@ void ReadMeshVertices(KZem& file, KZemMesh& mesh)
 {
     const KReadRecord record(file, kVertices);
     if (!record) return;
-    const KNumbers<double> numbers = ReadNumbers<double>(file);
-    const int count = numbers.mCount / 3;
-    mesh.SetControlPointCount(count);
-    KZemVector4* points = mesh.GetControlPoints();
-    for (int i = 0; i < count; ++i) std::copy_n(&numbers[3 * i], 3, &points[i][0]);
+    const KNumberGroups<double> numbers(file, 3);
+    mesh.SetControlPointCount(numbers.GetCount());
+    if (numbers.GetCount() > 0)
+        numbers.CopyTo(&mesh.GetControlPoints()[0][0], int(sizeof(KZemVector4) / sizeof(double)));
     // The points went out through the pivot: one that a clone has from its original would move them again.
     if (KZemXMatrix pivot; mesh.GetPivot(pivot) != KZemXMatrix()) mesh.SetPivot(KZemXMatrix());
 }
@@ -118,25 +117,28 @@ void ReadMeshPolygonVertexIndex(KZem& file, KZemMesh& mesh)
 {
     const KReadRecord record(file, kPolygonVertexIndex);
     if (!record) return;
-    const KNumbers<int> entries = ReadNumbers<int>(file);
-    const int count = entries.mCount;
+    const KNumberGroups<int> entries(file, 1);
+    const int count = entries.GetCount();
     if (count < 1) return;
 
-    // Edges and layers describe the polygons that they came with.
     const std::vector<int> former = EncodePolygons(mesh);
-    if (!former.empty() && !std::equal(former.begin(), former.end(), entries.begin(), entries.end())) {
+    // Should memory run out, no polygon may be left without its corners.
+    mesh.mPolygons.Clear();
+    mesh.mPolygonVertices.Resize(count);
+    int* corners = mesh.mPolygonVertices.GetArray();
+    entries.CopyTo(corners, 1);
+    // Edges and layers describe the polygons that they came with.
+    if (!former.empty() && !std::equal(former.begin(), former.end(), corners, corners + count)) {
         mesh.SetMeshEdgeCount(0);
         mesh.ClearLayers();
     }
 
     // The last entry ends a polygon, marked or not.
     const auto isEnd = [](int entry) { return entry < 0; };
-    mesh.mPolygons.Resize(int(std::count_if(entries.begin(), entries.end() - 1, isEnd)) + 1);
-    mesh.mPolygonVertices.Resize(count);
+    mesh.mPolygons.Resize(int(std::count_if(corners, corners + count - 1, isEnd)) + 1);
     KZemMesh::KPolygon* polygon = mesh.mPolygons.GetArray();
-    int* corners = mesh.mPolygonVertices.GetArray();
     for (int i = 0, start = 0; i < count; ++i) {
-        const int entry = entries[i];
+        const int entry = corners[i];
         corners[i] = isEnd(entry) ? ~entry : entry;
         if (isEnd(entry) || i == count - 1) {
             *polygon++ = {start, i + 1 - start, -1};
@@ -151,10 +153,10 @@ void ReadMeshEdges(KZem& file, KZemMesh& mesh)
 {
     const KReadRecord record(file, kEdges);
     if (!record) return;
-    const KNumbers<int> entries = ReadNumbers<int>(file);
-    if (entries.mCount < 1) return;
-    mesh.SetMeshEdgeCount(entries.mCount);
-    std::copy(entries.begin(), entries.end(), mesh.mEdges.GetArray());
+    const KNumberGroups<int> entries(file, 1);
+    if (entries.GetCount() < 1) return;
+    mesh.SetMeshEdgeCount(entries.GetCount());
+    entries.CopyTo(mesh.mEdges.GetArray(), 1);
 }
 
 void RepairIndices(KZemMesh& mesh)

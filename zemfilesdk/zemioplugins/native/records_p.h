@@ -125,6 +125,26 @@ void WriteNumberRecord(KZem& file, RecordWriteForm& form, const char* name, cons
     form.WriteNumbers(data, count, components, stride);
 }
 
+/// Whether a value of that type is an array.
+constexpr bool IsArrayCode(char code)
+{
+    return code >= 'a' && code <= 'z';
+}
+
+/// The next single values of the open record.
+template <class T>
+void ReadSingleValues(KZem& file, T* values, int count)
+{
+    if constexpr (std::is_same_v<T, double>)
+        file.FieldReadDn(values, unsigned(count));
+    else if constexpr (std::is_same_v<T, float>)
+        file.FieldReadFn(values, unsigned(count));
+    else if constexpr (std::is_same_v<T, int>)
+        file.FieldReadIn(values, unsigned(count));
+    else
+        std::generate_n(values, count, [&file] { return static_cast<T>(file.FieldReadI()); });
+}
+
 /// Numbers that were read. Those of an array are the file's: use them before the next value is read or the
 /// record is closed.
 template <class T>
@@ -144,23 +164,71 @@ template <class T>
 KNumbers<T> ReadNumbers(KZem& file)
 {
     KNumbers<T> numbers;
-    // The codes of arrays are the small letters.
-    if (const char code = file.FieldReadGetType(); code >= 'a' && code <= 'z') {
+    if (IsArrayCode(file.FieldReadGetType())) {
         numbers.mData = file.FieldReadArray(numbers.mCount, numbers.mData);
         return numbers;
     }
     numbers.mCount = std::max(file.FieldReadGetRemain(), 0);
     numbers.mSingleValues = std::make_unique<T[]>(size_t(numbers.mCount));
     numbers.mData = numbers.mSingleValues.get();
-    T* const values = numbers.mSingleValues.get();
-    if constexpr (std::is_same_v<T, double>)
-        file.FieldReadDn(values, unsigned(numbers.mCount));
-    else if constexpr (std::is_same_v<T, float>)
-        file.FieldReadFn(values, unsigned(numbers.mCount));
-    else
-        std::generate_n(values, numbers.mCount, [&file] { return static_cast<T>(file.FieldReadI()); });
+    ReadSingleValues(file, numbers.mSingleValues.get(), numbers.mCount);
     return numbers;
 }
+
+/// The numbers that `ReadNumbers` gives, in groups, on their way to where they stay: single values are never
+/// all held beside it. Use it before the next value is read or the record is closed.
+template <class T>
+class KNumberGroups {
+public:
+    KNumberGroups(KZem& file, int size) : mFile(file), mSize(size)
+    {
+        if (IsArrayCode(file.FieldReadGetType())) {
+            int count = 0;
+            mArray = file.FieldReadArray(count, mArray);
+            mCount = count / size;
+        } else {
+            mCount = std::max(file.FieldReadGetRemain(), 0) / size;
+        }
+    }
+
+    int GetCount() const { return mCount; }
+
+    /// Puts all groups there, once. Their starts lie `stride` numbers apart.
+    template <class Target>
+    void CopyTo(Target* target, int stride) const
+    {
+        if constexpr (std::is_same_v<T, Target>) {
+            if (!mArray && stride == mSize) return ReadSingleValues(mFile, target, mCount * mSize);
+        }
+        if (mArray) {
+            Spread(mArray, mCount, target, stride);
+            return;
+        }
+        constexpr int kPieceSize = 1024;
+        T piece[kPieceSize];
+        for (int left = mCount; left > 0;) {
+            const int count = std::min(left, kPieceSize / mSize);
+            ReadSingleValues(mFile, piece, count * mSize);
+            target = Spread(piece, count, target, stride);
+            left -= count;
+        }
+    }
+
+private:
+    /// Returns where the next group goes.
+    template <class Target>
+    Target* Spread(const T* from, int count, Target* target, int stride) const
+    {
+        if (stride == mSize) return std::copy_n(from, count * mSize, target);
+        for (int i = 0; i < count; ++i, target += stride, from += mSize) std::copy_n(from, mSize, target);
+        return target;
+    }
+
+    KZem& mFile;
+    int mSize;
+    int mCount = 0;
+    const T* mArray = nullptr;
+};
 
 /// Fills a buffer with the numbers of the open record, and with zeros where it has too few.
 template <class T>
