@@ -142,6 +142,18 @@ TEST_F(ColladaGeometryWriter, EachPolygonStandsUnderWhatItWears)
     }
 }
 
+TEST_F(ColladaGeometryWriter, TargetsHaveTheirPolygonsInTheOrderOfTheMesh)
+{
+    KZemMesh* mesh = MakeQuads(3, {1, 0, 1});
+    AddNode("face", mesh, {builder.Material("red"), builder.Material("blue")});
+    AddShape(mesh, "smile", {0, 0, 1}, 50);
+    const ColladaDocument document = Write();
+    std::string corners;
+    for (const std::string& text : document.FindAll("//geometry[1]//p"))
+        corners += (corners.empty() ? "" : " ") + text;
+    EXPECT_EQ(document.Find("//geometry[2]//p"), corners);
+}
+
 TEST_F(ColladaGeometryWriter, AllPolygonsOfAMeshStandInElementsOfOneKind)
 {
     KZemSurfacePhong *red = builder.Material("red"), *blue = builder.Material("blue");

@@ -250,6 +250,15 @@ bool KZemWriterColladaPrivate::ExportSkin(KZemNode* node, KZemMesh* mesh)
 bool KZemWriterColladaPrivate::ExportMorph(KZemNode* node, const std::shared_ptr<KZemExportMesh>& source)
 {
     KZemGeometry& geometry = *node->GetGeometry();
+    // Readers find the normals of a target by the numbers of the corners.
+    const auto polygons = std::make_shared<std::vector<int>>();
+    const auto add = [&](const KZemSurfaceMaterial* material) {
+        const std::vector<int>& worn = mPolygons.mByMaterial[material];
+        polygons->insert(polygons->end(), worn.begin(), worn.end());
+    };
+    for (const KZemSurfaceMaterial* material : mBoundMaterials) add(material);
+    add(nullptr);
+
     std::vector<std::string> targets;
     KArrayTemplate<double> weights;
     for (int i = 0; i < geometry.GetShapeCount(); ++i) {
@@ -257,6 +266,7 @@ bool KZemWriterColladaPrivate::ExportMorph(KZemNode* node, const std::shared_ptr
         pending.mOwner = KZemMesh::Create(&mManager, "");
         pending.mNode = node;
         pending.mSource = source;
+        pending.mPolygons = polygons;
         pending.mIndex = i;
         const char* name = geometry.GetShapeName(i);
         targets.push_back(
@@ -305,7 +315,7 @@ xmlNode* KZemWriterColladaPrivate::ExportShape(KPendingShape& pending)
     // First, since what can be taken over needs no rounding.
     if (AreAlike(GetNormals(*shape), GetNormals(*mesh))) mesh->InitNormals(shape);
     deformation::ApplyShape(*shape, *mesh);
-    return ExportLibraryGeometry(mesh.get(), *pending.mOwner, pending.mId);
+    return ExportLibraryGeometry(mesh.get(), *pending.mOwner, pending.mId, *pending.mPolygons);
 }
 
 void KZemWriterColladaPrivate::CopyMeshForShape(KZemMesh* destination, KZemMesh* source)

@@ -407,7 +407,7 @@ int KZemWriterColladaPrivate::ExportCorners(xmlNode* polygons, const KZemMesh& m
 // Morph targets.
 
 xmlNode* KZemWriterColladaPrivate::ExportLibraryGeometry(KZemMesh* mesh, const KZemObject& owner,
-                                                         const KString& id)
+                                                         const KString& id, const std::vector<int>& polygons)
 {
     KOwnedElement geometry(DaeNewElement("geometry"), &xmlFreeNode);
     DaeAddAttribute(geometry.get(), "id", id);
@@ -418,9 +418,7 @@ xmlNode* KZemWriterColladaPrivate::ExportLibraryGeometry(KZemMesh* mesh, const K
     if (!ExportVertices(element, mesh, owner)) return nullptr;
 
     // The materials are those of the mesh that it deforms.
-    std::vector<int> all(size_t(std::max(mesh->GetPolygonCount(), 0)));
-    for (size_t i = 0; i < all.size(); ++i) all[i] = int(i);
-    mPolygons.mByMaterial = {{nullptr, std::move(all)}};
+    mPolygons.mByMaterial = {{nullptr, polygons}};
     return ExportPolygons(element, mesh, nullptr, owner) ? geometry.release() : nullptr;
 }
 

@@ -225,7 +225,9 @@ struct ZEMSDK_API KZemWriterColladaPrivate {
                             const KZemObject& owner);
     /// Those of `worn` from `next` on, as far as they fit. Answers how many they are; -1 for bad ones.
     int ExportCorners(xmlNode* polygons, const KZemMesh& mesh, const std::vector<int>& worn, size_t& next);
-    xmlNode* ExportLibraryGeometry(KZemMesh* mesh, const KZemObject& owner, const KString& id);
+    /// With the polygons in that order.
+    xmlNode* ExportLibraryGeometry(KZemMesh* mesh, const KZemObject& owner, const KString& id,
+                                   const std::vector<int>& polygons);
     /// The morph targets, which no node shows. Answers whether there is a library for them.
     bool ExportPendingGeometries();
 
@@ -276,6 +278,8 @@ struct ZEMSDK_API KZemWriterColladaPrivate {
         KZemNode* mNode = nullptr;
         /// What is deformed, and by which shape of the node's geometry.
         std::shared_ptr<KZemExportMesh> mSource;
+        /// In the order that they have in the document, where they stand by material.
+        std::shared_ptr<const std::vector<int>> mPolygons;
         int mIndex = 0;
     };
 
