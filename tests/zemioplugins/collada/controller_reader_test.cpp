@@ -250,6 +250,27 @@ TEST_F(ColladaControllers, TargetsBecomeShapesWithTheirNormals)
     }
 }
 
+TEST_F(ColladaControllers, NormalsOfATargetFindTheirPolygonsInAnotherOrder)
+{
+    const auto read = [&](const char* id, const std::string& corners) {
+        return ReadMesh(Source("p", 4, 3, "0 0 0 1 0 0 0 1 0 1 1 0") + Source("n", 2, 3, "1 0 0 0 1 0") +
+                            "<vertices id='v'>" + Input("POSITION", "p", 0) + "</vertices><triangles>" +
+                            Input("VERTEX", "v", 0) + Input("NORMAL", "n", 1) + "<p>" + corners +
+                            "</p></triangles>",
+                        id);
+    };
+    const std::string first = "0 0 1 0 2 0 ", second = "2 1 1 1 3 1 ";
+    KZemMesh* mesh = read("base", second + first);
+    read("bent", first + second);
+    const ColladaController* morph =
+        Read("<morph source='#base'>" + Names("t", 1, "bent") + Source("w", 1, 1, "1") + "<targets>" +
+             Input("MORPH_TARGET", "t", 0) + Input("MORPH_WEIGHT", "w", 0) + "</targets></morph>");
+    ASSERT_TRUE(morph);
+    ASSERT_TRUE(steps.AddMorphShapes(mesh, KZemNode::Create(manager, "face"), *morph));
+    EXPECT_EQ(Items(mesh->GetShape(0)->GetLayer(0)->GetNormals()->GetDirectArray()),
+              Items(mesh->GetLayer(0)->GetNormals()->GetDirectArray()));
+}
+
 TEST_F(ColladaControllers, ARefusedShapeIsNamed)
 {
     ReadTriangle("high", "5");

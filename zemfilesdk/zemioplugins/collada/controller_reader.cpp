@@ -2,7 +2,9 @@
 
 #include <algorithm>
 #include <climits>
+#include <numeric>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "zemfilesdk/attributes/cluster.h"
@@ -10,6 +12,7 @@
 #include "zemfilesdk/core/document.h"
 #include "zemfilesdk/geometry/geometry_converter.h"
 #include "zemfilesdk/geometry/layer_element_kinds.h"
+#include "zemfilesdk/geometry/layer_remap_p.h"
 #include "zemfilesdk/geometry/mesh.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/pose.h"
@@ -110,6 +113,39 @@ bool HasCornerNormals(KZemGeometryBase& geometry)
     const KZemLayer* layer = geometry.GetLayer(0);
     const KZemLayerElementNormal* normals = layer ? layer->GetNormals() : nullptr;
     return normals && normals->GetMappingMode() == KZemLayerElement::eByPolygonVertex;
+}
+
+/// For each corner of the mesh that of the target, where that has the same polygons in another order. Earlier
+/// versions of the library wrote those of a mesh by material, and those of its targets as they came.
+std::vector<int> MatchCorners(const KZemMesh& mesh, const KZemMesh& target)
+{
+    const int cornerCount = mesh.GetPolygonVertexCount();
+    const int *points = mesh.GetPolygonVertices(), *targetPoints = target.GetPolygonVertices();
+    if (target.GetPolygonCount() != mesh.GetPolygonCount() || target.GetPolygonVertexCount() != cornerCount ||
+        std::equal(points, points + cornerCount, targetPoints))
+        return {};
+
+    using KRun = std::pair<const int*, const int*>;
+    const auto sort = [](const KZemMesh& owner) {
+        std::vector<KRun> polygons;
+        for (int i = 0; i < owner.GetPolygonCount(); ++i) {
+            const int* first = owner.GetPolygonVertices() + owner.GetPolygonIndex(i);
+            polygons.emplace_back(first, first + owner.GetPolygonSize(i));
+        }
+        std::stable_sort(polygons.begin(), polygons.end(), [](const KRun& a, const KRun& b) {
+            return std::lexicographical_compare(a.first, a.second, b.first, b.second);
+        });
+        return polygons;
+    };
+    const std::vector<KRun> own = sort(mesh), others = sort(target);
+    std::vector<int> corners(static_cast<size_t>(cornerCount));
+    for (size_t i = 0; i < own.size(); ++i) {
+        const auto [begin, end] = own[i];
+        if (!std::equal(begin, end, others[i].first, others[i].second)) return {};
+        int* first = corners.data() + (begin - points);
+        std::iota(first, first + (end - begin), int(others[i].first - targetPoints));
+    }
+    return corners;
 }
 
 }  // namespace
@@ -337,6 +373,12 @@ bool KZemReaderColladaPrivate::AddMorphShapes(KZemMesh* mesh, KZemNode* node, co
             MovePoints(*shape, *mesh, *target);
         } else {
             CopyShapeGeometry(shape, target);
+            std::vector<int> corners;
+            if (hasCornerNormals && HasCornerNormals(*shape)) corners = MatchCorners(*mesh, *target);
+            if (!corners.empty()) {
+                const KZemRemapTable table(std::move(corners));
+                for (const KZemElementView& view : KZemViewElements(*shape)) KZemRemapElement(view, table);
+            }
         }
         if (isLast && IsUsedOnce(id)) {
             *mAttributeList.Find(id) = nullptr;
