@@ -1,3 +1,4 @@
+#include <cmath>
 #include <utility>
 
 #include "tests/geometry/edited_mesh.h"
@@ -174,6 +175,25 @@ TEST_F(SplitPerMaterial, PartsFollowTheirBonesAndShapes)
         EXPECT_EQ(part.GetShapeChannel("Smile", false, "Take")->KeyGetCount(), 1);
     }
     EXPECT_EQ(WeightsOf(*cluster).size(), 4u);
+}
+
+TEST_F(SplitPerMaterial, HardEdgesBetweenPartsStayHardInShapesWithNormalsByPoint)
+{
+    // The shape turns nothing.
+    KZemMesh* mesh = MakeMesh(manager, 6, {{0, 1, 2, 3}, {1, 4, 5, 2}});
+    const KZemVector4 up(0, 0, 1), right(1, 0, 0), mean(std::sqrt(0.5), 0, std::sqrt(0.5));
+    SetElement(AddElement<KZemLayerElementNormal>(*mesh, Element::eNormal), Element::eByPolygonVertex,
+               std::vector<KZemVector4>{up, up, up, up, right, right, right, right});
+    SetElement(AddElement<KZemLayerElementNormal>(*AddShape(*mesh, 6), Element::eNormal),
+               Element::eByControlPoint, std::vector<KZemVector4>{up, mean, mean, up, right, right});
+    KZemNode* node = Attach(mesh, 2, {0, 1});
+    ASSERT_TRUE(converter.SplitMeshPerMaterial(mesh));
+    for (int i = 0; i < 2; ++i) {
+        auto& normals = PartOf(node, i).GetShape(0)->GetLayer(0)->GetNormals()->GetDirectArray();
+        ASSERT_EQ(normals.GetCount(), 4);
+        for (int corner = 0; corner < 4; ++corner)
+            EXPECT_LT(normals.GetAt(corner).Distance(i == 0 ? up : right), 1e-9) << i << ' ' << corner;
+    }
 }
 
 TEST_F(SplitPerMaterial, CornersKeepTheirNormalsWithAnIndexReference)

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "zemfilesdk/attributes/shape.h"
+#include "zemfilesdk/attributes/weighted_mapping.h"
 #include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/core/weak_pointer.h"
 #include "zemfilesdk/geometry/geometry_converter.h"
@@ -14,6 +15,7 @@
 #include "zemfilesdk/geometry/layer_element_material.h"
 #include "zemfilesdk/geometry/layer_remap_p.h"
 #include "zemfilesdk/geometry/mesh.h"
+#include "zemfilesdk/geometry/shape_normals_p.h"
 #include "zemfilesdk/geometry/whole_content_p.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/scene.h"
@@ -166,6 +168,21 @@ void CopySkins(KZemMesh& part, const KZemMesh& source, const std::vector<int>& o
     KZemRemapSkins(part, KZemRemapTable(oldPoints), source.GetControlPointsCount());
 }
 
+/// A shape's normal for a whole point turns all corners there from their mean, which is another one where the
+/// part lacks some. So each corner gets its own.
+void CarryNormalsOfPoints(const KZemMesh& part, const KZemMesh& source, const KZemShape& shape,
+                          const std::vector<int>& oldPoints, KZemShape& copy)
+{
+    const KZemLayerElementNormal *turned = shape.GetLayer(0)->GetNormals(),
+                                 *rest = part.GetLayer(0)->GetNormals();
+    if (!turned || turned->GetMappingMode() != KElement::eByControlPoint || !rest ||
+        rest->GetMappingMode() != KElement::eByPolygonVertex)
+        return;
+    KZemWeightedMapping mapping(source.GetControlPointsCount(), int(oldPoints.size()));
+    for (size_t i = 0; i < oldPoints.size(); ++i) mapping.Add(oldPoints[i], int(i), 1);
+    KZemCarryShapeNormals(source, shape, part, mapping, copy);
+}
+
 void CopyShapes(KZemMesh& part, const KZemMesh& source, const KComponents& old)
 {
     for (int i = 0; i < source.GetShapeCount(); ++i) {
@@ -187,6 +204,7 @@ void CopyShapes(KZemMesh& part, const KZemMesh& source, const KComponents& old)
                 CopyWithoutValues(*own, type, isUV, element);
             });
             AppendValues(*copy, shape, old);
+            CarryNormalsOfPoints(part, source, shape, old.mPoints, *copy);
         }
         if (part.AddShape(copy, source.GetShapeName(i)) < 0) copy->Destroy();
     }
