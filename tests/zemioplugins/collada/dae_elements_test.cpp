@@ -6,11 +6,8 @@
 
 #include <climits>
 #include <cmath>
-#include <cstdlib>
 #include <limits>
-#include <new>
 
-#include "zemfilesdk/base/xml_silence_p.h"
 #include "zemfilesdk/zemioplugins/collada/dae_building_p.h"
 #include "zemfilesdk/zemioplugins/collada/dae_reading_p.h"
 
@@ -304,36 +301,6 @@ TEST_F(DaeElements, EachParameterHasAnAccessor)
     const double color[] = {1, 0.5, 0};
     EXPECT_EQ(Print(DaeAddColor(root, "diffuse", color)),
               "<diffuse><color sid=\"diffuse\">1.000000 0.500000 0.000000 1.000000</color></diffuse>");
-}
-
-TEST_F(DaeElements, AreWrittenWholeOrNotAtAll)
-{
-    xmlFreeFunc free;
-    xmlMallocFunc allocate;
-    xmlReallocFunc reallocate;
-    xmlStrdupFunc duplicate;
-    xmlMemGet(&free, &allocate, &reallocate, &duplicate);
-    static int blocksLeft;
-    const KXmlSilence silence;
-    for (int blocks = 0, isBuilt = false; !isBuilt; ++blocks) {
-        blocksLeft = blocks;
-        xmlMemSetup(
-            free, [](size_t size) { return blocksLeft-- == 0 ? nullptr : std::malloc(size); }, reallocate,
-            duplicate);
-        xmlNode* element = nullptr;
-        try {
-            element = DaeAddElement(root, "unit", "text");
-            DaeAddAttribute(element, "meter", "1");
-            isBuilt = true;
-        } catch (const std::bad_alloc&) {
-        }
-        const bool isRefused = blocksLeft < 0;
-        xmlMemSetup(free, allocate, reallocate, duplicate);
-        EXPECT_NE(isBuilt, isRefused) << "without block " << blocks;
-        if (isBuilt) {
-            EXPECT_EQ(Print(element), "<unit meter=\"1\">text</unit>");
-        }
-    }
 }
 
 }  // namespace

@@ -32,14 +32,6 @@ T* Check(T* made)
     return made;
 }
 
-/// libxml2 also makes an element when there is no room for its name.
-xmlNode* CheckElement(xmlNode* made)
-{
-    if (Check(made)->name) return made;
-    xmlFreeNode(made);
-    throw std::bad_alloc();
-}
-
 /// What a document can hold of a text.
 class KCleanText {
 public:
@@ -179,12 +171,12 @@ std::string DaeFormat(double value, int digits)
 
 xmlNode* DaeNewElement(const char* name)
 {
-    return CheckElement(xmlNewNode(nullptr, ToXml(name)));
+    return Check(xmlNewNode(nullptr, ToXml(name)));
 }
 
 xmlNode* DaeAddElement(xmlNode* parent, const char* name, const char* text)
 {
-    xmlNode* element = CheckElement(xmlNewDocNode(parent->doc, nullptr, ToXml(name), nullptr));
+    xmlNode* element = Check(xmlNewDocNode(parent->doc, nullptr, ToXml(name), nullptr));
     xmlAddChild(parent, element);
     if (text && *text) {
         if (std::strlen(text) > gZemSizeLimits.xmlText) throw std::length_error(kZemTooLarge);
@@ -204,10 +196,7 @@ xmlNode* DaeAddElement(xmlNode* parent, const char* name, double value)
 
 void DaeAddAttribute(xmlNode* element, const char* name, const char* value)
 {
-    const KCleanText clean(value);
-    const xmlAttr* attribute = Check(xmlNewProp(element, ToXml(name), clean.Get()));
-    Check(attribute->name);
-    if (clean.CountBytes() > 0) Check(Check(attribute->children)->content);
+    Check(xmlNewProp(element, ToXml(name), KCleanText(value).Get()));
 }
 
 void DaeAddAttribute(xmlNode* element, const char* name, int value)

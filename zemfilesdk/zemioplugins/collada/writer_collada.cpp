@@ -267,6 +267,7 @@ bool KZemWriterColladaPrivate::WriteScene(KZemScene& scene, FILE* file)
         if (!library->IsEmpty()) previous = xmlAddNextSibling(previous, library->Take());
     }
     mStatus = SaveDocument(file, root);
+    if (silence.LacksMemory()) throw std::bad_alloc();
     if (!mStatus) mWriter.GetError().SetLastErrorID(KZemWriter::eOutOfDiskSpace);
     return mStatus;
 }
