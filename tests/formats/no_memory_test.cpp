@@ -1,12 +1,14 @@
 // Memory that runs out for a moment, at any place of a read or a write.
 
 #include <cstdlib>
+#include <filesystem>
 #include <new>
 #include <string>
 #include <utility>
 #include <vector>
 
 #include <gtest/gtest.h>
+#include <libxml/xmlmemory.h>
 
 #include "tests/formats/refused_block.h"
 #include "tests/temporary_folder.h"
@@ -33,10 +35,16 @@ class NoMemory : public testing::Test {
 protected:
     NoMemory()
     {
-        SetMallocHandler([](size_t size) { return RefusedBlock::IsNext() ? nullptr : std::malloc(size); });
-        SetReallocHandler([](void* block, size_t size) {
+        const auto allocate = [](size_t size) {
+            return RefusedBlock::IsNext() ? nullptr : std::malloc(size);
+        };
+        const auto reallocate = [](void* block, size_t size) {
             return RefusedBlock::IsNext() ? nullptr : std::realloc(block, size);
-        });
+        };
+        SetMallocHandler(allocate);
+        SetReallocHandler(reallocate);
+        xmlMemGet(&xmlRelease, &xmlAllocate, &xmlReallocate, &xmlDuplicate);
+        xmlMemSetup(xmlRelease, allocate, reallocate, xmlDuplicate);
         manager = KZemSdkManager::Create();
     }
     ~NoMemory() override
@@ -45,6 +53,7 @@ protected:
         const KZemDefaultMemoryAllocator runtime;
         SetMallocHandler(runtime.mMallocHandler);
         SetReallocHandler(runtime.mReallocHandler);
+        xmlMemSetup(xmlRelease, xmlAllocate, xmlReallocate, xmlDuplicate);
     }
 
     /// Repeats the action without one block, each time a later one, until it needs no more.
@@ -62,6 +71,10 @@ protected:
     }
 
     KZemSdkManager* manager;
+    xmlFreeFunc xmlRelease;
+    xmlMallocFunc xmlAllocate;
+    xmlReallocFunc xmlReallocate;
+    xmlStrdupFunc xmlDuplicate;
 };
 
 /// What a save that fails could leave behind: names, connections and properties of the members.
@@ -210,6 +223,24 @@ TEST_F(NoMemory, FailsAReadOrAWriteAndLeavesNothingBehind)
         importer->Destroy();
         copy->Destroy();
     }
+}
+
+TEST_F(NoMemory, SavesAColladaDocumentWholeOrNotAtAll)
+{
+    const TemporaryFolder folder;
+    const std::string file = folder / "a.dae";
+    KZemScene* scene = KZemScene::Create(manager, "");
+    KZemNode::Create(scene->GetRootNode(), "node");
+    KZemExporter* exporter = KZemExporter::Create(manager, "");
+    exporter->SetFileFormat(manager->GetIOPluginRegistry()->FindWriterIDByExtension("dae"));
+    const auto write = [&] { return exporter->Initialize(file.c_str()) && exporter->Export(scene); };
+    ASSERT_TRUE(write());
+    const auto whole = std::filesystem::file_size(file);
+    RefuseEach(1, [&] {
+        EXPECT_NO_THROW(write());
+        RefusedBlock::number = 0;
+        EXPECT_EQ(std::filesystem::file_size(file), whole) << "without block " << RefusedBlock::asked;
+    });
 }
 
 TEST_F(NoMemory, FailsAReadOfAMeshThatWearsWhatIsBoundToNothing)

@@ -11,13 +11,19 @@ class KXmlSilence {
 public:
     KXmlSilence()
     {
-        xmlSetStructuredErrorFunc(nullptr, [](void*, auto) {});
+        xmlSetStructuredErrorFunc(this, [](void* self, auto error) {
+            if (error->code == XML_ERR_NO_MEMORY) static_cast<KXmlSilence*>(self)->mLacksMemory = true;
+        });
     }
     ~KXmlSilence() { xmlSetStructuredErrorFunc(mContext, mHandler); }
     KXmlSilence(const KXmlSilence&) = delete;
     KXmlSilence& operator=(const KXmlSilence&) = delete;
 
+    /// Whether there was no memory for something. libxml2 may leave that out, and go on.
+    bool LacksMemory() const { return mLacksMemory; }
+
 private:
+    bool mLacksMemory = false;
     void* mContext = xmlStructuredErrorContext;
     xmlStructuredErrorFunc mHandler = xmlStructuredError;
 };

@@ -43,7 +43,11 @@ KXmlText ReadContent(xmlNode* element)
 KXmlText ReadAttribute(xmlNode* element, const char* name)
 {
     const xmlChar* xmlName = reinterpret_cast<const xmlChar*>(name);
-    return KXmlText(element && name ? xmlGetProp(element, xmlName) : nullptr);
+    const xmlAttr* attribute = element && name ? xmlHasProp(element, xmlName) : nullptr;
+    if (!attribute) return KXmlText(nullptr);
+    const xmlNode* value = attribute->type == XML_ATTRIBUTE_NODE ? attribute->children : nullptr;
+    if (value && !value->next && value->type == XML_TEXT_NODE) return KXmlText(*value);
+    return KXmlText(xmlGetProp(element, xmlName));
 }
 
 bool IsBlank(char c)

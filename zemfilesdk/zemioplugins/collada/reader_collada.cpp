@@ -122,6 +122,10 @@ xmlDoc* ParseDocument(FILE* file, KString& reason)
     std::rewind(file);
     xmlDoc* document = xmlCtxtReadIO(parser.get(), ReadBytes, nullptr, file, nullptr, nullptr,
                                      XML_PARSE_HUGE | XML_PARSE_NONET);
+    if (silence.LacksMemory()) {
+        xmlFreeDoc(document);
+        throw std::bad_alloc();
+    }
     const xmlError* error = document ? nullptr : xmlCtxtGetLastError(parser.get());
     if (error && error->message) reason = KString("line ") + KString(error->line) + ": " + error->message;
     return document;

@@ -118,7 +118,6 @@ public:
     bool Close() { return mBuffer && xmlOutputBufferClose(std::exchange(mBuffer, nullptr)) >= 0; }
 
 private:
-    const KXmlSilence mSilence;
     const int mOldIndent = std::exchange(xmlIndentTreeOutput, 1);
     xmlOutputBuffer* mBuffer;
 };
@@ -246,6 +245,7 @@ bool KZemWriterColladaPrivate::WriteScene(KZemScene& scene, FILE* file)
     }
     FindMatrixNodes(scene.GetRootNode());
 
+    const KXmlSilence silence;
     // All is built inside of the document: libxml2 takes a finished tree over by recursion.
     const std::unique_ptr<xmlDoc, decltype(&xmlFreeDoc)> document(xmlNewDoc(nullptr), &xmlFreeDoc);
     if (!document) throw std::bad_alloc();
@@ -267,6 +267,7 @@ bool KZemWriterColladaPrivate::WriteScene(KZemScene& scene, FILE* file)
         if (!library->IsEmpty()) previous = xmlAddNextSibling(previous, library->Take());
     }
     mStatus = SaveDocument(file, root);
+    if (silence.LacksMemory()) throw std::bad_alloc();
     if (!mStatus) mWriter.GetError().SetLastErrorID(KZemWriter::eOutOfDiskSpace);
     return mStatus;
 }
