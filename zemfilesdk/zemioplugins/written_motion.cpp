@@ -77,11 +77,13 @@ KZemMotionSpans::KZemMotionSpans(const KZemScene& scene)
         stop = std::max(stop, span.GetStop());
     };
 
+    // As long as the take would last after a save.
     const KZemTakeInfo* take = scene.GetTakeInfo(scene.GetCurrentTakeName());
     if (take && take->mLocalTimeSpan.GetStart() < take->mLocalTimeSpan.GetStop()) {
-        join(take->mLocalTimeSpan);
+        KZemTakeInfo saved(*take);
+        KZemTakeSpans(scene).Update(saved);
+        join(saved.mLocalTimeSpan);
     } else {
-        // What the span would hold after a save.
         KZemVisitAnimated(scene,
                           [&](const KZemTakeNodeContainer& object, bool) { Widen(object, start, stop); });
     }

@@ -481,6 +481,20 @@ TEST_F(WxsWriterTracks, ACameraShowsTheSamePictureInTheFile)
     }
 }
 
+TEST_F(WxsWriterTracks, AMirroredCameraThatStaysLevelHasNoKeyForEachFrame)
+{
+    KZemNode *eye = AddNode("eye"), *target = AddNode("target");
+    eye->SetNodeAttribute(KZemCamera::Create(scene, ""));
+    eye->SetDefaultT({-60, 50, 20});
+    eye->SetDefaultS({-1, -1, -1});
+    eye->SetTarget(target);
+    Animate(target->mLclTranslation, {{30, 5, 40}, {90, 7, -20}});
+    Write();
+    const wxs::KCameraMotionRecord motion = ReadCameraMotion();
+    ASSERT_TRUE(motion);
+    EXPECT_EQ(motion->nrkeys, 2u);
+}
+
 TEST_F(WxsWriterTracks, OtherNodesTurnAStillCamera)
 {
     for (const bool hasTarget : {false, true}) {

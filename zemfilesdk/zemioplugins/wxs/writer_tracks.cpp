@@ -569,7 +569,9 @@ kfcamerawxs* KZemWriterWXS::ConvCameraNodeZMtoWXS(KZemNode* node)
         const KTime time = state.GetTime(ulongwxs(i));
         const KZemVector4 scaling = place.scaling.Evaluate(time);
         turn = KgeAngleNearest(GetOrientationRoll(state, *node, scaling, time), turn);
-        isLevel &= std::fabs(turn) < kRounding && GetHand(scaling) > 0;
+        // Near 0 no two frames would round alike, and each would keep its key.
+        if (std::fabs(turn) < kRounding) turn = 0;
+        isLevel &= turn == 0 && GetHand(scaling) > 0;
         rolls[i] = turn + GetHand(scaling) * roll[0]->Evaluate(time);
     }
     const ulongwxs rollCount = isLevel ? count : ulongwxs(rolls.size());
