@@ -400,6 +400,39 @@ TEST_F(ObjWriter, EachClassOfMaterialHasItsBlock)
                                   "\nnewmtl blinn\nillum 2\nNs 10.000000\n"));
 }
 
+TEST_F(ObjWriter, APictureIsMultipliedByWhatTintsItAlone)
+{
+    for (const auto mode : {KZemTexture::eBlendAdditive, KZemTexture::eBlendModulate}) {
+        KZemTexture* texture = MakeTexture(std::to_string(mode) + ".png");
+        texture->SetBlendMode(mode);
+        KZemSurfacePhong* material = builder.Material(texture->GetName());
+        material->GetDiffuseColor().Set({0.5, 0.25, 0});
+        material->GetDiffuseFactor().Set(0.5);
+        material->GetDiffuseColor().ConnectSrcObject(texture);
+        AddNode("node", MakeQuads(1, {0}), {material});
+    }
+    // Other programs would fill in a grey.
+    KZemMesh* bare = MakeQuads(1);
+    TexturedScene::Paint(bare, 0, Element::eDiffuseTextures, {MakeTexture("bare.png")}, {0});
+    AddNode("bare", bare);
+    ASSERT_TRUE(Export("out.obj"));
+    EXPECT_THAT(Lines("Kd", "out.mtl"),
+                ElementsAre("0.500000 0.500000 0.500000", "0.250000 0.125000 0.000000",
+                            "1.000000 1.000000 1.000000"));
+}
+
+TEST_F(ObjWriter, TheTintOfAPictureStaysThatOfItsFile)
+{
+    folder.Write("in.mtl", "newmtl a\nKd 0.5 0.25 0\nmap_Kd a.png\nnewmtl b\nmap_Kd b.png\n");
+    ASSERT_TRUE(ImportFile(scene,
+                           folder.Write("in.obj", "mtllib in.mtl\nv 0 0 0\nv 1 0 0\nv 0 1 0\n"
+                                                  "usemtl a\nf 1 2 3\nusemtl b\nf 3 2 1\n"),
+                           manager));
+    ASSERT_TRUE(Export("out.obj"));
+    EXPECT_THAT(Lines("Kd", "out.mtl"),
+                ElementsAre("0.500000 0.250000 0.000000", "1.000000 1.000000 1.000000"));
+}
+
 TEST_F(ObjWriter, BlocksAndCopiesGetNamesOfTheirOwn)
 {
     KZemMesh* mesh = MakeQuads(4, {0, 0, 1, 1});
