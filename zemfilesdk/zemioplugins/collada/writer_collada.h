@@ -14,8 +14,8 @@ struct KZemWriterColladaPrivate;
 /// Writes a scene as a Collada 1.4 document. Hosts usually reach it through `KZemExporter`; its options stand
 /// under "Export|AdvOptGrp|Collada" of the IO settings.
 ///
-/// Afterwards the scene is what it was before, but for its names, which stay encoded. What isn't written is
-/// told as details of the entry "Reading or writing file." of the manager's user notification.
+/// Afterwards the scene is what it was before, names included. What isn't written is told as details of the
+/// entry "Reading or writing file." of the manager's user notification.
 class ZEMSDK_API KZemWriterCollada : public KZemWriter {
 public:
     KZemWriterCollada(KZemSdkManager& manager, int pluginID);
@@ -30,7 +30,7 @@ public:
     KZemStreamOptions* GetWriteOptions() override;
     /// False also when the document could not be stored.
     bool Write(KZemDocument* document, KZemStreamOptions* options) override;
-    /// Encodes the names, and moves the textures into the layers until a `Write` ends.
+    /// Encodes the names. `Write`, which calls it, gives the scene its own back.
     bool PreprocessScene(KZemScene& scene) override;
     /// Does nothing, and answers false.
     bool PostprocessScene(KZemScene& scene) override;

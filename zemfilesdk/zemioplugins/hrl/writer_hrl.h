@@ -24,9 +24,9 @@ public:
 
     /// Null: the options are in the IO settings.
     KZemStreamOptions* GetWriteOptions() override;
-    /// Changes nothing in the scene but its names. The message tells of geometry that was left out.
+    /// Leaves the scene as it was. The message tells of geometry that was left out.
     bool Write(KZemDocument* document, KZemStreamOptions* options) override;
-    /// Encodes the names, which stay so.
+    /// Encodes the names. `Write`, which calls it, gives the scene its own back.
     bool PreprocessScene(KZemScene& scene) override;
     /// There is nothing to set back: always false.
     bool PostprocessScene(KZemScene& scene) override;

@@ -15,8 +15,8 @@ struct KZemWriterObjPrivate;
 /// Writes the meshes, NURBS and patches of a scene as the groups of an OBJ file, in world space, with a
 /// material library and copies of the diffuse textures beside it.
 ///
-/// Afterwards the scene is what it was before, but for its names, which stay encoded. What the format has no
-/// place for is told in the message text.
+/// Afterwards the scene is what it was before, names included. What the format has no place for is told in
+/// the message text.
 class ZEMSDK_API KZemWriterObj : public KZemBakingWriter {
 public:
     /// The library is named after the exporter's file: an exporter has it written under another name.
@@ -35,7 +35,7 @@ public:
     /// library that can't even be begun doesn't stop the file: that is told as `eEmbeddedOutOfSpace` and in
     /// the message text.
     bool Write(KZemDocument* document, KZemStreamOptions* options) override;
-    /// Encodes the names, and moves the textures into the layers until a `Write` ends.
+    /// Encodes the names. `Write`, which calls it, gives the scene its own back.
     bool PreprocessScene(KZemScene& scene) override;
     /// Does nothing, and answers false.
     bool PostprocessScene(KZemScene& scene) override;

@@ -27,9 +27,9 @@ struct meshwxs;
 /// Writes the meshes, NURBS, patches, cameras, point and spot lights of a scene with their hierarchy and
 /// animation, and puts copies of the textures beside the file.
 ///
-/// Afterwards the scene is what it was before, but for its names, which stay encoded. What the format has no
-/// place for is told in the message text. Hosts usually reach the writer through `KZemExporter`; its options
-/// stand under "Export|AdvOptGrp|FileFormat|Brix_wxs". One thread at a time reads or writes WXS files.
+/// Afterwards the scene is what it was before, names included. What the format has no place for is told in
+/// the message text. Hosts usually reach the writer through `KZemExporter`; its options stand under
+/// "Export|AdvOptGrp|FileFormat|Brix_wxs". One thread at a time reads or writes WXS files.
 class ZEMSDK_API KZemWriterWXS : public KZemBakingWriter {
 public:
     KZemWriterWXS(KZemSdkManager& manager, int pluginID);
@@ -46,7 +46,7 @@ public:
     KZemStreamOptions* GetWriteOptions() override;
     /// False also when the file could not be stored.
     bool Write(KZemDocument* document, KZemStreamOptions* options) override;
-    /// Encodes the names, and moves the textures into the layers until a `Write` ends.
+    /// Encodes the names. `Write`, which calls it, gives the scene its own back.
     bool PreprocessScene(KZemScene& scene) override;
     /// Does nothing, and answers false.
     bool PostprocessScene(KZemScene& scene) override;

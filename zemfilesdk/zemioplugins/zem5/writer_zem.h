@@ -25,7 +25,7 @@ public:
     bool Write(KZemDocument* document, KZemStreamOptions* options) override;
 
     /// For the export version "ZEM53_QD55", whose programs know neither pivots nor NURBS surfaces. The names
-    /// stay encoded; `Write` puts back the rest. False in every case.
+    /// are encoded, too. `Write`, which calls it, puts all back. False in every case.
     bool PreprocessScene(KZemScene& scene) override;
     /// Whether that is the export version.
     bool PostprocessScene(KZemScene& scene) override;

@@ -25,7 +25,7 @@ public:
     bool Write(KZemDocument* document, KZemStreamOptions* options) override;
 
     /// Names what has no name, makes names unique, and hides the properties that the export version doesn't
-    /// know. The names stay; the rest is undone by `PostprocessScene`.
+    /// know. `Write`, which calls it, puts all back; `PostprocessScene` all but the names.
     bool PreprocessScene(KZemScene& scene) override;
     bool PostprocessScene(KZemScene& scene) override;
     void PluginWriteParameters(KZemObject& parameters) override;
