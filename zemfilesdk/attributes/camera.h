@@ -23,7 +23,8 @@ class KZemTexture;
 ///     camera->FieldOfView.Set(40.0);
 ///     camera->FocalLength.Set(camera->ComputeFocalLength(40));
 ///
-/// or set the aperture mode to `eFocalLength`, with which files go by the focal length too.
+/// or set the aperture mode to `eFocalLength`, with which files go by the focal length too. In a zoom both
+/// have keys, also when it comes from Collada or WXS: who edits one of the curves edits the other one too.
 class ZEMSDK_API KZemCamera : public KZemNodeAttribute {
     KZEM_DECLARE_OBJECT(KZemCamera);
 

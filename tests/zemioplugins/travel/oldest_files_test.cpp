@@ -113,6 +113,9 @@ protected:
         EXPECT_EQ(scene.FindNodeByName("lens")->GetCamera()->FocalLength.Get(), 50);
         for (int second = 0; second < 3; ++second) {
             EXPECT_NEAR(Evaluate(eye->FieldOfView, "wave", second), 40 + 10 * second, 1e-4);
+            // Of which the file says nothing.
+            EXPECT_NEAR(eye->ComputeFieldOfView(Evaluate(eye->FocalLength, "wave", second)), 40 + 10 * second,
+                        0.01);
             EXPECT_NEAR(Evaluate(sun->Intensity, "wave", second), 8 - 2 * second, 1e-4);
             KFCurve* smile = face->GetShapeChannel(0, false, "wave");
             ASSERT_TRUE(smile);

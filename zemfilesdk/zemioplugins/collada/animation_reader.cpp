@@ -15,6 +15,7 @@
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/zemioplugins/collada/reader_collada_p.h"
+#include "zemfilesdk/zemioplugins/zoom_p.h"
 
 namespace zemsdk_vq_infra {
 
@@ -764,6 +765,10 @@ void KZemReaderColladaPrivate::SetCurve(const ColladaCurveTarget& target, const 
     const int part = node ? FindPart(*node, target.propertyName) : -1;
     if (part < 0) {
         CopyToProperty(target, curve);
+        KZemCamera* camera = KZemCheckedCast<KZemCamera>(target.object);
+        // Beside the horizontal angle, the vertical one only tells the shape of the picture.
+        if (camera && target.propertyName != "FieldOfViewY")
+            KZemMoveLens(*camera, camera->FindProperty(target.propertyName));
     } else if (curve.KeyGetCount() > 0) {
         auto& own = mNodeCurves[node][size_t(part + target.component)];
         own = std::make_unique<KFCurve>();

@@ -15,6 +15,7 @@
 #include "zemfilesdk/math/affine_matrix.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/zemioplugins/wxs/reader_wxs_p.h"
+#include "zemfilesdk/zemioplugins/zoom_p.h"
 
 namespace zemsdk_vq_infra {
 
@@ -238,7 +239,10 @@ bool KZemReaderWXS::CreateFOVDataFromWXSAnim(KZemNode* node, ulongwxs keyCount, 
     if (!SetTrack({camera ? camera->FieldOfView : KZemProperty(), keyCount, keys}, *mPrivate, values,
                   {kDefaultFieldOfView, 0, 0}, ToVector))
         return false;
-    if (camera) wxs::FitFilmToView(*camera);
+    if (camera) {
+        wxs::FitFilmToView(*camera);
+        KZemMoveLens(*camera, camera->FieldOfView);
+    }
     return true;
 }
 

@@ -349,6 +349,7 @@ void KZemReaderZemImpl::ReadCamera(KZemCamera& camera)
     if (mFile->FieldGetInstanceCount("FocalLength") == 0 && mFile->FieldGetInstanceCount("Aperture") > 0) {
         const double lens = camera.ComputeFocalLength(camera.FieldOfView.Get());
         if (lens > 0) camera.FocalLength.Set(lens);
+        mCamerasWithoutLens.insert(&camera);
     }
     camera.SetBackgroundMediaName(mFile->FieldReadC("Media", ""));
     if (version < kBackgroundMediaVersion) {

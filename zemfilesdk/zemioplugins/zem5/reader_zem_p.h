@@ -352,6 +352,8 @@ public:
     KNodeNames mUpVectorNames;
     /// The file in the background of each camera that shows one.
     std::vector<std::pair<KString, KZemCamera*>> mBackgroundNames;
+    /// Those of which the file gives the angle of view alone.
+    std::unordered_set<const KZemCamera*> mCamerasWithoutLens;
 
     /// The relative names of media, by the whole ones, that lead elsewhere.
     std::unordered_map<std::string, KString> mMovedMedia;

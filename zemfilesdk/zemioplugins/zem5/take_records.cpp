@@ -8,6 +8,7 @@
 #include <unordered_map>
 
 #include "zemfilesdk/animation/curve_node.h"
+#include "zemfilesdk/attributes/camera.h"
 #include "zemfilesdk/attributes/camera_switcher.h"
 #include "zemfilesdk/attributes/constraint.h"
 #include "zemfilesdk/attributes/generic_node.h"
@@ -26,6 +27,7 @@
 #include "zemfilesdk/zemioplugins/native/take_records_p.h"
 #include "zemfilesdk/zemioplugins/zem5/reader_zem_p.h"
 #include "zemfilesdk/zemioplugins/zem5/writer_zem_p.h"
+#include "zemfilesdk/zemioplugins/zoom_p.h"
 
 namespace zemsdk_vq_infra {
 
@@ -178,8 +180,13 @@ void ReadObject(KZemReaderZemImpl& reader, KZemTakeNodeContainer* object, const 
 native::KTakeObjects GetObjectReader(KZemReaderZemImpl& reader, KZemScene& scene)
 {
     return [&reader, &scene](const char* takeName) {
-        while (const native::KReadRecord record{*reader.mFile, kModel})
-            ReadObject(reader, KZemCheckedCast<KZemNode>(reader.ReadObjectKey()), takeName);
+        while (const native::KReadRecord record{*reader.mFile, kModel}) {
+            KZemNode* node = KZemCheckedCast<KZemNode>(reader.ReadObjectKey());
+            ReadObject(reader, node, takeName);
+            KZemCamera* camera = node ? node->GetCamera() : nullptr;
+            if (camera && reader.mCamerasWithoutLens.count(camera) > 0)
+                KZemMoveLens(*camera, camera->FieldOfView, takeName);
+        }
         for (const auto& row : kNamedObjects) {
             if (reader.mFile->FieldGetInstanceCount(row.mRecordName) < 1) continue;
             const KObjectsByName objects = ListByName(scene, *row.mClassId);
