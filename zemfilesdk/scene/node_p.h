@@ -203,6 +203,9 @@ struct KZemNodePrivate {
 
     /// The place of the attribute that is being disconnected.
     int mLeavingAttribute = -1;
+    /// Of a root node: the current take of its scene came with what moves in it, and no host has chosen it.
+    /// Once none of that is left, it gives way to the take of what arrives then.
+    bool mIsTakeBrought = false;
 
     KZemNode::EShadingMode mShadingMode = KZemNode::eLightShading;
     KZemNode::EMultiTakeMode mMultiTakeMode = KZemNode::eMultiTake;
