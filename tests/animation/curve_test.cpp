@@ -170,6 +170,22 @@ TEST(Curve, ABracketMergesItsEvents)
     EXPECT_TRUE(listener.events.empty());
 }
 
+TEST(Curve, ANewListenerHearsNothingOfWhatWasBefore)
+{
+    Listener listener;
+    KFCurve curve;
+    curve.KeyModifyBegin();
+    Fill(curve, 5);
+    curve.KeyModifyEnd();
+    KFCurve copy(curve);
+    for (KFCurve* heard : {&curve, &copy}) {
+        heard->CallbackRegister(Listener::Hear, &listener);
+        heard->KeySetValue(3, 7.0f);
+        heard->CallbackUnregister(Listener::Hear, &listener);
+    }
+    EXPECT_THAT(listener.events, ElementsAre(Event{0x2010, 3, 3, 1}, Event{0x2010, 3, 3, 1}));
+}
+
 TEST(Curve, ItsEndIsHeardByAll)
 {
     Listener listener;

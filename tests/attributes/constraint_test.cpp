@@ -10,6 +10,7 @@
 #include "zemfilesdk/attributes/constraint_scale.h"
 #include "zemfilesdk/attributes/constraint_single_chain_ik.h"
 #include "zemfilesdk/attributes/constraint_utils.h"
+#include "zemfilesdk/core/clone_manager.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/scene/take_node.h"
@@ -143,6 +144,21 @@ TEST_F(Constraint, OffsetLosesItsFourthComponentAndReachesTheClone)
         EXPECT_EQ(KZemGet<Vector>(clone->FindProperty(c.property)), Vector(1, 2, 3)) << c.property;
     }
     EXPECT_EQ(static_cast<KZemConstraintScale*>(cases[2].constraint)->GetOffset(), KZemVector4(1, 2, 3, 0));
+}
+
+TEST_F(Constraint, ADuplicateHasNothingOfSourcesThatStayBehind)
+{
+    auto* position = KZemConstraintPosition::Create(scene, "");
+    for (KZemNode* source : {arm, leg, prop}) position->AddConstraintSource(source, 40);
+    position->RemoveConstraintSource(prop);
+    KZemCloneManager::CloneSet group;
+    for (KZemObject* object : std::initializer_list<KZemObject*>{position, arm})
+        group.Insert(object, {KZemCloneManager::eConnectToClones, 0, KZemObject::eDeepClone});
+    ASSERT_TRUE(KZemCloneManager().Clone(group, scene));
+    const KZemObject& copy = *group.Find(position)->GetValue().mClone;
+    EXPECT_EQ(KZemGet<double>(copy.FindProperty("Arm.Weight")), 40);
+    EXPECT_FALSE(copy.FindProperty("Leg.Weight").IsValid());
+    EXPECT_FALSE(copy.FindProperty("Prop.Weight").IsValid());
 }
 
 TEST_F(Constraint, ASourceThatComesBackFindsWhatItHad)

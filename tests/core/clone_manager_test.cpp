@@ -242,6 +242,23 @@ TEST_F(CloneManager, PropertyWhoseParentWasDestroyedHasNoTwin)
     EXPECT_EQ(b->GetRootProperty().GetDstPropertyCount(), 1);
 }
 
+TEST_F(CloneManager, ObjectsOfAnyClassKeepWhatTheirUserHasAdded)
+{
+    const double number = 7;
+    for (kZemClassId classId = manager->GetNextZemClass(kZemClassId()); classId.IsValid();
+         classId = manager->GetNextZemClass(classId)) {
+        KZemObject* object = KZemCheckedCast<KZemObject>(manager->CreateClass(classId, ""));
+        if (!object) continue;
+        AddProperty(object, "Note").Set(&number, eZemDouble);
+        KZemCloneManager::CloneSet set;
+        set.Insert(object, Element(kOriginals | kClones, 0, KZemObject::eDeepClone));
+        // Some classes can't be cloned.
+        if (!KZemCloneManager().Clone(set, nullptr)) continue;
+        const KZemProperty note = Clone(set, object)->FindProperty("Note");
+        EXPECT_TRUE(note.IsValid() && KZemGet<double>(note) == number) << classId.GetName();
+    }
+}
+
 TEST_F(CloneManager, DocumentIsClonedWithItsMembers)
 {
     KZemDocument* document = KZemDocument::Create(manager, "D");

@@ -181,11 +181,17 @@ KZemConstraint& KZemConstraint::operator=(const KZemConstraint& other)
 
 void KZemConstraint::JoinClones(const KZemObject& original, const KZemFindClone& findClone)
 {
+    KZemTakeNodeContainer::JoinClones(original, findClone);
     const KZemConstraint* other = KZemCheckedCast<KZemConstraint>(&original);
     if (!other) return;
+    // What belongs to sources came too, and goes where these don't follow.
+    for (const KString& name : other->GetFormerSourceNames()) DestroySourceProperties(name);
     for (const KSource& source : other->mSources->mList) {
         const KZemObject* clone = findClone(const_cast<KZemObject*>(source.mObject));
-        if (!clone) continue;
+        if (!clone) {
+            DestroySourceProperties(source.mName);
+            continue;
+        }
         // It isn't connected yet, but its properties have to be there by then.
         if (!mSources->Find(clone)) mSources->Add(clone, source.mName);
         CopySource(*other, source.mObject, clone);

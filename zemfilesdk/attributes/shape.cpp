@@ -12,7 +12,10 @@ KZemShape::~KZemShape() = default;
 
 KZemShape& KZemShape::operator=(const KZemShape& other)
 {
-    if (this != &other) KZemGeometryBase::operator=(other);
+    if (this == &other) return *this;
+    CopyPropertiesFrom(other);
+    // Last: the current take follows what is set.
+    KZemGeometryBase::operator=(other);
     return *this;
 }
 

@@ -3,7 +3,7 @@
 namespace zemsdk_vq_infra {
 
 /// While one lives, the current takes of objects don't follow their properties: what is set is a copy, whose
-/// takes are copied too, or meant for "Default" alone.
+/// takes are copied too.
 class KZemStillTakes {
 public:
     KZemStillTakes() { ++sCount; }

@@ -21,6 +21,7 @@
 #include "zemfilesdk/scene/root_node_utility.h"
 #include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/scene/system_unit.h"
+#include "zemfilesdk/scene/take_channels_p.h"
 #include "zemfilesdk/scene/world_values_p.h"
 
 namespace zemsdk_vq_infra {
@@ -195,6 +196,8 @@ void ConvertSettings(KZemScene& scene, const KZemMatrix& conversion)
         KZemVector4 angles, scaling;
         node->SetDefaultR(ConvertAngles(node->GetDefaultR(angles), isMirror ? -conversion : conversion));
         if (isMirror) node->SetDefaultS(node->GetDefaultS(scaling) * -1);
+        KZemShowInAllTakes(*node, node->mLclRotation);
+        KZemShowInAllTakes(*node, node->mLclScaling);
     }
     const KZemGlobalLightSettings& lighting = scene.GetGlobalLightSettings();
     for (int i = 0; i < lighting.GetShadowPlaneCount(); ++i) {
@@ -280,6 +283,8 @@ void KZemAxisSystem::ConvertScene(KZemScene* scene, KZemNode* node) const
         node->SetDefaultR(affine.GetR());
         KZemVector4 scaling;
         if (isMirror) node->SetDefaultS(node->GetDefaultS(scaling) * -1);
+        KZemShowInAllTakes(*node, node->mLclRotation);
+        KZemShowInAllTakes(*node, node->mLclScaling);
     }
     if (isMirror) KZemSystemUnit::cm.MirrorRrsNodes(*node);
     ConvertChildren(node, from, true);

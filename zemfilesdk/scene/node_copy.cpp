@@ -4,7 +4,6 @@
 
 #include "zemfilesdk/core/change_hold_p.h"
 #include "zemfilesdk/core/membership_hold.h"
-#include "zemfilesdk/core/still_takes_p.h"
 #include "zemfilesdk/scene/node_attribute.h"
 #include "zemfilesdk/scene/node_p.h"
 #include "zemfilesdk/scene/pose.h"
@@ -28,7 +27,6 @@ void CloneAttributes(KZemNode& node, const KZemNode& source)
 
 void KZemCopyPropertyValues(KZemProperty& root, const KZemProperty& fromRoot)
 {
-    const KZemStillTakes takes;
     root.BeginCreateOrFindProperty();
     for (KZemProperty from = fromRoot.GetFirstDescendent(); from.IsValid();
          from = fromRoot.GetNextDescendent(from)) {

@@ -5,7 +5,6 @@
 
 #include "zemfilesdk/animation/curve_node.h"
 #include "zemfilesdk/core/change_hold_p.h"
-#include "zemfilesdk/core/still_takes_p.h"
 #include "zemfilesdk/math/geometry.h"
 #include "zemfilesdk/scene/node_p.h"
 #include "zemfilesdk/scene/plain_matrices_p.h"
@@ -328,8 +327,6 @@ void KZemNode::SetCurrentTakeFromLocalState(KTime time, bool recursive)
 void KZemNode::SetDefaultTakeFromLocalState(bool recursive)
 {
     const KZemChangeHold changes;
-    // The angles may be others for the same rotation, which would turn what the current take has no keys for.
-    const KZemStillTakes takes;
     ForNodes(*this, recursive, [](KZemNode& node) {
         KZemVector4 t, r, s;
         node.GetLocalState(t, r, s);

@@ -106,6 +106,7 @@ KZemObject* KZemPose::Clone(KZemObject* container, ECloneType type) const
 
 void KZemPose::JoinClones(const KZemObject& original, const KZemFindClone& findClone)
 {
+    KZemObject::JoinClones(original, findClone);
     const KZemPose* other = KZemCheckedCast<KZemPose>(&original);
     for (int i = 0; KZemNode* node = other ? other->GetNode(i) : nullptr; ++i)
         Add(KZemCheckedCast<KZemNode>(findClone(node)), other->GetMatrix(i), other->IsLocalMatrix(i));

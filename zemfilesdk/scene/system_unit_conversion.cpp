@@ -24,6 +24,7 @@
 #include "zemfilesdk/scene/root_node_utility.h"
 #include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/scene/system_unit.h"
+#include "zemfilesdk/scene/take_channels_p.h"
 #include "zemfilesdk/scene/world_values_p.h"
 
 namespace zemsdk_vq_infra {
@@ -222,6 +223,7 @@ void KZemSystemUnit::ConvertScene(KZemScene* scene, KZemNode* node,
         node->GetDefaultS(former);
         const double scaling = std::max({former.x, former.y, former.z}) < 0 ? -factor : factor;
         node->SetDefaultS({scaling, scaling, scaling});
+        KZemShowInAllTakes(*node, node->mLclScaling);
     }
     ApplyMultiplier(node, false);
     ConvertChildren(node, source, true, options);

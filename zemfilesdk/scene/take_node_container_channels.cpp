@@ -1,7 +1,6 @@
 // How a container keeps its properties and their channels in step.
 
 #include <algorithm>
-#include <cfloat>
 #include <climits>
 #include <cmath>
 #include <cstring>
@@ -151,39 +150,6 @@ void OnDefaultCurveEvent(KFCurve* curve, KFCurveEvent* event, void* data)
 
 }  // namespace
 
-// Components that follow their property.
-
-uint32_t KZemFindFollowing(const KFCurveNode& root, const KZemProperty& property)
-{
-    const KFCurveNode* channel = KZemFindChannel(root, property);
-    if (!channel) return 0;
-    const KChannelValue value(property);
-    const auto follows = [&value](const KFCurveNode& component, int index) {
-        const KFCurve* curve = component.FCurveGet();
-        // Curves hold single precision, and round again when the scene gets another unit.
-        const double number = value.mNumbers[index];
-        const double rounding = 4 * FLT_EPSILON * std::abs(number);
-        return curve && curve->KeyGetCount() == 0 && std::abs(curve->GetValue() - number) <= rounding;
-    };
-    if (value.GetComponentCount() == 0) return value.IsPlainNumber() && follows(*channel, 0) ? 1 : 0;
-    uint32_t following = 0;
-    for (int i = std::min(value.GetComponentCount(), channel->GetCount()); i-- > 0;) {
-        if (follows(*channel->Get(i), i)) following |= 1u << i;
-    }
-    return following;
-}
-
-void KZemFollow(const KFCurveNode& root, const KZemProperty& property, uint32_t following)
-{
-    KFCurveNode* channel = KZemFindChannel(root, property);
-    if (!channel) return;
-    const KChannelValue value(property);
-    if (value.GetComponentCount() == 0) return SetDefault(*channel, value.mNumbers[0]);
-    for (int i = std::min(value.GetComponentCount(), channel->GetCount()); i-- > 0;) {
-        if (following & 1u << i) SetDefault(*channel->Get(i), value.mNumbers[i]);
-    }
-}
-
 // Making channels.
 
 void KZemTakeNodeContainer::CreateChannelsForProperty(KZemProperty* property, KZemTakeNode* takeNode)
@@ -254,6 +220,12 @@ void KZemTakeNodeContainer::UpdateFCurveFromProperty(KZemProperty& property, KZe
 {
     if (KFCurveNode* channel = takeNode ? KZemFindChannel(*takeNode->GetKFCurveNode(), property) : nullptr)
         SetDefaults(*channel, KChannelValue(property));
+}
+
+void KZemShowInAllTakes(KZemTakeNodeContainer& node, KZemProperty& property)
+{
+    for (int i = 0; i < node.GetTakeNodeCount(); ++i)
+        node.UpdateFCurveFromProperty(property, node.GetTakeNode(i));
 }
 
 void KZemTakeNodeContainer::UpdateChannelFromProperties(KZemTakeNode* takeNode)
