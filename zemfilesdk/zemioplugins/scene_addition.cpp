@@ -62,6 +62,9 @@ KZemSceneAddition::KZemSceneAddition(KZemScene& scene, const char* take)
         if (!member) break;
         mHasContent = member != root && member != switcher && member != switcherNode;
     }
+    // What the file doesn't tell is as in a scene of its own.
+    scene.GetGlobalSettings().SetAxisSystem(KZemAxisSystem::Rovanthel);
+    scene.GetGlobalSettings().SetSystemUnit(KZemSystemUnit::cm);
     if (!mHasContent) {
         scene.SetCurrentTake(take);
         return;
@@ -73,9 +76,6 @@ KZemSceneAddition::KZemSceneAddition(KZemScene& scene, const char* take)
         scene.SetCurrentTake(take);
         root->SetCurrentTakeNode(take);
     }
-    // What the file doesn't tell is as in a scene of its own.
-    scene.GetGlobalSettings().SetAxisSystem(KZemAxisSystem::Rovanthel);
-    scene.GetGlobalSettings().SetSystemUnit(KZemSystemUnit::cm);
 }
 
 void KZemSceneAddition::Settle(bool isRead)
