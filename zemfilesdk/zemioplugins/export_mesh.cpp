@@ -191,6 +191,8 @@ bool HasTextures(const KZemSurfaceMaterial& material)
 
 KZemExportMesh::KZemExportMesh(KZemNode& node, const KOptions& options) : mNode(node)
 {
+    // Most nodes of many scenes have none, and each that is asked for its place remembers it.
+    if (!node.GetGeometry()) return;
     const bool isBelowMirror = options.mTurnForWorld && KZemIsMirror(node.GetGlobalFromDefaultTake());
     if (options.mShare && !isBelowMirror) mMesh = FindUnchangedMesh(node, options);
     if (mMesh) return;
