@@ -68,14 +68,19 @@ protected:
         const Facts after = GatherFacts(*studio.mScene);
         EXPECT_EQ(FindMissing(mFacts, after) + FindMissing(after, mFacts), "");
 
-        KZemScene* copy = Import(name);
-        KTime start(0);
-        if (format.mExtension == "wxs") {
-            start = KTime(KTime::kSecondTicks);
-            // Its files have axes and a unit of their own, and begin when the first thing moves.
+        KZemScene* copy = KZemScene::Create(studio.mManager.get(), "");
+        if (format.mExtension != "zem") {
+            // What a file doesn't tell is as the scene has it.
+            copy->GetGlobalSettings().SetAxisSystem(studio.mScene->GetGlobalSettings().GetAxisSystem());
+            copy->GetGlobalSettings().SetSystemUnit(studio.mScene->GetGlobalSettings().GetSystemUnit());
+        }
+        Import(name, copy);
+        if (format.mExtension != "zem") {
             studio.mScene->GetGlobalSettings().GetAxisSystem().ConvertScene(copy);
             studio.mScene->GetGlobalSettings().GetSystemUnit().ConvertScene(copy);
         }
+        // Such files begin when the first thing moves.
+        const KTime start(format.mExtension == "wxs" ? KTime::kSecondTicks : 0);
         const Portrait original(*studio.mScene, format.mPose), read(*copy, format.mPose, start);
         for (const std::string& part : format.mKeptParts) {
             EXPECT_GT(original.mParts.count(part), 0u) << part;
@@ -120,6 +125,41 @@ TEST_F(EveryFormat, KeepsWhatItPromisesAndLeavesTheOpenSceneAlone)
     for (const bool isBinary : {false, true}) {
         SCOPED_TRACE(testing::Message() << "version 5, binary: " << isBinary);
         Try(kVersion5, [&](const std::string& name) { ExportVersion5(name, isBinary); });
+    }
+}
+
+TEST_F(EveryFormat, HoldsALeftHandedSceneAsItStands)
+{
+    using Axes = KZemAxisSystem;
+    Axes(Axes::eUpZ, Axes::eFrontSecond, Axes::eLeftHanded).ConvertScene(studio.mScene);
+    // One that nobody has converted stands as its numbers say.
+    studio.mScene->FindNodeByName("mirrored")->SetDefaultS({2, 1, 1});
+    Remember();
+    for (const KFormat& format : kFormats) {
+        // The native versions keep the numbers themselves.
+        if (format.mExtension == "zem") continue;
+        SCOPED_TRACE(format.mExtension);
+        const int writer = Formats().FindWriterIDByExtension(format.mExtension.c_str());
+        Try(format, [&](const std::string& name) { Export(name, writer); });
+    }
+}
+
+TEST_F(EveryFormat, ShowsALeftHandedSceneInOtherProgramsAsItIs)
+{
+    const auto paint = [&](const KFormat& format) {
+        const std::string name = "copy." + format.mExtension;
+        Export(name, Formats().FindWriterIDByExtension(format.mExtension.c_str()));
+        return Portrait(*Import(name), format.mPose);
+    };
+    std::vector<Portrait> expected;
+    for (const KFormat& format : kFormats) expected.push_back(paint(format));
+    using Axes = KZemAxisSystem;
+    Axes(Axes::eUpZ, Axes::eFrontVector(-Axes::eFrontSecond), Axes::eLeftHanded).ConvertScene(studio.mScene);
+    for (size_t i = 0; i < expected.size(); ++i) {
+        if (kFormats[i].mExtension == "zem") continue;
+        const Portrait shown = paint(kFormats[i]);
+        for (const std::string& part : kFormats[i].mKeptParts)
+            EXPECT_EQ(FindLost(expected[i], shown, part), "") << kFormats[i].mExtension;
     }
 }
 

@@ -4,7 +4,7 @@
 #include "zemfilesdk/geometry/layer_element_kinds.h"
 #include "zemfilesdk/geometry/layer_element_material.h"
 #include "zemfilesdk/geometry/mesh.h"
-#include "zemfilesdk/scene/node.h"
+#include "zemfilesdk/scene/node_p.h"
 #include "zemfilesdk/shading/materials/surface_lambert.h"
 #include "zemfilesdk/shading/materials/texture.h"
 
@@ -54,6 +54,18 @@ TEST_F(ExportMesh, EachPolygonHasTheUVsThatItsPictureNames)
         const KZemCornerValues<KZemVector2> uvs = copy.ReadUVs();
         for (int i = 0; i < 9; ++i)
             EXPECT_EQ(uvs.Get(copy.GetCorner(i / 3, i % 3)), KZemVector2(c.expected[i / 3], i % 3)) << i;
+    }
+}
+
+TEST_F(ExportMesh, ANodeWithoutGeometryIsNotEvaluated)
+{
+    KZemExportMesh::KOptions options;
+    options.mTurnForWorld = true;
+    for (const bool hasGeometry : {false, true}) {
+        KZemNode* node = KZemNode::Create(manager, "");
+        if (hasGeometry) node->SetNodeAttribute(KZemMesh::Create(manager, ""));
+        const KZemExportMesh copy(*node, options);
+        EXPECT_EQ(KZemNodePrivate::Of(*node).mDefaultTakeCache != nullptr, hasGeometry);
     }
 }
 

@@ -47,6 +47,13 @@ KZemMatrix KZemConversion::GetMatrix(const KZemAxisSystem& from, const KZemAxisS
     return matrix;
 }
 
+std::optional<KZemMatrix> KZemConversion::FindMirror(const KZemAxisSystem& from, const KZemAxisSystem& to)
+{
+    const KZemMatrix matrix = GetMatrix(from, to);
+    // 0 where the settings of a scene name one axis twice.
+    return KgeDeterminant(matrix) < 0 ? std::optional(matrix) : std::nullopt;
+}
+
 KZemAxisSystem KZemConversion::WithHandOf(const KZemAxisSystem& axes, const KZemAxisSystem& others)
 {
     struct KAxes : KZemAxisSystem {

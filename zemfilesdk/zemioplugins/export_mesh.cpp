@@ -20,7 +20,10 @@
 #include "zemfilesdk/geometry/nurbs_surface.h"
 #include "zemfilesdk/geometry/patch.h"
 #include "zemfilesdk/geometry/surface_directions_p.h"
+#include "zemfilesdk/scene/conversion_p.h"
+#include "zemfilesdk/scene/global_settings.h"
 #include "zemfilesdk/scene/node.h"
+#include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/shading/materials/surface_material.h"
 #include "zemfilesdk/shading/materials/texture.h"
 #include "zemfilesdk/zemioplugins/deformation.h"
@@ -191,7 +194,9 @@ bool HasTextures(const KZemSurfaceMaterial& material)
 
 KZemExportMesh::KZemExportMesh(KZemNode& node, const KOptions& options) : mNode(node)
 {
-    const bool isBelowMirror = options.mTurnForWorld && KZemIsMirror(node.GetGlobalFromDefaultTake());
+    // Most nodes of many scenes have none, and each that is asked for its place remembers it.
+    if (!node.GetGeometry()) return;
+    const bool isBelowMirror = options.mTurnForWorld && KZemIsMirror(GetPlaceInFile());
     if (options.mShare && !isBelowMirror) mMesh = FindUnchangedMesh(node, options);
     if (mMesh) return;
     mCopy.reset(CopyAsMesh(node.GetGeometry(), options.mTriangulate, options.mShapes));
@@ -227,6 +232,18 @@ void KZemExportMesh::ReportOmission(KString& message) const
     KString kind = geometry->GetTypeName();
     if (IsGeometryNode(&mNode)) kind += " that gives no mesh";
     KZemReportNotWritten(message, kind);
+}
+
+KZemXMatrix KZemExportMesh::GetPlaceInFile() const
+{
+    KZemXMatrix place = mNode.GetGlobalFromDefaultTake();
+    const KZemScene* scene = mNode.GetScene();
+    if (!scene) return place;
+    const KZemAxisSystem axes = scene->GetGlobalSettings().GetAxisSystem();
+    const auto mirror =
+        KZemConversion::FindMirror(axes, KZemConversion::WithHandOf(axes, KZemAxisSystem::Rovanthel));
+    if (mirror) KgeAffineMult(place, *mirror, place);
+    return place;
 }
 
 KZemCorner KZemExportMesh::GetCorner(int polygon, int corner) const

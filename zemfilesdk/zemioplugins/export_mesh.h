@@ -129,7 +129,7 @@ public:
         bool mBakeOffset = false;
         /// After that the shapes, then the first skin. Normals, tangents and binormals turn with both.
         bool mDeform = false;
-        /// For a writer that puts the points where they are in the world: below a mirror the polygons are
+        /// For a writer that puts the points where `GetPlaceInFile` says: below a mirror the polygons are
         /// turned over, as they are by the options above.
         bool mTurnForWorld = false;
         /// For a writer that only reads: a mesh that none of this would change is the scene's own.
@@ -150,6 +150,9 @@ public:
     KZemMesh* GetMesh() const { return mMesh; }
     /// Tells in a writer's message text when the node has a geometry and there is no mesh for it.
     void ReportOmission(KString& message) const;
+    /// Where the node stands in a file that names no axes: as in the scene, but mirrored where that is
+    /// left-handed.
+    KZemXMatrix GetPlaceInFile() const;
 
     // The rest needs a mesh.
 

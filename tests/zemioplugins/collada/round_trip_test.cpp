@@ -7,6 +7,7 @@
 #include "zemfilesdk/attributes/camera.h"
 #include "zemfilesdk/attributes/null.h"
 #include "zemfilesdk/attributes/skeleton.h"
+#include "zemfilesdk/scene/global_settings.h"
 #include "zemfilesdk/scene/global_time_settings.h"
 #include "zemfilesdk/scene/node_p.h"
 #include "zemfilesdk/scene/take_info.h"
@@ -135,13 +136,24 @@ TEST_F(ColladaRoundTrip, RandomScenesMoveAsBefore)
 {
     scene->SetCurrentTake("take");
     for (int i = 0; i < 40; ++i) AddRandomNode(i);
-    for (const bool singleMatrix : {true, false}) {
+    using Axes = KZemAxisSystem;
+    const struct {
+        bool singleMatrix;
+        Axes axes;
+    } cases[] = {{true, Axes::Rovanthel},
+                 {false, Axes::Rovanthel},
+                 {true, Axes::DirectX},
+                 {false, Axes(Axes::eUpZ, Axes::eFrontFirst, Axes::eLeftHanded)}};
+    for (const auto& [singleMatrix, axes] : cases) {
         SetOption("SingleMatrix", singleMatrix);
+        scene->GetGlobalSettings().SetAxisSystem(axes);
         ASSERT_TRUE(Export("scene.dae")) << message;
         EXPECT_EQ(CheckCollada(folder / "scene.dae"), "");
         // Into a scene that has all the names already.
         KZemScene* target = KZemScene::Create(manager, "");
-        ASSERT_TRUE(Import(target, "scene.dae") && Import(target, "scene.dae"));
+        ASSERT_TRUE(Import(target, "scene.dae"));
+        axes.ConvertScene(target);
+        ASSERT_TRUE(Import(target, "scene.dae"));
         std::map<std::string, KZemNode*> copies;
         KZemNode* root = target->GetRootNode();
         for (int i = root->GetChildCount() / 2; i < root->GetChildCount(); ++i) {
@@ -149,7 +161,8 @@ TEST_F(ColladaRoundTrip, RandomScenesMoveAsBefore)
                 copies.emplace(node->GetInitialName(), node);
             }
         }
-        const std::string run = std::string(singleMatrix ? ", single matrix" : ", stack") + ", seed " +
+        const std::string run = std::string(singleMatrix ? ", single matrix" : ", stack") +
+                                (axes == Axes::Rovanthel ? "" : ", left-handed") + ", seed " +
                                 std::to_string(testing::UnitTest::GetInstance()->random_seed());
         for (KZemNode* node : nodes) {
             ASSERT_TRUE(copies.count(node->GetName())) << node->GetName() << run;

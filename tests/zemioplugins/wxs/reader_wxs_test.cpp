@@ -10,6 +10,7 @@
 #include "zemfilesdk/attributes/light.h"
 #include "zemfilesdk/attributes/marker.h"
 #include "zemfilesdk/scene/global_light_settings.h"
+#include "zemfilesdk/scene/global_settings.h"
 #include "zemfilesdk/scene/take_info.h"
 #include "zemfilesdk/shading/materials/surface_material.h"
 #include "zemfilesdk/shading/materials/texture.h"
@@ -371,6 +372,19 @@ SPOTLIGHT_NODE_TAG
     EXPECT_EQ(SceneTree(), "RootNode(Zem_Root(eye(bulb(Box))))");
     EXPECT_FALSE(Node("eye").GetCamera() || Node("bulb").GetLight());
     EXPECT_EQ(Node("bulb").mLclTranslation.Get()[0], 1);
+}
+
+TEST_F(WxsReader, AnEmptySceneTakesTheAxesAndTheUnitOfTheFile)
+{
+    KZemGlobalSettings& settings = scene->GetGlobalSettings();
+    settings.SetSystemUnit(KZemSystemUnit::m);
+    settings.SetAxisSystem(KZemAxisSystem::ToviZUp);
+    const std::string good = WriteScene(kObjects);
+    EXPECT_FALSE(Import(folder / "missing.wxs"));
+    EXPECT_EQ(settings.GetSystemUnit(), KZemSystemUnit::m);
+    ASSERT_TRUE(Import(good));
+    EXPECT_EQ(settings.GetSystemUnit(), KZemSystemUnit::cm);
+    EXPECT_EQ(settings.GetAxisSystem(), KZemAxisSystem::Rovanthel);
 }
 
 TEST_F(WxsReader, ABadFileIsNoneOfTheNextOnesConcern)

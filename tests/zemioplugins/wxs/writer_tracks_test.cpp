@@ -554,9 +554,7 @@ TEST_F(WxsWriterTracks, AFileStandsUprightWhateverTheAxesAndTheUnit)
             below->SetDefaultT({3, 0, 1});
             below->SetDefaultR({0, 50, 0});
             KZemNode& copy = *Travel()->GetRootNode()->FindChild("below", true);
-            // Left-handed scenes come out mirrored, with all their parts together.
-            const bool isLeft = axes.GetCoorSystem() == Axes::eLeftHanded;
-            (isLeft ? Axes::DirectX : Axes::Rovanthel).ConvertScene(scene);
+            Axes::Rovanthel.ConvertScene(scene);
             KZemSystemUnit::cm.ConvertScene(scene);
             for (const int frame : {0, 1}) {
                 const KTime time = FrameToTime(frame);

@@ -182,10 +182,14 @@ bool KZemWriterColladaPrivate::ExportSkin(KZemNode* node, KZemMesh* mesh)
     KZemXMatrix bindShape;
     KStringList names;
     KArrayTemplate<KZemXMatrix> bindMatrices;
+    const std::optional<KZemMatrix> mirror = FindMirror(mScene);
     for (KZemCluster* joint : joints) {
         KZemXMatrix transform, link;
         joint->GetTransformMatrix(transform);
         joint->GetTransformLinkMatrix(link);
+        for (KZemXMatrix* bound : {&transform, &link}) {
+            if (mirror) KgeAffineMult(*bound, *mirror, *bound);
+        }
         if (joint == joints.front()) bindShape = transform;
         link = link.Inverse();
         // There is one matrix for the mesh, which a further skin may have been bound with elsewhere.

@@ -222,6 +222,13 @@ int GetHexValue(char c)
 
 }  // namespace
 
+KZemAxisSystem DaeGetAxes(KZemAxisSystem::eUpVector up)
+{
+    using Axes = KZemAxisSystem;
+    const auto front = Axes::eFrontVector(up == Axes::eUpZ ? -Axes::eFrontSecond : Axes::eFrontSecond);
+    return {up, front, Axes::eRightHanded};
+}
+
 const char* DaeGetName(xmlNode* element)
 {
     return element && element->name ? reinterpret_cast<const char*>(element->name) : "";

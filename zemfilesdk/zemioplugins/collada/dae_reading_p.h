@@ -10,6 +10,7 @@
 #include "zemfilesdk/math/affine_matrix.h"
 #include "zemfilesdk/math/color.h"
 #include "zemfilesdk/math/vector.h"
+#include "zemfilesdk/scene/axis_system.h"
 
 namespace zemsdk_vq_infra {
 
@@ -24,6 +25,9 @@ constexpr const char* kDaeAmbientName = "SceneAmbientMesh";
 constexpr const char* kDaeBone = "bone";
 /// Is "TRUE" in that of an element that stands for no node of the scene.
 constexpr const char* kDaeFiller = "filler";
+
+/// Documents are right-handed and name the axis that points up. What is in front follows from it.
+ZEMSDK_API KZemAxisSystem DaeGetAxes(KZemAxisSystem::eUpVector up);
 
 /// An array of objects that go with it.
 template <class T>

@@ -445,21 +445,21 @@ bool KZemReaderColladaPrivate::ImportAsset(xmlNode* asset, KZemScene* scene, KZe
     constexpr double kCentimetresInMetre = 100;
 
     // What a document counts in when it doesn't say.
-    scene->GetGlobalSettings().SetAxisSystem(Axes(Axes::eUpY, Axes::eFrontSecond, Axes::eRightHanded));
+    scene->GetGlobalSettings().SetAxisSystem(DaeGetAxes(Axes::eUpY));
     scene->GetGlobalSettings().SetSystemUnit(KZemSystemUnit::m);
     for (xmlNode* element : DaeChildren(asset)) {
         const KString name = DaeGetName(element);
         if (name == "up_axis") {
             const KString text = DaeGetContent(element);
-            Axes axes(Axes::eUpY, Axes::eFrontSecond, Axes::eRightHanded);
+            Axes::eUpVector up = Axes::eUpY;
             if (text == "X_UP") {
-                axes = Axes(Axes::eUpX, Axes::eFrontSecond, Axes::eRightHanded);
+                up = Axes::eUpX;
             } else if (text == "Z_UP") {
-                axes = Axes(Axes::eUpZ, Axes::eFrontVector(-Axes::eFrontSecond), Axes::eRightHanded);
+                up = Axes::eUpZ;
             } else if (text != "Y_UP") {
                 mReader.AddNotificationWarning(KString("Unrecognized up_axis value: ") + text);
             }
-            scene->GetGlobalSettings().SetAxisSystem(axes);
+            scene->GetGlobalSettings().SetAxisSystem(DaeGetAxes(up));
         } else if (name == "unit") {
             const KString text = DaeGetAttribute(element, "meter");
             double factor = ParseDouble(text);

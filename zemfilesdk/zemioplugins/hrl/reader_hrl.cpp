@@ -9,6 +9,7 @@
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/zemioplugins/hrl/reader_hrl_p.h"
+#include "zemfilesdk/zemioplugins/scene_addition_p.h"
 #include "zemfilesdk/zemioplugins/scene_file.h"
 
 namespace zemsdk_vq_infra {
@@ -71,11 +72,14 @@ KDrawingReader::KDrawingReader(KZemReaderHrl& reader, KZemScene& scene)
 
 bool KDrawingReader::Read(FILE* file)
 {
+    const int firstChild = mScene.GetRootNode()->GetChildCount();
     bool isRead = false;
     try {
         isRead = ReadDrawing(file);
+        // What came before a failure stays.
+        KZemFollowHand(mScene, firstChild);
     } catch (const std::bad_alloc&) {
-        Fail("Out of memory");
+        isRead = Fail("Out of memory");
     }
     mReader.GetMessage() += mMessage.c_str();
     return isRead;

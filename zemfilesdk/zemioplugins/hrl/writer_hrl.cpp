@@ -279,10 +279,10 @@ void KZemWriterHrl::WritePolyfaceMesh(KPairs& out, KZemNode& node)
     out.Integer(ePointCount, pointCount);
     out.Integer(eFaceCount, CountFaceRecords(*mesh));
 
-    const KZemXMatrix global = node.GetGlobalFromDefaultTake();
+    const KZemXMatrix place = source.GetPlaceInFile();
     const bool isByPoint = materials.GetMappingMode() == KZemLayerElement::eByControlPoint;
     for (int i = 0; i < pointCount; ++i) {
-        const KZemVector4 point = global.MultT(mesh->GetControlPoints()[i]);
+        const KZemVector4 point = place.MultT(mesh->GetControlPoints()[i]);
         begin("VERTEX", isByPoint ? colorAt({-1, -1, i}) : kNoColor);
         out.Real(eX, point.x);
         out.Real(eY, -point.z);

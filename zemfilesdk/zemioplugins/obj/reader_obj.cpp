@@ -9,6 +9,7 @@
 #include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/shading/materials/material_converter.h"
 #include "zemfilesdk/zemioplugins/obj/reader_obj_p.h"
+#include "zemfilesdk/zemioplugins/scene_addition_p.h"
 #include "zemfilesdk/zemioplugins/scene_file.h"
 
 namespace zemsdk_vq_infra {
@@ -69,6 +70,7 @@ bool KZemReaderObj::Read(KZemDocument* document, KZemStreamOptions*)
 
     mState = std::make_unique<KState>();
     const uint64_t firstNewId = scene->GetFirstNewGeometryId();
+    const int firstChild = scene->GetRootNode()->GetChildCount();
     bool isRead = false;
     try {
         // It may have been read before.
@@ -84,6 +86,7 @@ bool KZemReaderObj::Read(KZemDocument* document, KZemStreamOptions*)
         if (isRead || !mState->groups.empty()) isRead = LoadScene(*scene) && isRead;
         // Its answer is false for every scene with a NURBS surface, whose texture stays in its layer.
         KZemMaterialConverter(mManager).ConnectTexturesToMaterials(*scene, firstNewId);
+        KZemFollowHand(*scene, firstChild);
     } catch (const std::bad_alloc&) {
         DeleteObjMeshes();
         isRead = Fail("out of memory");

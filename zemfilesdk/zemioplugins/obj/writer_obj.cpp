@@ -121,7 +121,7 @@ KLineNumbers NumberCorners(const KZemExportMesh& source, Number number)
 
 /// The number of each point's line. Only those that a polygon uses have one, unless there are no polygons at
 /// all: a mesh in an older scene may have the points of a whole file of many groups.
-KLineNumbers WritePoints(KZemWriterObjPrivate& state, const KZemXMatrix& global)
+KLineNumbers WritePoints(KZemWriterObjPrivate& state, const KZemXMatrix& place)
 {
     const KZemMesh& mesh = *state.mMesh->GetMesh();
     const size_t count = size_t(mesh.GetControlPointsCount());
@@ -134,7 +134,7 @@ KLineNumbers WritePoints(KZemWriterObjPrivate& state, const KZemXMatrix& global)
     KLineNumbers numbers(count, kNoLine);
     for (size_t i = 0; i < count; ++i) {
         if (!isUsed[i]) continue;
-        const KZemVector4 point = global.MultT(mesh.GetControlPoints()[i]);
+        const KZemVector4 point = place.MultT(mesh.GetControlPoints()[i]);
         state.mText.AddNumbers("v", {point.x, point.y, point.z});
         state.Spill();
         numbers[i] = state.mNextVertex++;
@@ -175,13 +175,13 @@ KLineNumbers WriteUVs(KZemWriterObjPrivate& state, const KLooks& looks)
 }
 
 /// `points` has a line for those whose normals are needed.
-KLineNumbers WriteNormals(KZemWriterObjPrivate& state, const KZemXMatrix& global, const KLineNumbers& points)
+KLineNumbers WriteNormals(KZemWriterObjPrivate& state, const KZemXMatrix& place, const KLineNumbers& points)
 {
     const KZemCornerValues<KZemVector4> normals = state.mMesh->ReadNormals();
     if (normals.GetValues().empty()) return {};
     const auto write = [&](const KZemCorner& corner) {
         if (normals.FindEntry(corner) == normals.kNone) return kNoLine;
-        KZemVector4 normal = KZemTransformNormal(global, normals.Get(corner));
+        KZemVector4 normal = KZemTransformNormal(place, normals.Get(corner));
         normal.Normalize();
         state.mText.AddNumbers("vn", {normal.x, normal.y, normal.z});
         state.Spill();
@@ -434,14 +434,14 @@ void KZemWriterObj::WriteGroup(KZemNode& node)
     KZemWriterObjPrivate& state = *mPrivate;
     const KZemMesh& mesh = *state.mMesh->GetMesh();
     const KLooks looks(*state.mMesh, node);
-    const KZemXMatrix global = node.GetGlobalFromDefaultTake();
+    const KZemXMatrix place = state.mMesh->GetPlaceInFile();
     KZemReportTexturesOfSurface(node, GetMessage());
     if (!node.GetVisibility()) KZemReportNotWritten(GetMessage(), "hidden node, which is shown");
 
     state.mText.AddName("g", state.GetGroupName(node).c_str());
-    const KLineNumbers vertices = WritePoints(state, global);
+    const KLineNumbers vertices = WritePoints(state, place);
     const KLineNumbers uvs = WriteUVs(state, looks);
-    const KLineNumbers normals = WriteNormals(state, global, vertices);
+    const KLineNumbers normals = WriteNormals(state, place, vertices);
 
     std::pair<KZemSurfaceMaterial*, KZemTexture*> worn;
     const auto dress = [&](int polygon) {
