@@ -329,18 +329,22 @@ void WriteVideo(KZem& file, KZemVideo& video, RecordWriteForm& form, KVideoConte
     const KString& place = isRenamed || copy.IsEmpty() ? fileName : copy;
     KString relativeName = GetRelativeName(file, home, place, form);
 
-    // What stands in for a missing file doesn't take its name, unless its bytes go into this one.
+    // What stands in for a missing file doesn't take its names, unless its bytes go into this one. It is told
+    // beside them, for nobody may find it from another folder.
+    KString standIn;
     KString missing;
-    KString instead;
-    const bool isMissing = !isRenamed && copy.IsEmpty() && video.GetMissing(missing, instead) &&
+    KString placeOfMissing;
+    const bool isMissing = !isRenamed && copy.IsEmpty() && video.GetMissing(missing, placeOfMissing) &&
                            !(content && platform::IsRegularFile(fileName.Buffer()));
     if (isMissing) {
+        if (platform::IsRegularFile(fileName.Buffer())) standIn = fileName;
         fileName = missing;
         relativeName =
-            GetRelativeName(file, platform::IsRegularFile(missing.Buffer()) ? missing : instead, form);
+            GetRelativeName(file, platform::IsRegularFile(missing.Buffer()) ? missing : placeOfMissing, form);
     }
 
     // Readers take the file name from the properties.
+    if (isMissing && !isMeasure) video.SetRelativeFileName(relativeName);
     if (isRenamed || isMissing) {
         const zemURI own = video.GetURI();
         const zemURI lent(fileName);
@@ -362,7 +366,7 @@ void WriteVideo(KZem& file, KZemVideo& video, RecordWriteForm& form, KVideoConte
     }
 
     file.FieldWriteI("UseMipMap", video.ImageTextureGetMipMap());
-    WriteImageFile(file, fileName, relativeName, content, form);
+    WriteImageFile(file, standIn.IsEmpty() ? fileName : standIn, relativeName, content, form);
 }
 
 void ReadVideo(KZem& file, KZemVideo& video, RecordReadForm& form, KExtractedImages& images)
@@ -388,6 +392,8 @@ void ReadVideo(KZem& file, KZemVideo& video, RecordReadForm& form, KExtractedIma
         video.SetOriginalFormat(file.FieldReadB("OriginalFormat", false));
         video.SetOriginalFilename(file.FieldReadS("OriginalFilename", ""));
     }
+    const KString shown = file.FieldReadS("Filename", "");
+    if (shown != fileName) video.SetStandIn(shown);
     KImageFile image{fileName, relativeName, video.GetOriginalFormat(), video.GetOriginalFilename()};
     if (ReadImageContent(file, image, form.GetManager(), images)) video.SetFileName(image.mFileName);
     video.SetRelativeFileName(image.mRelativeFileName);
