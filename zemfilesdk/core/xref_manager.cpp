@@ -1,5 +1,7 @@
 #include "zemfilesdk/core/xref_manager.h"
 
+#include <algorithm>
+#include <cstddef>
 #include <set>
 
 #include "zemfilesdk/base/directory.h"
@@ -49,14 +51,22 @@ struct KFolder {
 
 void AddFolders(const KZemDocumentPlaces& places, std::vector<KFolder>& folders)
 {
-    const auto addMedia = [&folders](const KString& folder) {
-        if (!folder.IsEmpty() && !KZemLeadsThroughLink(folder)) folders.push_back({folder, true});
+    // Most documents lie where they lay.
+    const auto add = [&folders, first = folders.size()](const KString& folder, bool isMedia) {
+        const auto isSame = [&](const KFolder& known) {
+            return known.mPath == folder && known.mIsMedia == isMedia;
+        };
+        const auto begin = folders.begin() + std::ptrdiff_t(first);
+        if (std::none_of(begin, folders.end(), isSame)) folders.push_back({folder, isMedia});
+    };
+    const auto addMedia = [&add](const KString& folder) {
+        if (!folder.IsEmpty() && !KZemLeadsThroughLink(folder)) add(folder, true);
     };
     addMedia(MakeFolder(places.mDocumentEmbeddedUrl));
     for (const KString& url : {places.mSrcDocumentUrl, places.mDocumentUrl}) {
         const KString file = GetFilePath(url);
         if (file.IsEmpty()) continue;
-        folders.push_back({MakeFolder(ExtractDirectory(file)), false});
+        add(MakeFolder(ExtractDirectory(file)), false);
         addMedia(GetMediaFolder(file));
     }
 }

@@ -19,7 +19,8 @@ public:
     /// the only file counts whose name is spelt otherwise. Empty when there is none.
     KString Find(const KString& folder, const char* name);
 
-    /// The same where nothing else will be found: a document itself looks for the name in the projects.
+    /// The same where nothing else will be found: a document itself looks for the name in the projects. Of a
+    /// picture, the last part says enough in a relative name too.
     KString FindLost(KZemSdkManager& manager, const KString& folder, const char* name);
 
     /// Gives a texture the file that a scene in `folder` names, as `KZemSetTextureFile` does, or the lost

@@ -8,6 +8,11 @@ namespace zemsdk_vq_infra {
 
 RecordForm::~RecordForm() = default;
 
+KString RecordWriteForm::GetScenePath() const
+{
+    return KString();
+}
+
 void RecordWriteForm::ReportLeftOut(const KString&)
 {
     GetError().SetLastErrorID(KZemWriter::eEmbeddedOutOfSpace);

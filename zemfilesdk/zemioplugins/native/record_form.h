@@ -70,6 +70,9 @@ public:
     /// What the host has chosen to write.
     virtual const native::KWriteSettings& GetSettings() const = 0;
 
+    /// The whole path that the file has once it is saved; empty for one in memory.
+    virtual KString GetScenePath() const;
+
     /// Into the open record: `count` elements of `components` numbers, whose starts lie `stride` bytes apart
     /// (0: packed). Nothing for a count below 1.
     virtual void WriteNumbers(const unsigned char* data, int count, int components, int stride) = 0;

@@ -39,8 +39,7 @@ public:
     bool TakeOptions(KZemStreamOptions* options);
     bool CheckFileIsSound();
 
-    /// The whole path that the file has once it is saved; empty for one in memory.
-    KString GetScenePath() const;
+    KString GetScenePath() const override;
 
     /// The comment lines before a section; the title brings its leading blank.
     void WriteBanner(const char* title);
