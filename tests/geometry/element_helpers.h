@@ -14,7 +14,7 @@ namespace element_helpers {
 
 using namespace zemsdk_vq_infra;
 
-/// Takes bytes up to `room`, and gives them back from the start.
+/// Takes bytes up to `room`, and gives them back from the start, at most so many at a time.
 struct ByteStream : KZemStream {
     int Write(const void* data, int size) override
     {
@@ -25,13 +25,15 @@ struct ByteStream : KZemStream {
 
     int Read(void* data, int size) const override
     {
-        const size_t given = bytes.copy(static_cast<char*>(data), static_cast<size_t>(size), position);
+        const size_t given =
+            bytes.copy(static_cast<char*>(data), std::min(static_cast<size_t>(size), most), position);
         position += given;
         return static_cast<int>(given);
     }
 
     std::string bytes;
     size_t room = std::string::npos;
+    size_t most = std::string::npos;
     mutable size_t position = 0;
 };
 

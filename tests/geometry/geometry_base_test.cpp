@@ -150,6 +150,17 @@ TEST_F(GeometryBase, CopyOfWhatIsLostIsLostToo)
     EXPECT_FALSE(geometry->TypedClone(nullptr, KZemObject::eDeepClone)->ContentIsLoaded());
 }
 
+TEST_F(GeometryBase, AStreamMayGiveLittleAtATime)
+{
+    Tagger{*geometry};
+    ByteStream stream;
+    ASSERT_TRUE(geometry->ContentWriteTo(stream));
+    stream.most = 5;
+    auto* target = KZemGeometryBase::Create(manager, "");
+    ASSERT_TRUE(target->ContentReadFrom(stream));
+    EXPECT_EQ(Describe(*target), Describe(*geometry));
+}
+
 TEST_F(GeometryBase, StreamCutAnywhereIsAFailure)
 {
     Tagger{*geometry};

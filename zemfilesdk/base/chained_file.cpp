@@ -100,7 +100,16 @@ bool KChainedFile::Close()
 uint64_t KChainedFile::Read(void* buffer, uint64_t count)
 {
     if (mNext) return mNext->Read(buffer, count);
-    return AskFile([=](KFile& file) { return file.Read(buffer, count); }, uint64_t(0));
+    // A host's stream may give less at a time than it has, and pass on the -1 of its system at its end.
+    uint64_t size = 0;
+    while (size < count) {
+        char* const rest = static_cast<char*>(buffer) + size;
+        const uint64_t left = count - size;
+        const uint64_t more = AskFile([=](KFile& file) { return file.Read(rest, left); }, uint64_t(0));
+        if (more == 0 || more > left) break;
+        size += more;
+    }
+    return size;
 }
 
 char* KChainedFile::ReadString(char* buffer, int size)

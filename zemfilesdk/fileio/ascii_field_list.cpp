@@ -67,7 +67,8 @@ public:
                 next = brace;
             }
             if (IsBlank(*next) && !mIsInLine) {
-                ++next;
+                // All in one step: below the level, each step goes back from the next brace.
+                next = std::find_if_not(next, end, IsBlank);
                 continue;
             }
             const char* lineEnd = std::min(lineFeed.Find(next, end), carriageReturn.Find(next, end));

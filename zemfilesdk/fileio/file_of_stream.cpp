@@ -27,10 +27,7 @@ bool IsFileOf(KChainedFile& stream, const KString& name)
     const auto getPiece = [length](auto& source, int64_t start) {
         std::string piece(size_t(length), '\0');
         source.Seek(kSeekBegin, start);
-        // A stream may give less at a time than it has.
-        size_t count = 0;
-        while (const uint64_t more = source.Read(&piece[count], piece.size() - count)) count += more;
-        piece.resize(count);
+        piece.resize(source.Read(piece.data(), piece.size()));
         return piece;
     };
     const bool isSame = getSize(stream) == size && getPiece(stream, 0) == getPiece(file, 0) &&

@@ -4,6 +4,7 @@
 #include <climits>
 #include <cstdio>
 #include <cstring>
+#include <iterator>
 #include <string_view>
 
 #include "zemfilesdk/base/number_text.h"
@@ -187,7 +188,9 @@ bool KZemEnginePrivate::ASCIIReadHeader()
     constexpr int kLineSize = 64;
     char buffer[kLineSize] = {};
     const int64_t position = mFile->GetPosition();
-    mFile->ReadString(buffer, sizeof(buffer));
+    // By `Read`, which is all that a host's stream needs for the rest of the file.
+    mFile->Read(buffer, sizeof(buffer) - 1);
+    *std::find(buffer, std::end(buffer) - 1, '\n') = 0;
     // Editors put a mark before a text in UTF-8.
     constexpr std::string_view kByteOrderMark = "\xEF\xBB\xBF";
     const bool isMarked = std::string_view(buffer).substr(0, kByteOrderMark.size()) == kByteOrderMark;

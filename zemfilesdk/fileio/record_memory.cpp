@@ -17,19 +17,6 @@ constexpr uint64_t kLeastAhead = 4 * 1024;
 /// More no longer fits the processor's cache, and gains nothing.
 constexpr uint64_t kMostAhead = 512 * 1024;
 
-/// A stream may give less at a time than it has. Returns how much it gave.
-uint64_t ReadAtLeast(KChainedFile& file, uint64_t least, uint64_t most, void* data)
-{
-    uint64_t size = 0;
-    while (size < least) {
-        const uint64_t more = file.Read(static_cast<char*>(data) + size, most - size);
-        // A host may pass on the -1 of its system.
-        if (more == 0 || more > most - size) break;
-        size += more;
-    }
-    return size;
-}
-
 }  // namespace
 
 void KZemBuffer::Reserve(size_t size)
@@ -117,15 +104,14 @@ const char* KZemFileWindow::Load(int64_t position, uint64_t size)
 
     const int64_t next = position + int64_t(kept);
     if (mFile->GetPosition() != next) mFile->SetPosition(next);
-    if (mFile->GetPosition() == next)
-        mSize += ReadAtLeast(*mFile, size - kept, wanted - kept, mBuffer.Data() + kept);
+    if (mFile->GetPosition() == next) mSize += mFile->Read(mBuffer.Data() + kept, wanted - kept);
     return mSize >= size ? mBuffer.Data() : nullptr;
 }
 
 bool ReadFromFile(KChainedFile* file, int64_t position, void* data, uint64_t size)
 {
     file->SetPosition(position);
-    return file->GetPosition() == position && ReadAtLeast(*file, size, size, data) == size;
+    return file->GetPosition() == position && file->Read(data, size) == size;
 }
 
 }  // namespace zemsdk_vq_infra

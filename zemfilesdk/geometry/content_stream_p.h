@@ -1,7 +1,7 @@
 #pragma once
 
 // Values and blocks in the content stream of an object, in the machine's byte order. All answer false when
-// the stream takes or gives less than asked.
+// the stream takes less than asked, or ends too early.
 
 #include <algorithm>
 #include <cstddef>
@@ -26,9 +26,12 @@ inline bool WriteBytes(KZemStream& stream, const void* data, size_t size)
 
 inline bool ReadBytes(const KZemStream& stream, void* data, size_t size)
 {
-    for (size_t done = 0; done < size; done += kLargestPiece) {
+    for (size_t done = 0; done < size;) {
         const int piece = static_cast<int>(std::min(size - done, kLargestPiece));
-        if (stream.Read(static_cast<char*>(data) + done, piece) != piece) return false;
+        // A host's stream may give less at a time than it has.
+        const int count = stream.Read(static_cast<char*>(data) + done, piece);
+        if (count <= 0 || count > piece) return false;
+        done += static_cast<size_t>(count);
     }
     return true;
 }

@@ -121,6 +121,55 @@ TEST_F(ShapeRecords, AnOffsetGoesToAllCornersOfItsPoint)
     for (int i = 0; i < 6; ++i) EXPECT_EQ(NormalAt(*mesh->GetShape(0), i).y, i == 1 || i == 5 ? 3 : 0) << i;
 }
 
+/// Gives each corner the normal of its face at these positions.
+static void ShadeFlat(KZemLayerContainer& to, const KZemMesh& mesh, const KZemVector4* positions,
+                      Element::EReferenceMode reference)
+{
+    KZemLayerElementNormal* normals = KZemLayerElementNormal::Create(&to, "");
+    normals->SetMappingMode(Element::eByPolygonVertex);
+    normals->SetReferenceMode(reference);
+    for (int i = 0; i < mesh.GetPolygonCount(); ++i) {
+        const auto at = [&](int corner) { return positions[mesh.GetPolygonVertex(i, corner)]; };
+        KZemVector4 normal = (at(1) - at(0)).CrossProduct(at(2) - at(0));
+        normal.Normalize();
+        if (reference != Element::eDirect) normals->GetDirectArray().Add(normal);
+        for (int corner = 0; corner < mesh.GetPolygonSize(i); ++corner)
+            reference == Element::eDirect ? normals->GetDirectArray().Add(normal)
+                                          : normals->GetIndexArray().Add(i);
+    }
+    to.GetOrCreateLayer(0)->SetNormals(normals);
+}
+
+TEST_F(ShapeRecords, BeyondAHardEdgeNormalsTurnWithTheirFaces)
+{
+    constexpr double kRadians = 3.14159265358979 / 180;
+    // A roof meets a wall in the edge between points 1 and 2; a shape tilts the roof, the wall or both.
+    for (const auto reference : {Element::eDirect, Element::eIndexToDirect}) {
+        for (const double angle : {1.0, 30.0, 90.0}) {
+            for (const int tilted : {1, 2, 3}) {
+                const auto place = [&](int point, double degrees) {
+                    const double turn = degrees * kRadians;
+                    return point == 0 ? KZemVector4(-std::cos(turn), 0, std::sin(turn))
+                                      : KZemVector4(std::cos(turn), 1, std::sin(turn));
+                };
+                mesh = MakeMesh(manager, 4, {{0, 1, 2}, {3, 2, 1}});
+                const KZemVector4 positions[] = {place(0, 0), {0, 0, 0}, {0, 1, 0}, place(3, angle)};
+                std::copy_n(positions, 4, mesh->GetControlPoints());
+                ShadeFlat(*mesh, *mesh, positions, reference);
+                KZemShape* shape = AddShape(*mesh, "tilt");
+                if (tilted & 1) shape->GetControlPoints()[0] = place(0, 25);
+                if (tilted & 2) shape->GetControlPoints()[3] = place(3, angle + 40);
+                ShadeFlat(*shape, *mesh, shape->GetControlPoints(), reference);
+                const KZemMesh* read = Travel(*Travel(*mesh));
+                for (int corner = 0; corner < 6; ++corner) {
+                    EXPECT_LT(NormalAt(*read->GetShape(0), corner).Distance(NormalAt(*shape, corner)), 1e-9)
+                        << reference << ' ' << angle << ' ' << tilted << ' ' << corner;
+                }
+            }
+        }
+    }
+}
+
 TEST_F(ShapeRecords, AnIndexedNormalTurnsWholeUnlessItsPointsTurnApart)
 {
     const struct {

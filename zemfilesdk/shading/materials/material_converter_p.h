@@ -12,6 +12,7 @@
 
 #include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/geometry/layer_element_kinds.h"
+#include "zemfilesdk/geometry/layer_remap_p.h"
 #include "zemfilesdk/geometry/mesh.h"
 #include "zemfilesdk/property/connection_place_p.h"
 #include "zemfilesdk/scene/node.h"
@@ -58,18 +59,6 @@ template <class To, class From>
 To ConvertBlendMode(From mode)
 {
     return To(mode >= 0 && int(mode) < int(KZemLayerElementTexture::eMaxBlend) ? int(mode) : 0);
-}
-
-/// Empty while the array is locked for writing.
-template <class T>
-std::vector<T> ReadItems(KZemLayerElementArrayTemplate<T>& array)
-{
-    std::vector<T> items(size_t(std::max(array.GetCount(), 0)));
-    T* data = items.empty() ? nullptr : array.GetLocked(KZemLayerElementArray::eReadLock);
-    if (!data) return {};
-    std::copy_n(data, items.size(), items.begin());
-    array.Release(&data);
-    return items;
 }
 
 /// False while the array is locked, and without memory.

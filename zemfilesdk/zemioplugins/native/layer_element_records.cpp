@@ -153,7 +153,7 @@ void WriteLayerElementsMaterial(const KArrayWriter& out, const KKind& kind, cons
     const KIndexedSources sources(out.mNode, KZemSurfaceMaterial::ClassId);
     if (materials.GetMappingMode() != KElement::eAllSame)
         return WriteSourceIndices(out, kind, materials, sources);
-    const KLockedItems<int> indices(materials.GetIndexArray(), KZemLayerElementArray::eReadLock);
+    const KZemItemReader indices(materials.GetIndexArray());
     const int first = indices.GetCount() > 0 ? sources.GetPlaceInFile(*indices.begin()) : 0;
     if (out.Check(indices)) WriteNumberRecord(out.mFile, out.mForm, kind.mIndices, &first, 1);
 }
@@ -239,7 +239,7 @@ void WriteLayerElementsTexture(const KArrayWriter& out, const KKind& kind, const
     if (textures.GetReferenceMode() != KElement::eIndexToDirect)
         return WriteSourceIndices(out, kind, textures, sources);
 
-    const KLockedItems<KZemTexture*> direct(textures.GetDirectArray(), KZemLayerElementArray::eReadLock);
+    const KZemItemReader direct(textures.GetDirectArray());
     if (!out.Check(direct)) return;
     out.WriteConverted(textures, kind.mIndices, textures.GetIndexArray(), [&](int index) {
         return index >= 0 && index < direct.GetCount() ? sources.GetPlaceInFile(direct.begin()[index]) : -1;

@@ -41,10 +41,6 @@ ZEMSDK_API void WriteShape(KZem& file, const KZemShape& shape, const char* name,
 /// clone has from its original.
 ZEMSDK_API void ReadShapes(KZem& file, KZemGeometry& geometry, RecordReadForm& form,
                            EStrayPoints strayPoints = eSkipStrayPoints);
-/// The block of the open record, into a new shape. False for one that is refused, and with the reader's error
-/// set for more offsets than the geometry has points.
-ZEMSDK_API bool ReadShape(KZem& file, KZemShape& shape, const KZemGeometry& geometry, RecordReadForm& form,
-                          EStrayPoints strayPoints = eSkipStrayPoints);
 
 /// For a copy of a geometry, whose shapes nothing else holds.
 void DestroyShapes(KZemGeometry& geometry);
