@@ -221,6 +221,17 @@ TEST_F(ColladaMaterialWriter, NoProjectIsLargerThanTheUsersFolder)
         ElementsAre("./maps/oak.png", "file://" + std::string((folder / "users/bob/oak.png").c_str())));
 }
 
+TEST_F(ColladaMaterialWriter, APictureThatNothingCanWearCostsNoMesh)
+{
+    KZemMesh* mesh = MakeQuads(1);
+    builder.Paint(mesh, 0, Element::eDiffuseTextures, {MakeTexture("wood.png")}, {0});
+    mesh->GetLayer(0)->GetDiffuseTextures()->SetMappingMode(Element::eByControlPoint);
+    EXPECT_THAT(Take(steps.ExportMesh(AddNode("bare", mesh))).FindAll("//p"), testing::SizeIs(1));
+    EXPECT_THAT(ListMessages(),
+                testing::Contains(
+                    "ERROR: Could not find a material to export the texture 0 of layer 0 in mesh bare."));
+}
+
 TEST_F(ColladaMaterialWriter, TexturesReachTheMaterialsOfTheirPolygons)
 {
     KZemMesh* mesh = MakeQuads(3, {0, 1, 1});

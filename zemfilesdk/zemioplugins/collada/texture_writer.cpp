@@ -508,7 +508,7 @@ bool KZemWriterColladaPrivate::ExportTextures(KZemNode* node, KZemExportMesh& so
             if (!painting.IsPlaced() && !node->GetMaterial(0)) {
                 mWriter.AddNotificationError(KString("Could not find a material to export the texture ") +
                                              describe(i).c_str() + " in mesh " + name + ".");
-                return false;
+                continue;
             }
             ExportImage(*textures[i]);
         }
