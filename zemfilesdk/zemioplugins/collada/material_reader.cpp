@@ -331,6 +331,7 @@ bool KZemReaderColladaPrivate::ImportTexture(xmlNode* element, const KString& ef
     KString imageId = name;
     if (!FindImageId(newParams, imageId)) return false;
     KZemTexture** image = mImageList.Find(imageId);
+    if (!image && !IsElsewhere(imageId)) image = mImageList.Find(DaeGetId(imageId));
     if (!image) {
         mReader.AddNotificationError(KString("Image not found: ") + imageId);
         return false;
@@ -387,10 +388,15 @@ bool KZemReaderColladaPrivate::ImportMaterial(xmlNode* element)
         mReader.AddNotificationError(KString("no instance effect found for library ") + id);
         return false;
     }
-    const KString effectId = DaeGetReference(instance, "url");
+    const KString url = DaeGetAttribute(instance, "url"), effectId = DaeGetId(url);
+    if (IsElsewhere(url)) {
+        // A plain one, which nodes can wear.
+        TakeName(*mMaterialList.Add(id, KZemSurfaceLambert::Create(&mManager, id)), element);
+        return true;
+    }
     KZemSurfaceMaterial** effect = mEffectList.Find(effectId);
     if (!effect) {
-        mReader.AddNotificationError(KString("Effect not found: ") + DaeGetAttribute(instance, "url"));
+        mReader.AddNotificationError(KString("Effect not found: ") + url);
         return false;
     }
     KZemSurfaceMaterial* material = (*effect)->TypedClone(nullptr, KZemObject::eDeepClone);

@@ -264,7 +264,7 @@ bool KZemReaderColladaPrivate::ImportInstances(xmlNode* element, KZemNode* node)
 bool KZemReaderColladaPrivate::FindInstance(xmlNode* instance, ColladaInstance& found)
 {
     const ColladaUrl url = DaeGetUrl(instance);
-    if (!url.fragment.IsEmpty() && IsElsewhere(url)) return true;
+    if (IsElsewhere(url.url)) return true;
     found.element = instance;
     found.id = url.fragment;
     found.isOnly = IsUsedOnce(url.fragment);
@@ -290,7 +290,8 @@ bool KZemReaderColladaPrivate::FindInstance(xmlNode* instance, ColladaInstance& 
         if (!found.skin && hasClusters) found.skin = &deformer;
         if (!found.morph && hasTargets) found.morph = &deformer;
         source = deformer.source;
-        const char* id = source.IsEmpty() ? "" : source.Buffer() + 1;
+        if (IsElsewhere(source)) return true;
+        const KString id = DaeGetId(source);
         found.isOnly = found.isOnly && IsUsedOnce(id);
         KZemNodeAttribute** object = mAttributeList.Find(id);
         found.object = object ? KZemCheckedCast<KZemMesh>(*object) : nullptr;
@@ -406,7 +407,8 @@ bool KZemReaderColladaPrivate::BindMaterials(xmlNode* instance, KZemNode* node, 
                 }
                 continue;
             }
-            const KString id = DaeGetReference(binding, "target");
+            const KString target = DaeGetAttribute(binding, "target"), id = DaeGetId(target);
+            if (IsElsewhere(target)) continue;
             KZemSurfaceMaterial** material = mMaterialList.Find(id);
             if (!material) {
                 mReader.AddNotificationError("Library not found: " + id);

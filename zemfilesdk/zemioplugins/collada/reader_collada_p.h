@@ -4,6 +4,7 @@
 #include <deque>
 #include <map>
 #include <memory>
+#include <optional>
 #include <string>
 #include <unordered_map>
 #include <unordered_set>
@@ -283,9 +284,12 @@ struct ZEMSDK_API KZemReaderColladaPrivate {
 
     // What `instance_node` repeats: instance_reader.cpp.
 
-    /// Whether the url leads into another document, which the message then names. What has the same id here
-    /// is something else.
-    bool IsElsewhere(const ColladaUrl& url);
+    /// Whether a reference leads into another document, which the message then names. What has the same id
+    /// here is something else. `canBeHere` is false where the document can't mean itself.
+    bool IsElsewhere(const KString& reference, bool canBeHere = true);
+    /// What the document calls itself in its references, if it has another name or none by now: the only file
+    /// that isn't there, while most of what it is said to hold is here. Else empty.
+    const std::string& GetFormerName();
     /// Finds the element of a node that is to be read: the child itself, or the one that it instances. Null
     /// for what isn't read. False when that is a fault of the document.
     bool FindNodeElement(xmlNode* child, bool isBelowInstance, xmlNode*& found);
@@ -430,6 +434,8 @@ struct ZEMSDK_API KZemReaderColladaPrivate {
     /// Filled when there is a first visual scene.
     std::unordered_map<std::string, int> mUses;
     bool mRepeatsNodes = false;
+    /// Sought when a reference first names another file.
+    std::optional<std::string> mFormerName;
     /// What the document may repeat for the sake of elements that are gone.
     uint64_t mFreedWeight = 0;
     /// The nodes that instance something of a library, by its id.
