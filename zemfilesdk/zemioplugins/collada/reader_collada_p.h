@@ -230,6 +230,8 @@ struct ZEMSDK_API KZemReaderColladaPrivate {
 
     // Meshes: geometry_reader.cpp.
 
+    /// What stands in a material slot until something is bound to its symbol, which it has for a name.
+    KZemSurfaceMaterial* GetPlaceholder(const KString& symbol);
     bool ImportGeometry(xmlNode* geometry);
     bool ImportMesh(xmlNode* element, KZemMesh* mesh);
     bool ImportVertices(xmlNode* element, KZemMesh* mesh);
@@ -240,6 +242,8 @@ struct ZEMSDK_API KZemReaderColladaPrivate {
     /// `uvSets` are those of the materials.
     void AddTextures(KZemMesh* mesh, const std::vector<KString>& materialIds,
                      const std::vector<ColladaUVSets>& uvSets = {});
+    /// Gives the materials theirs that no polygon hands on. Once all others have what is in the layers.
+    void ConnectUnwornTextures();
 
     // Skins and shapes: controller_reader.cpp.
 
@@ -266,6 +270,9 @@ struct ZEMSDK_API KZemReaderColladaPrivate {
     bool ImportInstance(xmlNode* element, KZemNode* node, const ColladaInstance& instance);
     void AddSkin(KZemMesh* mesh, KZemNode* node, const ColladaInstance& instance);
     bool BindMaterials(xmlNode* instance, KZemNode* node, KZemMesh* mesh);
+    /// For the materials that a node has and no polygon wears. The library binds them as it does the others:
+    /// by their own ids, and in the order of the node.
+    void AddUnwornSlots(xmlNode* instance, KZemMesh& mesh);
     /// The node gets a copy, or the last time the mesh itself.
     bool ImportNodeAttribute(xmlNode* element, KZemNode* node, KZemNodeAttribute* libraryObject, bool isLast);
     bool ImportLookAt(xmlNode* element, KZemVector4& eye, KZemVector4& interest, KZemVector4& up,
@@ -402,6 +409,8 @@ struct ZEMSDK_API KZemReaderColladaPrivate {
     /// By effect, and by material.
     KColladaTable<std::vector<ColladaTextureBinding>> mEffectTextureList;
     KColladaTable<std::vector<ColladaTextureBinding>> mMaterialTextureList;
+    /// By their ids, the materials that some node has without a polygon that wears them.
+    std::unordered_set<std::string> mUnwornMaterials;
     /// Meshes, cameras and lights of the libraries. Null for an ambient light.
     KColladaTable<KZemNodeAttribute*> mAttributeList;
     KColladaTable<std::unique_ptr<ColladaController>> mControllerList;
@@ -412,6 +421,7 @@ struct ZEMSDK_API KZemReaderColladaPrivate {
     /// The materials of a mesh in the order of its indices: first one named after each symbol, later what is
     /// bound to it. Copies of a mesh have an array of their own.
     std::unordered_map<const KZemMesh*, std::vector<KZemSurfaceMaterial*>> mMaterialSlots;
+    KColladaTable<KZemSurfaceMaterial*> mPlaceholders;
 
     /// By the ids of the `node` elements, null for one that is passed over; by the names of those without id;
     /// and by the `sid`s, in the order of the document.
