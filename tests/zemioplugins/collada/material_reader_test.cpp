@@ -72,7 +72,7 @@ protected:
 
 TEST_F(ColladaMaterials, ImagesAreFoundBesideTheDocument)
 {
-    for (const char* name : {"maps/a b.png", "maps/100%25.png", "up.png"}) folder.Write(name);
+    for (const char* name : {"maps/a b.png", "maps/100%25.png", "up.png", "a:b.png"}) folder.Write(name);
     const std::string up = folder.Path().substr(folder.Path().rfind('/') + 1);
     const struct {
         std::string path;
@@ -89,6 +89,9 @@ TEST_F(ColladaMaterials, ImagesAreFoundBesideTheDocument)
         {"./maps/a%20b.png", folder / "maps/a b.png", "maps/a b.png"},
         {"\n file://maps/a b.png ", folder / "maps/a b.png", "maps/a b.png"},
         {"maps/100%25.png", folder / "maps/100%25.png", "maps/100%25.png"},
+        {"./a:b.png", folder / "a:b.png", "./a:b.png"},
+        {"./a%3Ab.png", folder / "a:b.png", "./a:b.png"},
+        {"./C:/maps/wood.png", "C:/maps/wood.png", "C:/maps/wood.png"},
         {"../" + up + "/up.png", folder / "up.png", "../" + up + "/up.png"},
         {"file://" + (folder / "up.png"), folder / "up.png", "up.png"},
         // Missing, but it isn't taken along when the scene goes elsewhere.

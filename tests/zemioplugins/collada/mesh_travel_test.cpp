@@ -95,6 +95,47 @@ protected:
 
 }  // namespace
 
+TEST_F(ColladaMeshTravel, PointsWithoutPolygonsKeepTheirColors)
+{
+    const std::vector<KZemColor> colors = {{1, 0, 0, 1}, {0, 1, 0, 1}, {0, 0, 1, 1}};
+    for (const bool isDirect : {true, false}) {
+        KZemMesh* mesh = KZemMesh::Create(scene, "");
+        mesh->InitControlPoints(3);
+        KZemLayerElementVertexColor* element = KZemLayerElementVertexColor::Create(mesh, "");
+        element->SetMappingMode(Element::eByControlPoint);
+        element->SetReferenceMode(isDirect ? Element::eDirect : Element::eIndexToDirect);
+        for (int i = 0; i < 3; ++i) {
+            element->GetDirectArray().Add(colors[size_t(isDirect ? i : 2 - i)]);
+            element->GetIndexArray().Add(2 - i);
+        }
+        mesh->GetOrCreateLayer(0)->SetVertexColors(element);
+        AddNode(isDirect ? "direct" : "indexed", mesh);
+    }
+    ASSERT_TRUE(Export("scene.dae")) << message;
+    std::string text = folder.Read("scene.dae");
+    // As earlier versions of the library wrote them.
+    const std::string input = "<input semantic=\"COLOR\" ";
+    const size_t start = text.find(input), end = text.find("</vertices>", start);
+    const std::string source =
+        text.substr(start + input.size(), text.find("/>", start) - start - input.size());
+    text.replace(start, end + 11 - start,
+                 "</vertices><triangles count=\"0\"><input semantic=\"VERTEX\" offset=\"0\" "
+                 "source=\"#direct-lib-Vertex\"/>" +
+                     input + "offset=\"1\" " + source + "/><p/></triangles>");
+    folder.Write("old.dae", text);
+
+    for (const char* file : {"scene.dae", "old.dae"}) {
+        KZemScene* copy = KZemScene::Create(manager, "");
+        ASSERT_TRUE(ImportFile(copy, folder / file, manager));
+        for (const char* name : {"direct", "indexed"}) {
+            const KZemMesh* mesh = copy->GetRootNode()->FindChild(name)->GetMesh();
+            const KZemCornerValues values(mesh->GetLayer(0)->GetVertexColors());
+            for (int i = 0; i < 3; ++i)
+                EXPECT_EQ(values.Get({-1, -1, i}), colors[size_t(i)]) << file << ' ' << name << i;
+        }
+    }
+}
+
 TEST_F(ColladaMeshTravel, PolygonsComeBackWithAllThatTheyWear)
 {
     KZemSurfacePhong *wood = builder.Material("wood"), *glass = builder.Material("glass");

@@ -73,7 +73,7 @@ KZemMesh* FindMesh(KZemReaderColladaPrivate& document, const char* id)
     KZemNodeAttribute** attribute = document.mAttributeList.Find(id);
     if (!attribute) {
         const auto* controller = document.mControllerList.Find(id);
-        if (controller) attribute = document.mAttributeList.Find((*controller)->source.Buffer() + 1);
+        if (controller) attribute = document.mAttributeList.Find(DaeGetId((*controller)->source));
     }
     return attribute ? KZemCheckedCast<KZemMesh>(*attribute) : nullptr;
 }

@@ -249,10 +249,15 @@ KString DaeGetAttribute(xmlNode* element, const char* name)
     return ReadAttribute(element, name).Get();
 }
 
+KString DaeGetId(const KString& reference)
+{
+    const char* hash = std::strchr(reference.Buffer(), '#');
+    return hash ? KString(hash + 1) : reference;
+}
+
 KString DaeGetReference(xmlNode* element, const char* name)
 {
-    const KXmlText text = ReadAttribute(element, name);
-    return *text.Get() ? text.Get() + 1 : "";
+    return DaeGetId(DaeGetAttribute(element, name));
 }
 
 int DaeGetOffsetAttribute(xmlNode* element)

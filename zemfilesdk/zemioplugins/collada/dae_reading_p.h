@@ -81,7 +81,10 @@ ZEMSDK_API bool DaeIsNamed(xmlNode* element, const char* name);
 /// The text of the element and all below it.
 ZEMSDK_API KString DaeGetContent(xmlNode* element);
 ZEMSDK_API KString DaeGetAttribute(xmlNode* element, const char* name);
-/// The attribute without its first character, the '#' of a reference into the document.
+/// What a reference to another element calls it: all behind the first '#', in front of which the name of a
+/// file may stand.
+ZEMSDK_API KString DaeGetId(const KString& reference);
+/// The id in an attribute that is such a reference.
 ZEMSDK_API KString DaeGetReference(xmlNode* element, const char* name);
 ZEMSDK_API int DaeGetOffsetAttribute(xmlNode* element);
 ZEMSDK_API ColladaUrl DaeGetUrl(xmlNode* element);

@@ -2,13 +2,16 @@
 
 #include <algorithm>
 #include <cstring>
+#include <map>
 #include <string>
+#include <unordered_set>
 #include <utility>
 #include <vector>
 
 #include "zemfilesdk/animation/curve_node.h"
 #include "zemfilesdk/base/path.h"
 #include "zemfilesdk/geometry/mesh.h"
+#include "zemfilesdk/platform/files.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/zemioplugins/collada/reader_collada_p.h"
 
@@ -57,14 +60,33 @@ uint64_t WeighObject(KZemReaderColladaPrivate& document, KString id)
         if (!controller) break;
         objects += uint64_t((*controller)->clusters.GetCount());
         meshes += uint64_t((*controller)->morphTargets.GetCount());
-        const KString& source = (*controller)->source;
-        id = source.IsEmpty() ? "" : source.Buffer() + 1;
+        id = DaeGetId((*controller)->source);
     }
     KZemNodeAttribute** attribute = document.mAttributeList.Find(id);
     const KZemMesh* mesh = attribute ? KZemCheckedCast<KZemMesh>(*attribute) : nullptr;
     if (!mesh) return objects * kObjectWeight;
     const uint64_t points = uint64_t(mesh->GetControlPointsCount()) + uint64_t(mesh->GetPolygonVertexCount());
     return (objects + meshes) * kObjectWeight + meshes * points * kPointWeight;
+}
+
+/// Whether a file that a document names may be this one. The name may mean what it says, or be encoded.
+bool IsNameOf(const KString& path, const std::string& file)
+{
+    const KString name = ExtractFileName(path);
+    return ExtractFileName(file.c_str()) == name ||
+           ExtractFileName(DaeDecodePercentCodes(file).c_str()) == name;
+}
+
+/// Whether it lies in the folder, or from there where the name leads.
+bool IsBeside(const KString& folder, const std::string& file)
+{
+    if (folder.IsEmpty()) return false;
+    for (const std::string& name : {file, DaeDecodePercentCodes(file)}) {
+        for (const KString& path : {KString(name.c_str()), ExtractFileName(name.c_str())}) {
+            if (platform::IsRegularFile(MakeFullPath(folder, path).Buffer())) return true;
+        }
+    }
+    return false;
 }
 
 /// The properties of an object that move.
@@ -80,17 +102,49 @@ std::vector<KZemProperty> ListMoving(KZemObject& object)
 
 }  // namespace
 
-bool KZemReaderColladaPrivate::IsElsewhere(const ColladaUrl& url)
+bool KZemReaderColladaPrivate::IsElsewhere(const KString& reference, bool canBeHere)
 {
-    const std::string text = url.url.Buffer();
-    const std::string file = text.substr(0, text.find('#'));
-    if (file.empty()) return false;
-    // The name may mean what it says.
-    for (const std::string& name : {file, DaeDecodePercentCodes(file)}) {
-        if (ExtractFileName(name.c_str()) == ExtractFileName(mFileName)) return false;
-    }
-    WarnOnce("other document " + url.url, "other documents are not read: " + url.url);
+    const std::string text = reference.Buffer();
+    const size_t end = text.find('#');
+    // Only a node may stand for a whole document.
+    if (end == 0 || (end == text.npos && canBeHere) || text.empty()) return false;
+    const std::string file = text.substr(0, end);
+    if (IsNameOf(mFileName, file) || (canBeHere && file == GetFormerName())) return false;
+    WarnOnce("other document " + reference, "other documents are not read: " + reference);
     return true;
+}
+
+const std::string& KZemReaderColladaPrivate::GetFormerName()
+{
+    if (mFormerName) return *mFormerName;
+    mFormerName.emplace();
+    std::unordered_set<std::string> ids;
+    std::vector<std::pair<std::string, std::string>> references;
+    std::vector<xmlNode*> pending = {xmlDocGetRootElement(mXmlDocument)};
+    while (!pending.empty()) {
+        xmlNode* element = pending.back();
+        pending.pop_back();
+        ids.insert(DaeGetAttribute(element, "id").Buffer());
+        for (const char* name : {"url", "source", "target"}) {
+            const std::string text = DaeGetAttribute(element, name).Buffer();
+            const size_t end = text.find('#');
+            if (end != text.npos && end > 0)
+                references.emplace_back(text.substr(0, end), text.substr(end + 1));
+        }
+        for (xmlNode* child : DaeChildren(element)) pending.push_back(child);
+    }
+
+    // By file, how many more ids are here than not.
+    std::map<std::string, int> balances;
+    for (const auto& [file, id] : references) balances[file] += ids.count(id) > 0 ? 1 : -1;
+    std::vector<std::string> names;
+    for (const auto& [file, balance] : balances) {
+        // It has its name still.
+        if (IsNameOf(mFileName, file)) return *mFormerName;
+        if (balance > 0 && !IsBeside(ExtractDirectory(mFileName), file)) names.push_back(file);
+    }
+    if (names.size() == 1) mFormerName = names[0];
+    return *mFormerName;
 }
 
 bool KZemReaderColladaPrivate::FindNodeElement(xmlNode* child, bool isBelowInstance, xmlNode*& found)
@@ -103,9 +157,9 @@ bool KZemReaderColladaPrivate::FindNodeElement(xmlNode* child, bool isBelowInsta
     xmlNode* element = child;
     if (IsNodeInstance(child)) {
         const ColladaUrl url = DaeGetUrl(child);
-        if (IsElsewhere(url)) return true;
         if (mNodeContents.empty()) ListNodeElements(child->doc);
         xmlNode** target = mNodeElements.Find(url.fragment);
+        if (IsElsewhere(url.url, target && mOpenElements.count(*target) == 0)) return true;
         if (!target) return fail("instanced node not found: " + url.url);
         element = *target;
     }
@@ -180,11 +234,8 @@ void KZemReaderColladaPrivate::ListNodeElements(xmlDoc* document)
 
 void KZemReaderColladaPrivate::CountUses(xmlDoc* document)
 {
-    const auto getId = [](const KString& reference) {
-        return reference.IsEmpty() ? "" : reference.Buffer() + 1;
-    };
     for (const auto& [id, controller] : mControllerList) {
-        ++mUses[getId(controller->source)];
+        ++mUses[DaeGetId(controller->source).Buffer()];
         for (int i = 0; i < controller->morphTargets.GetCount(); ++i)
             ++mUses[controller->morphTargets[i]->Buffer()];
     }

@@ -36,6 +36,12 @@ bool HasDrive(const std::string& path)
            (path[1] == ':' || path[1] == '|');
 }
 
+/// Puts "./" before a name in the document's folder that would else be on a drive, such as "a:b.png".
+void MarkName(std::string& path)
+{
+    if (HasDrive(path) && path.find_first_of("/\\") != 2) path.insert(0, "./");
+}
+
 /// Where the file lies or should lie: a relative path starts in the folder of the document.
 std::string Locate(const std::string& path, const KString& folder)
 {
@@ -213,7 +219,9 @@ bool KZemReaderColladaPrivate::ImportImage(xmlNode* image)
     if (CutPrefix(path, "file:///") || CutPrefix(path, "file://localhost/") ||
         (!hasHost && CutPrefix(path, "file:/"))) {
         if (!HasDrive(path)) path.insert(0, "/");
-    } else if (!CutPrefix(path, "file://") && !CutPrefix(path, "./")) {
+    } else if (CutPrefix(path, "./")) {
+        MarkName(path);
+    } else if (!CutPrefix(path, "file://")) {
         // Nothing is lost by it yet.
         DaeNotifyWarning(mManager, KString("Image file path ") + text +
                                        " does not begin with \"./\", \"file://\" or \"file:///\". Some "
@@ -227,9 +235,16 @@ bool KZemReaderColladaPrivate::ImportImage(xmlNode* image)
                platform::IsRegularFile(Locate(path, folder));
     };
     // The name may mean what it says.
-    if (!isThere()) path = DaeDecodePercentCodes(path);
-    if (const KString found = mPictures.FindLost(mManager, folder, path.c_str()); !found.IsEmpty())
-        path = HasDrive(path) ? found.Buffer() : GetRelativePath(mFileName, found).Buffer();
+    if (!isThere()) {
+        const bool isOnDrive = HasDrive(path);
+        path = DaeDecodePercentCodes(path);
+        if (!isOnDrive) MarkName(path);
+    }
+    if (const KString found = mPictures.FindLost(mManager, folder, path.c_str()); !found.IsEmpty()) {
+        const bool isOnDrive = HasDrive(path);
+        path = isOnDrive ? found.Buffer() : GetRelativePath(mFileName, found).Buffer();
+        if (!isOnDrive) MarkName(path);
+    }
     const std::string place = Locate(path, folder);
     const bool isRelative = GetIsRelativePath(path.c_str());
 
@@ -316,6 +331,7 @@ bool KZemReaderColladaPrivate::ImportTexture(xmlNode* element, const KString& ef
     KString imageId = name;
     if (!FindImageId(newParams, imageId)) return false;
     KZemTexture** image = mImageList.Find(imageId);
+    if (!image && !IsElsewhere(imageId)) image = mImageList.Find(DaeGetId(imageId));
     if (!image) {
         mReader.AddNotificationError(KString("Image not found: ") + imageId);
         return false;
@@ -372,10 +388,15 @@ bool KZemReaderColladaPrivate::ImportMaterial(xmlNode* element)
         mReader.AddNotificationError(KString("no instance effect found for library ") + id);
         return false;
     }
-    const KString effectId = DaeGetReference(instance, "url");
+    const KString url = DaeGetAttribute(instance, "url"), effectId = DaeGetId(url);
+    if (IsElsewhere(url)) {
+        // A plain one, which nodes can wear.
+        TakeName(*mMaterialList.Add(id, KZemSurfaceLambert::Create(&mManager, id)), element);
+        return true;
+    }
     KZemSurfaceMaterial** effect = mEffectList.Find(effectId);
     if (!effect) {
-        mReader.AddNotificationError(KString("Effect not found: ") + DaeGetAttribute(instance, "url"));
+        mReader.AddNotificationError(KString("Effect not found: ") + url);
         return false;
     }
     KZemSurfaceMaterial* material = (*effect)->TypedClone(nullptr, KZemObject::eDeepClone);

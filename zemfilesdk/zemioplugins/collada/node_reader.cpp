@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <iterator>
+#include <map>
 #include <unordered_map>
 
 #include "zemfilesdk/attributes/camera.h"
@@ -111,6 +112,25 @@ void DropMissingPoints(KZemCluster& cluster, int pointCount)
         weights[kept++] = weights[i];
     }
     cluster.SetControlPointIWCount(kept);
+}
+
+/// Gives the polygons other numbers of materials: for each the new one.
+void RenumberMaterials(KZemMesh& mesh, const std::vector<int>& numbers)
+{
+    // Those that never had one don't get the first that the node has.
+    if (numbers.empty()) mesh.InitMaterialIndices(KZemLayerElement::eByPolygon);
+    KZemLayer* layer = mesh.GetLayer(0);
+    KZemLayerElementMaterial* element = layer ? layer->GetMaterials() : nullptr;
+    if (!element) return;
+    std::vector<int> indices;
+    {
+        const KZemItemReader<int> reader(element->GetIndexArray());
+        for (int i = 0; i < reader.GetCount(); ++i) {
+            const int number = reader.Get(i);
+            indices.push_back(size_t(number) < numbers.size() ? numbers[size_t(number)] : -1);
+        }
+    }
+    KZemAssignItems(element->GetIndexArray(), indices.data(), int(indices.size()));
 }
 
 }  // namespace
@@ -264,7 +284,7 @@ bool KZemReaderColladaPrivate::ImportInstances(xmlNode* element, KZemNode* node)
 bool KZemReaderColladaPrivate::FindInstance(xmlNode* instance, ColladaInstance& found)
 {
     const ColladaUrl url = DaeGetUrl(instance);
-    if (!url.fragment.IsEmpty() && IsElsewhere(url)) return true;
+    if (IsElsewhere(url.url)) return true;
     found.element = instance;
     found.id = url.fragment;
     found.isOnly = IsUsedOnce(url.fragment);
@@ -290,7 +310,8 @@ bool KZemReaderColladaPrivate::FindInstance(xmlNode* instance, ColladaInstance& 
         if (!found.skin && hasClusters) found.skin = &deformer;
         if (!found.morph && hasTargets) found.morph = &deformer;
         source = deformer.source;
-        const char* id = source.IsEmpty() ? "" : source.Buffer() + 1;
+        if (IsElsewhere(source)) return true;
+        const KString id = DaeGetId(source);
         found.isOnly = found.isOnly && IsUsedOnce(id);
         KZemNodeAttribute** object = mAttributeList.Find(id);
         found.object = object ? KZemCheckedCast<KZemMesh>(*object) : nullptr;
@@ -372,8 +393,43 @@ void KZemReaderColladaPrivate::AddSkin(KZemMesh* mesh, KZemNode* node, const Col
     mBindPoses[node] = {pose, controller.hasJointIds ? nullptr : instance.element};
 }
 
+void KZemReaderColladaPrivate::AddUnwornSlots(xmlNode* instance, KZemMesh& mesh)
+{
+    std::vector<KZemSurfaceMaterial*>& slots = mMaterialSlots[&mesh];
+    // Behind the slot of each symbol.
+    std::unordered_map<std::string, size_t> places;
+    for (size_t i = 0; i < slots.size(); ++i) places.emplace(slots[i]->GetName(), i + 1);
+    std::multimap<size_t, KString> unworn;
+    size_t place = 0;
+    for (xmlNode* bindings : DaeChildren(instance)) {
+        if (!DaeIsNamed(bindings, "bind_material")) continue;
+        for (xmlNode* binding : DaeChildren(DaeGetTechniqueCommon(bindings))) {
+            if (!DaeIsNamed(binding, "instance_material")) continue;
+            const KString symbol = DaeGetAttribute(binding, "symbol");
+            const auto [known, isNew] = places.try_emplace(symbol.Buffer(), place);
+            place = known->second;
+            if (isNew && symbol == DaeGetReference(binding, "target") && mMaterialList.Find(symbol))
+                unworn.emplace(place, symbol);
+        }
+    }
+    if (unworn.empty()) return;
+
+    std::vector<KZemSurfaceMaterial*> all;
+    std::vector<int> numbers;
+    for (size_t i = 0; i <= slots.size(); ++i) {
+        for (auto [next, end] = unworn.equal_range(i); next != end; ++next)
+            all.push_back(GetPlaceholder(next->second));
+        if (i == slots.size()) break;
+        numbers.push_back(int(all.size()));
+        all.push_back(slots[i]);
+    }
+    slots = std::move(all);
+    RenumberMaterials(mesh, numbers);
+}
+
 bool KZemReaderColladaPrivate::BindMaterials(xmlNode* instance, KZemNode* node, KZemMesh* mesh)
 {
+    AddUnwornSlots(instance, *mesh);
     std::vector<KZemSurfaceMaterial*>& slots = mMaterialSlots[mesh];
     // Of each slot: at first the symbol.
     std::vector<KString> ids;
@@ -406,7 +462,8 @@ bool KZemReaderColladaPrivate::BindMaterials(xmlNode* instance, KZemNode* node, 
                 }
                 continue;
             }
-            const KString id = DaeGetReference(binding, "target");
+            const KString target = DaeGetAttribute(binding, "target"), id = DaeGetId(target);
+            if (IsElsewhere(target)) continue;
             KZemSurfaceMaterial** material = mMaterialList.Find(id);
             if (!material) {
                 mReader.AddNotificationError("Library not found: " + id);
@@ -439,18 +496,7 @@ bool KZemReaderColladaPrivate::BindMaterials(xmlNode* instance, KZemNode* node, 
         if (isNew) node->AddMaterial(slots[i]);
         placeBySlot.push_back(place->second);
     }
-    KZemLayer* layer = mesh->GetLayer(0);
-    KZemLayerElementMaterial* element = layer ? layer->GetMaterials() : nullptr;
-    if (!element || places.size() == slots.size()) return true;
-    std::vector<int> indices;
-    {
-        const KZemItemReader<int> reader(element->GetIndexArray());
-        for (int i = 0; i < reader.GetCount(); ++i) {
-            const int slot = reader.Get(i);
-            indices.push_back(size_t(slot) < placeBySlot.size() ? placeBySlot[size_t(slot)] : slot);
-        }
-    }
-    KZemAssignItems(element->GetIndexArray(), indices.data(), int(indices.size()));
+    if (places.size() < slots.size()) RenumberMaterials(*mesh, placeBySlot);
     return true;
 }
 

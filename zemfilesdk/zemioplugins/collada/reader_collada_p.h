@@ -4,6 +4,7 @@
 #include <deque>
 #include <map>
 #include <memory>
+#include <optional>
 #include <string>
 #include <unordered_map>
 #include <unordered_set>
@@ -229,6 +230,8 @@ struct ZEMSDK_API KZemReaderColladaPrivate {
 
     // Meshes: geometry_reader.cpp.
 
+    /// What stands in a material slot until something is bound to its symbol, which it has for a name.
+    KZemSurfaceMaterial* GetPlaceholder(const KString& symbol);
     bool ImportGeometry(xmlNode* geometry);
     bool ImportMesh(xmlNode* element, KZemMesh* mesh);
     bool ImportVertices(xmlNode* element, KZemMesh* mesh);
@@ -239,6 +242,8 @@ struct ZEMSDK_API KZemReaderColladaPrivate {
     /// `uvSets` are those of the materials.
     void AddTextures(KZemMesh* mesh, const std::vector<KString>& materialIds,
                      const std::vector<ColladaUVSets>& uvSets = {});
+    /// Gives the materials theirs that no polygon hands on. Once all others have what is in the layers.
+    void ConnectUnwornTextures();
 
     // Skins and shapes: controller_reader.cpp.
 
@@ -265,6 +270,9 @@ struct ZEMSDK_API KZemReaderColladaPrivate {
     bool ImportInstance(xmlNode* element, KZemNode* node, const ColladaInstance& instance);
     void AddSkin(KZemMesh* mesh, KZemNode* node, const ColladaInstance& instance);
     bool BindMaterials(xmlNode* instance, KZemNode* node, KZemMesh* mesh);
+    /// For the materials that a node has and no polygon wears. The library binds them as it does the others:
+    /// by their own ids, and in the order of the node.
+    void AddUnwornSlots(xmlNode* instance, KZemMesh& mesh);
     /// The node gets a copy, or the last time the mesh itself.
     bool ImportNodeAttribute(xmlNode* element, KZemNode* node, KZemNodeAttribute* libraryObject, bool isLast);
     bool ImportLookAt(xmlNode* element, KZemVector4& eye, KZemVector4& interest, KZemVector4& up,
@@ -283,9 +291,12 @@ struct ZEMSDK_API KZemReaderColladaPrivate {
 
     // What `instance_node` repeats: instance_reader.cpp.
 
-    /// Whether the url leads into another document, which the message then names. What has the same id here
-    /// is something else.
-    bool IsElsewhere(const ColladaUrl& url);
+    /// Whether a reference leads into another document, which the message then names. What has the same id
+    /// here is something else. `canBeHere` is false where the document can't mean itself.
+    bool IsElsewhere(const KString& reference, bool canBeHere = true);
+    /// What the document calls itself in its references, if it has another name or none by now: the only file
+    /// that isn't there, while most of what it is said to hold is here. Else empty.
+    const std::string& GetFormerName();
     /// Finds the element of a node that is to be read: the child itself, or the one that it instances. Null
     /// for what isn't read. False when that is a fault of the document.
     bool FindNodeElement(xmlNode* child, bool isBelowInstance, xmlNode*& found);
@@ -398,6 +409,8 @@ struct ZEMSDK_API KZemReaderColladaPrivate {
     /// By effect, and by material.
     KColladaTable<std::vector<ColladaTextureBinding>> mEffectTextureList;
     KColladaTable<std::vector<ColladaTextureBinding>> mMaterialTextureList;
+    /// By their ids, the materials that some node has without a polygon that wears them.
+    std::unordered_set<std::string> mUnwornMaterials;
     /// Meshes, cameras and lights of the libraries. Null for an ambient light.
     KColladaTable<KZemNodeAttribute*> mAttributeList;
     KColladaTable<std::unique_ptr<ColladaController>> mControllerList;
@@ -408,6 +421,7 @@ struct ZEMSDK_API KZemReaderColladaPrivate {
     /// The materials of a mesh in the order of its indices: first one named after each symbol, later what is
     /// bound to it. Copies of a mesh have an array of their own.
     std::unordered_map<const KZemMesh*, std::vector<KZemSurfaceMaterial*>> mMaterialSlots;
+    KColladaTable<KZemSurfaceMaterial*> mPlaceholders;
 
     /// By the ids of the `node` elements, null for one that is passed over; by the names of those without id;
     /// and by the `sid`s, in the order of the document.
@@ -430,6 +444,8 @@ struct ZEMSDK_API KZemReaderColladaPrivate {
     /// Filled when there is a first visual scene.
     std::unordered_map<std::string, int> mUses;
     bool mRepeatsNodes = false;
+    /// Sought when a reference first names another file.
+    std::optional<std::string> mFormerName;
     /// What the document may repeat for the sake of elements that are gone.
     uint64_t mFreedWeight = 0;
     /// The nodes that instance something of a library, by its id.

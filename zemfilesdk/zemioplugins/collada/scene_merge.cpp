@@ -261,16 +261,15 @@ std::vector<ColladaBranch> KZemReaderColladaPrivate::ListSkeletons(xmlNode* inst
         if (!DaeIsNamed(child, "skeleton")) continue;
         KDaeNames url;
         DaeParseTokens(DaeGetContent(child), url);
-        const std::string text = url.GetCount() > 0 ? url[0]->Buffer() : "";
-        const std::string id = text.substr(text.find('#') + 1);
-        KZemNode** root = FindNode(id.c_str());
-        KZemNode** visualScene = id.empty() ? nullptr : mVisualSceneList.Find(id.c_str());
+        const KString text = url.GetCount() > 0 ? *url[0] : KString(), id = DaeGetId(text);
+        KZemNode** root = FindNode(id);
+        KZemNode** visualScene = id.IsEmpty() ? nullptr : mVisualSceneList.Find(id);
         if (root && *root) {
             found.push_back(mBranches.at(FindClosest(*root, user)));
         } else if (visualScene) {
             found.push_back(mBranches.at(*visualScene));
         } else {
-            WarnOnce("skeleton", ("skeleton not found: " + text).c_str());
+            WarnOnce("skeleton", "skeleton not found: " + text);
         }
     }
     std::sort(found.begin(), found.end(),
