@@ -348,7 +348,6 @@ TEST_F(NodeTransformTest, BoundsHoldAnglesWhateverElseIsFree)
         {{30, 0, 0}, {20, 0, 0}, {true, false, false}, {false, false, false}, {30, 0, 0}},
         {{0, 30, 0}, {0, 150, 0}, {true, true, true}, {true, false, true}, {0, 150, 0}},
         {{0, 30, 0}, {0, 20, 0}, {true, true, true}, {true, false, true}, {0, 30, 0}},
-        {{0, 30, 0}, {-20, 135, 0}, {false, false, false}, {true, false, false}, {-20, 135, 0}},
     };
     for (const auto& c : cases) {
         KZemNode* joint = KZemNode::Create(manager, "joint");

@@ -139,10 +139,6 @@ struct KZemState {
     KgeTVector mTranslation;
     KgeRMatrix mRotation;
     KgeSMatrix mScaling;
-    /// Of a local one: what `mRotation` was made of. Other angles give the same matrix, but meet other
-    /// limits.
-    KgeRVector mAngles;
-    int mOrder = eKgeXYZ;
     // Of a global one.
     KZemInheritedScaling mInheritedScaling;
     double mReach = 0;
@@ -231,7 +227,7 @@ KFCurveNode* KZemFindTransformChannel(KZemProperty& property, const char* takeNa
 /// The order in which an engine turns a node's angles into its local matrix.
 int KZemGetUsedOrder(const KQDTransform& engine);
 
-/// Of the two triples of angles that a matrix may stand for, the one that the node's limits are for.
+/// Of the two triples of angles for the same rotation, the one that the node's limits change least.
 void KZemFitIntoLimits(KgeRVector& angles, const KQDTransform& engine);
 
 // The channels of a node's rotation read their angles as the node does. Whoever makes such a channel, and

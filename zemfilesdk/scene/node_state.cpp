@@ -39,22 +39,6 @@ const KQDRotationOrder& GetOrder(const KQDTransform& engine)
     return engine.GetRotationSpace().GetRotationOrder();
 }
 
-/// As they were given, unless the order has changed since.
-KgeRVector GetAngles(const KQDTransform& engine, const KZemState& local)
-{
-    if (local.mOrder == GetOrder(engine).GetOrder()) return local.mAngles;
-    KgeRVector angles;
-    GetOrder(engine).M2V(angles, local.mRotation);
-    return angles;
-}
-
-void SetAngles(const KQDTransform& engine, KZemState& local, const KgeRVector& angles)
-{
-    local.mAngles = angles;
-    local.mOrder = GetOrder(engine).GetOrder();
-    GetOrder(engine).V2M(local.mRotation, angles);
-}
-
 /// Calls `visit` with the node and, when asked, with all below it, each before its children.
 template <class Visit>
 void ForNodes(KZemNode& start, bool recursive, Visit visit)
@@ -121,8 +105,10 @@ void ComputeGlobal(const KZemNode& node, unsigned int id, KZemNode::EPivotSet se
     if (set == KZemNode::eDestinationSet) own.GetPivotSet(set).LoadInto(engine);
 
     const KZemState& local = Local(node);
+    KgeRVector angles;
+    GetOrder(engine).M2V(angles, local.mRotation);
     KgeRMatrix rotation;
-    engine.DoF2LRM(rotation, GetAngles(engine, local));
+    engine.DoF2LRM(rotation, angles);
 
     KZemState& global = Global(node);
     global.mId = id;
@@ -152,20 +138,17 @@ void ComputeGlobal(const KZemNode& node, unsigned int id, KZemNode::EPivotSet se
     engine.GTRSM2GX(global.mMatrix, global.mTranslation, global.mRotation, global.mScaling);
 }
 
-/// The angles that turn a node so. Where it hasn't been turned since, they stay.
-KgeRVector FindAngles(const KQDTransform& engine, const KZemState& local, const KgeRMatrix& rotation)
+/// The angles that give a local rotation. A state keeps them as a matrix in the engine's order even while
+/// they count as XYZ; of the two XYZ triples only that comes back from it whose middle angle is within 90
+/// degrees.
+KgeRVector GetAngles(const KQDTransform& engine, const KgeRMatrix& rotation)
 {
-    KgeRVector angles = GetAngles(engine, local);
-    KgeRMatrix former;
-    engine.DoF2LRM(former, angles);
-    constexpr double kRounding = 1e-9;
-    bool isSame = true;
-    for (int i = 0; i < 9; ++i)
-        isSame = isSame && std::abs(former.m[i / 3][i % 3] - rotation.m[i / 3][i % 3]) < kRounding;
-    if (isSame) return angles;
+    KgeRVector angles;
     engine.LRM2DoF(angles, rotation);
-    KZemFitIntoLimits(angles, engine);
-    return angles;
+    const int middle = GetOrder(engine).GetAxes()[1];
+    const bool countAsXYZ = !engine.IsRotationActive() || engine.GetRotationSpaceForLimitOnly();
+    if (!countAsXYZ || middle == 1 || std::abs(angles[middle]) <= 90) return angles;
+    return {angles.x + 180, 180 - angles.y, angles.z + 180};
 }
 
 void ComputeLocal(KZemNode& node, unsigned int id)
@@ -192,7 +175,7 @@ void ComputeLocal(KZemNode& node, unsigned int id)
     } else {
         local.mScaling = GetDiagonal(global.mScaling);
     }
-    SetAngles(engine, local, FindAngles(engine, local, rotation));
+    GetOrder(engine).V2M(local.mRotation, GetAngles(engine, rotation));
     engine.LT2DoF(local.mTranslation, position, rotation, local.mScaling);
     ComposeLocalMatrix(local);
 }
@@ -234,7 +217,9 @@ void KZemNode::SetGlobalStateId(unsigned int id, bool recursive)
 void KZemNode::GetLocalState(KZemVector4& t, KZemVector4& r, KZemVector4& s) const
 {
     const KZemState& local = Local(*this);
-    const KgeRVector angles = GetAngles(mPrivate->mTransform, local);
+    KgeRVector angles;
+    GetOrder(mPrivate->mTransform).M2V(angles, local.mRotation);
+    KZemFitIntoLimits(angles, mPrivate->mTransform);
     for (int i = 0; i < 3; ++i) {
         t[i] = local.mTranslation[i];
         r[i] = angles[i];
@@ -246,7 +231,7 @@ void KZemNode::SetLocalState(const KZemVector4& t, const KZemVector4& r, const K
 {
     KZemState& local = Local(*this);
     local.mTranslation = KgeTVector(t.x, t.y, t.z);
-    SetAngles(mPrivate->mTransform, local, {r.x, r.y, r.z});
+    GetOrder(mPrivate->mTransform).V2M(local.mRotation, {r.x, r.y, r.z});
     local.mScaling = KgeSMatrix(s.x, s.y, s.z);
 }
 
@@ -308,13 +293,6 @@ KZemXMatrix KZemNode::GetLXFromLocalState(bool t, bool r, bool s, bool scalingOf
 {
     KZemVector4 translation, angles, scaling;
     GetLocalState(translation, angles, scaling);
-    // Of all angles for the same rotation always the same, since read as XYZ they may give different ones.
-    const KQDRotationOrder order(KZemGetUsedOrder(mPrivate->mTransform));
-    KgeRMatrix rotation;
-    KgeRVector turned(angles.x, angles.y, angles.z);
-    order.V2M(rotation, turned);
-    order.M2V(turned, rotation);
-    angles = KZemVector4(turned.x, turned.y, turned.z);
     const KZemNodePivotSet& pivots = mPrivate->GetPivotSet(eSourceSet);
 
     KZemXMatrix matrix;

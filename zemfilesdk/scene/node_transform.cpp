@@ -109,6 +109,12 @@ constexpr double kHalfTurn = 180;
 
 /// The bounds of one angle. What comes out of a matrix may be a turn away from them.
 struct KAngleRange {
+    bool IsNarrow() const { return mHasMin && mHasMax && mMax - mMin < kHalfTurn; }
+    bool ReachesPastRightAngle() const
+    {
+        return mHasMin && mHasMax && (mMin < -kHalfTurn / 2 || mMax > kHalfTurn / 2);
+    }
+
     /// Returns by how much the angle changes. `unlimited` becomes the one among those of the same direction
     /// that changes least.
     double Limit(double& angle, double& unlimited) const
@@ -136,15 +142,16 @@ struct KAngleRange {
 };
 
 /// What the limit makes of angles that come out of a matrix. That gives one of two triples for the same
-/// rotation. Where it is out of bounds, the limit is for the one that turns less and that it changes less: a
-/// hinge may bend by more than 90 degrees, and a gun turn round. False when it changes nothing. `unlimited`
-/// is that triple as it was.
-///
-/// What swings past a bound is held there, though its other triple may lie within. Only a pose, of which
-/// nothing but the rotation is known, may have any triple that reaches it.
-bool LimitNearest(KgeRVector& angles, const KQDLimit& limit, const int* axes, KgeRVector& unlimited,
-                  bool isPose)
+/// rotation, and the limit is for the one that it changes least: a hinge may bend by more than 90 degrees.
+/// False when it changes nothing. `unlimited` is that triple as it was.
+bool LimitNearest(KgeRVector& angles, const KQDRotationSpace& space, KgeRVector& unlimited)
 {
+    unlimited = angles;
+    const KQDLimit& limit = space.GetRotationLimit();
+    if (space.GetRotationOrder().GetOrder() == eKgeSphericXYZ) {
+        ApplyLimit(&angles[0], limit);
+        return true;
+    }
     KgeTVector min, max;
     limit.GetMin(min);
     limit.GetMax(max);
@@ -158,24 +165,27 @@ bool LimitNearest(KgeRVector& angles, const KQDLimit& limit, const int* axes, Kg
         for (int axis = 0; axis < 3; ++axis) change += ranges[axis].Limit(triple[axis], before[axis]);
         return change;
     };
-    // Less is rounding. It chooses no triple: from one frame to the next, the angles would jump by half a
-    // turn.
-    constexpr double kChanged = 1e-9, kRounding = 1e-3;
 
-    const double turn = std::abs(angles.x) + std::abs(angles.y) + std::abs(angles.z);
+    const int* const axes = space.GetRotationOrder().GetAxes();
     KgeRVector other(angles.x + kHalfTurn, angles.y + kHalfTurn, angles.z + kHalfTurn);
     other[axes[1]] = kHalfTurn - angles[axes[1]];
-    const double change = apply(angles, unlimited);
-    if (change <= kRounding) return change > kChanged;
-
-    KgeRVector otherUnlimited;
-    const double otherChange = apply(other, otherUnlimited);
-    // Together, the two triples turn by three half turns.
-    const bool isLess = otherChange - change < turn - 1.5 * kHalfTurn;
-    if (!isLess && !(isPose && otherChange <= kChanged)) return true;
-    angles = other;
-    unlimited = otherUnlimited;
-    return otherChange > kChanged;
+    double change = apply(angles, unlimited);
+    // Bounds that leave room for both triples are meant for the one with the smaller angle in the middle.
+    if (ranges[axes[1]].ReachesPastRightAngle() ||
+        (ranges[axes[0]].IsNarrow() && ranges[axes[2]].IsNarrow())) {
+        KgeRVector otherUnlimited = other;
+        const double otherChange = apply(other, otherUnlimited);
+        if (otherChange < change) {
+            // Rounding chooses none: from one frame to the next, the angles would jump by half a turn.
+            constexpr double kRounding = 1e-3;
+            if (otherChange < change - kRounding) unlimited = otherUnlimited;
+            change = otherChange;
+            angles = other;
+        }
+    }
+    // Less is rounding.
+    constexpr double kChanged = 1e-9;
+    return change > kChanged;
 }
 
 /// Plain angles are limited in the rotation space when that is kept for the limits. Without one they are
@@ -196,13 +206,8 @@ void ApplyRotationLimit(KZemVector4& value, const KQDTransform& engine, bool spa
     KgeRMatrix matrix;
     engine.DoF2LRM(matrix, angles);
     engine.LRM2DoF(angles, matrix, true);
-    const KQDRotationOrder& order = space.GetRotationOrder();
     KgeRVector unlimited;
-    if (order.GetOrder() == eKgeSphericXYZ) {
-        ApplyLimit(&angles[0], space.GetRotationLimit());
-    } else if (!LimitNearest(angles, space.GetRotationLimit(), order.GetAxes(), unlimited, false)) {
-        return;
-    }
+    if (!LimitNearest(angles, space, unlimited)) return;
     engine.DoF2LRM(matrix, angles, true);
     engine.LRM2DoF(angles, matrix);
     for (int i = 0; i < 3; ++i) value[i] = angles[i];
@@ -412,14 +417,16 @@ KFCurveNode* KZemFindTransformChannel(KZemProperty& property, const char* takeNa
 
 void KZemFitIntoLimits(KgeRVector& angles, const KQDTransform& engine)
 {
-    const KQDLimit& limit = engine.GetRotationSpace().GetRotationLimit();
-    const KQDRotationOrder order(KZemGetUsedOrder(engine));
-    // In a space of their own, limits go by the rotation, whatever its angles.
-    if (!limit.GetSomethingEnable() || order.GetOrder() == eKgeSphericXYZ ||
+    const KQDRotationSpace& space = engine.GetRotationSpace();
+    const int order = space.GetRotationOrder().GetOrder();
+    // Two triples are the same rotation only in the order in which the node reads them.
+    if (!space.GetRotationLimit().GetSomethingEnable() || order == eKgeSphericXYZ ||
+        order != KZemGetUsedOrder(engine) ||
         !AreLimitedAsTheyAre(engine, engine.GetRotationSpaceForLimitOnly()))
         return;
-    KgeRVector limited = angles;
-    LimitNearest(limited, limit, order.GetAxes(), angles, true);
+    KgeRVector limited = angles, unlimited;
+    LimitNearest(limited, space, unlimited);
+    angles = unlimited;
 }
 
 bool KZemGetAimRotation(KgeRMatrix& rotation, const KgeSMatrix& scaling, const KZemNode& node,
