@@ -73,8 +73,10 @@ private:
 /// Cuts ears off a polygon that runs counter-clockwise.
 class KEarCutter {
 public:
-    KEarCutter(const std::vector<KPoint>& points, double flat)
-        : mPoints(points), mFlat(flat), mNext(points.size()), mPrevious(points.size()), mPlaces(points.size())
+    /// Counts `looksLeft` down, and gives up when there are none left.
+    KEarCutter(const std::vector<KPoint>& points, double flat, int64_t& looksLeft)
+        : mPoints(points), mFlat(flat), mLooksLeft(looksLeft), mNext(points.size()), mPrevious(points.size()),
+          mPlaces(points.size())
     {
         const int size = int(points.size());
         for (int i = 0; i < size; ++i) {
@@ -211,6 +213,7 @@ private:
 
     const std::vector<KPoint>& mPoints;
     const double mFlat;
+    int64_t& mLooksLeft;
     /// The ring of the corners that are left.
     std::vector<int> mNext;
     std::vector<int> mPrevious;
@@ -219,9 +222,6 @@ private:
     /// Those that aren't convex: where anything is in the way of an ear, one of them is. The middle one of a
     /// run parts the others, by x and by y in turn. Since the last update some may have been cut.
     std::vector<int> mInner;
-    /// Outlines that touch themselves at one place thousands of times would take minutes. Others need a
-    /// quarter.
-    int64_t mLooksLeft = 1000 * int64_t(mPoints.size());
 };
 
 /// Whether the pattern's two triangles face the same way, as those of nearly all quads do. Written out, since
@@ -310,12 +310,15 @@ void KZemCutPolygon(const KZemVector4* positions, int pointCount, const int* poi
     const auto isSound = [](const KPoint& point) { return std::isfinite(point.x) && std::isfinite(point.y); };
     if (!isTurnedOver || !std::all_of(flat.begin(), flat.end(), isSound)) return;
 
+    // Outlines that touch themselves at one place thousands of times would take minutes. Others need a
+    // quarter.
+    int64_t looksLeft = 1000 * int64_t(size);
     // Among thousands of corners, the tolerance may hide detail of the outline. The numbers as they are show
     // it, but also sides that cross by rounding.
     double least = std::numeric_limits<double>::infinity();
     for (const double tolerance : {kFlat, 0.0}) {
         std::vector<int> ears;
-        if (!KEarCutter(flat, tolerance).Cut(ears)) continue;
+        if (!KEarCutter(flat, tolerance, looksLeft).Cut(ears)) continue;
         const double excess = GetExcess(ears, flat);
         if (excess < least) triangles = std::move(ears);
         least = std::min(least, excess);
