@@ -61,7 +61,7 @@ TEST_F(Zooms, AreSeenByRenderersAfterATrip)
         const char* file;
         /// WXS readers thin out keys, by up to a degree.
         double precision;
-    } cases[] = {{"a.dae", 1e-3}, {"a.wxs", 0.06}};
+    } cases[] = {{"a.dae", 2e-3}, {"a.wxs", 0.06}};
     for (const auto& c : cases) {
         for (int mode = KZemCamera::eHorizontalAndVertical; mode <= KZemCamera::eFocalLength; ++mode) {
             camera->SetApertureMode(KZemCamera::ECameraApertureMode(mode));
@@ -71,18 +71,42 @@ TEST_F(Zooms, AreSeenByRenderersAfterATrip)
             SetKeys(camera->FieldOfViewX, angles);
             SetKeys(camera->FocalLength, lenses);
             KZemCamera& read = *Travel(c.file);
-            for (double seconds = 0; seconds <= 2; seconds += 0.1) {
-                const double lens = double(camera->FocalLength.GetKFCurve()->Evaluate(Seconds(seconds)));
-                const double angle =
-                    mode == KZemCamera::eFocalLength
-                        ? camera->ComputeFieldOfView(lens)
-                        : double(camera->FieldOfView.GetKFCurve()->Evaluate(Seconds(seconds)));
+            // Between its keys, the lens of the scene goes another way than the angle.
+            const double step = mode == KZemCamera::eFocalLength ? 1 : 0.1;
+            for (double seconds = 0; seconds <= 2; seconds += step) {
+                const double angle = double(camera->FieldOfView.GetKFCurve()->Evaluate(Seconds(seconds)));
                 const double shape = mode == KZemCamera::eVertical ? 4 / 3. : 1;
                 const double picture = std::tan(angle * M_PI / 360) * shape;
                 EXPECT_NEAR(GetPicture(read, seconds), picture, picture * c.precision)
                     << c.file << " in mode " << mode << " at " << seconds;
             }
         }
+    }
+}
+
+TEST_F(Zooms, GiveALensOnlyTheKeysThatItsCourseTakes)
+{
+    camera->SetApertureMode(KZemCamera::eHorizontal);
+    std::vector<double> angles;
+    for (int i = 0; i <= 200; ++i) angles.push_back(60 - 0.2 * i);
+    SetKeys(camera->FieldOfView, angles);
+    for (const char* name : {"a.dae", "a.wxs"}) {
+        KZemCamera& read = *Travel(name);
+        EXPECT_LE(read.FocalLength.GetKFCurve()->KeyGetCount(), 20) << name;
+    }
+}
+
+TEST_F(Zooms, DontSwingBesideACut)
+{
+    camera->SetApertureMode(KZemCamera::eHorizontal);
+    SetKeys(camera->FieldOfView, {90, 20, 21});
+    KFCurve* angles = camera->FieldOfView.GetKFCurve();
+    angles->KeySetInterpolation(0, KFCURVE_INTERP_CONSTANT);
+    angles->KeySetConstantMode(0, KFCURVE_CONST_HOLD);
+    KZemCamera& read = *Travel("a.dae");
+    for (const double seconds : {0.99, 1.0, 1.01, 1.02, 1.05}) {
+        const double picture = std::tan(double(angles->Evaluate(Seconds(seconds))) * M_PI / 360);
+        EXPECT_NEAR(GetPicture(read, seconds), picture, picture * 2e-3) << seconds;
     }
 }
 

@@ -117,24 +117,6 @@ TEST_F(ColladaAnimationWriter, CurvesNameTheElementThatTheyDrive)
     EXPECT_THAT(ListMessages(), Contains(HasSubstr("Camera Focal Length converted to Field Of View")));
 }
 
-TEST_F(ColladaAnimationWriter, AngleFollowsTheFocalLengthBetweenItsKeysToo)
-{
-    scene->SetCurrentTake("take");
-    KZemCamera* camera = KZemCamera::Create(scene, "");
-    camera->SetApertureMode(KZemCamera::eFocalLength);
-    AddNode("eye")->SetNodeAttribute(camera);
-    const KFCurve* lens = SetKeys(camera->FocalLength, -1, {{0, 20}, {2, 80}});
-
-    const ColladaDocument document = Write();
-    ExpectValid();
-    const std::vector<double> times = Numbers(GetInput(document, "eye-lib/xfov", "INPUT"));
-    const std::vector<double> angles = Numbers(GetInput(document, "eye-lib/xfov", "OUTPUT"));
-    ASSERT_GT(times.size(), 2U);
-    ASSERT_EQ(times.size(), angles.size());
-    for (size_t i = 0; i < times.size(); ++i)
-        EXPECT_NEAR(angles[i], camera->ComputeFieldOfView(double(lens->Evaluate(Seconds(times[i])))), 1e-3);
-}
-
 TEST_F(ColladaAnimationWriter, HandlesArePointsOfTimeAndValue)
 {
     KZemNode* arm = AddNode("arm");

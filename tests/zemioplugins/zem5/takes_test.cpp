@@ -242,6 +242,30 @@ TEST_F(Zem5Takes, ATakeFileMovesTheNodesOfTheScene)
     EXPECT_GE(node->GetTakeNode(1)->GetKFCurveNode()->Find("Gain"), 0);
 }
 
+TEST_F(Zem5Takes, AZoomMovesTheLensUnlessItHasKeysOfItsOwn)
+{
+    const TemporaryFolder folder;
+    const std::string angle = "Channel: \"FieldOfView\" {\nDefault: 40\nKeyVer: 4004\nKeyCount: 2\n"
+                              "Key: 0,40.0,L,46186158000,60.0,L\n}\n";
+    const std::string lens = "Channel: \"FocalLength\" {\nDefault: 35\nKeyVer: 4004\nKeyCount: 2\n"
+                             "Key: 0,35.0,L,46186158000,70.0,L\n}\n";
+    for (const bool hasLens : {false, true}) {
+        const std::string path =
+            folder.Write("a.zem", "; ZEM 5.8.0 project file\nModel: \"Model::eye\" {\nType: \"Camera\"\n"
+                                  "TypeFlags: \"Camera\"\nVersion: 116\nAperture: 40\n}\n"
+                                  "Takes: {\nTake: \"walk\" {\nModel: \"Model::eye\" {\n" +
+                                      angle + (hasLens ? lens : "") + "}\n}\n}\n");
+        KZemImporter* importer = KZemImporter::Create(manager, "");
+        KZemScene* scene = KZemScene::Create(manager, "");
+        ASSERT_TRUE(importer->Initialize(path.c_str()) && importer->Import(scene));
+        KZemCamera* camera = scene->FindNodeByName("eye")->GetCamera();
+        const KFCurve* curve = camera->FocalLength.GetKFCurve(nullptr, kTake);
+        ASSERT_TRUE(curve && curve->KeyGetCount() > 0);
+        const double last = double(curve->KeyGetValue(curve->KeyGetCount() - 1));
+        EXPECT_NEAR(last, hasLens ? 70 : camera->ComputeFocalLength(60), 1e-4) << hasLens;
+    }
+}
+
 TEST_F(Zem5Takes, AFileWithoutSummaryIsCounted)
 {
     const std::string video = "Video: \"a\" {\nType: \"";

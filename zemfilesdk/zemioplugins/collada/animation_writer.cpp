@@ -6,7 +6,6 @@
 #include <string>
 #include <vector>
 
-#include "zemfilesdk/animation/converted_curve_p.h"
 #include "zemfilesdk/animation/curve_node_p.h"
 #include "zemfilesdk/animation/frame_times_p.h"
 #include "zemfilesdk/attributes/camera.h"
@@ -445,8 +444,36 @@ bool KZemWriterColladaPrivate::ExportNodeAnimation(KZemNode* node, xmlNode* anim
 void KZemWriterColladaPrivate::ConvertFocalLengthCurve(KFCurve* destination, KFCurve* focalLength,
                                                        KZemCamera* camera)
 {
-    KFCurveConvert(*focalLength, *destination,
-                   [camera](double length) { return camera->ComputeFieldOfView(length); });
+    const auto convert = [camera](double length) { return camera->ComputeFieldOfView(length); };
+    // With the interpolations: a cut between two lenses stays one.
+    destination->CopyFrom(*focalLength, true);
+    destination->SetValue(float(convert(double(focalLength->GetValue()))));
+    destination->KeyModifyBegin();
+    const int count = focalLength->KeyGetCount();
+    const auto getSeconds = [focalLength](int key) { return focalLength->KeyGetTime(key).GetSecondDouble(); };
+    for (int i = 0; i < count; ++i) {
+        destination->KeySetValue(i, float(convert(double(focalLength->KeyGetValue(i)))));
+    }
+    for (int i = 0; i < count; ++i) {
+        if (focalLength->KeyGetInterpolation(i) != KFCURVE_INTERP_CUBIC ||
+            focalLength->KeyGetTangeantMode(i) != KFCURVE_TAN_USER)
+            continue;
+        const double value = double(focalLength->KeyGetValue(i));
+        // The left side first: it takes the right one along.
+        if (i > 0) {
+            const double length =
+                (getSeconds(i) - getSeconds(i - 1)) * double(focalLength->KeyGetLeftTangeantWeight(i));
+            const double before = value - length * double(focalLength->KeyGetLeftDerivative(i));
+            destination->KeySetLeftDerivative(i, float((convert(value) - convert(before)) / length));
+        }
+        if (i + 1 < count) {
+            const double length =
+                (getSeconds(i + 1) - getSeconds(i)) * double(focalLength->KeyGetRightTangeantWeight(i));
+            const double after = value + length * double(focalLength->KeyGetRightDerivative(i));
+            destination->KeySetRightDerivative(i, float((convert(after) - convert(value)) / length));
+        }
+    }
+    destination->KeyModifyEnd();
 }
 
 bool KZemWriterColladaPrivate::ExportCurve(xmlNode* animation, KZemNode* node, KFCurve* curve,

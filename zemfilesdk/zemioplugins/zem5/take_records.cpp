@@ -184,8 +184,10 @@ native::KTakeObjects GetObjectReader(KZemReaderZemImpl& reader, KZemScene& scene
             KZemNode* node = KZemCheckedCast<KZemNode>(reader.ReadObjectKey());
             ReadObject(reader, node, takeName);
             KZemCamera* camera = node ? node->GetCamera() : nullptr;
-            if (camera && reader.mCamerasWithoutLens.count(camera) > 0)
-                KZemMoveLens(*camera, camera->FieldOfView, takeName);
+            if (!camera || reader.mCamerasWithoutLens.count(camera) == 0) continue;
+            // Some takes have keys for it all the same.
+            const KFCurve* lens = camera->FocalLength.GetKFCurve(nullptr, takeName);
+            if (!lens || lens->KeyGetCount() == 0) KZemMoveLens(*camera, camera->FieldOfView, takeName);
         }
         for (const auto& row : kNamedObjects) {
             if (reader.mFile->FieldGetInstanceCount(row.mRecordName) < 1) continue;
