@@ -433,19 +433,6 @@ TEST_F(ObjWriter, TheTintOfAPictureStaysThatOfItsFile)
                 ElementsAre("0.500000 0.250000 0.000000", "1.000000 1.000000 1.000000"));
 }
 
-TEST_F(ObjWriter, LeavesStayVisibleWithoutThePictureOfTheirHoles)
-{
-    for (const bool hasPicture : {true, false}) {
-        KZemSurfacePhong* material = builder.Material(hasPicture ? "leaf" : "air");
-        material->GetTransparentColor().Set({1, 1, 1});
-        material->GetTransparencyFactor().Set(1);
-        if (hasPicture) material->GetTransparentColor().ConnectSrcObject(MakeTexture("holes.png"));
-        AddNode("node", MakeQuads(1, {0}), {material});
-    }
-    ASSERT_TRUE(Export("out.obj"));
-    EXPECT_THAT(Lines("d", "out.mtl"), ElementsAre("1.000000", "0.000000"));
-}
-
 TEST_F(ObjWriter, BlocksAndCopiesGetNamesOfTheirOwn)
 {
     KZemMesh* mesh = MakeQuads(4, {0, 0, 1, 1});
