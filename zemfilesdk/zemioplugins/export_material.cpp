@@ -74,13 +74,6 @@ KZemTexture* KZemFindDiffuseTexture(const KZemSurfaceMaterial& material, int lay
     return KZemCheckedCast<KZemTexture>(source);
 }
 
-bool KZemHasHoles(const KZemSurfaceMaterial& material)
-{
-    const KZemProperty color =
-        material.GetPropertyHandle().Find(KZemSurfaceMaterial::sTransparentColor, true);
-    return color.IsValid() && color.GetSrcObjectCount(KZemTexture::ClassId) > 0;
-}
-
 void KZemSetTextureFile(KZemTexture& texture, const KString& folder, const char* name)
 {
     // Absolute, since hosts may change the current folder before they load the picture.

@@ -30,10 +30,6 @@ class KZemTexture;
 /// lowest up. Null where there is none.
 ZEMSDK_API KZemTexture* KZemFindDiffuseTexture(const KZemSurfaceMaterial& material, int layer = 0);
 
-/// Whether a picture says where a material lets light through. It covers the colour that says so for the
-/// whole: by that alone, leaves would vanish from a file that has no place for the picture.
-ZEMSDK_API bool KZemHasHoles(const KZemSurfaceMaterial& material);
-
 /// Gives a texture the file that a scene in `folder` names. One that is there is found wherever the host is.
 /// Nothing lies beside a scene without a folder.
 ZEMSDK_API void KZemSetTextureFile(KZemTexture& texture, const KString& folder, const char* name);

@@ -423,27 +423,17 @@ TEST_F(ObjWriter, APictureIsMultipliedByWhatTintsItAlone)
 
 TEST_F(ObjWriter, TheTintOfAPictureStaysThatOfItsFile)
 {
-    folder.Write("in.mtl", "newmtl a\nKd 0.5 0.25 0\nmap_Kd a.png\nnewmtl b\nmap_Kd b.png\n");
-    ASSERT_TRUE(ImportFile(scene,
-                           folder.Write("in.obj", "mtllib in.mtl\nv 0 0 0\nv 1 0 0\nv 0 1 0\n"
-                                                  "usemtl a\nf 1 2 3\nusemtl b\nf 3 2 1\n"),
-                           manager));
+    folder.Write("in.mtl", "newmtl a\nKd 0.5 0.25 0\nmap_Kd a.png\nnewmtl b\nmap_Kd b.png\n"
+                           "newmtl c\nKd 0 0 0\nmap_Kd c.png\n");
+    ASSERT_TRUE(
+        ImportFile(scene,
+                   folder.Write("in.obj", "mtllib in.mtl\nv 0 0 0\nv 1 0 0\nv 0 1 0\n"
+                                          "usemtl a\nf 1 2 3\nusemtl b\nf 3 2 1\nusemtl c\nf 2 3 1\n"),
+                   manager));
     ASSERT_TRUE(Export("out.obj"));
     EXPECT_THAT(Lines("Kd", "out.mtl"),
-                ElementsAre("0.500000 0.250000 0.000000", "1.000000 1.000000 1.000000"));
-}
-
-TEST_F(ObjWriter, LeavesStayVisibleWithoutThePictureOfTheirHoles)
-{
-    for (const bool hasPicture : {true, false}) {
-        KZemSurfacePhong* material = builder.Material(hasPicture ? "leaf" : "air");
-        material->GetTransparentColor().Set({1, 1, 1});
-        material->GetTransparencyFactor().Set(1);
-        if (hasPicture) material->GetTransparentColor().ConnectSrcObject(MakeTexture("holes.png"));
-        AddNode("node", MakeQuads(1, {0}), {material});
-    }
-    ASSERT_TRUE(Export("out.obj"));
-    EXPECT_THAT(Lines("d", "out.mtl"), ElementsAre("1.000000", "0.000000"));
+                ElementsAre("0.500000 0.250000 0.000000", "1.000000 1.000000 1.000000",
+                            "1.000000 1.000000 1.000000"));
 }
 
 TEST_F(ObjWriter, BlocksAndCopiesGetNamesOfTheirOwn)

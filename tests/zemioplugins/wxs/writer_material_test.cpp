@@ -63,20 +63,6 @@ TEST_F(WxsMaterialWriter, ColoursAndFactorsBecomeThoseOfTheFile)
     EXPECT_EQ(record->selfillumpct, 1);
 }
 
-TEST_F(WxsMaterialWriter, LeavesStayVisibleWithoutThePictureOfTheirHoles)
-{
-    for (const bool hasPicture : {true, false}) {
-        KZemSurfacePhong* material = builder.Material(hasPicture ? "leaf" : "air");
-        material->GetTransparentColor().Set({1, 1, 1});
-        material->GetTransparencyFactor().Set(1);
-        if (hasPicture) material->GetTransparentColor().ConnectSrcObject(MakeTexture("holes.png"));
-        AddNode("node", MakeQuads(1, {0}), {material});
-    }
-    Write();
-    EXPECT_EQ(Material("leaf")->transparency, 0);
-    EXPECT_EQ(Material("air")->transparency, 1);
-}
-
 TEST_F(WxsMaterialWriter, EachTextureFileHasACopyOfItsOwnUnderAShortName)
 {
     const struct {

@@ -55,7 +55,7 @@ void AddOpacity(KZemObjText& text, const KMaterial& material)
     const double mean = color ? ((*color)[0] + (*color)[1] + (*color)[2]) / 3 : 1;
     const double opacity = 1 - mean * factor.value_or(1);
     // Not "Tr", which is opacity to some programs and transparency to others.
-    text.AddNumbers("d", {opacity > 0 || !KZemHasHoles(material) ? opacity : 1});
+    text.AddNumbers("d", {opacity});
 }
 
 /// Other programs multiply the picture with this colour, and with a grey of their own where there is none. In

@@ -256,8 +256,10 @@ bool KZemReaderObj::ReadMaterial(const std::string& name, KZemSurfaceMaterial*& 
     material = MakeMaterial(mManager, name.c_str(), values);
     if (material && values.textureFile) texture = KZemTexture::Create(&mManager, name.c_str());
     if (texture) {
-        // The format multiplies the picture with the colour, if there is one.
-        if (values.diffuse) texture->SetBlendMode(KZemTexture::eBlendModulate);
+        // The format multiplies the picture with the colour, if there is one. Programs that write black there
+        // mean the picture alone.
+        if (values.diffuse.value_or(KColor(0, 0, 0)) != KColor(0, 0, 0))
+            texture->SetBlendMode(KZemTexture::eBlendModulate);
         std::string_view file = *values.textureFile;
         if (file.substr(0, 1) == "-" &&
             !platform::IsRegularFile(MakeFullPath(library.folder, values.textureFile->c_str()).Buffer())) {

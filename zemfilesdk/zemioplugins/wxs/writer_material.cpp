@@ -115,7 +115,6 @@ void SetUp(materialwxs& record, const KWorn& material, bool hasPicture)
     }
     record.transparency =
         ReadStrength(material, KMaterial::sTransparentColor, KMaterial::sTransparencyFactor);
-    if (record.transparency >= 1 && KZemHasHoles(material.material)) record.transparency = 0;
 }
 
 /// A scene scales and turns the image about its corner, a file about its middle.
