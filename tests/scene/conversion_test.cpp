@@ -522,12 +522,16 @@ TEST_F(Conversion, ACarrierActsInTakesThatHaveChannelsForIt)
              {KZemProperty(carrier->mLclRotation), KZemProperty(carrier->mLclScaling)})
             property.GetKFCurveNode(true, take);
     }
+    KFCurve& turn = *carrier->mLclRotation.GetKFCurveNode(false, "Run")->Get(2)->FCurveGet();
+    turn.SetValue(360);
     Axes::DirectX.ConvertScene(scene, carrier);
     Unit::mm.ConvertScene(scene, carrier);
     for (const char* take : {"Default", "Walk", "Run"}) {
         scene->SetCurrentTake(take);
         EXPECT_LT(node->GetGlobalFromCurrentTake(KTime(0)).GetT().Distance({-10, 20, 30}), 1e-5) << take;
     }
+    // What a take holds on its own stays.
+    EXPECT_EQ(turn.GetValue(), 360);
 }
 
 TEST_F(Conversion, TheMultiplierScalesTheTopOnly)

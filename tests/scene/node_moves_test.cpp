@@ -291,7 +291,7 @@ TEST_F(NodeMoves, BringASceneWithoutTakesItsFirstOne)
     }
 }
 
-TEST_F(NodeMoves, PlayOneAfterAnotherUntilAHostChoosesATake)
+TEST_F(NodeMoves, PlayOneAfterAnotherUntilAHostMakesATake)
 {
     const auto show = [&](const char* take) {
         KZemScene* model = KZemScene::Create(manager, "");
@@ -303,10 +303,15 @@ TEST_F(NodeMoves, PlayOneAfterAnotherUntilAHostChoosesATake)
         node->Destroy();
         return played;
     };
-    for (const char* take : {"Idle", "Walk", "Run"}) EXPECT_EQ(show(take), take);
-    to->SetCurrentTake("Run");
-    EXPECT_EQ(show("Idle"), "Default");
-    EXPECT_STREQ(to->GetCurrentTakeName(), "Run");
+    for (const char* take : {"Idle", "Walk", "Run"}) {
+        EXPECT_EQ(show(take), take);
+        // One that came is shown again, and still nobody has made one.
+        to->SetCurrentTake("Idle");
+    }
+    to->CreateTake("Shot 10");
+    to->SetCurrentTake("Shot 10");
+    EXPECT_EQ(show("Walk"), "Default");
+    EXPECT_STREQ(to->GetCurrentTakeName(), "Shot 10");
 }
 
 TEST_F(NodeMoves, LeaveTheTakesThatAHostPlaysOnSingleObjects)

@@ -6,6 +6,8 @@
 
 #include "tests/attributes/manager_fixture.h"
 #include "tests/temporary_folder.h"
+#include "zemfilesdk/animation/curve.h"
+#include "zemfilesdk/animation/curve_node.h"
 #include "zemfilesdk/core/document.h"
 #include "zemfilesdk/geometry/mesh.h"
 #include "zemfilesdk/io/exporter.h"
@@ -81,6 +83,28 @@ TEST_F(MovedNodes, LeaveTheVideosOfInnerDocumentsInThese)
     ASSERT_TRUE(video);
     EXPECT_EQ(video->GetDocument(), inner);
     EXPECT_STREQ(video->GetName(), "label");
+}
+
+TEST_F(MovedNodes, PlayTheirTakeWhereThatOfTheFileWentWithItsObjects)
+{
+    for (const bool isEmpty : {false, true}) {
+        KZemScene* shot = KZemScene::Create(manager, "shot");
+        KZemNode* cart = isEmpty ? nullptr : KZemNode::Create(shot->GetRootNode(), "cart");
+        shot->CreateTake("Shot");
+        shot->SetCurrentTake("Shot");
+        if (cart) cart->mLclTranslation.GetKFCurveNode(true)->Get(0)->FCurveGet()->KeyAdd(KTime(0));
+        for (const int format : kFormats) {
+            Save(shot, format);
+            KZemScene *read = Load(), *model = KZemScene::Create(manager, "model");
+            if (KZemNode* former = read->FindNodeByName("cart")) former->Destroy();
+            KZemNode* hero = KZemNode::Create(model->GetRootNode(), "hero");
+            model->CreateTake("Idle");
+            model->SetCurrentTake("Idle");
+            read->GetRootNode()->AddChild(hero);
+            // In an empty file, a host has made it for what comes.
+            EXPECT_STREQ(read->GetCurrentTakeName(), isEmpty ? "Shot" : "Idle") << format;
+        }
+    }
 }
 
 TEST_F(MovedNodes, StayBelowOneThatIsNotSaved)

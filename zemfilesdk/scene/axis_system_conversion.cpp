@@ -194,10 +194,9 @@ void ConvertSettings(KZemScene& scene, const KZemMatrix& conversion)
     const bool isMirror = KgeDeterminant(conversion) < 0;
     for (KZemNode* node : producerNodes) {
         KZemVector4 angles, scaling;
-        node->SetDefaultR(ConvertAngles(node->GetDefaultR(angles), isMirror ? -conversion : conversion));
-        if (isMirror) node->SetDefaultS(node->GetDefaultS(scaling) * -1);
-        KZemShowInAllTakes(*node, node->mLclRotation);
-        KZemShowInAllTakes(*node, node->mLclScaling);
+        KZemSetInAllTakes(*node, node->mLclRotation,
+                          ConvertAngles(node->GetDefaultR(angles), isMirror ? -conversion : conversion));
+        if (isMirror) KZemSetInAllTakes(*node, node->mLclScaling, node->GetDefaultS(scaling) * -1);
     }
     const KZemGlobalLightSettings& lighting = scene.GetGlobalLightSettings();
     for (int i = 0; i < lighting.GetShadowPlaneCount(); ++i) {
@@ -280,11 +279,9 @@ void KZemAxisSystem::ConvertScene(KZemScene* scene, KZemNode* node) const
         KZemCloneShield shield;
         shield.Cover(node->mLclRotation);
         shield.Cover(node->mLclScaling);
-        node->SetDefaultR(affine.GetR());
+        KZemSetInAllTakes(*node, node->mLclRotation, affine.GetR());
         KZemVector4 scaling;
-        if (isMirror) node->SetDefaultS(node->GetDefaultS(scaling) * -1);
-        KZemShowInAllTakes(*node, node->mLclRotation);
-        KZemShowInAllTakes(*node, node->mLclScaling);
+        if (isMirror) KZemSetInAllTakes(*node, node->mLclScaling, node->GetDefaultS(scaling) * -1);
     }
     if (isMirror) KZemSystemUnit::cm.MirrorRrsNodes(*node);
     ConvertChildren(node, from, true);

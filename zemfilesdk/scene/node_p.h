@@ -203,9 +203,9 @@ struct KZemNodePrivate {
 
     /// The place of the attribute that is being disconnected.
     int mLeavingAttribute = -1;
-    /// Of a root node: the current take of its scene came with what moves in it, and no host has chosen it.
-    /// Once none of that is left, it gives way to the take of what arrives then.
-    bool mIsTakeBrought = false;
+    /// Of a root node: its takes came with what moves in them, and no host has made one. The one that is
+    /// played gives way to that of what arrives once no other object has it.
+    bool mAreTakesBrought = false;
 
     KZemNode::EShadingMode mShadingMode = KZemNode::eLightShading;
     KZemNode::EMultiTakeMode mMultiTakeMode = KZemNode::eMultiTake;

@@ -222,8 +222,7 @@ void KZemSystemUnit::ConvertScene(KZemScene* scene, KZemNode* node,
         KZemVector4 former;
         node->GetDefaultS(former);
         const double scaling = std::max({former.x, former.y, former.z}) < 0 ? -factor : factor;
-        node->SetDefaultS({scaling, scaling, scaling});
-        KZemShowInAllTakes(*node, node->mLclScaling);
+        KZemSetInAllTakes(*node, node->mLclScaling, {scaling, scaling, scaling});
     }
     ApplyMultiplier(node, false);
     ConvertChildren(node, source, true, options);

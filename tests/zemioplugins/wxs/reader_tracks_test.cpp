@@ -4,6 +4,7 @@
 #include "zemfilesdk/animation/curve.h"
 #include "zemfilesdk/attributes/camera.h"
 #include "zemfilesdk/attributes/light.h"
+#include "zemfilesdk/scene/global_time_settings.h"
 #include "zemfilesdk/scene/take_info.h"
 #include "zemfilesdk/zemioplugins/wxs/axes_p.h"
 
@@ -146,7 +147,12 @@ TEST_F(WxsTracks, WhatStandsStillIsMovedByItsProperties)
     node.SetDefaultR({0, 0, 0});
     EXPECT_LT(LocalPoint(node, 5, {1, 0, 0}).Distance({8, 8, 9}), 1e-9);
     // The take lasts as long as in the file.
-    EXPECT_EQ(scene->GetTakeInfo("Take 001")->mLocalTimeSpan, KTimeSpan(FrameToTime(0), FrameToTime(10)));
+    const KTimeSpan span(FrameToTime(0), FrameToTime(10));
+    EXPECT_EQ(scene->GetTakeInfo("Take 001")->mLocalTimeSpan, span);
+    // A native file has no take in which nothing moves.
+    KTimeSpan timeline;
+    scene->GetGlobalTimeSettings().GetTimelineDefautTimeSpan(timeline);
+    EXPECT_EQ(timeline, span);
 }
 
 TEST_F(WxsTracks, PulsingAndBlinkingSurviveTheFilter)

@@ -540,6 +540,14 @@ bool ReadTakeSection(KZem& file, KZemDocument& document, KZemStreamOptionsZemRea
     const KZemTakeInfo* listed = findListed(current);
     if (listed && !listed->mImportName.IsEmpty()) current = listed->mImportName;
     scene->SetCurrentTake(scene->GetTakeInfo(current) ? current.Buffer() : "");
+
+    // A host may have made takes before anything that could move.
+    KZemNode* root = scene->GetRootNode();
+    const auto objects = KZemListSources<KZemTakeNodeContainer>(*scene);
+    KZemNodePrivate::Of(*root).mAreTakesBrought =
+        std::any_of(objects.begin(), objects.end(), [root](const KZemTakeNodeContainer* object) {
+            return object != root && object->GetTakeNodeCount() > 1;
+        });
     return all;
 }
 

@@ -16,6 +16,7 @@
 #include "zemfilesdk/property/property_page.h"
 #include "zemfilesdk/scene/global_camera_settings.h"
 #include "zemfilesdk/scene/global_light_settings.h"
+#include "zemfilesdk/scene/global_time_settings.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/scene/take_info.h"
@@ -276,7 +277,10 @@ bool KZemReaderWXS::ImportScene(KZemScene& scene)
 
     KTime start = state.stillStart;
     KTime stop = state.stillStop;
-    const bool isAnimated = root.GetAnimationInterval(start, stop) || start < stop;
+    const bool isMoving = root.GetAnimationInterval(start, stop);
+    const bool isAnimated = isMoving || start < stop;
+    // A take in which nothing moves isn't kept.
+    if (isAnimated && !isMoving) scene.GetGlobalTimeSettings().SetTimelineDefautTimeSpan({start, stop});
     if (!isAnimated) {
         start = wxs::FrameToTime(0);
         stop = wxs::FrameToTime(kDefaultLastFrame);
