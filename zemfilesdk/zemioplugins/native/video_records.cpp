@@ -329,25 +329,31 @@ void WriteVideo(KZem& file, KZemVideo& video, RecordWriteForm& form, KVideoConte
     const KString& place = isRenamed || copy.IsEmpty() ? fileName : copy;
     KString relativeName = GetRelativeName(file, home, place, form);
 
-    // What stands in for a missing file doesn't take its names, unless its bytes go into this one. It is told
-    // beside them, for nobody may find it from another folder.
-    KString standIn;
+    // What stands in for a missing file doesn't take its name, unless its bytes go into this one.
     KString missing;
     KString placeOfMissing;
     const bool isMissing = !isRenamed && copy.IsEmpty() && video.GetMissing(missing, placeOfMissing) &&
                            !(content && platform::IsRegularFile(fileName.Buffer()));
+    KString lentName = fileName;
+    KString expectedName;
     if (isMissing) {
-        if (platform::IsRegularFile(fileName.Buffer())) standIn = fileName;
+        const bool isBack = platform::IsRegularFile(missing.Buffer());
+        const bool isReplaced = !isBack && fileName != missing && platform::IsRegularFile(fileName.Buffer());
+        // That of a document from a stream counts from nowhere.
+        const bool isExpected = !isBack && !placeOfMissing.IsEmpty() && !KZemIsRelativePath(placeOfMissing);
+        if (isBack) relativeName = GetRelativeName(file, missing, form);
+        if (isExpected) expectedName = GetRelativeName(file, placeOfMissing, form);
+        // Other programs show what the relative name leads to. Earlier versions do so too, and look for the
+        // missing file where the properties say.
+        if (isExpected && !isReplaced) relativeName = expectedName;
+        lentName = isExpected && isReplaced && fileName != placeOfMissing ? placeOfMissing : missing;
         fileName = missing;
-        relativeName =
-            GetRelativeName(file, platform::IsRegularFile(missing.Buffer()) ? missing : placeOfMissing, form);
     }
 
     // Readers take the file name from the properties.
-    if (isMissing && !isMeasure) video.SetRelativeFileName(relativeName);
     if (isRenamed || isMissing) {
         const zemURI own = video.GetURI();
-        const zemURI lent(fileName);
+        const zemURI lent(lentName);
         const KOnExit takeBack([&] { video.mPath.Set(&own, eZemURI, false); });
         video.mPath.Set(&lent, eZemURI, false);
         form.WriteProperties(video);
@@ -366,13 +372,14 @@ void WriteVideo(KZem& file, KZemVideo& video, RecordWriteForm& form, KVideoConte
     }
 
     file.FieldWriteI("UseMipMap", video.ImageTextureGetMipMap());
-    WriteImageFile(file, standIn.IsEmpty() ? fileName : standIn, relativeName, content, form);
+    WriteImageFile(file, fileName, relativeName, content, form);
+    if (!expectedName.IsEmpty()) file.FieldWriteS("ExpectedFilename", expectedName);
 }
 
 void ReadVideo(KZem& file, KZemVideo& video, RecordReadForm& form, KExtractedImages& images)
 {
     form.ReadProperties(video);
-    const KString fileName = video.GetFileName();
+    KString fileName = video.GetFileName();
     const KString relativeName = file.FieldReadS("RelativeFilename", "");
     if (const auto* original = KZemCheckedCast<KZemVideo>(video.GetReferenceTo())) {
         if (relativeName.IsEmpty()) {
@@ -392,8 +399,13 @@ void ReadVideo(KZem& file, KZemVideo& video, RecordReadForm& form, KExtractedIma
         video.SetOriginalFormat(file.FieldReadB("OriginalFormat", false));
         video.SetOriginalFilename(file.FieldReadS("OriginalFilename", ""));
     }
-    const KString shown = file.FieldReadS("Filename", "");
-    if (shown != fileName) video.SetStandIn(shown);
+    // Of a picture that was missing.
+    const KString expectedName = file.FieldReadS("ExpectedFilename", "");
+    if (!expectedName.IsEmpty()) {
+        fileName = file.FieldReadS("Filename", fileName);
+        video.SetFileName(fileName);
+        video.SetMissing(fileName, expectedName);
+    }
     KImageFile image{fileName, relativeName, video.GetOriginalFormat(), video.GetOriginalFilename()};
     if (ReadImageContent(file, image, form.GetManager(), images)) video.SetFileName(image.mFileName);
     video.SetRelativeFileName(image.mRelativeFileName);
