@@ -180,6 +180,7 @@ xmlNode* KZemWriterColladaPrivate::ExportMesh(KZemNode* node)
     KZemExportMesh::KOptions options;
     options.mTriangulate = mTriangulate;
     options.mBakeOffset = BakesOffset(*node);
+    options.mMirror = FindSkinMirror(*node);
     // Pictures may want other UV sets than the mesh has.
     options.mShare = !WearsPictures(*node) && HasAllCorners(node->GetMesh());
     // Its shapes follow one by one.
