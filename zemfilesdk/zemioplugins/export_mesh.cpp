@@ -115,9 +115,11 @@ KZemXMatrix GetOffset(const KZemNode& node, const KZemGeometry& geometry)
     return offset * geometry.GetPivot(pivot);
 }
 
-void BakeOffset(const KZemNode& node, KZemMesh& mesh)
+void BakeOffset(const KZemNode& node, KZemMesh& mesh, const std::optional<KZemMatrix>& mirror)
 {
-    mesh.SetPivot(GetOffset(node, mesh));
+    KZemXMatrix offset = GetOffset(node, mesh);
+    if (mirror) KgeAffineMult(offset, *mirror, offset);
+    mesh.SetPivot(offset);
     mesh.ApplyPivot();
     mesh.SetPivot(KZemXMatrix());
 }
@@ -174,7 +176,7 @@ KZemMesh* FindUnchangedMesh(const KZemNode& node, const KZemExportMesh::KOptions
     KZemMesh* mesh = KZemCheckedCast<KZemMesh>(node.GetGeometry());
     if (!mesh || !mesh->ContentIsLoaded()) return nullptr;
     if (options.mDeform && (mesh->GetShapeCount() > 0 || mesh->GetDeformerCount() > 0)) return nullptr;
-    if (options.mBakeOffset && !IsExactIdentity(GetOffset(node, *mesh))) return nullptr;
+    if (options.mBakeOffset && (options.mMirror || !IsExactIdentity(GetOffset(node, *mesh)))) return nullptr;
     for (int i = 0; const KZemLayer* layer = mesh->GetLayer(i); ++i) {
         if (HasMovedUVs(*layer)) return nullptr;
     }
@@ -204,7 +206,7 @@ KZemExportMesh::KZemExportMesh(KZemNode& node, const KOptions& options) : mNode(
     if (!mMesh) return;
     KeepIndexedValues(*node.GetGeometry(), *mMesh);
     KZemArrangeCorners(*mMesh);
-    if (options.mBakeOffset) BakeOffset(node, *mMesh);
+    if (options.mBakeOffset) BakeOffset(node, *mMesh, options.mMirror);
     if (options.mDeform)
         deformation::DeformMesh(KZemXMatrix(node.GetGlobalFromDefaultTake()), *mMesh, node.GetGeometry());
     if (isBelowMirror) KZemTurnPolygonsOver(*mMesh);

@@ -11,6 +11,7 @@
 #include "zemfilesdk/geometry/geometry_converter_p.h"
 #include "zemfilesdk/geometry/layer_element_kinds.h"
 #include "zemfilesdk/geometry/mesh.h"
+#include "zemfilesdk/geometry/surface_directions_p.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/skin_clusters_p.h"
 #include "zemfilesdk/zemioplugins/collada/notifications_p.h"
@@ -146,6 +147,19 @@ void AddReferenceSource(xmlNode* parent, const std::string& id, const std::vecto
 
 }  // namespace
 
+std::optional<KZemMatrix> KZemWriterColladaPrivate::FindSkinMirror(const KZemNode& node) const
+{
+    const std::optional<KZemMatrix> mirror = FindMirror(mScene);
+    if (!mirror) return std::nullopt;
+    for (const KZemCluster* cluster : KZemListSkinClusters(node.GetGeometry())) {
+        KZemXMatrix bound;
+        if (!GetJoint(node, *cluster)) continue;
+        // Two mirrors are none.
+        return KZemIsMirror(cluster->GetTransformMatrix(bound)) ? std::nullopt : mirror;
+    }
+    return std::nullopt;
+}
+
 bool KZemWriterColladaPrivate::ExportSkin(KZemNode* node, KZemMesh* mesh)
 {
     bool hasWarned = false;
@@ -219,6 +233,9 @@ bool KZemWriterColladaPrivate::ExportSkin(KZemNode* node, KZemMesh* mesh)
         skin, "source",
         mIds.Get(*node, node->GetGeometry()->GetShapeCount() > 0 ? "-lib-morph" : kColladaLibrarySuffix)
             .c_str());
+    // The points went through it before.
+    if (const std::optional<KZemMatrix> ofPoints = FindSkinMirror(*node))
+        KgeAffineMult(bindShape, bindShape, ofPoints->Inverse());
     DaeAddElement(skin, "bind_shape_matrix", DaeMatrixText(bindShape));
     DaeAddNameSource(skin, jointsId.c_str(), names, "name", true);
     DaeAddXMatrixSource(skin, matricesId.c_str(), bindMatrices);
@@ -311,6 +328,7 @@ xmlNode* KZemWriterColladaPrivate::ExportShape(KPendingShape& pending)
         KZemExportMesh::KOptions options;
         options.mTriangulate = mTriangulate;
         options.mBakeOffset = BakesOffset(*pending.mNode);
+        options.mMirror = FindSkinMirror(*pending.mNode);
         options.mShapes = pending.mIndex;
         part.emplace(*pending.mNode, options);
         shape = part->GetMesh() ? part->GetMesh()->GetShape(0) : nullptr;

@@ -171,6 +171,7 @@ xmlNode* KZemWriterColladaPrivate::ExportMesh(KZemNode* node)
     KZemExportMesh::KOptions options;
     options.mTriangulate = mTriangulate;
     options.mBakeOffset = BakesOffset(*node);
+    options.mMirror = FindSkinMirror(*node);
     // Pictures may want other UV sets than the mesh has, and points without polygons other elements.
     options.mShare =
         !WearsPictures(*node) && HasAllCorners(node->GetMesh()) && node->GetMesh()->GetPolygonCount() > 0;
