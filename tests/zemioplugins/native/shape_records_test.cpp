@@ -170,6 +170,25 @@ TEST_F(ShapeRecords, BeyondAHardEdgeNormalsTurnWithTheirFaces)
     }
 }
 
+TEST_F(ShapeRecords, ASmoothSurfaceStaysSmoothWhereItsNormalsDifferALittle)
+{
+    mesh = MakeMesh(manager, 4, {{0, 1, 2}, {3, 2, 1}});
+    const KZemVector4 positions[] = {{-1, 0, 0.3}, {0, 0, 0}, {0, 1, 0}, {1, 1, 0.3}};
+    std::copy_n(positions, 4, mesh->GetControlPoints());
+    KZemLayerElementNormal* normals = KZemLayerElementNormal::Create(mesh, "");
+    normals->SetMappingMode(Element::eByPolygonVertex);
+    normals->SetReferenceMode(Element::eDirect);
+    for (int i = 0; i < 6; ++i) normals->GetDirectArray().Add({0.01 * i, 0, 1});
+    mesh->GetOrCreateLayer(0)->SetNormals(normals);
+    KZemShape* shape = AddShape(*mesh, "tilt");
+    shape->GetControlPoints()[0].z += 0.2;
+    for (int i = 0; i < 6; ++i)
+        shape->GetLayer(0)->GetNormals()->GetDirectArray().SetAt(i, {0.01 * i + 0.1, 0, 1});
+    const KZemMesh* read = Travel(*mesh);
+    for (int i = 0; i < 6; ++i)
+        EXPECT_LT(NormalAt(*read->GetShape(0), i).Distance(NormalAt(*shape, i)), 1e-9) << i;
+}
+
 TEST_F(ShapeRecords, AnIndexedNormalTurnsWholeUnlessItsPointsTurnApart)
 {
     const struct {
