@@ -409,8 +409,6 @@ struct ZEMSDK_API KZemReaderColladaPrivate {
     /// By effect, and by material.
     KColladaTable<std::vector<ColladaTextureBinding>> mEffectTextureList;
     KColladaTable<std::vector<ColladaTextureBinding>> mMaterialTextureList;
-    /// By their ids, the materials that some node has without a polygon that wears them.
-    std::unordered_set<std::string> mUnwornMaterials;
     /// Meshes, cameras and lights of the libraries. Null for an ambient light.
     KColladaTable<KZemNodeAttribute*> mAttributeList;
     KColladaTable<std::unique_ptr<ColladaController>> mControllerList;
