@@ -815,6 +815,21 @@ TEST_F(ColladaScenes, WhatIsInAnotherDocumentIsNotTakenForSomethingHere)
     }
 }
 
+TEST_F(ColladaScenes, ADocumentThatIsAwayMayHaveTheSameIds)
+{
+    for (const std::string url : {"geometry url='chair.dae#g'/>", "node url='chair.dae#own'/>"}) {
+        SCOPED_TRACE(url);
+        Renew();
+        ASSERT_TRUE(Import("<node id='own'><instance_geometry url='#g'/></node><node id='n'><instance_" +
+                               url + "</node>",
+                           "<library_geometries>" + Geometry("g") + "</library_geometries>"));
+        EXPECT_TRUE(Find("own")->GetMesh());
+        EXPECT_FALSE(Find("n")->GetMesh());
+        EXPECT_EQ(Find("n")->GetChildCount(), 0);
+        EXPECT_THAT(TakeMessages(), testing::SizeIs(1));
+    }
+}
+
 /// Nodes that `instance_node` repeats.
 class ColladaInstances : public ColladaScenes {
 protected:

@@ -119,7 +119,8 @@ const std::string& KZemReaderColladaPrivate::GetFormerName()
     if (mFormerName) return *mFormerName;
     mFormerName.emplace();
     std::unordered_set<std::string> ids;
-    std::vector<std::pair<std::string, std::string>> references;
+    // By the file in front of them, which most references lack.
+    std::map<std::string, std::unordered_set<std::string>> references;
     std::vector<xmlNode*> pending = {xmlDocGetRootElement(mXmlDocument)};
     while (!pending.empty()) {
         xmlNode* element = pending.back();
@@ -128,22 +129,19 @@ const std::string& KZemReaderColladaPrivate::GetFormerName()
         for (const char* name : {"url", "source", "target"}) {
             const std::string text = DaeGetAttribute(element, name).Buffer();
             const size_t end = text.find('#');
-            if (end != text.npos && end > 0)
-                references.emplace_back(text.substr(0, end), text.substr(end + 1));
+            if (end != text.npos) references[text.substr(0, end)].insert(text.substr(end + 1));
         }
         for (xmlNode* child : DaeChildren(element)) pending.push_back(child);
     }
 
-    // By file, how many more ids are here than not.
-    std::map<std::string, int> balances;
-    for (const auto& [file, id] : references) balances[file] += ids.count(id) > 0 ? 1 : -1;
-    std::vector<std::string> names;
-    for (const auto& [file, balance] : balances) {
-        // It has its name still.
-        if (IsNameOf(mFileName, file)) return *mFormerName;
-        if (balance > 0 && !IsBeside(ExtractDirectory(mFileName), file)) names.push_back(file);
-    }
-    if (names.size() == 1) mFormerName = names[0];
+    // A program names an element in one way: what is named in two ways is in two documents.
+    for (const std::string& id : references[""]) ids.erase(id);
+    references.erase("");
+    if (references.size() != 1) return *mFormerName;
+    const auto& [file, wanted] = *references.begin();
+    const auto found = std::count_if(wanted.begin(), wanted.end(),
+                                     [&ids](const std::string& id) { return ids.count(id) > 0; });
+    if (size_t(found) * 2 > wanted.size() && !IsBeside(ExtractDirectory(mFileName), file)) mFormerName = file;
     return *mFormerName;
 }
 
@@ -159,7 +157,8 @@ bool KZemReaderColladaPrivate::FindNodeElement(xmlNode* child, bool isBelowInsta
         const ColladaUrl url = DaeGetUrl(child);
         if (mNodeContents.empty()) ListNodeElements(child->doc);
         xmlNode** target = mNodeElements.Find(url.fragment);
-        if (IsElsewhere(url.url, target && mOpenElements.count(*target) == 0)) return true;
+        // What is in a scene is shown already.
+        if (IsElsewhere(url.url, target && DaeIsNamed((*target)->parent, "library_nodes"))) return true;
         if (!target) return fail("instanced node not found: " + url.url);
         element = *target;
     }

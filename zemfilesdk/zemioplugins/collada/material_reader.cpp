@@ -36,12 +36,6 @@ bool HasDrive(const std::string& path)
            (path[1] == ':' || path[1] == '|');
 }
 
-/// Puts "./" before a name in the document's folder that would else be on a drive, such as "a:b.png".
-void MarkName(std::string& path)
-{
-    if (HasDrive(path) && path.find_first_of("/\\") != 2) path.insert(0, "./");
-}
-
 /// Where the file lies or should lie: a relative path starts in the folder of the document.
 std::string Locate(const std::string& path, const KString& folder)
 {
@@ -220,7 +214,8 @@ bool KZemReaderColladaPrivate::ImportImage(xmlNode* image)
         (!hasHost && CutPrefix(path, "file:/"))) {
         if (!HasDrive(path)) path.insert(0, "/");
     } else if (CutPrefix(path, "./")) {
-        MarkName(path);
+        // Without it, "a:b.png" would be on a drive.
+        if (HasDrive(path) && path.find_first_of("/\\") != 2) path.insert(0, "./");
     } else if (!CutPrefix(path, "file://")) {
         // Nothing is lost by it yet.
         DaeNotifyWarning(mManager, KString("Image file path ") + text +
@@ -235,16 +230,9 @@ bool KZemReaderColladaPrivate::ImportImage(xmlNode* image)
                platform::IsRegularFile(Locate(path, folder));
     };
     // The name may mean what it says.
-    if (!isThere()) {
-        const bool isOnDrive = HasDrive(path);
-        path = DaeDecodePercentCodes(path);
-        if (!isOnDrive) MarkName(path);
-    }
-    if (const KString found = mPictures.FindLost(mManager, folder, path.c_str()); !found.IsEmpty()) {
-        const bool isOnDrive = HasDrive(path);
-        path = isOnDrive ? found.Buffer() : GetRelativePath(mFileName, found).Buffer();
-        if (!isOnDrive) MarkName(path);
-    }
+    if (!isThere()) path = DaeDecodePercentCodes(path);
+    if (const KString found = mPictures.FindLost(mManager, folder, path.c_str()); !found.IsEmpty())
+        path = HasDrive(path) ? found.Buffer() : GetRelativePath(mFileName, found).Buffer();
     const std::string place = Locate(path, folder);
     const bool isRelative = GetIsRelativePath(path.c_str());
 

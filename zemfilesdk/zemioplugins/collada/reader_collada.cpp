@@ -201,7 +201,7 @@ bool KZemReaderCollada::Read(KZemDocument* document, KZemStreamOptions*)
             // Distinct over the whole scene, in which only these may change.
             KZemSceneRenamer(scene).RenameWithLettersFor(KZemSceneRenamer::eFromCollada, firstNewId);
             isConverted = KZemMaterialConverter(mManager).ConnectTexturesToMaterials(*scene, firstNewId);
-            mPrivate->ConnectUnwornTextures();
+            if (isConverted) mPrivate->ConnectUnwornTextures();
         }
     } catch (const std::bad_alloc&) {
         isRead = hasNodes = false;

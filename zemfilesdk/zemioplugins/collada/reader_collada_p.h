@@ -295,7 +295,7 @@ struct ZEMSDK_API KZemReaderColladaPrivate {
     /// here is something else. `canBeHere` is false where the document can't mean itself.
     bool IsElsewhere(const KString& reference, bool canBeHere = true);
     /// What the document calls itself in its references, if it has another name or none by now: the only file
-    /// that isn't there, while most of what it is said to hold is here. Else empty.
+    /// that they name, where it isn't there and most of what it is said to hold is here. Else empty.
     const std::string& GetFormerName();
     /// Finds the element of a node that is to be read: the child itself, or the one that it instances. Null
     /// for what isn't read. False when that is a fault of the document.
@@ -409,8 +409,6 @@ struct ZEMSDK_API KZemReaderColladaPrivate {
     /// By effect, and by material.
     KColladaTable<std::vector<ColladaTextureBinding>> mEffectTextureList;
     KColladaTable<std::vector<ColladaTextureBinding>> mMaterialTextureList;
-    /// By their ids, the materials that some node has without a polygon that wears them.
-    std::unordered_set<std::string> mUnwornMaterials;
     /// Meshes, cameras and lights of the libraries. Null for an ambient light.
     KColladaTable<KZemNodeAttribute*> mAttributeList;
     KColladaTable<std::unique_ptr<ColladaController>> mControllerList;
