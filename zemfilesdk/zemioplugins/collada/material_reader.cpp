@@ -377,12 +377,7 @@ bool KZemReaderColladaPrivate::ImportMaterial(xmlNode* element)
         return false;
     }
     const KString url = DaeGetAttribute(instance, "url"), effectId = DaeGetId(url);
-    if (IsElsewhere(url)) {
-        // A plain one, which nodes can wear.
-        TakeName(*mMaterialList.Add(id, KZemSurfaceLambert::Create(&mManager, id)), element);
-        return true;
-    }
-    KZemSurfaceMaterial** effect = mEffectList.Find(effectId);
+    KZemSurfaceMaterial** effect = IsElsewhere(url) ? nullptr : mEffectList.Find(effectId);
     if (!effect) {
         mReader.AddNotificationError(KString("Effect not found: ") + url);
         return false;

@@ -463,8 +463,7 @@ bool KZemReaderColladaPrivate::BindMaterials(xmlNode* instance, KZemNode* node, 
                 continue;
             }
             const KString target = DaeGetAttribute(binding, "target"), id = DaeGetId(target);
-            if (IsElsewhere(target)) continue;
-            KZemSurfaceMaterial** material = mMaterialList.Find(id);
+            KZemSurfaceMaterial** material = IsElsewhere(target) ? nullptr : mMaterialList.Find(id);
             if (!material) {
                 mReader.AddNotificationError("Library not found: " + id);
                 return false;
