@@ -339,8 +339,10 @@ void WriteVideo(KZem& file, KZemVideo& video, RecordWriteForm& form, KVideoConte
     if (isMissing) {
         const bool isBack = platform::IsRegularFile(missing.Buffer());
         const bool isReplaced = !isBack && fileName != missing && platform::IsRegularFile(fileName.Buffer());
-        // That of a document from a stream counts from nowhere.
-        const bool isExpected = !isBack && !placeOfMissing.IsEmpty() && !KZemIsRelativePath(placeOfMissing);
+        // That of a document from a stream counts from nowhere. Where it is the missing name itself, and
+        // nothing stands in, the usual records tell it.
+        const bool isExpected = !isBack && !placeOfMissing.IsEmpty() && !KZemIsRelativePath(placeOfMissing) &&
+                                (isReplaced || placeOfMissing != missing);
         if (isBack) relativeName = GetRelativeName(file, missing, form);
         if (isExpected) expectedName = GetRelativeName(file, placeOfMissing, form);
         // Other programs show what the relative name leads to. Earlier versions do so too, and look for the
