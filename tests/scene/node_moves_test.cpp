@@ -303,6 +303,8 @@ TEST_F(NodeMoves, PlayOneAfterAnotherUntilAHostMakesATake)
         node->Destroy();
         return played;
     };
+    // One that no host chooses says nothing of the others.
+    to->CreateTake("Spare");
     for (const char* take : {"Idle", "Walk", "Run"}) {
         EXPECT_EQ(show(take), take);
         // One that came is shown again, and still nobody has made one.

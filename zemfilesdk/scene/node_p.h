@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <memory>
 #include <set>
+#include <string>
 #include <vector>
 
 #include "zemfilesdk/animation/transform.h"
@@ -203,9 +204,9 @@ struct KZemNodePrivate {
 
     /// The place of the attribute that is being disconnected.
     int mLeavingAttribute = -1;
-    /// Of a root node: its takes came with what moves in them, and no host has made one. The one that is
-    /// played gives way to that of what arrives once no other object has it.
-    bool mAreTakesBrought = false;
+    /// Of a root node: those of its takes that came with what moves in them, and that no host has made. One
+    /// that is played gives way to that of what arrives once no other object has it.
+    std::set<std::string> mBroughtTakes;
 
     KZemNode::EShadingMode mShadingMode = KZemNode::eLightShading;
     KZemNode::EMultiTakeMode mMultiTakeMode = KZemNode::eMultiTake;

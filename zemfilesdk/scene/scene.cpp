@@ -18,7 +18,7 @@
 #include "zemfilesdk/scene/global_light_settings.h"
 #include "zemfilesdk/scene/global_settings.h"
 #include "zemfilesdk/scene/global_time_settings.h"
-#include "zemfilesdk/scene/node.h"
+#include "zemfilesdk/scene/node_p.h"
 #include "zemfilesdk/shading/assets/asset_platform.h"
 
 namespace zemsdk_vq_infra {
@@ -135,6 +135,7 @@ void KZemScene::Clear()
     for (int i = root->GetTakeNodeCount() - 1; i > 0; --i) root->RemoveTakeNode(i);
     // Removing the last take by name may have left it without a current one.
     root->SetCurrentTakeNode(0);
+    KZemNodePrivate::Of(*root).mBroughtTakes.clear();
 
     mPrivate->mLightSettings.RestoreDefaultSettings();
     mPrivate->mTimeSettings.RestoreDefaultSettings();

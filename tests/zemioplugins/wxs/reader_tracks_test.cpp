@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <cmath>
 
 #include "tests/zemioplugins/wxs/scene_fixture.h"
@@ -147,12 +148,22 @@ TEST_F(WxsTracks, WhatStandsStillIsMovedByItsProperties)
     node.SetDefaultR({0, 0, 0});
     EXPECT_LT(LocalPoint(node, 5, {1, 0, 0}).Distance({8, 8, 9}), 1e-9);
     // The take lasts as long as in the file.
-    const KTimeSpan span(FrameToTime(0), FrameToTime(10));
-    EXPECT_EQ(scene->GetTakeInfo("Take 001")->mLocalTimeSpan, span);
-    // A native file has no take in which nothing moves.
-    KTimeSpan timeline;
-    scene->GetGlobalTimeSettings().GetTimelineDefautTimeSpan(timeline);
-    EXPECT_EQ(timeline, span);
+    EXPECT_EQ(scene->GetTakeInfo("Take 001")->mLocalTimeSpan, KTimeSpan(FrameToTime(0), FrameToTime(10)));
+}
+
+TEST_F(WxsTracks, WhatStandsStillFitsIntoTheTimeline)
+{
+    // A native file has no take in which nothing moves. A host may have a longer film in mind.
+    for (const int told : {30, 600}) {
+        scene = KZemScene::Create(manager, "");
+        KZemGlobalTimeSettings& times = scene->GetGlobalTimeSettings();
+        times.SetTimelineDefautTimeSpan({FrameToTime(0), FrameToTime(told)});
+        ASSERT_TRUE(Read("", "OBJECT_NODE_TAG\n  NODE_ID 0\n  NODE_HDR \"$$$DUMMY\" 0 0 -1\n"
+                             "  POS_TRACK_TAG 0 0 0 2 0 0 1 2 3 60 0 1 2 3\n"));
+        KTimeSpan timeline;
+        times.GetTimelineDefautTimeSpan(timeline);
+        EXPECT_EQ(timeline, KTimeSpan(FrameToTime(0), FrameToTime(std::max(60, told))));
+    }
 }
 
 TEST_F(WxsTracks, PulsingAndBlinkingSurviveTheFilter)

@@ -544,10 +544,12 @@ bool ReadTakeSection(KZem& file, KZemDocument& document, KZemStreamOptionsZemRea
     // A host may have made takes before anything that could move.
     KZemNode* root = scene->GetRootNode();
     const auto objects = KZemListSources<KZemTakeNodeContainer>(*scene);
-    KZemNodePrivate::Of(*root).mAreTakesBrought =
+    const bool areBrought =
         std::any_of(objects.begin(), objects.end(), [root](const KZemTakeNodeContainer* object) {
             return object != root && object->GetTakeNodeCount() > 1;
         });
+    for (int i = 1; areBrought && i < root->GetTakeNodeCount(); ++i)
+        KZemNodePrivate::Of(*root).mBroughtTakes.insert(root->GetTakeNodeName(i));
     return all;
 }
 

@@ -1,5 +1,6 @@
 #include "zemfilesdk/zemioplugins/wxs/reader_wxs.h"
 
+#include <algorithm>
 #include <cmath>
 #include <cstdint>
 #include <cstring>
@@ -279,8 +280,13 @@ bool KZemReaderWXS::ImportScene(KZemScene& scene)
     KTime stop = state.stillStop;
     const bool isMoving = root.GetAnimationInterval(start, stop);
     const bool isAnimated = isMoving || start < stop;
-    // A take in which nothing moves isn't kept.
-    if (isAnimated && !isMoving) scene.GetGlobalTimeSettings().SetTimelineDefautTimeSpan({start, stop});
+    // A take in which nothing moves isn't kept. The timeline may be that of a host, for a longer film.
+    if (isAnimated && !isMoving) {
+        KTimeSpan timeline;
+        scene.GetGlobalTimeSettings().GetTimelineDefautTimeSpan(timeline);
+        scene.GetGlobalTimeSettings().SetTimelineDefautTimeSpan(
+            {std::min(start, timeline.GetStart()), std::max(stop, timeline.GetStop())});
+    }
     if (!isAnimated) {
         start = wxs::FrameToTime(0);
         stop = wxs::FrameToTime(kDefaultLastFrame);
