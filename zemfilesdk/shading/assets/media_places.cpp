@@ -449,6 +449,8 @@ void FindArrivedMedia(KZemDocument& document)
         if (!video || !video->GetMissing(missing, place) || !IsWholePath(missing) ||
             platform::IsRegularFile(video->GetFileName().Buffer()))
             return;
+        // That of a document from a stream counts from nowhere.
+        if (!place.IsEmpty() && !IsWholePath(place)) return;
         search.Add(missing, place, true, KString(), !place.IsEmpty());
         videos.emplace_back(video, missing);
     });
