@@ -79,6 +79,14 @@ protected:
         fs::create_directories(fs::path(folder / to).parent_path());
         fs::rename(folder / from, folder / to);
     }
+    /// Earlier versions neither know nor write this record.
+    void ForgetWhatIsExpected(const std::string& file)
+    {
+        std::string bytes = folder.Read(file);
+        const size_t record = bytes.find("ExpectedFilename");
+        ASSERT_NE(record, bytes.npos);
+        folder.Write(file, bytes.replace(record, 8, "Whatever"));
+    }
     /// What the picture holds that the texture shows; empty without one.
     std::string Show(const KZemDocument* document, const char* texture = "wood.png")
     {
@@ -262,11 +270,7 @@ TEST_P(MovedMedia, EarlierVersionsKeepAStandInAndTheNameOfThePictureToo)
         folder.Write("cell/wood.png", "preview");
         Move("drive", "away");
         Save(Load("cell/a.zem"), saved);
-        // They neither know nor write this record.
-        std::string bytes = folder.Read(saved);
-        const size_t record = bytes.find("ExpectedFilename");
-        ASSERT_NE(record, bytes.npos);
-        folder.Write(saved, bytes.replace(record, 8, "Whatever"));
+        ForgetWhatIsExpected(saved);
         Move("cell", "far/off/cell");
         EXPECT_EQ(Show(Load("far/off/" + saved)), "preview") << saved;
         Move("far/off/cell", "cell");
@@ -275,6 +279,42 @@ TEST_P(MovedMedia, EarlierVersionsKeepAStandInAndTheNameOfThePictureToo)
         EXPECT_EQ(Show(Load(saved)), "wood") << saved;
         for (const char* old : {"drive", "cell"}) fs::remove_all(folder / old);
     }
+}
+
+TEST_P(MovedMedia, PicturesThatArriveAfterASaveOfAnEarlierVersionBelongToTheSceneToo)
+{
+    folder.Write("ann/maps/wood.png", "wood");
+    Make("ann/a.zem", {"ann/maps/wood.png"});
+    Move("ann", "ben");
+    Move("ben/maps", "maps");
+    Save(Load("ben/a.zem"), "ben/a.zem");
+    ForgetWhatIsExpected("ben/a.zem");
+    Move("maps", "ben/maps");
+    Save(Load("ben/a.zem"), "ben/a.zem");
+    folder.Write("ann/maps/wood.png", "another");
+    EXPECT_EQ(Show(Load("ben/a.zem")), "wood");
+}
+
+TEST_P(MovedMedia, AStandInOfAnEarlierVersionMayBeAwayDuringASave)
+{
+    for (const char* picture : {"drive/wood.png", "cell/small/wood.png"}) folder.Write(picture, picture);
+    KZemScene* scene = KZemScene::Create(manager, "");
+    KZemVideo* video = KZemVideo::Create(scene, "wood");
+    KZemTexture::Create(scene, "wood.png")->ConnectSrcObject(video);
+    video->SetFileName((folder / "drive/wood.png").c_str());
+    video->SetMissing((folder / "drive/wood.png").c_str(), (folder / "cell/small/wood.png").c_str());
+    Move("drive", "away");
+    Save(scene, "cell/a.zem");
+    ForgetWhatIsExpected("cell/a.zem");
+
+    scene = Load("cell/a.zem");
+    Move("cell/small", "small");
+    Save(scene, "cell/a.zem");
+    Move("small", "cell/small");
+    EXPECT_EQ(Show(Load("cell/a.zem")), "cell/small/wood.png");
+    Save(Load("cell/a.zem"), "cell/a.zem");
+    Move("away", "drive");
+    EXPECT_EQ(Show(Load("cell/a.zem")), "drive/wood.png");
 }
 
 TEST_P(MovedMedia, ANameWithoutFolderKeepsTheOneThatTheSceneTellsBesideIt)

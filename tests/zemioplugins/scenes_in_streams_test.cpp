@@ -171,6 +171,22 @@ TEST_F(ScenesInStreams, DoNotNamePicturesFromTheCurrentFolder)
     EXPECT_EQ(std::string(found->GetRelativeFileName()), picture);
 }
 
+TEST_F(ScenesInStreams, DoNotExpectMissingPicturesInTheCurrentFolder)
+{
+    const std::string picture = folder / "drive/wood.png";
+    KZemScene* scene = MakeScene(1);
+    KZemVideo* video = KZemVideo::Create(scene, "wood");
+    video->SetFileName(picture.c_str());
+    video->SetMissing(picture.c_str(), (folder / "a/maps/wood.png").c_str());
+    KZemScene* read = Read<KZemScene>(Save(scene, "a/scene.zem"), "");
+    folder.Write("work/maps/wood.png", "another");
+    fs::current_path(folder / "work");
+    for (int times = 0; times < 2; ++times) Save(read, "b/scene.zem");
+    const auto* found = KZemCheckedCast<KZemVideo>(read->GetSrcObject(KZemVideo::ClassId));
+    ASSERT_TRUE(found);
+    EXPECT_EQ(std::string(found->GetFileName()), picture);
+}
+
 TEST_F(ScenesInStreams, LeaveTheSceneTheyAreAddedToItsPictures)
 {
     KZemScene* scene = MakeScene(1);
