@@ -317,6 +317,23 @@ TEST_P(MovedMedia, AStandInOfAnEarlierVersionMayBeAwayDuringASave)
     EXPECT_EQ(Show(Load("cell/a.zem")), "drive/wood.png");
 }
 
+TEST_P(MovedMedia, AStandInThatIsAwayDuringASaveNeverBecomesThePicture)
+{
+    folder.Write("drive/wood.png", "wood");
+    Make("cell/a.zem", {"drive/wood.png"});
+    Move("drive", "away");
+    folder.Write("cell/wood.png", "preview");
+    KZemScene* scene = Load("cell/a.zem");
+    Move("cell/wood.png", "wood.png");
+    Save(scene, "cell/a.zem");
+    Save(Load("cell/a.zem"), "cell/a.zem");
+    Move("wood.png", "cell/wood.png");
+    for (int times = 0; times < 2; ++times) Save(Load("cell/a.zem"), "cell/a.zem");
+    EXPECT_EQ(Show(Load("cell/a.zem")), "preview");
+    Move("away", "drive");
+    EXPECT_EQ(Show(Load("cell/a.zem")), "wood");
+}
+
 TEST_P(MovedMedia, ANameWithoutFolderKeepsTheOneThatTheSceneTellsBesideIt)
 {
     folder.Write("maps/wood.png", "wood");

@@ -339,10 +339,10 @@ void WriteVideo(KZem& file, KZemVideo& video, RecordWriteForm& form, KVideoConte
     if (isMissing) {
         const bool isBack = platform::IsRegularFile(missing.Buffer());
         const bool isReplaced = !isBack && fileName != missing && platform::IsRegularFile(fileName.Buffer());
-        // That of a document from a stream counts from nowhere. Where it is the missing name itself, and
-        // nothing stands in, the usual records tell it.
+        // That of a document from a stream counts from nowhere. Where all three names are the same, the usual
+        // records tell it; what stood in may be away only for a moment.
         const bool isExpected = !isBack && !placeOfMissing.IsEmpty() && !KZemIsRelativePath(placeOfMissing) &&
-                                (isReplaced || placeOfMissing != missing);
+                                (fileName != missing || placeOfMissing != missing);
         if (isBack) relativeName = GetRelativeName(file, missing, form);
         if (isExpected) expectedName = GetRelativeName(file, placeOfMissing, form);
         // Other programs show what the relative name leads to. Earlier versions do so too, and look for the
