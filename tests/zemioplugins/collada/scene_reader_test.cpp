@@ -815,6 +815,25 @@ TEST_F(ColladaScenes, WhatIsInAnotherDocumentIsNotTakenForSomethingHere)
     }
 }
 
+TEST_F(ColladaScenes, MaterialsInAnotherDocumentAreMissing)
+{
+    folder.Write("b.dae");
+    for (const std::string reference : {"url='#oak-e'", "target='#oak'"}) {
+        SCOPED_TRACE(reference);
+        std::string node = "<node id='n'><instance_geometry url='#g'>" + Bind({{"x", "oak"}}) +
+                           "</instance_geometry></node>";
+        std::string libraries =
+            Materials({"oak"}) + "<library_geometries>" + Geometry("g", {"x"}) + "</library_geometries>";
+        for (std::string* text : {&node, &libraries}) {
+            const size_t at = text->find(reference);
+            if (at != text->npos) text->insert(text->find('#', at), "b.dae");
+        }
+        Renew();
+        EXPECT_FALSE(Import(node, libraries));
+        EXPECT_TRUE(Find("n")->GetMesh());
+    }
+}
+
 TEST_F(ColladaScenes, ADocumentThatIsAwayMayHaveTheSameIds)
 {
     for (const std::string url : {"geometry url='chair.dae#g'/>", "node url='chair.dae#own'/>"}) {
