@@ -134,9 +134,11 @@ public:
         std::optional<KZemMatrix> mMirror;
         /// After that the shapes, then the first skin. Normals, tangents and binormals turn with both.
         bool mDeform = false;
-        /// For a writer that puts the points where `GetPlaceInFile` says: below a mirror the polygons are
-        /// turned over, as they are by the options above.
+        /// For whoever moves the points by the node's global matrix: below a mirror the polygons are turned
+        /// over, as they are by the options above.
         bool mTurnForWorld = false;
+        /// The same for a writer that puts the points where `GetPlaceInFile` says.
+        bool mTurnForFile = false;
         /// For a writer that only reads: a mesh that none of this would change is the scene's own.
         bool mShare = false;
         /// Which shapes the copy of a mesh has: all, none, or the one with that number, and then no skin
