@@ -129,8 +129,8 @@ public:
         bool mTriangulate = false;
         /// The node's geometric offset and the geometry's pivot go into points, shapes and normals.
         bool mBakeOffset = false;
-        /// Follows the offset into the same, and turns the polygons over: for a skin in a file that mirrors
-        /// the scene, since no program turns them over for the matrix of a skin.
+        /// Follows the offset into the same, and turns the polygons over: for a skin that would be bound with
+        /// a mirror, since no program turns them over for that matrix.
         std::optional<KZemMatrix> mMirror;
         /// After that the shapes, then the first skin. Normals, tangents and binormals turn with both.
         bool mDeform = false;
