@@ -209,6 +209,28 @@ TEST_F(ColladaRoundTrip, SkinsThatAreMirroredShowTheirOuterSide)
     }
 }
 
+TEST_F(ColladaRoundTrip, SkinsThatNodesTurnOverKeepTheirMirror)
+{
+    KZemNode *group = AddNode("group"), *body = AddNode("body", MakeQuads(1)), *bone = AddNode("bone");
+    group->AddChild(body);
+    group->SetDefaultS({-1, 1, 1});
+    Bind(body, bone, {1, 1, 1, 1});
+    const struct {
+        double group, bone;
+        bool isKept;
+    } cases[] = {{-1, 1, true}, {1, -1, true}, {1, 1, false}, {-1, -1, false}};
+    for (const auto& c : cases) {
+        group->SetDefaultS({c.group, 1, 1});
+        bone->SetDefaultS({c.bone, 1, 1});
+        ASSERT_TRUE(Export("scene.dae")) << message;
+        KZemScene* target = KZemScene::Create(manager, "");
+        ASSERT_TRUE(Import(target, "scene.dae"));
+        KZemXMatrix bound;
+        KZemListSkinClusters(*target->FindNodeByName("body")).front()->GetTransformMatrix(bound);
+        EXPECT_EQ(KZemIsMirror(bound), c.isKept) << c.group << ", " << c.bone;
+    }
+}
+
 TEST_F(ColladaRoundTrip, TurnedChildrenOfAStretchedParentKeepTheirForm)
 {
     scene->SetCurrentTake("take");

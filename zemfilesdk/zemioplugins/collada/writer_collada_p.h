@@ -197,7 +197,7 @@ struct ZEMSDK_API KZemWriterColladaPrivate {
     /// stand, also where their front isn't that of the format.
     static std::optional<KZemMatrix> FindMirror(const KZemScene* scene);
     /// What mirrors the points of a skinned mesh, where the matrix that it is bound with would do so.
-    std::optional<KZemMatrix> FindSkinMirror(const KZemNode& node) const;
+    std::optional<KZemMatrix> FindSkinMirror(KZemNode& node) const;
     /// Whether a component, or with -1 any, has keys in some layer of the current take.
     static bool IsAnimated(KZemProperty& property, int component = -1);
     /// The id of the element that has the transform of the node, for channels to target. Null when none has.
