@@ -129,8 +129,8 @@ public:
         bool mTriangulate = false;
         /// The node's geometric offset and the geometry's pivot go into points, shapes and normals.
         bool mBakeOffset = false;
-        /// Follows the offset into the same, and turns the polygons over: for a skin that would be bound with
-        /// a mirror, since no program turns them over for that matrix.
+        /// Follows the offset into the same, and turns the polygons over: for a skin that would be inside out
+        /// in the file, since no program turns them over for its joints and what it is bound with.
         std::optional<KZemMatrix> mMirror;
         /// After that the shapes, then the first skin. Normals, tangents and binormals turn with both.
         bool mDeform = false;

@@ -209,25 +209,42 @@ TEST_F(ColladaRoundTrip, SkinsThatAreMirroredShowTheirOuterSide)
     }
 }
 
-TEST_F(ColladaRoundTrip, SkinsThatNodesTurnOverKeepTheirMirror)
+TEST_F(ColladaRoundTrip, SkinsThatNodesTurnOverShowTheirOuterSide)
 {
-    KZemNode *group = AddNode("group"), *body = AddNode("body", MakeQuads(1)), *bone = AddNode("bone");
-    group->AddChild(body);
-    group->SetDefaultS({-1, 1, 1});
+    scene->SetCurrentTake("take");
+    KZemNode *root = scene->GetRootNode(), *group = AddNode("group"), *inner = AddNode("inner"),
+             *body = AddNode("body", MakeQuads(1)), *bone = AddNode("bone");
+    group->AddChild(inner);
     Bind(body, bone, {1, 1, 1, 1});
+    KFCurve* width = bone->mLclScaling.GetKFCurveNode(true)->Get(0)->FCurveGet();
+    width->ResizeKeyBuffer(1);
+    const KZemAxisSystem right = KZemAxisSystem::Rovanthel, left = KZemAxisSystem::DirectX;
     const struct {
-        double group, bone;
-        bool isKept;
-    } cases[] = {{-1, 1, true}, {1, -1, true}, {1, 1, false}, {-1, -1, false}};
+        KZemAxisSystem axes;
+        KZemNode* parent;
+        /// Along X: the group's as the body is bound, and what it and the bone have then.
+        double bound, group, bone;
+    } cases[] = {{right, group, -1, -1, 1},  {right, group, -1, 1, -1}, {right, group, -1, 1, 1},
+                 {right, group, -1, -1, -1}, {right, group, 1, -1, 1},  {left, root, 1, 1, 1},
+                 {left, root, 1, 1, -1},     {left, group, 1, 1, 1},    {left, inner, 1, 1, 1},
+                 {left, group, -1, -1, 1},   {left, group, 1, -1, 1}};
     for (const auto& c : cases) {
+        scene->GetGlobalSettings().SetAxisSystem(c.axes);
+        c.parent->AddChild(body);
+        group->SetDefaultS({c.bound, 1, 1});
+        KZemListSkinClusters(*body).front()->SetTransformMatrix(body->GetGlobalFromDefaultTake());
         group->SetDefaultS({c.group, 1, 1});
-        bone->SetDefaultS({c.bone, 1, 1});
+        width->KeySet(0, KTime(0), float(c.bone), KFCURVE_INTERP_LINEAR, KFCURVE_TAN_AUTO);
         ASSERT_TRUE(Export("scene.dae")) << message;
         KZemScene* target = KZemScene::Create(manager, "");
         ASSERT_TRUE(Import(target, "scene.dae"));
-        KZemXMatrix bound;
-        KZemListSkinClusters(*target->FindNodeByName("body")).front()->GetTransformMatrix(bound);
-        EXPECT_EQ(KZemIsMirror(bound), c.isKept) << c.group << ", " << c.bone;
+        KZemNode* copy = target->FindNodeByName("body");
+        const auto at = [&](int corner) {
+            return GetPosedPoint(*copy, copy->GetMesh()->GetPolygonVertices()[corner], KTime(0));
+        };
+        // It faces Z, which all mirrors keep.
+        const bool isTurned = (at(1) - at(0)).CrossProduct(at(2) - at(0)).z < 0;
+        EXPECT_EQ(isTurned, KZemIsMirror(copy->GetParent()->GetGlobalFromDefaultTake())) << &c - cases;
     }
 }
 
