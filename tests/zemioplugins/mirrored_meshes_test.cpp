@@ -9,6 +9,7 @@
 #include "tests/zemioplugins/import_file.h"
 #include "zemfilesdk/geometry/geometry_converter.h"
 #include "zemfilesdk/geometry/nurbs_surface.h"
+#include "zemfilesdk/scene/global_settings.h"
 #include "zemfilesdk/scene/node_p.h"
 #include "zemfilesdk/zemioplugins/export_mesh.h"
 #include "zemfilesdk/zemioplugins/zem5/writer_zem.h"
@@ -118,6 +119,30 @@ TEST_F(MirroredMeshes, FacesLookTheSameWayInEveryFile)
             each->SetGeometricScaling(kSet, {1, 1, 1});
         }
         node->GetMesh()->SetPivot({});
+    }
+}
+
+TEST_F(MirroredMeshes, LeftHandedAxesTurnNoMeshInsideOut)
+{
+    using Axes = KZemAxisSystem;
+    KZemNode* node = AddSheet();
+    KZemExportMesh::KOptions options;
+    options.mTurnForWorld = true;
+    // The numbers of a scene that was made so stay; a conversion mirrors its nodes, and keeps the z axis.
+    for (const bool isConverted : {false, true}) {
+        scene->GetGlobalSettings().SetAxisSystem(isConverted ? Axes::Rovanthel : Axes::DirectX);
+        Axes::DirectX.ConvertScene(scene);
+        const KZemExportMesh copy(*node, options);
+        const int* corners = copy.GetMesh()->GetPolygonVertices();
+        const KZemXMatrix world = node->GetGlobalFromDefaultTake();
+        const auto at = [&](int corner) {
+            return world.MultT(copy.GetMesh()->GetControlPoints()[corners[corner]]);
+        };
+        EXPECT_GT((at(1) - at(0)).CrossProduct(at(2) - at(0)).z, 0) << isConverted;
+        for (const char* file : {"a.obj", "a.hrl"}) {
+            ASSERT_TRUE(Export(file)) << file;
+            EXPECT_EQ(CountWrongFaces(file), 0) << isConverted << ", " << file;
+        }
     }
 }
 

@@ -129,14 +129,16 @@ public:
         bool mTriangulate = false;
         /// The node's geometric offset and the geometry's pivot go into points, shapes and normals.
         bool mBakeOffset = false;
-        /// Follows the offset into the same, and turns the polygons over: for a skin in a file that mirrors
-        /// the scene, since no program turns them over for the matrix of a skin.
+        /// Follows the offset into the same, and turns the polygons over: for a skin that would be inside out
+        /// in the file, since no program turns them over for its joints and what it is bound with.
         std::optional<KZemMatrix> mMirror;
         /// After that the shapes, then the first skin. Normals, tangents and binormals turn with both.
         bool mDeform = false;
-        /// For a writer that puts the points where `GetPlaceInFile` says: below a mirror the polygons are
-        /// turned over, as they are by the options above.
+        /// For whoever moves the points by the node's global matrix: below a mirror the polygons are turned
+        /// over, as they are by the options above.
         bool mTurnForWorld = false;
+        /// The same for a writer that puts the points where `GetPlaceInFile` says.
+        bool mTurnForFile = false;
         /// For a writer that only reads: a mesh that none of this would change is the scene's own.
         bool mShare = false;
         /// Which shapes the copy of a mesh has: all, none, or the one with that number, and then no skin

@@ -196,8 +196,8 @@ struct ZEMSDK_API KZemWriterColladaPrivate {
     /// What takes places of a left-handed scene to those of its document. Other scenes are written as they
     /// stand, also where their front isn't that of the format.
     static std::optional<KZemMatrix> FindMirror(const KZemScene* scene);
-    /// The same for the points of a skinned mesh, where the matrix that it is bound with would be a mirror.
-    std::optional<KZemMatrix> FindSkinMirror(const KZemNode& node) const;
+    /// What mirrors the points of a skinned mesh that other programs would show inside out.
+    std::optional<KZemMatrix> FindSkinMirror(KZemNode& node) const;
     /// Whether a component, or with -1 any, has keys in some layer of the current take.
     static bool IsAnimated(KZemProperty& property, int component = -1);
     /// The id of the element that has the transform of the node, for channels to target. Null when none has.

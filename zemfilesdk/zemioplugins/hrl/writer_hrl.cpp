@@ -248,7 +248,7 @@ void KZemWriterHrl::WritePolyfaceMesh(KPairs& out, KZemNode& node)
     options.mTriangulate = mTriangulate;
     options.mBakeOffset = true;
     options.mDeform = mDeformation;
-    options.mTurnForWorld = true;
+    options.mTurnForFile = true;
     options.mShare = true;
     const KZemExportMesh source(node, options);
     const KZemMesh* mesh = source.GetMesh();

@@ -413,7 +413,7 @@ bool KZemWriterObj::TriangulateGeometry(KZemNode* node)
     options.mTriangulate = state.mTriangulate;
     options.mBakeOffset = true;
     options.mDeform = state.mDeformation;
-    options.mTurnForWorld = true;
+    options.mTurnForFile = true;
     options.mShare = true;
     state.mMesh.emplace(*node, options).ReportOmission(GetMessage());
     return state.mMesh->GetMesh() != nullptr;
