@@ -631,6 +631,12 @@ TEST_F(Conversion, OnlyCarriersThatNobodyHasMovedAreTakenOut)
         {"animated", [&](KZemNode& node) { key(node.mLclTranslation, "X", 0, 5); }, true},
         {"a full turn", [&](KZemNode& node) { key(node.mLclRotation, "Z", 0, 360); }, true},
         {"elsewhere", [&](KZemNode& node) { getCurve(node.mLclTranslation, "Y")->SetValue(7); }, true},
+        {"moved by a step where units are miles",
+         [](KZemNode& node) {
+             node.SetDefaultS({1609344, 1609344, 1609344});
+             node.SetDefaultT({10, 0, 0});
+         },
+         true},
         {"in a stack",
          [&](KZemNode& node) {
              KZemAnimLayer* layer = KZemAnimLayer::Create(KZemAnimStack::Create(scene, "stack"), "base");

@@ -21,6 +21,9 @@ constexpr const char* kCarrierName = "Zem_Root";
 /// A smaller share is rounding: takes hold numbers of single precision.
 constexpr double kLeastChange = 1e-5;
 
+/// In units below the carrier. Where they are miles, a user may still move it by a millimetre.
+constexpr double kLeastMove = 1e-9;
+
 /// Whether animation moves the node, or a take has it elsewhere than its properties.
 bool IsMovedByAnimation(KZemNode& node)
 {
@@ -95,7 +98,7 @@ bool KZemRootNodeUtility::RemoveAllZemRoots(KZemScene* scene)
         const KZemXMatrix own = intoRoot * carrier->GetGlobalFromDefaultTake();
         const std::optional<KZemAxisSystem> below = FindAxesBelow(axes, own.GetR());
         const std::optional<double> factor = FindUnitFactor(own.GetS());
-        if (!below || !factor || own.GetT().Length() > kLeastChange * std::abs(*factor)) continue;
+        if (!below || !factor || own.GetT().Length() > kLeastMove * std::abs(*factor)) continue;
 
         // Cameras, lights, clusters and poses were converted when the carrier came.
         if (axes.CanConvertFrom(*below)) axes.ConvertTransforms(*carrier, *below);
