@@ -595,6 +595,11 @@ TEST_F(Conversion, OnlyCarriersThatNobodyHasMovedAreTakenOut)
         curve->KeySetValue(curve->KeyAdd(KTime(0)), float(first));
         curve->KeySetValue(curve->KeyAdd(RandomScene::GetTime(1)), float(second));
     };
+    const auto keyInStack = [&](KZemProperty& property, float first, float second) {
+        KZemAnimLayer* layer = KZemAnimLayer::Create(KZemAnimStack::Create(scene, "stack"), "base");
+        auto* curve = KZemCheckedCast<KZemAnimCurveKFCurve>(Key(property, layer, "X", first));
+        curve->KeySet(1, RandomScene::GetTime(1), second, KFCURVE_INTERP_LINEAR, KFCURVE_TAN_AUTO);
+    };
     const struct {
         const char* name;
         std::function<void(KZemNode&)> edit;
@@ -637,13 +642,9 @@ TEST_F(Conversion, OnlyCarriersThatNobodyHasMovedAreTakenOut)
              node.SetDefaultT({10, 0, 0});
          },
          true},
-        {"in a stack",
-         [&](KZemNode& node) {
-             KZemAnimLayer* layer = KZemAnimLayer::Create(KZemAnimStack::Create(scene, "stack"), "base");
-             auto* curve = KZemCheckedCast<KZemAnimCurveKFCurve>(Key(node.mLclTranslation, layer, "X", 0));
-             curve->KeySet(1, RandomScene::GetTime(1), 5, KFCURVE_INTERP_LINEAR, KFCURVE_TAN_AUTO);
-         },
-         true},
+        {"in a stack", [&](KZemNode& node) { keyInStack(node.mLclTranslation, 0, 5); }, true},
+        {"elsewhere in a stack", [&](KZemNode& node) { keyInStack(node.mLclTranslation, 5, 5); }, true},
+        {"a stack that holds it", [&](KZemNode& node) { keyInStack(node.mLclRotation, -90, -90); }, false},
     };
     for (const auto& c : cases) {
         for (const bool rootIsMoved : {false, true}) {

@@ -4,9 +4,11 @@
 #include <cstring>
 #include <vector>
 
+#include "zemfilesdk/animation/anim_curve.h"
 #include "zemfilesdk/animation/anim_curve_node.h"
 #include "zemfilesdk/animation/curve_p.h"
 #include "zemfilesdk/core/connected_objects_p.h"
+#include "zemfilesdk/scene/conversion_p.h"
 #include "zemfilesdk/scene/global_settings.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/objects_container_p.h"
@@ -24,21 +26,26 @@ constexpr double kLeastChange = 1e-5;
 /// In units below the carrier. Where they are miles, a user may still move it by a millimetre.
 constexpr double kLeastMove = 1e-9;
 
-/// Whether animation moves the node, or a take has it elsewhere than its properties.
+/// Whether animation moves the node, or has it elsewhere than its properties.
 bool IsMovedByAnimation(KZemNode& node)
 {
     for (auto* property : {&node.mLclTranslation, &node.mLclRotation, &node.mLclScaling}) {
         const zemVectorTemplate3<double> values = property->Get();
+        const auto moves = [&values](const KFCurve& curve, int axis) {
+            const double change = std::abs(curve.Evaluate(KTime(0)) - values[axis]);
+            return KFCurveMoves(curve) || change > kLeastChange * std::abs(values[axis]);
+        };
         const KZemObjectsContainer::KAnimation animation = KZemObjectsContainer::GetAnimation(*property);
         for (int i = 0; i < animation.mCurves.GetCount(); ++i) {
-            const KFCurve& curve = *animation.mCurves[i];
-            const double value = values[i % 3];
-            const double change = std::abs(curve.Evaluate(KTime(0)) - value);
-            if (KFCurveMoves(curve) || change > kLeastChange * std::abs(value)) return true;
+            if (moves(*animation.mCurves[i], i % 3)) return true;
         }
-        KTime start, stop;
         for (KZemAnimCurveNode* curves : animation.mCurveNodes) {
-            if (curves->GetAnimationInterval(start, stop)) return true;
+            for (int axis = 0; axis < 3; ++axis) {
+                const char channel[] = {"XYZ"[axis], '\0'};
+                auto* curve = KZemCheckedCast<KZemAnimCurveKFCurve>(curves->GetCurve(channel));
+                if (!curve || curve->KeyGetCount() == 0) continue;
+                if (moves(KZemConversion::GetFCurve(*curve), axis)) return true;
+            }
         }
     }
     return false;
