@@ -1,3 +1,4 @@
+#include <functional>
 #include <limits>
 
 #include "tests/attributes/manager_fixture.h"
@@ -581,6 +582,100 @@ TEST_F(Conversion, CarriersComeOnlyWhenNeededAndOneAtATime)
     EXPECT_EQ(node->GetScene(), scene);
     EXPECT_EQ(node->GetParent()->GetScene(), scene);
     EXPECT_EQ(node->GetGlobalFromDefaultTake(), Scaling(0.1) * kYToZ);
+}
+
+TEST_F(Conversion, OnlyCarriersThatNobodyHasMovedAreTakenOut)
+{
+    const auto getCurve = [](KZemProperty& property, const char* channel) {
+        property.GetKFCurveNode(true, "Walk");
+        return property.GetKFCurve(channel, "Walk");
+    };
+    const auto key = [&](KZemProperty& property, const char* channel, double first, double second) {
+        KFCurve* curve = getCurve(property, channel);
+        curve->KeySetValue(curve->KeyAdd(KTime(0)), float(first));
+        curve->KeySetValue(curve->KeyAdd(RandomScene::GetTime(1)), float(second));
+    };
+    const auto keyInStack = [&](KZemProperty& property, float first, float second) {
+        KZemAnimLayer* layer = KZemAnimLayer::Create(KZemAnimStack::Create(scene, "stack"), "base");
+        auto* curve = KZemCheckedCast<KZemAnimCurveKFCurve>(Key(property, layer, "X", first));
+        curve->KeySet(1, RandomScene::GetTime(1), second, KFCURVE_INTERP_LINEAR, KFCURVE_TAN_AUTO);
+    };
+    const struct {
+        const char* name;
+        std::function<void(KZemNode&)> edit;
+        bool stays;
+    } cases[] = {
+        {"untouched", [](KZemNode&) {}, false},
+        {"a quarter turn",
+         [](KZemNode& node) {
+             node.SetDefaultR({0, 90, 0});
+         },
+         false},
+        {"another size",
+         [](KZemNode& node) {
+             node.SetDefaultS({3, 3, 3});
+         },
+         false},
+        {"channels", [&](KZemNode& node) { getCurve(node.mLclScaling, "X"); }, false},
+        {"keys that hold it", [&](KZemNode& node) { key(node.mLclRotation, "X", -90, -90); }, false},
+        {"moved",
+         [](KZemNode& node) {
+             node.SetDefaultT({0, 0, 0.1});
+         },
+         true},
+        {"turned",
+         [](KZemNode& node) {
+             node.SetDefaultR({-90, 0, 30});
+         },
+         true},
+        {"stretched",
+         [](KZemNode& node) {
+             node.SetDefaultS({0.01, 0.01, 0.02});
+         },
+         true},
+        {"animated", [&](KZemNode& node) { key(node.mLclTranslation, "X", 0, 5); }, true},
+        {"a full turn", [&](KZemNode& node) { key(node.mLclRotation, "Z", 0, 360); }, true},
+        {"elsewhere", [&](KZemNode& node) { getCurve(node.mLclTranslation, "Y")->SetValue(7); }, true},
+        {"moved by a step where units are miles",
+         [](KZemNode& node) {
+             node.SetDefaultS({1609344, 1609344, 1609344});
+             node.SetDefaultT({10, 0, 0});
+         },
+         true},
+        {"in a stack", [&](KZemNode& node) { keyInStack(node.mLclTranslation, 0, 5); }, true},
+        {"elsewhere in a stack", [&](KZemNode& node) { keyInStack(node.mLclTranslation, 5, 5); }, true},
+        {"a stack that holds it", [&](KZemNode& node) { keyInStack(node.mLclRotation, -90, -90); }, false},
+    };
+    for (const auto& c : cases) {
+        for (const bool rootIsMoved : {false, true}) {
+            SCOPED_TRACE(testing::Message() << c.name << (rootIsMoved ? " below a moved root" : ""));
+            scene = KZemScene::Create(manager, "scene");
+            scene->CreateTake("Walk");
+            scene->SetCurrentTake("Walk");
+            root = scene->GetRootNode();
+            if (rootIsMoved) {
+                root->SetDefaultT({10, 20, 30});
+                root->SetDefaultR({0, 40, 0});
+                root->SetDefaultS({2, 2, 2});
+            }
+            KZemNode* carrier = KZemNode::Create(root, "Zem_Root");
+            carrier->SetDefaultR({-90, 0, 0});
+            carrier->SetDefaultS({0.01, 0.01, 0.01});
+            KZemNode* node = Add(carrier);
+            node->SetDefaultT({1, 2, 3});
+            c.edit(*carrier);
+            const auto getPlaces = [&] {
+                return std::vector<KZemXMatrix>{node->GetGlobalFromDefaultTake(),
+                                                node->GetGlobalFromCurrentTake(KTime(0)),
+                                                node->GetGlobalFromCurrentTake(RandomScene::GetTime(1) / 2)};
+            };
+            const std::vector<KZemXMatrix> before = getPlaces();
+            EXPECT_TRUE(KZemRootNodeUtility::InsertZemRoot(scene, Axes::ToviYUp, Unit::cm));
+            EXPECT_EQ(node->GetParent(), c.stays ? carrier : root);
+            const std::vector<KZemXMatrix> after = getPlaces();
+            for (size_t i = 0; i < before.size(); ++i) EXPECT_TRUE(AreNear(after[i], before[i], 1e-6)) << i;
+        }
+    }
 }
 
 TEST_F(Conversion, ACurveWithoutKeysKeepsTheNodeWhereItIs)
