@@ -299,10 +299,15 @@ TEST_F(ColladaGeometry, PolygonsGetTheTexturesOfTheirMaterials)
     KZemTexture* oldWood = makeTexture("sampler", "wood.png");
     KZemTexture* glass = makeTexture("sampler", "glass.png");
     glass->SetBlendMode(KZemTexture::eBlendModulate);
-    auto& bindings = steps.mMaterialTextureList;
-    bindings.Add("wood", {{wood, 0, Element::eDiffuseTextures}});
-    bindings.Add("old", {{oldWood, 0, Element::eDiffuseTextures}, {glass, 0, Element::eEmissiveTextures}});
-    bindings.Add("glass", {{glass, 0, Element::eDiffuseTextures}});
+    const auto add = [&](const char* id, const std::vector<ColladaTextureBinding>& textures) {
+        steps.mMaterialTextureList.Add(id, &steps.mEffectTextureList.Add(id, textures));
+    };
+    add("wood", {{wood, 0, Element::eDiffuseTextures}});
+    add("old", {{oldWood, 0, Element::eDiffuseTextures}, {glass, 0, Element::eEmissiveTextures}});
+    add("glass", {{glass, 0, Element::eDiffuseTextures}});
+    KZemTexture* spare = makeTexture("spare", "spare.png");
+    spare->SetBlendMode(KZemTexture::eBlendTranslucent);
+    add("spare", {{spare, 0, Element::eDiffuseTextures}});
 
     std::string primitives;
     for (const char* symbol : {"a", "b", "c", "d", "a"}) {
@@ -311,12 +316,14 @@ TEST_F(ColladaGeometry, PolygonsGetTheTexturesOfTheirMaterials)
     }
     KZemMesh* mesh = ReadMesh(vertices + primitives);
     ASSERT_TRUE(mesh);
-    steps.AddTextures(mesh, {"glass", "wood", "none", "old"});
+    steps.AddTextures(mesh, {"glass", "wood", "none", "old", "spare"});
     KZemLayerElementTexture* diffuse = mesh->GetLayer(0)->GetDiffuseTextures();
     ASSERT_TRUE(diffuse);
     EXPECT_EQ(diffuse->GetMappingMode(), Element::eByPolygon);
-    EXPECT_THAT(Items(diffuse->GetDirectArray()), ElementsAre(glass, wood));
+    EXPECT_THAT(Items(diffuse->GetDirectArray()), ElementsAre(glass, wood, spare));
     EXPECT_THAT(Items(diffuse->GetIndexArray()), ElementsAre(0, 1, -1, 1, 0));
+    // No polygon wears the spare one.
+    EXPECT_EQ(diffuse->GetBlendMode(), KZemLayerElementTexture::eAdd);
     KZemLayerElementTexture* emissive = mesh->GetLayer(0)->GetEmissiveTextures();
     ASSERT_TRUE(emissive);
     EXPECT_EQ(emissive->GetBlendMode(), KZemLayerElementTexture::eAdd);

@@ -55,7 +55,7 @@ protected:
     std::vector<ColladaTextureBinding> GetTextures()
     {
         auto* textures = steps.mMaterialTextureList.Find(("m" + std::to_string(count)).c_str());
-        return textures ? *textures : std::vector<ColladaTextureBinding>();
+        return textures ? **textures : std::vector<ColladaTextureBinding>();
     }
 
     template <class T>

@@ -387,7 +387,7 @@ bool KZemReaderColladaPrivate::ImportMaterial(xmlNode* element)
     TakeName(*material, element);
     mMaterialList.Add(id, material);
     if (const auto* textures = mEffectTextureList.Find(effectId)) {
-        mMaterialTextureList.Add(id, *textures);
+        mMaterialTextureList.Add(id, textures);
     }
     return true;
 }

@@ -218,7 +218,7 @@ struct ZEMSDK_API KZemReaderColladaPrivate {
     /// A second call has nothing to do.
     void DestroyTemporaries();
     /// Materials and textures of the document that no node wears.
-    void DestroyUnused(bool hasLayerTextures);
+    void DestroyUnused();
 
     // Images, effects and materials: material_reader.cpp.
 
@@ -270,9 +270,6 @@ struct ZEMSDK_API KZemReaderColladaPrivate {
     bool ImportInstance(xmlNode* element, KZemNode* node, const ColladaInstance& instance);
     void AddSkin(KZemMesh* mesh, KZemNode* node, const ColladaInstance& instance);
     bool BindMaterials(xmlNode* instance, KZemNode* node, KZemMesh* mesh);
-    /// For the materials that a node has and no polygon wears. The library binds them as it does the others:
-    /// by their own ids, and in the order of the node.
-    void AddUnwornSlots(xmlNode* instance, KZemMesh& mesh);
     /// The node gets a copy, or the last time the mesh itself.
     bool ImportNodeAttribute(xmlNode* element, KZemNode* node, KZemNodeAttribute* libraryObject, bool isLast);
     bool ImportLookAt(xmlNode* element, KZemVector4& eye, KZemVector4& interest, KZemVector4& up,
@@ -406,9 +403,9 @@ struct ZEMSDK_API KZemReaderColladaPrivate {
     KZemPictureSearch mPictures;
     KColladaTable<KZemSurfaceMaterial*> mEffectList;
     KColladaTable<KZemSurfaceMaterial*> mMaterialList;
-    /// By effect, and by material.
     KColladaTable<std::vector<ColladaTextureBinding>> mEffectTextureList;
-    KColladaTable<std::vector<ColladaTextureBinding>> mMaterialTextureList;
+    /// Those of the effects of materials, which may share one.
+    KColladaTable<const std::vector<ColladaTextureBinding>*> mMaterialTextureList;
     /// Meshes, cameras and lights of the libraries. Null for an ambient light.
     KColladaTable<KZemNodeAttribute*> mAttributeList;
     KColladaTable<std::unique_ptr<ColladaController>> mControllerList;
