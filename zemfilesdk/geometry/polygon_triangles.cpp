@@ -278,8 +278,10 @@ std::vector<KPoint> LayFlat(const KZemVector4* positions, const int* points, int
 /// By an angle at which no corners stay on one line by their very numbers.
 void Turn(std::vector<KPoint>& flat)
 {
-    const double cosine = std::cos(1.0), sine = std::sin(1.0);
-    for (KPoint& point : flat) point = {cosine * point.x - sine * point.y, sine * point.x + cosine * point.y};
+    // Written out, since `std::cos` may differ in the last digit from one machine to the next.
+    constexpr double kCosine = 0.5403023058681398, kSine = 0.8414709848078965;
+    for (KPoint& point : flat)
+        point = {kCosine * point.x - kSine * point.y, kSine * point.x + kCosine * point.y};
 }
 
 /// What the triangles cover beyond their polygon, as a part of it.
