@@ -351,7 +351,8 @@ KWork EmbedFilm()
     KZemTypedProperty<zemURI>(
         KZemProperty::Create(KZemNode::Create(scene, "screen")->GetRootProperty(), "Film", DTXRefUri))
         .Set(zemURI(std::filesystem::absolute("film").c_str()));
-    return [scene] { WriteScene(scene, kFile); };
+    // Version 6 leaves such a file where it is.
+    return [scene] { WriteScene(scene, kFile, "ZEM 7.0 binary (*.zem)"); };
 }
 
 KWork ExtractFilm()

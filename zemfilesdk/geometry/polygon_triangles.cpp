@@ -275,6 +275,15 @@ std::vector<KPoint> LayFlat(const KZemVector4* positions, const int* points, int
     return flat;
 }
 
+/// By an angle at which no corners stay on one line by their very numbers.
+void Turn(std::vector<KPoint>& flat)
+{
+    // Written out, since `std::cos` may differ in the last digit from one machine to the next.
+    constexpr double kCosine = 0.5403023058681398, kSine = 0.8414709848078965;
+    for (KPoint& point : flat)
+        point = {kCosine * point.x - kSine * point.y, kSine * point.x + kCosine * point.y};
+}
+
 /// What the triangles cover beyond their polygon, as a part of it.
 double GetExcess(const std::vector<int>& triangles, const std::vector<KPoint>& flat)
 {
@@ -302,7 +311,7 @@ void KZemCutPolygon(const KZemVector4* positions, int pointCount, const int* poi
 
     const KZemVector4 normal = KZemComputePolygonNormal(positions, points, size);
     if (size <= kFewCorners && IsBent(positions, points, size, normal)) return;
-    const std::vector<KPoint> flat = LayFlat(positions, points, size, normal);
+    std::vector<KPoint> flat = LayFlat(positions, points, size, normal);
     bool isTurnedOver = false;
     for (size_t i = 0; i < triangles.size() && !isTurnedOver; i += 3)
         isTurnedOver = KTriangle(flat[triangles[i]], flat[triangles[i + 1]], flat[triangles[i + 2]], kFlat)
@@ -311,12 +320,16 @@ void KZemCutPolygon(const KZemVector4* positions, int pointCount, const int* poi
     if (!isTurnedOver || !std::all_of(flat.begin(), flat.end(), isSound)) return;
 
     // Outlines that touch themselves at one place thousands of times would take minutes. Others need a
-    // quarter.
-    int64_t looksLeft = 1000 * int64_t(size);
+    // quarter, but for those with thousands of corners on one slanted line.
+    const int64_t fewLooks = 250 * int64_t(size);
+    int64_t looksLeft = 4 * fewLooks;
     // Among thousands of corners, the tolerance may hide detail of the outline. The numbers as they are show
     // it, but also sides that cross by rounding.
     double least = std::numeric_limits<double>::infinity();
     for (const double tolerance : {kFlat, 0.0}) {
+        // Without the tolerance these are fast too, as long as rounding parts their corners.
+        if (looksLeft < 0) Turn(flat);
+        looksLeft = std::max(looksLeft, fewLooks);
         std::vector<int> ears;
         if (!KEarCutter(flat, tolerance, looksLeft).Cut(ears)) continue;
         const double excess = GetExcess(ears, flat);

@@ -170,6 +170,19 @@ TEST_F(ColladaAnimations, ChannelsDriveWhatTheirTargetsName)
     }
 }
 
+TEST_F(ColladaAnimations, TheLensFollowsTheLastChannelOfAnAngle)
+{
+    // Where that one only repeats the angle, the lens stays free.
+    const std::string zoom = Animate(Channel("lens/xfov", 2, 1, "40 60"));
+    const std::string still = Animate(Channel("lens/xfov", 2, 1, "40 40"));
+    for (const bool isStill : {false, true}) {
+        ASSERT_TRUE(Import(isStill ? zoom + still : still + zoom));
+        const KFCurveNode* lens = Find("eye")->GetCamera()->FocalLength.GetKFCurveNode();
+        EXPECT_EQ(lens && lens->KeyGetCount() > 0, !isStill);
+        Renew();
+    }
+}
+
 TEST_F(ColladaAnimations, KeysTakeTheCourseThatTheSamplerGivesThem)
 {
     const std::string bezier = Names("kind", "BEZIER BEZIER BEZIER");

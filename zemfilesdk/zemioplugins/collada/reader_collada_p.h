@@ -359,7 +359,8 @@ struct ZEMSDK_API KZemReaderColladaPrivate {
     void ListDrivenTransforms(xmlNode* animation);
     /// Copies the curve to what it drives in the current take. Those of transforms wait for `SetNodeCurves`.
     void SetCurve(const ColladaCurveTarget& target, const KFCurve& curve);
-    /// Gives the nodes the curves of their transforms, once all are known.
+    /// Gives the nodes the curves of their transforms, once all are known, and the cameras those of their
+    /// lenses.
     void SetNodeCurves();
     /// Gives the nodes that have no places for their transforms the keys of the product.
     void SampleProducts();
@@ -473,6 +474,8 @@ struct ZEMSDK_API KZemReaderColladaPrivate {
     /// `DaeHasPlaces` for the `node` elements with such transforms.
     std::unordered_map<xmlNode*, bool> mHavePlaces;
     std::map<KZemNode*, ColladaNodeCurves, KColladaOrder> mNodeCurves;
+    /// The angles of view that move, each of which any number of channels may drive.
+    std::map<KZemCamera*, KZemProperty, KColladaOrder> mZooms;
     /// Of the nodes that have no places for theirs.
     std::map<KZemNode*, ColladaTransformCurves, KColladaOrder> mTransformCurves;
     /// By the id of the source of the weights.

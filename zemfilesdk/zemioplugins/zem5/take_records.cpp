@@ -181,13 +181,7 @@ native::KTakeObjects GetObjectReader(KZemReaderZemImpl& reader, KZemScene& scene
 {
     return [&reader, &scene](const char* takeName) {
         while (const native::KReadRecord record{*reader.mFile, kModel}) {
-            KZemNode* node = KZemCheckedCast<KZemNode>(reader.ReadObjectKey());
-            ReadObject(reader, node, takeName);
-            KZemCamera* camera = node ? node->GetCamera() : nullptr;
-            if (!camera || reader.mCamerasWithoutLens.count(camera) == 0) continue;
-            // Some takes have keys for it all the same.
-            const KFCurve* lens = camera->FocalLength.GetKFCurve(nullptr, takeName);
-            if (!lens || lens->KeyGetCount() == 0) KZemMoveLens(*camera, camera->FieldOfView, takeName);
+            ReadObject(reader, KZemCheckedCast<KZemNode>(reader.ReadObjectKey()), takeName);
         }
         for (const auto& row : kNamedObjects) {
             if (reader.mFile->FieldGetInstanceCount(row.mRecordName) < 1) continue;
@@ -200,6 +194,16 @@ native::KTakeObjects GetObjectReader(KZemReaderZemImpl& reader, KZemScene& scene
             }
         }
     };
+}
+
+/// In all takes, but for those that have keys for it all the same.
+void MoveLens(KZemCamera& camera)
+{
+    for (int i = 0; i < camera.GetTakeNodeCount(); ++i) {
+        const KString takeName = camera.GetTakeNodeName(i);
+        const KFCurve* lens = camera.FocalLength.GetKFCurve(nullptr, takeName);
+        if (!lens || lens->KeyGetCount() == 0) KZemMoveLens(camera, camera.FieldOfView, takeName);
+    }
 }
 
 /// What the channels of a geometry's shapes are called in files, by name or by number.
@@ -360,8 +364,13 @@ void KZemWriterZemImpl::WriteChannels(KZemTakeNodeContainer& object, const char*
 
 bool KZemReaderZemImpl::ReadTakeSection(KZemScene& scene)
 {
-    return native::ReadTakeSection(*mFile, scene, *mOptions, *this, native::eWithTakeFiles,
-                                   GetObjectReader(*this, scene));
+    const bool isWhole = native::ReadTakeSection(*mFile, scene, *mOptions, *this, native::eWithTakeFiles,
+                                                 GetObjectReader(*this, scene));
+    // Only now, since any number of records may give the same take of a camera.
+    for (KZemCamera* camera : KZemSources<KZemCamera>(scene)) {
+        if (mCamerasWithoutLens.count(camera) > 0) MoveLens(*camera);
+    }
+    return isWhole;
 }
 
 void KZemReaderZemImpl::ReadChannels(KZem& file, KFCurveNode& parent)
