@@ -347,7 +347,8 @@ private:
         KString path;
         if (!medium.mShown.IsEmpty() && !mFormerFile.IsEmpty()) {
             const KString formerFolder = ExtractDirectory(platform::FollowLink(mFormerFile.Buffer()).c_str());
-            // The document may have gone alone, and the file have arrived where it was.
+            // A document that has gone alone goes on showing what it did. Else the file may have arrived
+            // where it was.
             for (const KString& way : {medium.mShown, medium.mExpected}) {
                 path = GetPlace(MakeFullPath(formerFolder, way), KString());
                 if (platform::IsRegularFile(path.Buffer())) return path;
