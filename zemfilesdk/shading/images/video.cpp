@@ -149,10 +149,11 @@ bool KZemVideo::SetRelativeFileName(const char* name)
     return true;
 }
 
-void KZemVideo::SetMissing(const char* name, const char* place)
+void KZemVideo::SetMissing(const char* name, const char* place, const char* standIn)
 {
     mMedia.mMissingName = name;
     mMedia.mPlaceOfMissing = place;
+    mMedia.mStandIn = standIn;
     mMedia.mShown = GetURI();
 }
 
@@ -162,6 +163,13 @@ bool KZemVideo::GetMissing(KString& name, KString& place) const
     name = mMedia.mMissingName;
     place = mMedia.mPlaceOfMissing;
     return true;
+}
+
+KString KZemVideo::GetStandIn() const
+{
+    const KString shown = GetFileName();
+    if (shown != mMedia.mMissingName) return shown;
+    return mMedia.mStandIn.IsEmpty() ? mMedia.mPlaceOfMissing : mMedia.mStandIn;
 }
 
 void KZemVideo::GiveNamesTo(const KZemProperty& destination) const

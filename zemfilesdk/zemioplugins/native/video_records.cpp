@@ -337,18 +337,20 @@ void WriteVideo(KZem& file, KZemVideo& video, RecordWriteForm& form, KVideoConte
     KString lentName = fileName;
     KString expectedName;
     if (isMissing) {
+        const KString standIn = video.GetStandIn();
         const bool isBack = platform::IsRegularFile(missing.Buffer());
-        const bool isReplaced = !isBack && fileName != missing && platform::IsRegularFile(fileName.Buffer());
         // That of a document from a stream counts from nowhere. Where all three names are the same, the usual
-        // records tell it; what stood in may be away only for a moment.
+        // records tell it.
         const bool isExpected = !isBack && !placeOfMissing.IsEmpty() && !KZemIsRelativePath(placeOfMissing) &&
-                                (fileName != missing || placeOfMissing != missing);
+                                (standIn != missing || placeOfMissing != missing);
         if (isBack) relativeName = GetRelativeName(file, missing, form);
-        if (isExpected) expectedName = GetRelativeName(file, placeOfMissing, form);
         // Other programs show what the relative name leads to. Earlier versions do so too, and look for the
-        // missing file where the properties say.
-        if (isExpected && !isReplaced) relativeName = expectedName;
-        lentName = isExpected && isReplaced && fileName != placeOfMissing ? placeOfMissing : missing;
+        // missing file where the properties say. What stood in may be away only for a moment.
+        if (isExpected) {
+            expectedName = GetRelativeName(file, placeOfMissing, form);
+            relativeName = GetRelativeName(file, standIn, form);
+        }
+        lentName = isExpected && standIn != placeOfMissing ? placeOfMissing : missing;
         fileName = missing;
     }
 
@@ -406,7 +408,7 @@ void ReadVideo(KZem& file, KZemVideo& video, RecordReadForm& form, KExtractedIma
     if (!expectedName.IsEmpty()) {
         fileName = file.FieldReadS("Filename", fileName);
         video.SetFileName(fileName);
-        video.SetMissing(fileName, expectedName);
+        video.SetMissing(fileName, expectedName, relativeName);
     }
     KImageFile image{fileName, relativeName, video.GetOriginalFormat(), video.GetOriginalFilename()};
     if (ReadImageContent(file, image, form.GetManager(), images)) video.SetFileName(image.mFileName);
