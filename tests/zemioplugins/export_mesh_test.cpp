@@ -1,6 +1,6 @@
 #include "zemfilesdk/zemioplugins/export_mesh.h"
 
-#include "tests/attributes/manager_fixture.h"
+#include "tests/zemioplugins/export_fixture.h"
 #include "zemfilesdk/geometry/layer_element_kinds.h"
 #include "zemfilesdk/geometry/layer_element_material.h"
 #include "zemfilesdk/geometry/mesh.h"
@@ -12,7 +12,7 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-using ExportMesh = ManagerFixture;
+using ExportMesh = ExportFixture;
 using Element = KZemLayerElement;
 
 TEST_F(ExportMesh, EachPolygonHasTheUVsThatItsPictureNames)
@@ -66,6 +66,24 @@ TEST_F(ExportMesh, ANodeWithoutGeometryIsNotEvaluated)
         if (hasGeometry) node->SetNodeAttribute(KZemMesh::Create(manager, ""));
         const KZemExportMesh copy(*node, options);
         EXPECT_EQ(KZemNodePrivate::Of(*node).mDefaultTakeCache != nullptr, hasGeometry);
+    }
+}
+
+TEST_F(ExportMesh, FormatsWithoutVertexColorsSayOnceThatTheyAreLost)
+{
+    KZemMesh* mesh = MakeQuads(1);
+    KZemLayerElementVertexColor* colors = KZemLayerElementVertexColor::Create(mesh, "");
+    colors->SetMappingMode(Element::eByControlPoint);
+    mesh->GetOrCreateLayer(1)->SetVertexColors(colors);
+    AddNode("first", mesh);
+    AddNode("second", mesh);
+    const std::string told = "Object not supported : vertex colors\n";
+    for (const int count : {0, 4}) {
+        for (int i = 0; i < count; ++i) colors->GetDirectArray().Add(KZemColor(1, i * 0.25, 0, 1));
+        for (const char* file : {"a.obj", "a.wxs", "a.hrl", "a.dae"}) {
+            ASSERT_TRUE(Export(file));
+            EXPECT_EQ(message, count > 0 && file != std::string("a.dae") ? told : "") << file << count;
+        }
     }
 }
 

@@ -253,6 +253,7 @@ void KZemWriterHrl::WritePolyfaceMesh(KPairs& out, KZemNode& node)
     const KZemExportMesh source(node, options);
     const KZemMesh* mesh = source.GetMesh();
     if (!mesh) return source.ReportOmission(GetMessage());
+    KZemReportVertexColors(node, GetMessage());
 
     const std::string layer = node.GetNameWithoutNameSpacePrefix().Buffer();
     const int pointCount = mesh->GetControlPointsCount();

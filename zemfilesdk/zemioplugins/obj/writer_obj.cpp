@@ -436,6 +436,7 @@ void KZemWriterObj::WriteGroup(KZemNode& node)
     const KLooks looks(*state.mMesh, node);
     const KZemXMatrix place = state.mMesh->GetPlaceInFile();
     KZemReportTexturesOfSurface(node, GetMessage());
+    KZemReportVertexColors(node, GetMessage());
     if (!node.GetVisibility()) KZemReportNotWritten(GetMessage(), "hidden node, which is shown");
 
     state.mText.AddName("g", state.GetGroupName(node).c_str());

@@ -397,6 +397,7 @@ void KZemWriterWXS::ExportMesh(KZemNode& node)
     if (node.GetGeometry()->GetLayerCount(KZemLayerElement::eDiffuseTextures) > 0)
         state.converter.AssignTexturesToLayerElements(node);
     state.exportMesh.emplace(node, bake).ReportOmission(GetMessage());
+    KZemReportVertexColors(node, GetMessage());
     state.converter.RestoreScene();
 
     const bool hasTextures = state.options.texture;
