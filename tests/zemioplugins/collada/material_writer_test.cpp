@@ -318,6 +318,17 @@ TEST_F(ColladaMaterialWriter, NamesAreWholeAndIdsAreASCII)
     }
 }
 
+TEST_F(ColladaMaterialWriter, AMaterialMayBeCalledLikeItsNode)
+{
+    AddNode("bus", MakeQuads(1, {0}), {builder.Material("bus")});
+    const ColladaDocument document = Write();
+    EXPECT_EQ(document.Find("//material/@id"), "bus1");
+    EXPECT_EQ(document.Find("//material/@name"), "bus");
+    KZemScene* copy = KZemScene::Create(manager, "");
+    ASSERT_TRUE(ImportFile(copy, folder / "scene.dae", manager));
+    EXPECT_STREQ(copy->GetRootNode()->FindChild("bus")->GetMaterial(0)->GetName(), "bus");
+}
+
 TEST_F(ColladaMaterialWriter, ATexturedSceneGivesAValidDocumentAndStays)
 {
     BuildEverything();

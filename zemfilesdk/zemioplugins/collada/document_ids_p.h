@@ -25,7 +25,7 @@ public:
     const std::string& Get(const KZemObject& object, const std::string& suffix = "");
     /// The same for what has no object or another name.
     const std::string& Get(const void* owner, const std::string& name, const std::string& suffix);
-    /// What stands beside the id for people: the name, where that has more than a plain one.
+    /// What stands beside the id for people. Others may have the same.
     std::string GetName(const KZemObject& object, const std::string& suffix = "");
 
 private:

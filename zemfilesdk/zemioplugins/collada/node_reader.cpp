@@ -572,12 +572,18 @@ KZemNode* KZemReaderColladaPrivate::FindNode(KZemScene* scene, const KString& id
     // Only the tree counts: the links that stand in for joints are in the scene too for a while.
     auto& nodes = mSceneNodes;
     if (nodes.empty()) {
-        // One that a document calls by its id may have the name that this only stood for.
-        for (const bool isPlain : {false, true}) {
+        // Nodes of an earlier document have their ids as initial names. Those of a host may be called by the
+        // id, or have the name that it stands for.
+        using KGetId = std::string (*)(const KZemNode&);
+        constexpr KGetId kGetIds[] = {
+            [](const KZemNode& node) -> std::string { return node.GetInitialName(); },
+            [](const KZemNode& node) -> std::string { return node.GetName(); },
+            [](const KZemNode& node) { return DaeMakePlain(node.GetName()); },
+        };
+        for (const KGetId getId : kGetIds) {
             KZemNodeWalk walk(scene->GetRootNode());
             walk.Next();
-            while (KZemNode* next = walk.Next())
-                nodes.try_emplace(isPlain ? DaeMakePlain(next->GetName()) : next->GetName(), next);
+            while (KZemNode* next = walk.Next()) nodes.try_emplace(getId(*next), next);
         }
     }
     const auto found = nodes.find(id.Buffer());

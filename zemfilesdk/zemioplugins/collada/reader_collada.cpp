@@ -35,7 +35,6 @@
 #include "zemfilesdk/shading/materials/material_converter.h"
 #include "zemfilesdk/shading/materials/surface_material.h"
 #include "zemfilesdk/shading/materials/texture.h"
-#include "zemfilesdk/zemioplugins/collada/document_ids_p.h"
 #include "zemfilesdk/zemioplugins/collada/notifications_p.h"
 #include "zemfilesdk/zemioplugins/collada/reader_collada_p.h"
 #include "zemfilesdk/zemioplugins/scene_addition_p.h"
@@ -269,15 +268,18 @@ void KZemReaderColladaPrivate::WarnOnce(const char* key, const KString& text)
 
 void KZemReaderColladaPrivate::TakeName(KZemObject& object, xmlNode* element)
 {
-    const KString id = DaeGetAttribute(element, "id"), name = DaeGetAttribute(element, "name");
-    if (name.IsEmpty() || !(id.IsEmpty() || id == name || DaeIsPlainForm(id.Buffer(), name.Buffer()))) return;
-    std::string text = name.Buffer();
+    const std::string id = DaeGetAttribute(element, "id").Buffer();
+    std::string name = DaeGetAttribute(element, "name").Buffer();
+    if (name.empty()) return;
     // The library's writer puts these around and below a node. Hosts know them with "_".
     for (const std::string_view ending : {"-Pivot", "-Children"}) {
-        const size_t start = text.size() - std::min(ending.size(), text.size());
-        if (text.compare(start, text.npos, ending) == 0) text[start] = '_';
+        const auto has = [ending](const std::string& text) {
+            return text.size() >= ending.size() &&
+                   text.compare(text.size() - ending.size(), text.npos, ending) == 0;
+        };
+        if (has(id) && has(name)) name[name.size() - ending.size()] = '_';
     }
-    object.SetName(text.c_str());
+    object.SetName(name.c_str());
     mNamedObjects.insert(object.GetUniqueID());
 }
 

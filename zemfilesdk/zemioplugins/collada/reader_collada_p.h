@@ -211,7 +211,7 @@ struct ZEMSDK_API KZemReaderColladaPrivate {
     bool ImportSceneElement(KZemScene* scene, xmlNode* sceneElement);
     /// Warns unless there was a warning with that key before.
     void WarnOnce(const char* key, const KString& text);
-    /// Calls the object as the element is called, where its id only says the same in ASCII.
+    /// Calls the object as the element is called, if that has a name. The initial name stays the id.
     void TakeName(KZemObject& object, xmlNode* element);
     /// The object only serves the reading of the document, and is destroyed after it.
     void AddTemporary(KZemObject* object);
