@@ -6,6 +6,7 @@
 
 #include "tests/attributes/manager_fixture.h"
 #include "zemfilesdk/attributes/camera_switcher.h"
+#include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/shading/materials/texture.h"
 
 using namespace zemsdk_vq_infra;
@@ -221,6 +222,52 @@ TEST_F(Camera, ADeepCloneHasAllOfItsOwnAndAReferenceCloneFollows)
     camera->Destroy();
     EXPECT_EQ(reference->FieldOfView.Get(), 90);
     EXPECT_EQ(reference->NearPlane.GetMinLimit(), 0.001);
+}
+
+TEST_F(Camera, ItsBackgroundTextureShowsWhatItNames)
+{
+    const struct {
+        const char *former, *shown, *name, *shownThen;
+    } cases[] = {
+        // As files leave it.
+        {"", "sea.png", "sky.png", "sky.png"},
+        {"", "sea.png", "", "sea.png"},
+        {"sea.png", "sea.png", "sky.png", "sky.png"},
+        {"maps/sea.png", "maps/sea.png", "sky.png", "sky.png"},
+        {"sea.png", "sea.png", "", nullptr},
+        // The host's own.
+        {"sea.png", "own.png", "sky.png", "own.png"},
+        {"sea.png", "own.png", "", "own.png"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(std::string(c.former) + ", " + c.shown + ", " + c.name);
+        Cam* eye = Cam::Create(manager, "eye");
+        eye->SetBackgroundFileName(c.former);
+        KZemTexture* texture = KZemTexture::Create(manager, "plate");
+        texture->SetFileName(c.shown);
+        eye->BackgroundTexture.ConnectSrcObject(texture);
+        eye->SetBackgroundFileName(c.name);
+        EXPECT_EQ(eye->BackgroundTexture.GetSrcObject(), c.shownThen ? texture : nullptr);
+        EXPECT_STREQ(texture->GetFileName(), c.shownThen ? c.shownThen : c.shown);
+    }
+}
+
+TEST_F(Camera, OthersGoOnShowingTheBackgroundThatTheyShared)
+{
+    KZemScene* scene = KZemScene::Create(manager, "");
+    Cam* cameras[] = {Cam::Create(scene, "left"), Cam::Create(scene, "right")};
+    KZemTexture* texture = KZemTexture::Create(scene, "plate");
+    texture->SetFileName("sea.png");
+    texture->SetSwapUV(true);
+    for (Cam* each : cameras) each->BackgroundTexture.ConnectSrcObject(texture);
+    cameras[0]->SetBackgroundFileName("sky.png");
+    EXPECT_STREQ(texture->GetFileName(), "sea.png");
+    EXPECT_EQ(cameras[1]->BackgroundTexture.GetSrcObject(), texture);
+    const auto* own = KZemCheckedCast<KZemTexture>(cameras[0]->BackgroundTexture.GetSrcObject());
+    ASSERT_TRUE(own);
+    EXPECT_STREQ(own->GetFileName(), "sky.png");
+    EXPECT_TRUE(own->GetSwapUV());
+    EXPECT_EQ(own->GetScene(), scene);
 }
 
 TEST_F(Camera, TheFirstForegroundTextureHoldsUntilItGoes)

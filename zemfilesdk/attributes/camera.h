@@ -299,7 +299,7 @@ public:
     void SetKeepRatio(bool on);
     /// The four settings above as bits of `ECameraBackgroundPlacementOptions`.
     unsigned int GetBackgroundPlacementOptions() const;
-    /// Null while the name is empty.
+    /// Null while the name is empty. A background texture that stands for it follows.
     const char* GetBackgroundFileName() const;
     void SetBackgroundFileName(const char* fileName);
     /// Null while the name is empty.

@@ -86,9 +86,14 @@ KZemNamesOfFiles::~KZemNamesOfFiles()
     --sNamesOfFiles;
 }
 
+bool KZemNamesOfFiles::AreGiven()
+{
+    return sNamesOfFiles > 0;
+}
+
 KString KZemTakeGivenName(const char* name)
 {
-    if (sNamesOfFiles > 0 || !name) return name;
+    if (KZemNamesOfFiles::AreGiven() || !name) return name;
     const auto take = [](const KString& each) {
         const bool isFile = GetIsRelativePath(each) && platform::IsRegularFile(each.Buffer());
         return isFile ? MakeWhole(each) : each;

@@ -35,6 +35,9 @@ public:
     ~KZemNamesOfFiles();
     KZemNamesOfFiles(const KZemNamesOfFiles&) = delete;
     KZemNamesOfFiles& operator=(const KZemNamesOfFiles&) = delete;
+
+    /// Whether one lives in this thread.
+    static bool AreGiven();
 };
 
 /// The path of the file that an object of the document means by a name, as the manager's references find it.

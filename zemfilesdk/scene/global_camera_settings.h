@@ -51,7 +51,7 @@ public:
     /// Destroys the node of the switcher that it replaces.
     void SetCameraSwitcher(KZemCameraSwitcher* switcher);
 
-    /// The name of a producer camera, "Camera Switcher", or that of a node of the scene.
+    /// The name of a producer camera, "Camera Switcher", or that of a node of the scene. It may be renamed.
     bool SetDefaultCamera(const char* name);
     const char* GetDefaultCamera() const;
     void SetDefaultViewingMode(EViewingMode mode);

@@ -291,9 +291,13 @@ TEST_F(Media, LightsFollowTheCopiesOfTheirPictures)
 TEST_F(Media, BackgroundsThatCamerasNameTravelAsTextures)
 {
     KZemCamera* camera = KZemCamera::Create(studio.mScene, "eye");
-    KZemNode* eye = KZemNode::Create(studio.mScene, "eye");
-    eye->SetNodeAttribute(camera);
-    studio.mScene->GetRootNode()->AddChild(eye);
+    KZemCamera* clone = camera->TypedClone(studio.mScene, KZemObject::eReferenceClone);
+    for (KZemCamera* each : {camera, clone}) {
+        KZemNode* eye = KZemNode::Create(studio.mScene, each == clone ? "clone" : "eye");
+        eye->SetNodeAttribute(each);
+        studio.mScene->GetRootNode()->AddChild(eye);
+    }
+    clone->SetBackgroundFileName(folder.Write("home/own", "own").c_str());
     studio.mScene->ConnectVideos();
     const int count = studio.mScene->GetSrcObjectCount();
     for (const EForm form : {eBinary6, eBinary}) {
@@ -305,10 +309,12 @@ TEST_F(Media, BackgroundsThatCamerasNameTravelAsTextures)
             const TemporaryFolder abroad;
             Studio next;
             ASSERT_EQ(next.Load(abroad.Write("sent.zem", folder.Read("home/scene.zem"))), "");
-            const KZemCamera* sent = next.mScene->FindNodeByName("eye")->GetCamera();
-            const auto* texture = KZemCheckedCast<KZemTexture>(sent->BackgroundTexture.GetSrcObject());
-            ASSERT_TRUE(texture);
-            EXPECT_EQ(BytesOf(texture->GetFileName()), picture);
+            for (const bool isClone : {false, true}) {
+                const KZemCamera* sent = next.mScene->FindNodeByName(isClone ? "clone" : "eye")->GetCamera();
+                const auto* texture = KZemCheckedCast<KZemTexture>(sent->BackgroundTexture.GetSrcObject());
+                ASSERT_TRUE(texture) << isClone;
+                EXPECT_EQ(BytesOf(texture->GetFileName()), isClone ? "own" : picture);
+            }
         }
     }
 }

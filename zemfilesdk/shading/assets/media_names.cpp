@@ -94,7 +94,7 @@ std::vector<KZemTexture*> KZemTextureBackgrounds(KZemDocument& document)
     std::vector<KZemTexture*> made;
     for (KZemCamera* camera : KZemListSources<KZemCamera>(document)) {
         const KString file = camera->GetBackgroundFileName();
-        if (file.IsEmpty() || camera->IsAReferenceTo() || camera->BackgroundTexture.GetSrcObject()) continue;
+        if (file.IsEmpty() || camera->BackgroundTexture.GetSrcObject()) continue;
         KZemTexture* texture = KZemTexture::Create(&document, ExtractFileName(file, false));
         if (!texture) continue;
         texture->SetFileName(file);
