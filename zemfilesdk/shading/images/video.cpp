@@ -149,11 +149,12 @@ bool KZemVideo::SetRelativeFileName(const char* name)
     return true;
 }
 
-void KZemVideo::SetMissing(const char* name, const char* place, const char* standIn)
+void KZemVideo::SetMissing(const char* name, const char* place, const char* standIn, bool isThere)
 {
     mMedia.mMissingName = name;
     mMedia.mPlaceOfMissing = place;
     mMedia.mStandIn = standIn;
+    mMedia.mWasThere = isThere;
     mMedia.mShown = GetURI();
 }
 
