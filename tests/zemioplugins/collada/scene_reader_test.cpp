@@ -71,7 +71,8 @@ protected:
                                  "<library_visual_scenes><visual_scene id='s'>" + nodes +
                                  "</visual_scene></library_visual_scenes><scene>"
                                  "<instance_visual_scene url='#s'/></scene></COLLADA>";
-        return ImportFile(scene, folder.Write("a.dae", text), manager);
+        return ImportFile(scene, folder.Write("a.dae", text), manager,
+                          [this](KZemImporter& importer) { importer.GetMessage(message); });
     }
 
     KZemNode* Find(const char* name) { return scene->GetRootNode()->FindChild(name); }
@@ -139,6 +140,8 @@ protected:
 
     TemporaryFolder folder;
     KZemScene* scene = KZemScene::Create(manager, "");
+    /// Of the last import.
+    KString message;
 };
 
 TEST_F(ColladaScenes, TransformsActInTheirOrder)
@@ -494,6 +497,22 @@ TEST_F(ColladaScenes, NodesShareMaterialsThatOnlySomeOfThemWear)
     };
     EXPECT_THAT(getWorn("a"), ElementsAre(0, 2));
     EXPECT_THAT(getWorn("b"), ElementsAre(1));
+}
+
+TEST_F(ColladaScenes, TheMessageNamesAMissingPictureOfWhichOnlyACopyIsLeft)
+{
+    // The first mesh lists the material, and the second shows it on another UV set.
+    std::string binding = Bind({{"oak", "oak"}}), twoSets = Geometry("b", {"oak"});
+    binding.replace(binding.find("/>"), 2, "><bind_vertex_input input_set='1'/></instance_material>");
+    twoSets.insert(twoSets.find("<p>"), Input("TEXCOORD", "u", 0, 1));
+    twoSets.insert(twoSets.find("<vertices"), Source("u", 3, 2, "0 0 2 0 0 2"));
+    ASSERT_TRUE(Import("<node id='a'><instance_geometry url='#a'>" + Bind({{"red", "red"}, {"oak", "oak"}}) +
+                           "</instance_geometry></node><node id='b'><instance_geometry url='#b'>" + binding +
+                           "</instance_geometry></node>",
+                       Materials({"red", "oak", "spare"}) + "<library_geometries>" + Geometry("a", {"red"}) +
+                           twoSets + "</library_geometries>"));
+    EXPECT_EQ(message, "Unable to locate texture file \"red.png\".\n"
+                       "Unable to locate texture file \"oak.png\".\n");
 }
 
 TEST_F(ColladaScenes, MaterialsOfOneEffectShareItsStackOfPictures)

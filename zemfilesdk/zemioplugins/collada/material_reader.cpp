@@ -362,7 +362,6 @@ bool KZemReaderColladaPrivate::ImportTexture(xmlNode* element, const KString& ef
         texture->SetBlendMode(blend);
         texture->SetMaterialUse(KZemTexture::eWithMaterial);
     }
-    mPictures.Add(*texture);
     const std::string coordinates = DaeGetAttribute(element, "texcoord").Buffer();
     mEffectTextureList[effectId].push_back({texture, 0, channel, coordinates});
     return true;
