@@ -320,9 +320,8 @@ size_t KZemMaterialConverter::LayerConfig::KHash::operator()(const LayerConfig& 
 {
     constexpr size_t kOdd = 0x9E3779B97F4A7C15;
     size_t hash = reinterpret_cast<size_t>(config.mMaterial) * kOdd + size_t(config.mMaterialIndex);
-    for (size_t i = 0; i < config.mTextures.size(); ++i) {
-        hash = hash * kOdd + reinterpret_cast<size_t>(config.mTextures[i]) + size_t(config.mBlendModes[i]);
-    }
+    for (const KZemTexture* texture : config.mTextures)
+        hash = hash * kOdd + reinterpret_cast<size_t>(texture);
     return hash;
 }
 
@@ -602,7 +601,7 @@ bool KZemMaterialConverter::GetTextures(int polygon, KMeshLayers& layers, LayerC
             if (KZemTexture* texture = element.Get(polygon)) stack.emplace_back(texture, element.mBlendMode);
         }
         if (stack.size() == 1) {
-            std::tie(config.mTextures[channel], config.mBlendModes[channel]) = stack.front();
+            config.mTextures[channel] = stack.front().first;
         } else if (!stack.empty()) {
             for (auto& input : stack) input.second = ConvertBlendMode<EBlendMode>(input.second);
             KZemLayeredTexture*& layered = mTables->mLayeredTextures[stack];

@@ -114,8 +114,8 @@ using KStack = std::vector<std::pair<KZemTexture*, KZemLayerElementTexture::EBle
 struct KZemMaterialConverter::LayerConfig {
     bool operator==(const LayerConfig& other) const
     {
-        return std::tie(mMaterial, mMaterialIndex, mTextures, mBlendModes) ==
-               std::tie(other.mMaterial, other.mMaterialIndex, other.mTextures, other.mBlendModes);
+        return std::tie(mMaterial, mMaterialIndex, mTextures) ==
+               std::tie(other.mMaterial, other.mMaterialIndex, other.mTextures);
     }
 
     struct KHash {
@@ -125,7 +125,6 @@ struct KZemMaterialConverter::LayerConfig {
     KZemSurfaceMaterial* mMaterial = nullptr;
     int mMaterialIndex = material_conversion::kNone;
     std::array<KZemTexture*, material_conversion::kChannelCount> mTextures = {};
-    std::array<EBlendMode, material_conversion::kChannelCount> mBlendModes = {};
 };
 
 /// What the nodes of a scene share on the way from the layers to the materials.
