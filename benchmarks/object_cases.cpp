@@ -24,6 +24,8 @@
 #include "zemfilesdk/scene/pose.h"
 #include "zemfilesdk/scene/root_node_utility.h"
 #include "zemfilesdk/scene/scene.h"
+#include "zemfilesdk/shading/materials/surface_material.h"
+#include "zemfilesdk/shading/materials/texture.h"
 
 using namespace zemsdk_vq_infra;
 
@@ -273,6 +275,26 @@ KWork Rename(int count)
     return [scene] { KZemSceneRenamer(scene).RenameFor(KZemSceneRenamer::eEncodeForExchange); };
 }
 
+/// Moves nodes to another scene, in turn from either end. As many spare materials before and behind theirs
+/// show the same picture.
+KWork MoveWithPicture(int count)
+{
+    KZemScene *from = NewScene(), *to = KZemScene::Create(from->GetZemSdkManager(), "to");
+    auto* picture = KZemTexture::Create(from, "picture");
+    std::vector<KZemNode*> nodes;
+    for (int i = 0; i < 3 * count; ++i) {
+        auto* material = KZemSurfaceMaterial::Create(from, "material");
+        material->ConnectSrcObject(picture);
+        if (i / count != 1) continue;
+        nodes.push_back(KZemNode::Create(from->GetRootNode(), "node"));
+        nodes.back()->AddMaterial(material);
+    }
+    return [=] {
+        for (int i = 0; i < count; ++i)
+            to->GetRootNode()->AddChild(nodes[size_t(i % 2 ? count - 1 - i / 2 : i / 2)]);
+    };
+}
+
 /// Creates, binds and destroys characters. Half of them go before their nodes, the others with the scene.
 KWork BindCharacters(int count)
 {
@@ -313,6 +335,7 @@ const KCases kCases({
     {"node/evaluate again, to the first time", 0.25, [] { return Evaluate(200'000, kTree, false, true); },
      [] { return Evaluate(200'000, kTree, false); }},
     Growth("node/destroy what a pose holds", 100'000, DestroyPosed),
+    Growth("node/move with a picture that many share", 20'000, MoveWithPicture),
     Conversion("conversion/a tree", kTree),
     Conversion("conversion/side by side", kFlat),
     Growth("conversion/with a carrier", 50'000, ConvertWithCarrier, 3),

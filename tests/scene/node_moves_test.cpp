@@ -24,6 +24,8 @@
 #include "zemfilesdk/scene/pose.h"
 #include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/scene/take_info.h"
+#include "zemfilesdk/shading/assets/library.h"
+#include "zemfilesdk/shading/materials/layered_texture.h"
 #include "zemfilesdk/shading/materials/surface_material.h"
 #include "zemfilesdk/shading/materials/texture.h"
 
@@ -233,6 +235,36 @@ TEST_F(NodeMoves, LeaveATextureInTheLayersOfWhoStays)
     meshes[0]->ClearLayers();
     target->AddChild(nodes[1]);
     EXPECT_EQ(texture->GetDocument(), to);
+}
+
+TEST_F(NodeMoves, TakeAPictureAlongThatOnlySpareMaterialsShowToo)
+{
+    KZemSurfaceMaterial* materials[5];
+    for (auto*& material : materials) material = KZemSurfaceMaterial::Create(from, "");
+    auto* layered = KZemLayeredTexture::Create(from, "");
+    materials[1]->ConnectSrcObject(layered);
+    KZemNode::Create(manager, "")->ConnectSrcObject(materials[2]);
+    KZemMesh::Create(from, "")->AM(materials[3], 0, nullptr, true);
+    KZemLibrary::Create(from, "")->AddShadingObject(materials[4]);
+    const struct {
+        const char* name;
+        KZemObject* user;
+        KZemScene* home;
+    } cases[] = {{"spare", materials[0], to},
+                 {"a layered texture of a spare one", layered, to},
+                 {"on a node that waits for an undo", materials[2], from},
+                 {"in the layers of a mesh", materials[3], from},
+                 {"in a library", materials[4], from}};
+    for (const auto& c : cases) {
+        auto* picture = KZemTexture::Create(from, "");
+        auto* worn = KZemSurfaceMaterial::Create(from, "");
+        for (KZemObject* user : {c.user, static_cast<KZemObject*>(worn)})
+            KZemProperty::Create(user, "Look", DTReferenceObject).ConnectSrcObject(picture);
+        KZemNode* node = AddNode("");
+        node->AddMaterial(worn);
+        target->AddChild(node);
+        EXPECT_EQ(picture->GetDocument(), c.home) << c.name;
+    }
 }
 
 TEST_F(NodeMoves, PlayTheTakeOfTheirNewScene)

@@ -43,7 +43,8 @@ struct KZemDescriber {
 extern const std::initializer_list<KZemBelonging> kZemBelongings;
 extern const std::initializer_list<KZemDescriber> kZemDescribers;
 
-/// Those whose objects `KZemDestroyedObjects` notes.
+/// Materials and textures: `KZemDestroyedObjects` notes them, and those that nobody wears keep nothing in a
+/// scene.
 extern const std::initializer_list<const kZemClassId*> kZemNotedClasses;
 
 /// The class whose objects form the tree of a scene: each has a place of its own, below one parent.

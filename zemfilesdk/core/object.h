@@ -361,6 +361,7 @@ protected:
 
 private:
     friend class KZemProperty;
+    friend struct KZemObjectPrivate;
     friend struct KZemSdkManagerPrivate;
     template <class T>
     friend struct KZemObjectBinding;

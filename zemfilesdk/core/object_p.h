@@ -41,8 +41,14 @@ struct KZemObjectPrivate {
     int32_t mContentLockCount = 0;
     /// While the peripheral fills the object.
     bool mIsContentLoading = false;
+    /// Set once only the layers of geometries could still keep it where it is.
+    bool mAsksLayers = false;
     /// The place among the objects whose destruction was put off, or -1.
     int32_t mPutOffIndex = -1;
+    /// Where among the destinations the user stood that was found last.
+    int32_t mLastUser = 0;
+
+    static KZemObjectPrivate& Of(const KZemObject& object) { return *object.mPrivate; }
 };
 
 /// While one stands, it knows the object that is being constructed on this thread: an object that runs out of
@@ -94,6 +100,10 @@ inline KZemObject* KZemGetObject(const KZemPropertyHandle& end)
 /// move to another. The mover is about to go there too.
 bool KZemIsUsedOutside(const KZemObject& object, const KZemDocument* target,
                        const KZemObject* mover = nullptr);
+
+/// Whether a geometry in the document of a material or texture has it in its layers, other than the mover.
+/// Layers stand above: `geometry/layer_container_items.cpp` knows them.
+bool KZemIsInLayers(const KZemObject& item, const KZemObject* mover = nullptr);
 
 /// Null for any other object.
 KZemLibrary* KZemAsLibrary(KZemObject* object);

@@ -426,7 +426,10 @@ void KZemLayerContainer::SetDocument(KZemDocument* document)
 void KZemLayerContainer::SetDocumentOfParts(KZemDocument* document)
 {
     const auto take = [&](KZemObject* item) {
-        if (item->GetDocument() != document && !IsInOtherLayers(*item)) TakeAlong(item, document);
+        // What is connected to its users is judged by these.
+        const bool isConnected = item->GetPropertyHandle().GetDstCount(nullptr) > 1;
+        if (item->GetDocument() != document && (isConnected || !KZemIsInLayers(*item, this)))
+            TakeAlong(item, document);
     };
     for (int i = 0; i < GetLayerCount(); ++i) {
         for (KZemTexture* texture : mLayers[i]->ListTextures()) take(texture);

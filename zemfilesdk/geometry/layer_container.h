@@ -109,8 +109,6 @@ private:
     }
     /// For an element that is being deleted, or gets another owner.
     void DisownLayerElement(KZemLayerElement* element);
-    /// Whether another container in the document of a material or texture has it too, without a connection.
-    bool IsInOtherLayers(const KZemObject& item) const;
 
     KArrayTemplate<KZemLayer*> mLayers;
     KArrayTemplate<KZemLayerElement*> mLayerElements;

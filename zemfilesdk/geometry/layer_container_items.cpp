@@ -47,11 +47,10 @@ void KZemCountLayersIn(const KZemDocument& document)
     if (document.GetUniqueID() == sFound.mDocument) sFound.mDocument = kZemNoDocument;
 }
 
-bool KZemLayerContainer::IsInOtherLayers(const KZemObject& item) const
+bool KZemIsInLayers(const KZemObject& item, const KZemObject* mover)
 {
     const KZemDocument* document = item.GetDocument();
-    // What is connected to its users is judged by these.
-    if (!document || item.GetPropertyHandle().GetDstCount(nullptr) > 1) return false;
+    if (!document) return false;
 
     if (sFound.mDocument != document->GetUniqueID() ||
         sFound.mChangeCount != gChangeCount.load(std::memory_order_relaxed)) {
@@ -67,7 +66,7 @@ bool KZemLayerContainer::IsInOtherLayers(const KZemObject& item) const
                 }
             };
             for (int k = 0; container && k < container->GetLayerCount(); ++k) {
-                const KZemLayer& layer = *container->mLayers[k];
+                const KZemLayer& layer = *container->GetLayer(k);
                 add(layer.GetMaterials());
                 for (int type = KZemLayerElement::eDiffuseTextures;
                      type <= KZemLayerElement::eDisplacementTextures; ++type)
@@ -83,15 +82,17 @@ bool KZemLayerContainer::IsInOtherLayers(const KZemObject& item) const
     if (found == sFound.mUsers.end()) return false;
     // Those that have left the document are dropped, so that many that leave one after another cost little.
     KUsers& users = found->second;
-    bool isUser = false;
+    const KZemLayerContainer* moving = nullptr;
     while (!users.empty()) {
         const KZemLayerContainer* last = users.back();
-        if (last != this && last->GetDocument() == document) break;
-        isUser |= last == this && GetDocument() == document;
+        if (last->GetDocument() == document) {
+            if (last != mover) break;
+            moving = last;
+        }
         users.pop_back();
     }
     const bool isInOthers = !users.empty();
-    if (isUser) users.push_back(this);
+    if (moving) users.push_back(moving);
     return isInOthers;
 }
 

@@ -17,6 +17,7 @@ namespace zemsdk_vq_infra {
 
 class KZemGeometry;
 class KZemNode;
+class KZemObject;
 class KZemStream;
 class KZemSurfaceMaterial;
 class KZemTexture;
@@ -354,11 +355,12 @@ public:
     int FindBefore(int before, T item) const { return FindBefore(before, &item, kType); }
 
 private:
-    // These convert between a node's lists and the elements', or exchange items for their clones, and must
-    // not set off the hooks by which a materials array follows its node.
+    // These convert between a node's lists and the elements', exchange items for their clones or look for
+    // one, and must not set off the hooks by which a materials array follows its node.
     friend class KZemLayerContainer;
     friend class KZemMaterialConverter;
     friend class KZemScene;
+    friend bool KZemIsInLayers(const KZemObject& item, const KZemObject* mover);
 
     /// Empty while the array only mirrors its node's list. Destroyed objects are null.
     std::vector<T> GetOwnItems() const
