@@ -42,8 +42,6 @@ struct ColladaInstance {
 
 namespace {
 
-constexpr const char* kDefaultCameras[] = {"persp", "top",  "bottom", "left",
-                                           "right", "side", "front",  "back"};
 constexpr const char* kInstances[] = {"instance", "instance_geometry", "instance_camera", "instance_light",
                                       "instance_controller"};
 // Cameras and lights of a document look along other axes than those of a scene.
@@ -504,7 +502,7 @@ bool KZemReaderColladaPrivate::IsAmbientNode(xmlNode* element)
 
 bool KZemReaderColladaPrivate::IsNotDefaultCameraName(const KString& id, xmlNode* element)
 {
-    const bool isDefault = std::any_of(std::begin(kDefaultCameras), std::end(kDefaultCameras),
+    const bool isDefault = std::any_of(std::begin(kDaeDefaultCameras), std::end(kDaeDefaultCameras),
                                        [&](const char* name) { return id == name; });
     if (!isDefault || HasNodes(element)) return true;
     bool hasCamera = false;
