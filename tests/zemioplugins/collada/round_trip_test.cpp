@@ -603,6 +603,21 @@ TEST_F(ColladaRoundTrip, TiltedCamerasStayTilted)
     }
 }
 
+TEST_F(ColladaRoundTrip, CamerasMayBeCalledLikeThoseOfPrograms)
+{
+    for (const char* name : {"front", "persp"})
+        AddNode(name)->SetNodeAttribute(KZemCamera::Create(scene, ""));
+    AddNode("top");
+    ASSERT_TRUE(Export("scene.dae")) << message;
+    KZemScene* target = KZemScene::Create(manager, "");
+    ASSERT_TRUE(Import(target, "scene.dae"));
+    ASSERT_EQ(target->GetRootNode()->GetChildCount(), 3);
+    for (int i = 0; i < 3; ++i) {
+        EXPECT_STREQ(target->GetRootNode()->GetChild(i)->GetName(),
+                     scene->GetRootNode()->GetChild(i)->GetName());
+    }
+}
+
 TEST_F(ColladaRoundTrip, CamerasLookWhereTheyAimed)
 {
     scene->SetCurrentTake("take");

@@ -735,6 +735,23 @@ TEST_F(ColladaScenes, ASkinFindsTheJointsOfAnEarlierDocumentByTheirIds)
         EXPECT_EQ(skin->GetCluster(i)->GetLink(), scene->GetRootNode()->GetChild(i)) << i;
 }
 
+TEST_F(ColladaScenes, ASkinFindsJointsBeforeTheirRenamedCopies)
+{
+    const std::string joints[] = {"hip", "knee", "foot"};
+    for (const char* ending : {"_low", ""}) {
+        for (const std::string& joint : joints) {
+            KZemNode* node = KZemNode::Create(manager, joint.c_str());
+            node->SetName((joint + ending).c_str());
+            scene->GetRootNode()->AddChild(node);
+        }
+    }
+    ASSERT_TRUE(Import("<node id='body'><instance_controller url='#k'/></node>",
+                       "<library_geometries>" + Geometry("g") + "</library_geometries><library_controllers>" +
+                           Skin("k", "g", "hip knee foot") + "</library_controllers>"));
+    const KZemSkin* skin = KZemCheckedCast<KZemSkin>(Find("body")->GetMesh()->GetDeformer(0));
+    for (int i = 0; i < 3; ++i) EXPECT_EQ(skin->GetCluster(i)->GetLink()->GetName(), joints[i]);
+}
+
 TEST_F(ColladaScenes, SkeletonsTellJointsOfTheSameNameApart)
 {
     // The second rig has ids that the first one's skin could mean.

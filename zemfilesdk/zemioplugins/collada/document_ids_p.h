@@ -9,6 +9,10 @@ namespace zemsdk_vq_infra {
 
 class KZemObject;
 
+/// The ids of the cameras that modelling programs have by themselves. Readers leave these out.
+inline constexpr const char* kDaeDefaultCameras[] = {"persp", "top",  "bottom", "left",
+                                                     "right", "side", "front",  "back"};
+
 /// What an id holds of a name: its ASCII letters and digits, and "_" for every other byte.
 ZEMSDK_API std::string DaeMakePlain(const std::string& name);
 

@@ -1,6 +1,7 @@
 // The Collada reader: visual scenes, nodes and what they instance.
 
 #include <algorithm>
+#include <cstring>
 #include <iterator>
 #include <map>
 #include <unordered_map>
@@ -41,8 +42,6 @@ struct ColladaInstance {
 
 namespace {
 
-constexpr const char* kDefaultCameras[] = {"persp", "top",  "bottom", "left",
-                                           "right", "side", "front",  "back"};
 constexpr const char* kInstances[] = {"instance", "instance_geometry", "instance_camera", "instance_light",
                                       "instance_controller"};
 // Cameras and lights of a document look along other axes than those of a scene.
@@ -503,7 +502,7 @@ bool KZemReaderColladaPrivate::IsAmbientNode(xmlNode* element)
 
 bool KZemReaderColladaPrivate::IsNotDefaultCameraName(const KString& id, xmlNode* element)
 {
-    const bool isDefault = std::any_of(std::begin(kDefaultCameras), std::end(kDefaultCameras),
+    const bool isDefault = std::any_of(std::begin(kDaeDefaultCameras), std::end(kDaeDefaultCameras),
                                        [&](const char* name) { return id == name; });
     if (!isDefault || HasNodes(element)) return true;
     bool hasCamera = false;
@@ -572,10 +571,14 @@ KZemNode* KZemReaderColladaPrivate::FindNode(KZemScene* scene, const KString& id
     // Only the tree counts: the links that stand in for joints are in the scene too for a while.
     auto& nodes = mSceneNodes;
     if (nodes.empty()) {
-        // Nodes of an earlier document have their ids as initial names. Those of a host may be called by the
-        // id, or have the name that it stands for.
+        // Nodes of an earlier document have their ids as initial names. So have copies that a host renamed:
+        // what still has that name comes first. Others may be called by the id, or have the name that it
+        // stands for.
         using KGetId = std::string (*)(const KZemNode&);
         constexpr KGetId kGetIds[] = {
+            [](const KZemNode& node) -> std::string {
+                return std::strcmp(node.GetName(), node.GetInitialName()) == 0 ? node.GetName() : "";
+            },
             [](const KZemNode& node) -> std::string { return node.GetInitialName(); },
             [](const KZemNode& node) -> std::string { return node.GetName(); },
             [](const KZemNode& node) { return DaeMakePlain(node.GetName()); },

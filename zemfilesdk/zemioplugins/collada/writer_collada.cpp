@@ -237,6 +237,11 @@ bool KZemWriterColladaPrivate::WriteScene(KZemScene& scene, FILE* file)
     mScene = &scene;
     for (const char* kind : KZemListUnwrittenMotion(scene))
         mWriter.AddNotificationWarning(KString("Object not supported : ") + kind);
+    // A camera that somebody called like these gets another id.
+    for (const char* id : kDaeDefaultCameras) {
+        const KZemNode* node = scene.GetRootNode()->FindChild(id);
+        if (node && node->GetCamera()) mIds.Get(id, id, "");
+    }
     // Names that are plain are ids as they stand, whatever others look like in ASCII.
     for (const bool isPlain : {true, false}) {
         for (KZemNodeWalk walk(scene.GetRootNode()); const KZemNode* node = walk.Next();) {
