@@ -294,15 +294,16 @@ TEST_F(ColladaGeometry, PolygonsGetTheTexturesOfTheirMaterials)
         texture->SetFileName(file);
         return texture;
     };
-    // Effects may call their samplers the same.
+    // Two effects call their samplers the same.
     KZemTexture* wood = makeTexture("sampler", "wood.png");
+    KZemTexture* oldWood = makeTexture("sampler", "wood.png");
     KZemTexture* glass = makeTexture("sampler", "glass.png");
     glass->SetBlendMode(KZemTexture::eBlendModulate);
     const auto add = [&](const char* id, const std::vector<ColladaTextureBinding>& textures) {
         steps.mMaterialTextureList.Add(id, &steps.mEffectTextureList.Add(id, textures));
     };
     add("wood", {{wood, 0, Element::eDiffuseTextures}});
-    add("old", {{wood, 0, Element::eDiffuseTextures}, {glass, 0, Element::eEmissiveTextures}});
+    add("old", {{oldWood, 0, Element::eDiffuseTextures}, {glass, 0, Element::eEmissiveTextures}});
     add("glass", {{glass, 0, Element::eDiffuseTextures}});
     KZemTexture* spare = makeTexture("spare", "spare.png");
     spare->SetBlendMode(KZemTexture::eBlendTranslucent);
