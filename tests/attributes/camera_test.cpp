@@ -7,6 +7,7 @@
 #include "tests/attributes/manager_fixture.h"
 #include "zemfilesdk/attributes/camera_switcher.h"
 #include "zemfilesdk/scene/scene.h"
+#include "zemfilesdk/shading/images/video.h"
 #include "zemfilesdk/shading/materials/texture.h"
 
 using namespace zemsdk_vq_infra;
@@ -255,19 +256,24 @@ TEST_F(Camera, ItsBackgroundTextureShowsWhatItNames)
 TEST_F(Camera, OthersGoOnShowingTheBackgroundThatTheyShared)
 {
     KZemScene* scene = KZemScene::Create(manager, "");
-    Cam* cameras[] = {Cam::Create(scene, "left"), Cam::Create(scene, "right")};
-    KZemTexture* texture = KZemTexture::Create(scene, "plate");
-    texture->SetFileName("sea.png");
-    texture->SetSwapUV(true);
-    for (Cam* each : cameras) each->BackgroundTexture.ConnectSrcObject(texture);
-    cameras[0]->SetBackgroundFileName("sky.png");
-    EXPECT_STREQ(texture->GetFileName(), "sea.png");
-    EXPECT_EQ(cameras[1]->BackgroundTexture.GetSrcObject(), texture);
-    const auto* own = KZemCheckedCast<KZemTexture>(cameras[0]->BackgroundTexture.GetSrcObject());
-    ASSERT_TRUE(own);
-    EXPECT_STREQ(own->GetFileName(), "sky.png");
-    EXPECT_TRUE(own->GetSwapUV());
-    EXPECT_EQ(own->GetScene(), scene);
+    for (const bool isVideoAlone : {false, true}) {
+        SCOPED_TRACE(isVideoAlone);
+        KZemVideo* video = KZemVideo::Create(scene, "sea");
+        video->SetFileName("sea.png");
+        Cam* cameras[2];
+        KZemTexture* texture = nullptr;
+        for (Cam*& each : cameras) {
+            each = Cam::Create(scene, "eye");
+            if (!texture || isVideoAlone) texture = KZemTexture::Create(scene, "plate");
+            texture->SetFileName("sea.png");
+            texture->ConnectSrcObject(video);
+            each->BackgroundTexture.ConnectSrcObject(texture);
+        }
+        cameras[0]->SetBackgroundFileName("sky.png");
+        EXPECT_FALSE(cameras[0]->BackgroundTexture.GetSrcObject());
+        EXPECT_EQ(cameras[1]->BackgroundTexture.GetSrcObject(), texture);
+        EXPECT_STREQ(texture->GetFileName(), "sea.png");
+    }
 }
 
 TEST_F(Camera, TheFirstForegroundTextureHoldsUntilItGoes)
