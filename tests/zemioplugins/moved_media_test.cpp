@@ -410,6 +410,7 @@ TEST_P(MovedMedia, APictureMayBeAwayForTheMomentOfASave)
             SetEmbedded(isPacked);
             Save(scene, saved);
             SetEmbedded(false);
+            EXPECT_EQ(Show(Load(saved)), "outdated") << saved << isPacked;
             Move("away", "drive");
             EXPECT_EQ(Show(scene), "wood") << saved << isPacked;
             EXPECT_EQ(Show(Load(saved)), "wood") << saved << isPacked;

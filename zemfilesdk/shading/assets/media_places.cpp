@@ -380,7 +380,8 @@ private:
 void Show(KZemVideo& video, const KMediaSearch::KFound& found)
 {
     video.SetFileName(found.mPath);
-    video.SetMissing(found.mMissing, found.mPlaceOfMissing, found.mShown, found.mIsThere);
+    video.SetMissing(found.mMissing, found.mPlaceOfMissing, found.mShown);
+    video.SetWasThere(found.mIsThere);
 }
 
 }  // namespace

@@ -149,12 +149,12 @@ bool KZemVideo::SetRelativeFileName(const char* name)
     return true;
 }
 
-void KZemVideo::SetMissing(const char* name, const char* place, const char* standIn, bool isThere)
+void KZemVideo::SetMissing(const char* name, const char* place, const char* standIn)
 {
     mMedia.mMissingName = name;
     mMedia.mPlaceOfMissing = place;
     mMedia.mStandIn = standIn;
-    mMedia.mWasThere = isThere;
+    mMedia.mWasThere = false;
     mMedia.mShown = GetURI();
 }
 
