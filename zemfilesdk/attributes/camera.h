@@ -299,7 +299,8 @@ public:
     void SetKeepRatio(bool on);
     /// The four settings above as bits of `ECameraBackgroundPlacementOptions`.
     unsigned int GetBackgroundPlacementOptions() const;
-    /// Null while the name is empty. A background texture that stands for it follows.
+    /// Null while the name is empty. A background texture that stands for it follows a new one, or is let go
+    /// where others need it too.
     const char* GetBackgroundFileName() const;
     void SetBackgroundFileName(const char* fileName);
     /// Null while the name is empty.
