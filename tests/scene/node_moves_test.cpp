@@ -246,20 +246,24 @@ TEST_F(NodeMoves, TakeAPictureAlongThatOnlySpareMaterialsShowToo)
     KZemNode::Create(manager, "")->ConnectSrcObject(materials[2]);
     KZemMesh::Create(from, "")->AM(materials[3], 0, nullptr, true);
     KZemLibrary::Create(from, "")->AddShadingObject(materials[4]);
+    auto* painted = KZemMesh::Create(from, "");
     const struct {
         const char* name;
         KZemObject* user;
         KZemScene* home;
+        KZemMesh* mesh = nullptr;
     } cases[] = {{"spare", materials[0], to},
                  {"a layered texture of a spare one", layered, to},
                  {"on a node that waits for an undo", materials[2], from},
                  {"in the layers of a mesh", materials[3], from},
-                 {"in a library", materials[4], from}};
+                 {"in a library", materials[4], from},
+                 {"a spare one, and the layers of a mesh", materials[0], from, painted}};
     for (const auto& c : cases) {
         auto* picture = KZemTexture::Create(from, "");
         auto* worn = KZemSurfaceMaterial::Create(from, "");
         for (KZemObject* user : {c.user, static_cast<KZemObject*>(worn)})
             KZemProperty::Create(user, "Look", DTReferenceObject).ConnectSrcObject(picture);
+        if (c.mesh) c.mesh->AT(picture, 0, KZemLayerElement::eDiffuseTextures);
         KZemNode* node = AddNode("");
         node->AddMaterial(worn);
         target->AddChild(node);

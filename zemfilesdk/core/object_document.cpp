@@ -242,16 +242,15 @@ bool KZemIsUsedOutside(const KZemObject& object, const KZemDocument* target, con
     const KZemDocument* home = object.GetDocument();
     if (!home || home == target) return false;
     bool& asksLayers = KZemObjectPrivate::Of(object).mAsksLayers;
-    const auto isUsed = [&] {
+    const auto isUsed = [&](bool withLayers) {
         return AnyUser(object, [&](const KZemObject& user) {
-            return &user != mover && IsLeft(user, home, target) && !IsSpare(user, asksLayers);
+            return &user != mover && IsLeft(user, home, target) &&
+                   (!IsSpare(user, withLayers) || (withLayers && KZemIsInLayers(object, mover)));
         });
     };
-    if (isUsed()) return true;
-    if (asksLayers) return false;
+    if (isUsed(asksLayers)) return true;
     // Only now, since it takes a search through the whole scene after each change of a layer.
-    asksLayers = true;
-    return isUsed();
+    return asksLayers = !asksLayers && isUsed(true);
 }
 
 KZemDocument* KZemObject::GetDocument() const
