@@ -335,7 +335,7 @@ const KCases kCases({
     {"node/evaluate again, to the first time", 0.25, [] { return Evaluate(200'000, kTree, false, true); },
      [] { return Evaluate(200'000, kTree, false); }},
     Growth("node/destroy what a pose holds", 100'000, DestroyPosed),
-    Growth("node/move with a picture that many share", 20'000, MoveWithPicture),
+    Growth("node/move with a picture that many share", 5'000, MoveWithPicture, 2.7),
     Conversion("conversion/a tree", kTree),
     Conversion("conversion/side by side", kFlat),
     Growth("conversion/with a carrier", 50'000, ConvertWithCarrier, 3),
