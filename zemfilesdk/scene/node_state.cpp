@@ -243,9 +243,9 @@ void KZemNode::SetGlobalState(const KZemXMatrix& matrix)
 {
     KZemState& global = Global(*this);
     global.mMatrix = matrix;
-    KgeSVector lengths;
-    KgeSetTRMS(global.mTranslation, global.mRotation, lengths, static_cast<const KgeAMatrix&>(matrix));
-    global.mScaling = KgeSMatrix(lengths.x, lengths.y, lengths.z);
+    KgeSVector scale;
+    KgeSetRightHandTRMS(global.mTranslation, global.mRotation, scale, static_cast<const KgeAMatrix&>(matrix));
+    global.mScaling = KgeSMatrix(scale.x, scale.y, scale.z);
     global.mInheritedScaling.Forget();
     global.mReach = KZemAimPlace().GetReach(global.mTranslation);
 }
