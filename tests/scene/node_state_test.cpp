@@ -129,44 +129,6 @@ TEST_F(NodeState, GivenGlobalMatricesBecomeKeys)
     EXPECT_TRUE(AreNear(child->GetGlobalFromDefaultTake(), wanted, 1e-7));
 }
 
-TEST_F(NodeState, AGivenPlaceIsReachedBelowAMirroredParent)
-{
-    KZemNode* parent = Add(root, {1, 2, 3});
-    parent->SetDefaultS({-2, 2, 2});
-    KZemNode* group = Add(parent, {});
-    group->SetDefaultS({1, -1, 1});
-    unsigned id = 0;
-    for (const auto type : {eInheritRrSs, eInheritRSrs, eInheritRrs}) {
-        for (const double side : {1, -1}) {
-            KZemNode* child = Add(group, {});
-            child->SetTransformationInheritType(type);
-            child->SetRotationPivot(kSet, {1, 2, 3});
-            const KZemXMatrix wanted({4, 5, 6}, {10, 20, 30}, {3, 1, side});
-            root->SetLocalStateFromDefaultTake(true);
-            child->SetGlobalState(wanted);
-            child->ComputeLocalState(++id, false);
-            child->SetDefaultTakeFromLocalState(false);
-            EXPECT_TRUE(AreNear(child->GetGlobalFromDefaultTake(), wanted, 1e-9)) << type << ' ' << side;
-        }
-    }
-}
-
-TEST_F(NodeState, FactorsStayTheSameWhileANodeTurnsBelowAMirror)
-{
-    KZemNode* parent = Add(root, {});
-    parent->SetDefaultS({1, 1, -1});
-    KZemNode* child = Add(parent, {});
-    child->SetTransformationInheritType(eInheritRSrs);
-    root->SetLocalStateFromDefaultTake(true);
-    for (const int angle : {0, 1, 70, 170}) {
-        child->SetGlobalState({{}, {0, double(angle), 0}, {2, 1, 1}});
-        child->ComputeLocalState(unsigned(angle), false);
-        KZemVector4 t, r, s;
-        child->GetLocalState(t, r, s);
-        EXPECT_EQ(s, KZemVector4(2, 1, -1)) << angle;
-    }
-}
-
 TEST_F(NodeState, AHingeBendsAsFarAsItsLimitsLetIt)
 {
     for (const bool areOthersLocked : {false, true}) {

@@ -150,30 +150,6 @@ KgeRVector GetAngles(const KQDTransform& engine, const KgeRMatrix& rotation)
     return {angles.x + 180, 180 - angles.y, angles.z + 180};
 }
 
-/// Below a mirror, what three factors and a rotation can say may come as a scaling along other axes than the
-/// node's own. Shears stay as they are. The factors get the signs of `upright`, the scaling of the node if it
-/// weren't turned, so that they stay the same while it turns.
-void AlignScaling(KgeSMatrix& scaling, KgeRMatrix& rotation, const KgeSMatrix& upright)
-{
-    KgeSVector factors;
-    KgeMatrixGetLengths(factors, scaling);
-    for (int i = 0; i < 3; ++i) factors[i] = std::copysign(factors[i], upright.m[i][i]);
-    KgeRMatrix turn;
-    KgeMatrixRemoveScale(turn, scaling, factors);
-    constexpr double kRounding = 1e-6;
-    bool isTurned = false;
-    for (int r = 0; r < 3; ++r) {
-        const double* next = turn.m[(r + 1) % 3];
-        if (std::abs(KgeDot(turn.m[r], next)) > kRounding) return;
-        isTurned |= std::abs(next[r]) > kRounding || std::abs(turn.m[r][(r + 1) % 3]) > kRounding;
-    }
-    if (!isTurned) return;
-    const double side = KgeDeterminant(turn) < 0 ? -1 : 1;
-    KgeMatrixSetScaleAndTranslation(turn, KgeSVector(side, side, side), KgeTVector());
-    KgeRotationMult(rotation, rotation, turn);
-    scaling = KgeSMatrix(side * factors.x, side * factors.y, side * factors.z);
-}
-
 void ComputeLocal(KZemNode& node, unsigned int id)
 {
     const KQDTransform& engine = KZemNodePrivate::Of(node).mTransform;
@@ -190,9 +166,6 @@ void ComputeLocal(KZemNode& node, unsigned int id)
         const KZemScalingAbove scaling =
             above.mInheritedScaling.GetAbove(engine, above.mScaling, KgeSVector(Local(*parent).mScaling));
         engine.GSM2LSM(local.mScaling, scaling.mGlobal, global.mScaling, rotation, scaling.mOwn);
-        KgeSMatrix upright;
-        engine.GSM2LSM(upright, scaling.mGlobal, global.mScaling, {}, scaling.mOwn);
-        AlignScaling(local.mScaling, rotation, upright);
         global.mInheritedScaling.Keep(engine, scaling, rotation, KgeSVector(local.mScaling));
         // The parent may be sheared, whatever this node inherits.
         KZemXMatrix inverse;
