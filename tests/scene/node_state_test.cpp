@@ -129,6 +129,19 @@ TEST_F(NodeState, GivenGlobalMatricesBecomeKeys)
     EXPECT_TRUE(AreNear(child->GetGlobalFromDefaultTake(), wanted, 1e-7));
 }
 
+TEST_F(NodeState, WhatIsFlatIsNoMirror)
+{
+    KZemNode* node = Add(root, {});
+    const KZemXMatrix plane({}, {20, 30, 40}, {1, 0, 1});
+    for (const int angle : {9, 18, 27, 36, 45}) {
+        node->SetGlobalState(plane * KZemXMatrix({}, {0, double(angle), angle / 2.0}, {1, 1, 1}));
+        node->ComputeLocalState(unsigned(angle), false);
+        KZemVector4 t, r, s;
+        node->GetLocalState(t, r, s);
+        EXPECT_GT(s.x, 0) << angle;
+    }
+}
+
 TEST_F(NodeState, AHingeBendsAsFarAsItsLimitsLetIt)
 {
     for (const bool areOthersLocked : {false, true}) {

@@ -5,6 +5,7 @@
 
 #include "zemfilesdk/animation/curve_node.h"
 #include "zemfilesdk/core/change_hold_p.h"
+#include "zemfilesdk/geometry/surface_directions_p.h"
 #include "zemfilesdk/math/geometry.h"
 #include "zemfilesdk/scene/node_p.h"
 #include "zemfilesdk/scene/plain_matrices_p.h"
@@ -243,8 +244,11 @@ void KZemNode::SetGlobalState(const KZemXMatrix& matrix)
 {
     KZemState& global = Global(*this);
     global.mMatrix = matrix;
+    const KgeAMatrix& place = matrix;
     KgeSVector scale;
-    KgeSetRightHandTRMS(global.mTranslation, global.mRotation, scale, static_cast<const KgeAMatrix&>(matrix));
+    KgeSetTRMS(global.mTranslation, global.mRotation, scale, place);
+    // Not by the sign of the determinant alone, which rounding chooses for what is flat.
+    if (KZemIsMirror(matrix)) KgeSetRightHandTRMS(global.mTranslation, global.mRotation, scale, place);
     global.mScaling = KgeSMatrix(scale.x, scale.y, scale.z);
     global.mInheritedScaling.Forget();
     global.mReach = KZemAimPlace().GetReach(global.mTranslation);
