@@ -54,6 +54,21 @@ protected:
 
 }  // namespace
 
+TEST_F(MovedNodes, ARootThatWasMovedIsNamedSinceOnlyItsKeysComeBack)
+{
+    KZemScene* scene = KZemScene::Create(manager, "");
+    KZemNode* root = scene->GetRootNode();
+    scene->CreateTake("take");
+    scene->SetCurrentTake("take");
+    KFCurve* curve = root->mLclTranslation.GetKFCurveNode(true)->Get(0)->FCurveGet();
+    curve->KeySetValue(curve->KeyAdd(KTime(0)), 5);
+    for (const double x : {0, 5}) {
+        root->SetDefaultT({x, 0, 0});
+        for (const int format : kFormats)
+            EXPECT_EQ(Save(scene, format).find("root node") != std::string::npos, x != 0) << format;
+    }
+}
+
 TEST_F(MovedNodes, AreNamedWhenTheirMeshHasStayedInItsScene)
 {
     KZemScene* other = KZemScene::Create(manager, "other");

@@ -235,6 +235,26 @@ TEST_F(ColladaAnimationWriter, MatricesCoverTheAnimationBelowThem)
     EXPECT_EQ(Numbers(GetInput(document, "still/matrix", "INPUT")), std::vector<double>{3});
 }
 
+TEST_F(ColladaAnimationWriter, TheTopmostNodesMoveWithTheRoot)
+{
+    KZemNode *arm = AddNode("arm"), *hand = AddNode("hand");
+    arm->AddChild(hand);
+    scene->SetCurrentTake("take");
+    SetKeys(scene->GetRootNode()->mLclTranslation, 0, {{0, 0}, {1, 5}});
+    SetKeys(hand->mLclTranslation, 0, {{0, 0}, {2, 3}});
+    SetKeys(AddNode("late")->mLclTranslation, 0, {{8, 0}, {9, 3}});
+    for (const bool singleMatrix : {true, false}) {
+        SetOption("SingleMatrix", singleMatrix);
+        const ColladaDocument document = Write();
+        ExpectValid();
+        const std::vector<double> matrices = Numbers(GetInput(document, "arm/matrix", "OUTPUT"));
+        // Only as long as the two and what is below them.
+        ASSERT_EQ(matrices.size(), 61U * 16);
+        EXPECT_NEAR(matrices[15 * 16 + 3], 2.5, 1e-4);
+        EXPECT_NEAR(matrices[60 * 16 + 3], 5, 1e-4);
+    }
+}
+
 TEST_F(ColladaAnimationWriter, ASkinnedMeshVanishesWithoutItsChildren)
 {
     KZemNode *body = AddNode("body", MakeQuads(1)), *hat = AddNode("hat");

@@ -287,6 +287,21 @@ TEST_F(ColladaMaterialWriter, PicturesLieOnTheUVsAsTheyDidInTheScene)
     EXPECT_EQ(document.Find("//effect[@id='plain-fx']//diffuse/texture/@texcoord"), "CHANNEL0");
 }
 
+TEST_F(ColladaMaterialWriter, IdsStandForMissingNames)
+{
+    SetOption("SingleMatrix", false);
+    KZemMesh* mesh = MakeQuads(1, {0});
+    KZemTexture* texture = MakeTexture("grain.png");
+    texture->SetName("");
+    builder.Paint(mesh, 0, Element::eDiffuseTextures, {texture}, {0});
+    KZemNode* node = AddNode("", mesh, {builder.Material("")});
+    node->SetGeometricTranslation(KZemNode::eSourceSet, {1, 0, 0});
+    const ColladaDocument document = Write();
+    EXPECT_EQ(CheckCollada(folder / "scene.dae"), "");
+    EXPECT_THAT(document.FindAll("//node/@name"), ElementsAre("_", "_-Pivot"));
+    EXPECT_EQ(document.FindAll("//material/@name"), document.FindAll("//material/@id"));
+}
+
 TEST_F(ColladaMaterialWriter, NamesAreWholeAndIdsAreASCII)
 {
     KZemTexture* grain = builder.Texture("木目");

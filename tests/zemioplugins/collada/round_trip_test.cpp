@@ -224,12 +224,15 @@ TEST_F(ColladaRoundTrip, SkinsThatNodesTurnOverShowTheirOuterSide)
         KZemNode* parent;
         /// Along X: the group's as the body is bound, and what it and the bone have then.
         double bound, group, bone;
-    } cases[] = {{right, group, -1, -1, 1},  {right, group, -1, 1, -1}, {right, group, -1, 1, 1},
-                 {right, group, -1, -1, -1}, {right, group, 1, -1, 1},  {left, root, 1, 1, 1},
-                 {left, root, 1, 1, -1},     {left, group, 1, 1, 1},    {left, inner, 1, 1, 1},
-                 {left, group, -1, -1, 1},   {left, group, 1, -1, 1}};
+        double root = 1;
+    } cases[] = {{right, group, -1, -1, 1},   {right, group, -1, 1, -1}, {right, group, -1, 1, 1},
+                 {right, group, -1, -1, -1},  {right, group, 1, -1, 1},  {left, root, 1, 1, 1},
+                 {left, root, 1, 1, -1},      {left, group, 1, 1, 1},    {left, inner, 1, 1, 1},
+                 {left, group, -1, -1, 1},    {left, group, 1, -1, 1},   {right, root, 1, 1, 1, -1},
+                 {right, group, 1, 1, 1, -1}, {left, root, 1, 1, 1, -1}};
     for (const auto& c : cases) {
         scene->GetGlobalSettings().SetAxisSystem(c.axes);
+        root->SetDefaultS({c.root, 1, 1});
         c.parent->AddChild(body);
         group->SetDefaultS({c.bound, 1, 1});
         KZemListSkinClusters(*body).front()->SetTransformMatrix(body->GetGlobalFromDefaultTake());

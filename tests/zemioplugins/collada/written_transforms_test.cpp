@@ -113,17 +113,24 @@ protected:
 TEST_F(ColladaTransforms, StandWhereTheSceneHasThem)
 {
     for (int i = 0; i < 60; ++i) AddRandomNode(i);
-    for (const bool singleMatrix : {true, false}) {
+    for (const auto& [singleMatrix, isRootMoved] :
+         {std::pair(true, false), std::pair(false, false), std::pair(true, true), std::pair(false, true)}) {
         SetOption("SingleMatrix", singleMatrix);
+        if (isRootMoved) {
+            scene->GetRootNode()->SetDefaultT({1, 2, 3});
+            scene->GetRootNode()->SetDefaultR({40, 50, 60});
+            scene->GetRootNode()->SetDefaultS({2, 2, 2});
+        }
         const ColladaDocument document = Write();
         KWorld world;
         world.Read(DaeFindChild(DaeFindChild(document.GetRoot(), "library_visual_scenes"), "visual_scene"),
                    Affine3d::Identity());
         for (KZemNode* node : nodes) {
             const std::string id = node->GetName();
-            const std::string what = id + (singleMatrix ? ", single matrix" : ", stack");
+            const std::string what =
+                id + (singleMatrix ? ", single matrix" : ", stack") + (isRootMoved ? ", moved root" : "");
             const Affine3d global = FromScene(node->GetGlobalFromCurrentTake(KTime(0)));
-            if (KZemNode* parent = node->GetParent()) {
+            if (KZemNode* parent = node->GetParent(); parent->GetParent()) {
                 ExpectNear(world.parents.at(id), FromScene(parent->GetGlobalFromCurrentTake(KTime(0))), what);
             }
             // The format's -Z is the X of a camera and the -Y of a light that points somewhere.

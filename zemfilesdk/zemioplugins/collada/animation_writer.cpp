@@ -350,6 +350,8 @@ bool KZemWriterColladaPrivate::SampleTransforms(KZemNode* root)
             isAnimated |= camera && IsAnimated(camera->Roll);
         }
         if (IsAiming(*node)) isAnimated |= WidenByAim(*node, *mSpans, start, stop);
+        // The visual scene, which stands for the root, doesn't move.
+        if (node->GetParent() == root) isAnimated |= WidenByTransform(*root, *mSpans, start, stop);
         if (!isAnimated || start > stop || !FindTransformId(*node)) continue;
         if (HasTooManySamples(start, stop, mSamplingPeriod)) {
             mWriter.AddNotificationError(KString("The animation is too long to be sampled: node ") +

@@ -157,9 +157,8 @@ std::optional<KZemMatrix> KZemWriterColladaPrivate::FindSkinMirror(KZemNode& nod
         bool isInsideOut = mirror && !node.GetParent()->GetParent();
         KZemXMatrix transform, link;
         for (const KZemXMatrix& matrix :
-             {node.GetParent()->GetGlobalFromCurrentTake(KTime(0)),
-              cluster->GetLink()->GetGlobalFromCurrentTake(KTime(0)), cluster->GetTransformMatrix(transform),
-              cluster->GetTransformLinkMatrix(link)}) {
+             {GetPlaceAbove(node, KTime(0)), cluster->GetLink()->GetGlobalFromCurrentTake(KTime(0)),
+              cluster->GetTransformMatrix(transform), cluster->GetTransformLinkMatrix(link)}) {
             if (KZemIsMirror(matrix)) isInsideOut = !isInsideOut;
         }
         if (!isInsideOut) return std::nullopt;

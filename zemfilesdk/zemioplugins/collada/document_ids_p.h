@@ -29,7 +29,8 @@ public:
     const std::string& Get(const KZemObject& object, const std::string& suffix = "");
     /// The same for what has no object or another name.
     const std::string& Get(const void* owner, const std::string& name, const std::string& suffix);
-    /// What stands beside the id for people. Others may have the same.
+    /// What stands beside the id for people: the name, or the id where there is none. Others may have the
+    /// same.
     std::string GetName(const KZemObject& object, const std::string& suffix = "");
 
 private:

@@ -136,15 +136,13 @@ KZemXMatrix ComputeLocalMatrix(KZemNode& node, KTime time)
     return matrix;
 }
 
-/// What leads from the parent to the node, as both stand in the scene.
+/// What leads from the parent to the node, as both stand in the document.
 KZemXMatrix GetLocalMatrix(KZemNode& node, KTime time)
 {
     const KZemXMatrix global =
         node.GetGlobalFromCurrentTake(time, kSet, KZemWriterColladaPrivate::IsAiming(node));
-    KZemNode* parent = node.GetParent();
-    if (!parent) return global;
     KZemXMatrix inverse;
-    const bool isInvertible = KgeAffineInverse(inverse, parent->GetGlobalFromCurrentTake(time, kSet));
+    const bool isInvertible = KgeAffineInverse(inverse, KZemWriterColladaPrivate::GetPlaceAbove(node, time));
     return isInvertible ? inverse * global : ComputeLocalMatrix(node, time);
 }
 
@@ -371,6 +369,12 @@ bool KZemWriterColladaPrivate::IsAiming(KZemNode& node)
     return node.GetTarget() && node.GetChildCount() == 0 && !IsAnimated(node.mLclRotation);
 }
 
+KZemXMatrix KZemWriterColladaPrivate::GetPlaceAbove(KZemNode& node, KTime time)
+{
+    KZemNode* parent = node.GetParent();
+    return parent && parent->GetParent() ? parent->GetGlobalFromCurrentTake(time, kSet) : KZemXMatrix();
+}
+
 bool KZemWriterColladaPrivate::MovesSkin(const KZemNode& node) const
 {
     return IsJoint(node) || mHoldingNodes.count(&node) > 0;
@@ -444,9 +448,9 @@ void KZemWriterColladaPrivate::FindMatrixNodes(KZemNode* root)
         const KZemNode* scaler = nullptr;
     };
     std::unordered_map<const KZemNode*, KScaling> known;
-    const bool isMirrored = FindMirror(mScene).has_value();
+    const bool areTopmostMoved = HasOwnPlace(*root) || FindMirror(mScene);
     for (KZemNodeWalk walk(root); KZemNode* node = walk.Next();) {
-        if (IsAiming(*node) || (isMirrored && IsTopmost(*node))) mMatrixNodes.emplace(node, nullptr);
+        if (IsAiming(*node) || (areTopmostMoved && IsTopmost(*node))) mMatrixNodes.emplace(node, nullptr);
         const KScaling above = known[node->GetParent()];
         const int type = node->mInheritType.Get();
         // All but what the parent adds.

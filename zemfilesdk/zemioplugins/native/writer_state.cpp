@@ -104,7 +104,11 @@ void KWriterState::BeginWrite(KZemDocument& document, KZem* file, const KWriteSe
     mDocument = &document;
     mScene = KZemCheckedCast<KZemScene>(&document);
     mRootNode = mScene ? mScene->GetRootNode() : nullptr;
-    if (mScene) ListCuts(*mScene);
+    if (!mScene) return;
+    ListCuts(*mScene);
+    // Takes hold its keys.
+    if (mScene->GetRootNode()->GetGlobalFromDefaultTake() != KZemXMatrix())
+        GetMessage() += "The root node's own translation, rotation and scaling are not in the file.\n";
 }
 
 void KWriterState::ListCuts(KZemScene& scene)

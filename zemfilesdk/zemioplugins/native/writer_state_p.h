@@ -105,7 +105,8 @@ protected:
     /// The exporter's header, or `own` when there is none, as the versions before 7 write it on creation.
     KZemFileHeaderInfo* PrepareHeader(KZemFileHeaderInfo& own, int version) const;
 
-    /// Sets what is under "One write" but for the options; null stands for the writer's own file.
+    /// Sets what is under "One write" but for the options; null stands for the writer's own file. The message
+    /// tells when the root node was moved, which no version has a record for.
     void BeginWrite(KZemDocument& document, KZem* file, const KWriteSettings& settings);
     void ListCuts(KZemScene& scene);
     /// For a write that packs many media into a binary file: keeps as much room as the scene takes without
