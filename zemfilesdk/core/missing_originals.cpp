@@ -58,7 +58,8 @@ const KZemOriginalPlace* KZemFindMissingOriginal(const KZemObject& clone)
     const auto& notes = GetNotes().mByClone;
     if (notes.empty()) return nullptr;
     const auto note = notes.find(clone.GetUniqueID());
-    return note != notes.end() ? &note->second.mPlace : nullptr;
+    // An original that others used has outlived its document.
+    return note != notes.end() && !clone.GetReferenceTo() ? &note->second.mPlace : nullptr;
 }
 
 void KZemNoteClosedOriginals(const KZemDocument& document)

@@ -121,6 +121,7 @@ void KZemScene::Construct(const KZemObject* from)
 void KZemScene::Clear()
 {
     KZemNoteClosedOriginals(*this);
+    KZemGiveToOthers(*this);
     const KZemPropertyPage::KTeardown teardown;
     mPrivate->mTimeWarps.clear();
     mPrivate->ReleaseAssetInstances(*this);
@@ -152,6 +153,7 @@ void KZemScene::Destruct(bool recursive, bool dependents)
     // The settings themselves stay to the end, for whoever hears of the members going.
     mPrivate->mIsGoing = true;
     KZemNoteClosedOriginals(*this);
+    KZemGiveToOthers(*this);
     mPrivate->mCameraSettings.DestroyProducerCameras();
     mPrivate->mTimeWarps.clear();
 
