@@ -255,6 +255,14 @@ TEST_F(ColladaAnimationWriter, TheTopmostNodesMoveWithTheRoot)
     }
 }
 
+TEST_F(ColladaAnimationWriter, NothingMovesWithARootThatWasBakedInPlace)
+{
+    AddNode("wall");
+    scene->SetCurrentTake("take");
+    SetKeys(scene->GetRootNode()->mLclTranslation, 0, {{0, 0}, {1, 0}});
+    EXPECT_TRUE(Write().FindAll("//animation").empty());
+}
+
 TEST_F(ColladaAnimationWriter, ASkinnedMeshVanishesWithoutItsChildren)
 {
     KZemNode *body = AddNode("body", MakeQuads(1)), *hat = AddNode("hat");

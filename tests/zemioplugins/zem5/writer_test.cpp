@@ -237,12 +237,16 @@ TEST_F(Zem5Writer, TheMessageNamesEachKindOfSettingOnce)
         node->SetNodeAttribute(light);
         node->SetUseQuaternionForInterpolation(KZemNode::eSourceSet, true);
         node->mShow.Set(false);
+        scene->CreateTake(name);
+        KZemProperty& place = scene->GetRootNode()->mLclTranslation;
+        place.GetKFCurveNode(true, name)->Get(0)->FCurveGet()->KeyAdd(KTime(0));
     }
     writer.NoteUnwrittenObjects(*scene);
     EXPECT_STREQ(owner.GetMessage(), "Version 5 has no record for these, so they are not in the file:\n"
                                      "    \"Show\" apart from the visibility\n"
                                      "    axes of the scene\n"
                                      "    decay of lights\n"
+                                     "    keys of the root node\n"
                                      "    quaternion interpolation\n"
                                      "    shadows of lights\n"
                                      "    unit of the scene\n");

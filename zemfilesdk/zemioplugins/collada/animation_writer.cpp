@@ -332,6 +332,7 @@ bool KZemWriterColladaPrivate::SampleTransforms(KZemNode* root)
 {
     if (!mSingleMatrix && mMatrixNodes.empty()) return true;
     const auto intervals = ListIntervals(root, *mSpans);
+    const bool isSceneMoved = MovesScene(*root);
     std::vector<std::pair<KZemNode*, KSamples*>> nodes;
     for (KZemNodeWalk walk(root); KZemNode* node = walk.Next();) {
         if (!HasMatrix(*node)) continue;
@@ -351,7 +352,8 @@ bool KZemWriterColladaPrivate::SampleTransforms(KZemNode* root)
         }
         if (IsAiming(*node)) isAnimated |= WidenByAim(*node, *mSpans, start, stop);
         // The visual scene, which stands for the root, doesn't move.
-        if (node->GetParent() == root) isAnimated |= WidenByTransform(*root, *mSpans, start, stop);
+        if (isSceneMoved && node->GetParent() == root)
+            isAnimated |= WidenByTransform(*root, *mSpans, start, stop);
         if (!isAnimated || start > stop || !FindTransformId(*node)) continue;
         if (HasTooManySamples(start, stop, mSamplingPeriod)) {
             mWriter.AddNotificationError(KString("The animation is too long to be sampled: node ") +

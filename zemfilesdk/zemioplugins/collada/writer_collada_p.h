@@ -207,6 +207,9 @@ struct ZEMSDK_API KZemWriterColladaPrivate {
     static KZemXMatrix GetPlaceAbove(KZemNode& node, KTime time);
     /// Whether the node stands elsewhere than its parent, now or in time.
     bool HasOwnPlace(KZemNode& node) const;
+    /// Whether the root moves, turns or scales what is below it, now or in time. Hosts that bake the motion
+    /// of all nodes give it keys too, which never do.
+    static bool MovesScene(KZemNode& root);
     /// Whether a skin that is written moves with the node.
     bool MovesSkin(const KZemNode& node) const;
     /// Other programs look for the joints of skins among the elements of that type. What is no bone here gets

@@ -106,7 +106,7 @@ void KWriterState::BeginWrite(KZemDocument& document, KZem* file, const KWriteSe
     mRootNode = mScene ? mScene->GetRootNode() : nullptr;
     if (!mScene) return;
     ListCuts(*mScene);
-    // Takes hold its keys.
+    // Takes hold its keys, but for version 5, which names them.
     if (mScene->GetRootNode()->GetGlobalFromDefaultTake() != KZemXMatrix())
         GetMessage() += "The root node's own translation, rotation and scaling are not in the file.\n";
 }

@@ -295,6 +295,11 @@ void KZemWriterZemImpl::NoteUnwrittenObjects(KZemScene& scene)
         TakeTexturesBack();
     }
 
+    const KZemNode& root = *scene.GetRootNode();
+    for (int i = 0; mSettings.mAnimation && i < root.GetTakeNodeCount(); ++i) {
+        KTime start, stop;
+        if (root.GetTakeNode(i)->GetAnimationInterval(start, stop)) list.AddSetting("keys of the root node");
+    }
     if (mSettings.mGlobalSettings) ListSceneSettings(scene, list);
     for (const KZemAnimStack* stack : KZemSources<KZemAnimStack>(scene))
         list.Add("animation stack", stack->GetName());
