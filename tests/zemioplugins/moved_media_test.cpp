@@ -13,6 +13,7 @@
 #include "zemfilesdk/attributes/cache.h"
 #include "zemfilesdk/attributes/camera.h"
 #include "zemfilesdk/attributes/light.h"
+#include "zemfilesdk/core/missing_originals_p.h"
 #include "zemfilesdk/fileio/engine.h"
 #include "zemfilesdk/io/exporter.h"
 #include "zemfilesdk/io/external_doc_ref_listener.h"
@@ -786,6 +787,30 @@ TEST_P(MovedMedia, ClonesShowWhatTheirOriginalShows)
     original->SetFileName(folder.Write("second.png").c_str());
     EXPECT_EQ(clone->GetFileName(), (folder / "second.png").c_str());
     EXPECT_EQ(own->GetFileName(), (folder / "own.png").c_str());
+}
+
+TEST_P(MovedMedia, OfWhatOthersKeepStayBesideTheFormerFileWhenASceneOpensTheNext)
+{
+    for (const char* project : {"former", "next"}) {
+        folder.Write(std::string(project) + "/pattern.png", project);
+        KZemScene* made = KZemScene::Create(manager, "");
+        KZemLight::Create(made, "lamp")->FileName.Set("pattern.png");
+        Save(made, std::string(project) + "/lamps.zem");
+    }
+    KZemScene *scene = Load("former/lamps.zem"), *room = KZemScene::Create(manager, "");
+    auto* lamp = KZemCheckedCast<KZemLight>(scene->FindSrcObject("lamp"));
+    KZemNode *moved = KZemNode::Create(scene->GetRootNode(), ""),
+             *other = KZemNode::Create(scene->GetRootNode(), "");
+    for (KZemNode* node : {moved, other}) node->SetNodeAttribute(lamp);
+    room->GetRootNode()->AddChild(moved);
+    ASSERT_EQ(lamp->GetDocument(), scene);
+    const KZemObject* clone = KZemLight::Create(scene, "other")->Clone(room, KZemObject::eReferenceClone);
+
+    ASSERT_TRUE(ImportFile(scene, folder / "next/lamps.zem", manager));
+    EXPECT_EQ(lamp->GetDocument(), room);
+    EXPECT_EQ(lamp->FileName.Get(), (folder / "former/pattern.png").c_str());
+    ASSERT_TRUE(KZemFindMissingOriginal(*clone));
+    EXPECT_EQ(KZemFindMissingOriginal(*clone)->mFileNames, (folder / "former/lamps.zem").c_str());
 }
 
 INSTANTIATE_TEST_SUITE_P(Versions, MovedMedia, testing::Values(0, 3));

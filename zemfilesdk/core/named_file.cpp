@@ -304,6 +304,11 @@ void KZemSetSource(const KZemDocument& document, const KString& file)
     KZemSetPlaces(document, places);
 }
 
+void KZemSetNextSource(const KZemDocument& scene, const KString& file)
+{
+    sPlaces[&scene].mNextSource = file;
+}
+
 void KZemRememberFolderOf(const KZemDocument& document, const KString& file)
 {
     // One that has another name by now is still the same.

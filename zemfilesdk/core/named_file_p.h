@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <string>
 #include <unordered_map>
 #include <utility>
@@ -96,6 +97,8 @@ struct KZemDocumentPlaces {
     KString mDocumentEmbeddedUrl;
     /// It was read from there: nothing lies beside it.
     bool mIsInMemory = false;
+    /// The file that a scene is about to be emptied for; an empty text is memory.
+    std::optional<KString> mNextSource;
 
     bool AreUnknown() const
     {
@@ -108,6 +111,8 @@ KZemDocumentPlaces KZemGetPlaces(const KZemDocument& document);
 void KZemSetPlaces(const KZemDocument& document, const KZemDocumentPlaces& places);
 /// For one that is about to be read. What it names counts from its file from then on.
 void KZemSetSource(const KZemDocument& document, const KString& file);
+/// For a scene that a native file empties first. What others keep of it still names files beside its own.
+void KZemSetNextSource(const KZemDocument& scene, const KString& file);
 /// For one that was read from the file or is written to it: the folder is known again when it has another
 /// name.
 void KZemRememberFolderOf(const KZemDocument& document, const KString& file);

@@ -492,10 +492,13 @@ try {
     reader.GetError().ClearLastError();
     const KZemNamesOfFiles names;
     // To a native file, a scene loses what it held, but for what was made with it.
-    const uint64_t firstNewId = IsZEM() && KZemCheckedCast<KZemScene>(document) ? 0 : KZemGetNextUniqueId();
-    if (document) {
-        // A scene loses all that it holds to a native file. To what others add, it must not look for its own.
-        if (!IsZEM() || !KZemCheckedCast<KZemScene>(document)) KZemKeepNewFilesBeside(*document, state.mPath);
+    const bool isEmptied = IsZEM() && KZemCheckedCast<KZemScene>(document);
+    const uint64_t firstNewId = isEmptied ? 0 : KZemGetNextUniqueId();
+    if (isEmptied && manager->GetIOPluginRegistry()->ReaderIsGenuine(state.mFileFormat)) {
+        KZemSetNextSource(*document, KCleanPath(state.mPath));
+    } else if (document) {
+        // To what others add, it must not look for its own.
+        if (!isEmptied) KZemKeepNewFilesBeside(*document, state.mPath);
         KZemSetSource(*document, KCleanPath(state.mPath));
     }
     const KZemWeakPointer<KZemDocument> target(document);

@@ -164,7 +164,10 @@ bool KReaderState::ReadQuietly(KZemDocument& document, KZemStreamOptionsZemReade
         const KZemDocumentPlaces places = KZemGetPlaces(*mScene);
         mScene->Clear();
         // What is read names files already.
-        KZemSetPlaces(*mScene, {KString(), places.mSrcDocumentUrl, KString(), places.mIsInMemory});
+        if (places.mNextSource)
+            KZemSetSource(*mScene, *places.mNextSource);
+        else
+            KZemSetPlaces(*mScene, {KString(), places.mSrcDocumentUrl, KString(), places.mIsInMemory});
     }
     return ReadDocument(document, mayRead);
 }
