@@ -350,7 +350,10 @@ void KZemObject::SetDocument(KZemDocument* document)
     if (!document) {
         return;
     }
-    const bool hasJoined = !IsConnectedDstObject(document) && ConnectDstObject(document);
+    bool hasJoined = false;
+    // Without memory for it, what has left one document would be in none.
+    const auto join = [&] { hasJoined = !IsConnectedDstObject(document) && ConnectDstObject(document); };
+    if (!KInsist(join)) throw std::bad_alloc();
     if (hasJoined) KZemSettleMember(*this, *document, mPrivate->mFormerDocument);
     // Sources in a circle that may neither leave nor join would be asked for ever.
     if (hasLeft || hasJoined) {
