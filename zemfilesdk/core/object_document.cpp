@@ -397,7 +397,9 @@ bool KZemObject::ConnecNotify(const KZemConnectEvent& event)
         !container->mPrivate->mDestroying) {
         ContentLoad();
     }
-    if (container && type == eZemDisconnectBefore && !mPrivate->mDestroying && container == GetDocument()) {
+    // Most containers are no documents: to ask them costs less than to look for the object's.
+    if (container && type == eZemDisconnectBefore && !mPrivate->mDestroying &&
+        container->Is(KZemDocument::ClassId) && container == GetDocument()) {
         const KZemObjectWatch watch(*this);
         KZemKeepFiles(*this);
         if (!watch.IsThere()) return false;
