@@ -159,6 +159,26 @@ TEST_F(NoMemory, AManagerStartsWholeOrNotAtAll)
     EXPECT_EQ(manager->GetZemClassCount(), classes);
 }
 
+TEST_F(NoMemory, ASceneThatClosesStillGivesAllThatOthersUse)
+{
+    RefuseEach(1, [&] {
+        const int64_t block = std::exchange(RefusedBlock::number, 0);
+        KZemScene *from = KZemScene::Create(manager, ""), *to = KZemScene::Create(manager, "");
+        KZemSurfacePhong* material = KZemSurfacePhong::Create(from, "");
+        KZemTexture* texture = KZemTexture::Create(from, "");
+        material->GetDiffuseColor().ConnectSrcObject(texture);
+        KZemNode* moved = KZemNode::Create(from->GetRootNode(), "");
+        for (KZemNode* node : {moved, KZemNode::Create(from->GetRootNode(), "")}) node->AddMaterial(material);
+        to->GetRootNode()->AddChild(moved);
+        RefusedBlock::number = block;
+        from->Destroy();
+        RefusedBlock::number = 0;
+        for (const KZemObject* object : std::vector<KZemObject*>{material, texture})
+            EXPECT_EQ(object->GetDocument(), to) << "without block " << block;
+        to->Destroy();
+    });
+}
+
 TEST_F(NoMemory, FailsAReadOrAWriteAndLeavesNothingBehind)
 {
     constexpr int64_t kStep = 37;

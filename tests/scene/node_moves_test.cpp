@@ -155,6 +155,19 @@ TEST_F(NodeMoves, KeepWhatTheySharedWhenTheirOldSceneCloses)
     }
 }
 
+TEST_F(NodeMoves, GetWhatTheySharedInItsOrderWhenTheirOldSceneCloses)
+{
+    KZemNode *moved = AddNode("moved"), *other = AddNode("other");
+    for (const char* name : {"a", "b", "c"}) {
+        auto* material = KZemSurfaceMaterial::Create(from, name);
+        for (KZemNode* node : {moved, other}) node->AddMaterial(material);
+    }
+    target->AddChild(moved);
+    from->Destroy();
+    ASSERT_EQ(to->GetMaterialCount(), 3);
+    for (int i = 0; i < 3; ++i) EXPECT_EQ(to->GetMaterial(i), moved->GetMaterial(i)) << i;
+}
+
 TEST_F(NodeMoves, AMaterialFromALibraryKeepsItsPictureWhenThatCloses)
 {
     auto* library = KZemLibrary::Create(manager, "");

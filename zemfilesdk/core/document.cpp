@@ -74,7 +74,6 @@ bool KZemDocument::ConstructProperties(bool forceSet)
 
 void KZemDocument::Destruct(bool recursive, bool dependents)
 {
-    KZemNoteClosedOriginals(*this);
     KZemDeleteTakeInfos(mTakeInfos);
     SetDocumentInfo(nullptr);
     KZemCollection::Destruct(recursive, dependents);

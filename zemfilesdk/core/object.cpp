@@ -12,6 +12,7 @@
 #include "zemfilesdk/core/change_hold_p.h"
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/core/destroyed_objects_p.h"
+#include "zemfilesdk/core/document_p.h"
 #include "zemfilesdk/core/known_names_p.h"
 #include "zemfilesdk/core/named_file_p.h"
 #include "zemfilesdk/core/object_p.h"
@@ -128,7 +129,10 @@ bool KZemObject::ConstructProperties(bool)
 
 void KZemObject::Destroy(bool recursive, bool dependents)
 {
-    if (mPrivate->mDestroying) {
+    if (mPrivate->mDestroying || mPrivate->mIsGiving) {
+        return;
+    }
+    if (!KZemGiveToOthers(*this)) {
         return;
     }
     mPrivate->mDestroying = true;

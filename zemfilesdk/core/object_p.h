@@ -36,6 +36,8 @@ struct KZemObjectPrivate {
     bool mSelected = false;
     /// Set while the object is torn down, so that walks that come back to it leave it alone.
     bool mDestroying = false;
+    /// Set while a document gives its members to others. It needs none itself any more.
+    bool mIsGiving = false;
     /// How many calls of hosts were under way when it was made.
     uint16_t mHostCallDepth = 0;
     int32_t mContentLockCount = 0;

@@ -11,7 +11,6 @@
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/core/document_p.h"
-#include "zemfilesdk/core/missing_originals_p.h"
 #include "zemfilesdk/core/weak_pointer.h"
 #include "zemfilesdk/property/property_page.h"
 #include "zemfilesdk/scene/global_camera_settings.h"
@@ -120,8 +119,7 @@ void KZemScene::Construct(const KZemObject* from)
 
 void KZemScene::Clear()
 {
-    KZemNoteClosedOriginals(*this);
-    KZemGiveToOthers(*this);
+    if (!KZemGiveToOthers(*this)) return;
     const KZemPropertyPage::KTeardown teardown;
     mPrivate->mTimeWarps.clear();
     mPrivate->ReleaseAssetInstances(*this);
@@ -152,8 +150,6 @@ void KZemScene::Destruct(bool recursive, bool dependents)
 {
     // The settings themselves stay to the end, for whoever hears of the members going.
     mPrivate->mIsGoing = true;
-    KZemNoteClosedOriginals(*this);
-    KZemGiveToOthers(*this);
     mPrivate->mCameraSettings.DestroyProducerCameras();
     mPrivate->mTimeWarps.clear();
 
@@ -166,8 +162,6 @@ void KZemScene::Destruct(bool recursive, bool dependents)
 
     // Each alone: children that are no members stay.
     if (recursive) DestroyMembers(*this, KZemObject::ClassId, false, false);
-    // Without it the document doesn't look for closed originals a second time.
-    SetDocumentInfo(nullptr);
     KZemDocument::Destruct(recursive, dependents);
 }
 

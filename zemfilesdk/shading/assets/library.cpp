@@ -6,8 +6,6 @@
 #include "zemfilesdk/core/clone_manager.h"
 #include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/core/document_info.h"
-#include "zemfilesdk/core/document_p.h"
-#include "zemfilesdk/core/missing_originals_p.h"
 #include "zemfilesdk/core/object_p.h"
 #include "zemfilesdk/core/xref_manager.h"
 #include "zemfilesdk/property/typed_property.h"
@@ -149,10 +147,6 @@ void KZemLibrary::Destruct(bool recursive, bool dependents)
 {
     if (mLocalizationManager) GetZemSdkManager()->RemoveLocalization(mLocalizationManager.get());
     mLocalizationManager.reset();
-    KZemNoteClosedOriginals(*this);
-    KZemGiveToOthers(*this);
-    // Without it the document doesn't look for closed originals a second time.
-    SetDocumentInfo(nullptr);
     KZemDocument::Destruct(recursive, dependents);
 }
 
