@@ -9,6 +9,7 @@
 #include "tests/zemioplugins/export_fixture.h"
 #include "zemfilesdk/animation/anim_stack.h"
 #include "zemfilesdk/animation/curve.h"
+#include "zemfilesdk/animation/curve_node.h"
 #include "zemfilesdk/attributes/cache.h"
 #include "zemfilesdk/attributes/constraint_aim.h"
 #include "zemfilesdk/attributes/container.h"
