@@ -98,7 +98,7 @@ struct KZemDocumentPlaces {
     /// It was read from there: nothing lies beside it.
     bool mIsInMemory = false;
     /// The file that a scene is about to be emptied for; an empty text is memory.
-    std::optional<KString> mNextSource;
+    std::optional<KString> mNextSource{};
 
     bool AreUnknown() const
     {
