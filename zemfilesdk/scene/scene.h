@@ -62,7 +62,7 @@ public:
     // scene give null or 0.
     //
     // What is removed stays connected to its parent and to whatever else uses it, and files of other formats
-    // have it. To delete an object, call its `Destroy`.
+    // have it. To delete an object, call its `Destroy`; `Destroy(true)` of a node takes its children along.
 
     /// The node gets no place in the tree, without which files of other formats lack it. `AddChild` of the
     /// root node does both.
