@@ -107,7 +107,8 @@ public:
 
     // The properties, in the order of their creation.
 
-    // Where the camera is and looks. Angles are in degrees.
+    // The camera stands and looks as its node does: position, up vector and interest are notes for viewers,
+    // and move nothing. Angles are in degrees.
     KZemTypedProperty<zemVectorTemplate3<double>> Position;
     KZemTypedProperty<zemVectorTemplate3<double>> UpVector;
     KZemTypedProperty<zemVectorTemplate3<double>> InterestPosition;

@@ -51,7 +51,8 @@ public:
     bool CreateTake(const char* name);
     /// Members that played it show "Default".
     bool RemoveTake(const char* name);
-    /// Members without such a take show "Default" until they get it. The name stays stored in any case.
+    /// False when a member lacks the take: it shows "Default" until it gets that. The name stays stored in
+    /// any case.
     bool SetCurrentTake(const char* name);
     /// Never null.
     const char* GetCurrentTakeName() const;

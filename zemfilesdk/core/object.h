@@ -134,8 +134,9 @@ public:
     KZemObject* TypedClone(KZemObject* container, ECloneType type) const;
     static KZemObject* SdkManagerCreate(KZemSdkManager* manager, const char* name, const KZemObject* from);
 
-    /// A copy of the object, connected as a source of the container when one is given. Null for a plain
-    /// object and for clone types that the class doesn't serve.
+    /// A copy of the object, connected as a source of the container when one is given. Most of what is
+    /// connected to the object, such as the textures of a material, only comes with `KCloneZemObject`. Null
+    /// for a plain object and for clone types that the class doesn't serve.
     virtual KZemObject* Clone(KZemObject* container, ECloneType type) const;
 
     /// Answers what takes the place of an object that the original refers to: its clone, the object itself

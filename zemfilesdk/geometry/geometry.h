@@ -86,8 +86,8 @@ public:
 
     // Shapes. The geometry doesn't own them, but takes them along into its document, and one that is
     // destroyed leaves the list. Once on a node the geometry has an animatable property for the weight of
-    // each, under the shape's name. Names that differ only in case have weights of their own, but share one
-    // channel in each take.
+    // each, in per cent, under the shape's name. Names that differ only in case have weights of their own,
+    // but share one channel in each take.
 
     /// The shape's index; -1 and an error for a shape or a name that is missing or there already.
     virtual int AddShape(KZemShape* shape, const char* name);

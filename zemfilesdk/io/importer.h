@@ -84,6 +84,9 @@ public:
     KZemStreamOptions* GetImportOptions(EStreamOptionsGeneration generation = eParseFile);
     void ReleaseImportOptions(KZemStreamOptions* options);
 
+    /// A native file replaces what the document holds, and all others add to it: to convert several, give
+    /// each a scene of its own.
+    ///
     /// With a resolver, the file's media folder becomes the project "ZMFPath" of the manager's external
     /// references. True with an error in the record means that something was left out, such as a media file.
     /// False with `eIncomplete` means that the document holds the rest of the file.

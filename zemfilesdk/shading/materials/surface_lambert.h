@@ -7,6 +7,9 @@ namespace zemsdk_vq_infra {
 
 /// A matt material: emissive, ambient, diffuse, transparent and displacement terms, each a colour and a
 /// factor, and the inputs for bump and normal maps.
+///
+/// A term counts as colour times factor. For the transparency of a new material both are 0, so glass needs
+/// both.
 class ZEMSDK_API KZemSurfaceLambert : public KZemSurfaceMaterial {
     KZEM_DECLARE_OBJECT(KZemSurfaceLambert);
 
