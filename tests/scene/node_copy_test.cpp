@@ -1,12 +1,16 @@
 #include <gtest/gtest.h>
 
 #include <random>
+#include <set>
+#include <string>
 #include <vector>
 
 #include "tests/attributes/manager_fixture.h"
 #include "zemfilesdk/animation/curve.h"
 #include "zemfilesdk/animation/curve_node.h"
 #include "zemfilesdk/core/clone_manager.h"
+#include "zemfilesdk/core/collection.h"
+#include "zemfilesdk/core/document.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/node_attribute.h"
 #include "zemfilesdk/scene/node_limits.h"
@@ -92,6 +96,47 @@ TEST_F(NodeCopyTest, AClonedTreeKeepsItsShapeAndAimsAtItsOwnTargets)
             }
         }
     }
+}
+
+TEST_F(NodeCopyTest, UnderANodeComeOnlyTheClonesThatNoOtherKeeps)
+{
+    KZemDocument* document = KZemDocument::Create(manager, "");
+    document->ConnectSrcObject(parent);
+    auto* shape = KZemNodeAttribute::Create(document, "shape");
+    node->AddNodeAttribute(shape);
+    // It lists the shape, and doesn't keep it.
+    auto* list = KZemCollection::Create(document, "list");
+    list->ConnectSrcObject(shape);
+    const auto getSources = [&] {
+        std::multiset<std::string> names;
+        for (int i = 0; i < parent->GetSrcObjectCount(); ++i)
+            names.insert(parent->GetSrcObject(i)->GetName());
+        return names;
+    };
+
+    const struct {
+        std::vector<KZemObject*> group;
+        std::multiset<std::string> sources;
+    } cases[] = {
+        {{node, child, shape}, {"node"}},
+        {{child, shape}, {"child", "shape"}},
+        {{shape, list}, {"shape", "list"}},
+    };
+    std::multiset<std::string> expected = getSources();
+    for (const auto& [group, sources] : cases) {
+        KZemCloneManager::CloneSet set;
+        for (KZemObject* member : group)
+            set.Insert(member, {KZemCloneManager::eConnectToClones, 0, KZemObject::eReferenceClone});
+        EXPECT_TRUE(KZemCloneManager().Clone(set, parent));
+        expected.insert(sources.begin(), sources.end());
+        EXPECT_EQ(getSources(), expected);
+        EXPECT_EQ(set.Find(group[1])->GetValue().mClone->GetDocument(), document);
+    }
+
+    // The node that it leads to wears it too.
+    shape->ConnectSrcObject(node);
+    EXPECT_TRUE(parent->IsConnectedSrcObject(KCloneZemObject(
+        shape, parent, KZemCloneManager::eConnectToClones, 0, KZemObject::eDeepClone, KZemCriteria(), 9)));
 }
 
 TEST_F(NodeCopyTest, AGroupCloneSharesAllButChildrenAndSaysSo)

@@ -27,8 +27,10 @@ public:
 /// takes the place of what `Clone` brought.
 ///
 /// A node has one parent. So children can't be shared: they stay where they are, and asking for the originals
-/// of children counts as a refused connection. Of a tree that is cloned into a node only the top comes under
-/// it.
+/// of children counts as a refused connection.
+///
+/// A node wears and shows what comes under it. So of a group that is cloned into a node only those come there
+/// that no other clone keeps: of a tree the top. The rest joins the node's document.
 class ZEMSDK_API KZemCloneManager {
 public:
     /// Bits of the policies.
