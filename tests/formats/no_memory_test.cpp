@@ -183,7 +183,7 @@ TEST_F(NoMemory, FailsAReadOrAWriteAndLeavesNothingBehind)
 {
     constexpr int64_t kStep = 37;
     const TemporaryFolder folder;
-    KZemScene* scene = KZemScene::Create(manager, "");
+    KZemScene *scene = KZemScene::Create(manager, ""), *other = KZemScene::Create(manager, "");
     for (const char* name : {"a", "b"}) {
         KZemNode* node = KZemNode::Create(scene->GetRootNode(), name);
         KZemMesh* mesh = KZemMesh::Create(scene, name);
@@ -193,7 +193,10 @@ TEST_F(NoMemory, FailsAReadOrAWriteAndLeavesNothingBehind)
         mesh->EndPolygon();
         node->SetNodeAttribute(mesh);
         KZemSurfacePhong* material = KZemSurfacePhong::Create(scene, name);
-        material->GetDiffuseColor().ConnectSrcObject(KZemTexture::Create(scene, name));
+        // Native files hold it all the same.
+        KZemTexture* texture = KZemTexture::Create(other, name);
+        texture->SetFileName((folder / name).c_str());
+        material->GetDiffuseColor().ConnectSrcObject(texture);
         node->AddMaterial(material);
         KZemSkin* skin = KZemSkin::Create(scene, name);
         mesh->AddDeformer(skin);
@@ -210,11 +213,12 @@ TEST_F(NoMemory, FailsAReadOrAWriteAndLeavesNothingBehind)
         exporter->SetFileFormat(format);
         const auto write = [&] { return exporter->Initialize(file.c_str()) && exporter->Export(scene); };
         ASSERT_TRUE(write());
-        const std::vector<std::string> before = Describe(*scene);
+        const std::vector<std::string> before = Describe(*scene), ofOther = Describe(*other);
         RefuseEach(kStep, [&] {
             EXPECT_NO_THROW(write());
             RefusedBlock::number = 0;
             EXPECT_EQ(Describe(*scene), before) << "without block " << RefusedBlock::asked;
+            EXPECT_EQ(Describe(*other), ofOther) << "without block " << RefusedBlock::asked;
         });
         exporter->Destroy();
 

@@ -42,6 +42,8 @@ struct KZemDescriber {
 /// The clones of an owner get the sources of its rows in this order.
 extern const std::initializer_list<KZemBelonging> kZemBelongings;
 extern const std::initializer_list<KZemDescriber> kZemDescribers;
+/// Null when the object's class is no describer.
+const KZemDescriber* KZemFindDescriber(const KZemObject& object);
 
 /// Materials and textures: `KZemDestroyedObjects` notes them, and those that nobody wears keep nothing in a
 /// scene.
