@@ -1,7 +1,12 @@
 // What would be too large to be read again isn't written.
 
+#include <cstdlib>
+#include <filesystem>
+
 #include "tests/zemioplugins/export_fixture.h"
 #include "zemfilesdk/base/size_limits_p.h"
+#include "zemfilesdk/io/io_settings.h"
+#include "zemfilesdk/shading/materials/texture.h"
 
 using namespace zemsdk_vq_infra;
 
@@ -57,4 +62,33 @@ TEST_F(SizeLimits, KeepTheFormerDocumentWhenAShapeIsTooLargeForIt)
     EXPECT_FALSE(Export("face.dae"));
     EXPECT_EQ(error, "File is too large");
     EXPECT_TRUE(folder.Read("face.dae") == former);
+}
+
+TEST_F(SizeLimits, LeaveOutPicturesAndSaveTheScene)
+{
+    for (int i = 0; i <= 300; ++i) {
+        const std::string name = std::to_string(i) + ".png";
+        KZemTexture::Create(scene, name.c_str())
+            ->SetFileName(folder.Write(name, std::string(10'000, 'p')).c_str());
+    }
+    // For less, nobody measures the scene.
+    std::filesystem::resize_file(folder / "0.png", 256 << 20);
+    KZemIOSettings& settings = KZemIOSettings::IOSettingsRef();
+    const char* const embedded = "Export|AdvOptGrp|Zem|EMBEDDED";
+    const char* const temporary = std::getenv("TMPDIR");
+    const std::string formerTemporary = temporary ? temporary : "";
+    std::filesystem::create_directory(folder / "temporary");
+    setenv("TMPDIR", (folder / "temporary").c_str(), 1);
+    settings.SetBoolProp(embedded, true);
+    gZemSizeLimits.binaryFile = 3 << 20;
+    // The first one gives the textures their videos.
+    for (const char* format : {"ZEM 7.0 binary (*.zem)", "ZEM binary (*.zem)"}) {
+        EXPECT_TRUE(Export("a.zem", manager->GetIOPluginRegistry()->FindWriterIDByDescription(format)))
+            << format << message;
+        EXPECT_THAT(message, testing::HasSubstr("/0.png\" isn't packed: there is no room for it.")) << format;
+        EXPECT_GT(std::filesystem::file_size(folder / "a.zem"), 1u << 20) << format;
+        EXPECT_TRUE(std::filesystem::is_empty(folder / "temporary")) << format;
+    }
+    settings.SetBoolProp(embedded, false);
+    temporary ? setenv("TMPDIR", formerTemporary.c_str(), 1) : unsetenv("TMPDIR");
 }

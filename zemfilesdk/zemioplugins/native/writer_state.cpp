@@ -1,13 +1,15 @@
 #include "zemfilesdk/zemioplugins/native/writer_state_p.h"
 
 #include <algorithm>
-#include <climits>
 #include <set>
 #include <string>
 #include <utility>
 
+#include "zemfilesdk/attributes/camera.h"
 #include "zemfilesdk/attributes/camera_switcher.h"
+#include "zemfilesdk/attributes/light.h"
 #include "zemfilesdk/attributes/scene_cameras_p.h"
+#include "zemfilesdk/base/size_limits_p.h"
 #include "zemfilesdk/base/zem_path.h"
 #include "zemfilesdk/core/document_walk_p.h"
 #include "zemfilesdk/core/named_file_p.h"
@@ -20,6 +22,8 @@
 #include "zemfilesdk/property/typed_property.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/scene.h"
+#include "zemfilesdk/shading/images/video.h"
+#include "zemfilesdk/shading/materials/texture.h"
 #include "zemfilesdk/zemioplugins/native/on_exit_p.h"
 #include "zemfilesdk/zemioplugins/native/scene_repairs_p.h"
 #include "zemfilesdk/zemioplugins/native/writing_steps_p.h"
@@ -30,24 +34,38 @@ namespace {
 
 /// Less leaves room enough for almost any scene.
 constexpr uint64_t kManyMedia = 256 << 20;
-/// The heads of the records that hold them.
+/// What a file holds beside its scene and the bytes of its media: something in any case, and for each use of
+/// one a few records, which have its name four times at most.
 constexpr int64_t kRoomForHeads = 1 << 20;
+constexpr int64_t kRoomForUse = 512;
+constexpr int64_t kNamesOfUse = 4;
 
-/// The bytes of the files that the members name.
-uint64_t CountMedia(const KZemDocument& document)
+/// The bytes of the files that the members name. What else these take is added to `heads`.
+uint64_t CountMedia(const KZemDocument& document, int64_t& heads)
 {
     std::set<KString> seen;
     uint64_t bytes = 0;
+    const auto count = [&](KZemSdkManager& manager, const KZemDocument* home, const KString& name) {
+        const KString path = KZemFindNamedFile(manager, home, name);
+        if (!platform::IsRegularFile(path.Buffer())) return;
+        heads += kRoomForUse + kNamesOfUse * int64_t(path.GetLen());
+        platform::FileStatus status;
+        if (seen.insert(path).second && platform::GetStatus(path.Buffer(), status)) bytes += status.size;
+    };
     ForMembersWithin(document, [&](const KZemObject* member) {
+        KZemSdkManager& manager = *member->GetZemSdkManager();
         for (const KZemProperty& urls : KZemGetPathProperties(*member)) {
-            for (const KString& url : KZemSplitPaths(KZemGet<KString>(urls))) {
-                const KString path =
-                    KZemFindNamedFile(*member->GetZemSdkManager(), KZemGetHomeOfPaths(urls), url);
-                platform::FileStatus status;
-                if (platform::IsRegularFile(path.Buffer()) && seen.insert(path).second &&
-                    platform::GetStatus(path.Buffer(), status))
-                    bytes += status.size;
-            }
+            for (const KString& url : KZemSplitPaths(KZemGet<KString>(urls)))
+                count(manager, KZemGetHomeOfPaths(urls), url);
+        }
+        // These may get their videos only while they are written.
+        if (const auto* texture = KZemCheckedCast<KZemTexture>(member)) {
+            if (!texture->GetSrcObject(KZemVideo::ClassId))
+                count(manager, texture->GetDocument(), texture->GetFileName());
+        } else if (const auto* light = KZemCheckedCast<KZemLight>(member)) {
+            count(manager, light->GetDocument(), light->FileName.Get());
+        } else if (const auto* camera = KZemCheckedCast<KZemCamera>(member)) {
+            count(manager, camera->GetDocument(), camera->GetBackgroundFileName());
         }
     });
     return bytes;
@@ -152,13 +170,16 @@ void KWriterState::KeepRoomForScene(const KZemDocument& document, const KWriteSe
 {
     mMediaFit = true;
     if (mIsMeasure || !settings.mEmbedded || !mOwnFile || !mOwnFile->IsBinary()) return;
-    const uint64_t media = CountMedia(document);
+    int64_t heads = kRoomForHeads;
+    const uint64_t media = CountMedia(document, heads);
     if (media < kManyMedia) return;
-    const std::string name = platform::MakeTemporaryFile("", "zem-size-");
-    const KOnExit tidy([&name] { platform::DeleteFile(name); });
+    // The engine writes under another name where one lacks the ending.
+    const std::string folder = platform::MakeTemporaryFolder("", "zem-size-");
+    const KOnExit tidy([&folder] { platform::DeleteFolder(folder, true); });
+    const std::string name = folder + "scene.zem";
     platform::FileStatus scene;
-    if (name.empty() || !measure(name) || !platform::GetStatus(name, scene)) return;
-    const int64_t room = INT_MAX - int64_t(scene.size) - kRoomForHeads;
+    if (folder.empty() || !measure(name) || !platform::GetStatus(name, scene)) return;
+    const int64_t room = gZemSizeLimits.binaryFile - int64_t(scene.size) - heads;
     mOwnFile->SetRoomForMedia(room);
     mMediaFit = int64_t(media) <= room;
 }
