@@ -84,13 +84,15 @@ TEST_F(Time, FactorsMayBeFractions)
         {second * -1.5f, -KTime::kSecondTicks * 3 / 2},
         {second / 2.5, KTime::kSecondTicks * 2 / 5},
         {second * (1 / 3.0), KTime::kSecondTicks / 3},
-        {KTime(11) * 0.5, 5},
+        {KTime(7) * 0.1, 1},
+        {KTime(-7) / 10.5, -1},
         {infinite * 1.5, KTime::kInfiniteTicks},
         {second * double(NAN), 0},
         // Whole ones count to the tick, and wrap around.
         {infinite * 2.0, -2},
         {infinite / 1.0, KTime::kInfiniteTicks},
         {second / 0.0, 0},
+        {second / double(INFINITY), 0},
     };
     for (const auto& c : cases) EXPECT_EQ(c.result.Get(), c.ticks) << &c - cases;
 }
@@ -98,12 +100,13 @@ TEST_F(Time, FactorsMayBeFractions)
 TEST_F(Time, FramesOfAnyLengthAreCountedByDivision)
 {
     constexpr double kRate = 29.97, kLength = KTime::kSecondTicks / kRate;
+    KTime step;
+    step.SetSecondDouble(1 / kRate);
     for (int frame = 0; frame < 9000; ++frame) {
-        for (const double part : {0.0, 0.7}) {
-            KTime time;
-            time.SetSecondDouble((frame + part) / kRate);
-            ASSERT_EQ((time / kLength).Get(), frame) << part;
-        }
+        KTime start, later;
+        start.SetSecondDouble(frame / kRate);
+        later.SetSecondDouble((frame + 0.7) / kRate);
+        for (const KTime time : {start, later, step * frame}) ASSERT_EQ((time / kLength).Get(), frame);
     }
 }
 

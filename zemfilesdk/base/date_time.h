@@ -1,6 +1,8 @@
 #pragma once
 
+#include <cmath>
 #include <cstdint>
+#include <type_traits>
 
 #include "zemfilesdk/base/string.h"
 #include "zemfilesdk/base/time.h"
@@ -136,6 +138,17 @@ public:
     KDateTime operator-(const KDateTime& other) const;
     KDateTime operator*(int factor) const;
     KDateTime operator/(int divisor) const;  ///< Dividing by 0 changes nothing.
+    /// By a number with a fraction: `span * 0.5` is half the duration.
+    template <class T, std::enable_if_t<std::is_floating_point_v<T>, int> = 0>
+    KDateTime operator*(T factor) const
+    {
+        return IsScaledBy(factor) ? KDateTime(GetTime() * factor, mKind, mRate) : *this * int(factor);
+    }
+    template <class T, std::enable_if_t<std::is_floating_point_v<T>, int> = 0>
+    KDateTime operator/(T divisor) const
+    {
+        return IsScaledBy(divisor) ? KDateTime(GetTime() / divisor, mKind, mRate) : *this / int(divisor);
+    }
 
     /// One frame on or back. Both forms return the value as it is afterwards.
     KDateTime& operator++();
@@ -179,6 +192,11 @@ private:
 
     struct Amount;
 
+    /// Whole numbers are left to the operators that take one, and so is the error of a date.
+    bool IsScaledBy(double number) const
+    {
+        return mIsValid && mKind != DATE_TIME && number != std::trunc(number);
+    }
     void Reset(int kind, int rate);
     Amount GetAmount() const;
     void SetAmount(Amount amount);
