@@ -30,7 +30,7 @@ namespace {
 
 constexpr const char* kReferenceMark = "ReferenceTo";
 
-/// The node in whose record an attribute travels: the first that has it as its default one.
+/// The node in whose record an attribute travels: the first in its document that has it as its default one.
 const KZemNode* FindCarrier(const KZemObject& object)
 {
     const auto* attribute = KZemCheckedCast<KZemNodeAttribute>(&object);
@@ -38,7 +38,8 @@ const KZemNode* FindCarrier(const KZemObject& object)
         attribute->GetAttributeType() == KZemNodeAttribute::eUnidentified)
         return nullptr;
     for (const KZemNode* node : KZemDestinations<KZemNode>(*attribute)) {
-        if (node->GetNodeAttribute() != attribute) continue;
+        if (node->GetNodeAttribute() != attribute || node->GetDocument() != attribute->GetDocument())
+            continue;
         // A root node has no record.
         const KZemScene* scene = node->GetScene();
         if (!scene || scene->GetRootNode() != node) return node;
