@@ -5,9 +5,7 @@
 #include <string>
 #include <utility>
 
-#include "zemfilesdk/attributes/camera.h"
 #include "zemfilesdk/attributes/camera_switcher.h"
-#include "zemfilesdk/attributes/light.h"
 #include "zemfilesdk/attributes/scene_cameras_p.h"
 #include "zemfilesdk/base/size_limits_p.h"
 #include "zemfilesdk/base/zem_path.h"
@@ -22,8 +20,6 @@
 #include "zemfilesdk/property/typed_property.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/scene.h"
-#include "zemfilesdk/shading/images/video.h"
-#include "zemfilesdk/shading/materials/texture.h"
 #include "zemfilesdk/zemioplugins/native/on_exit_p.h"
 #include "zemfilesdk/zemioplugins/native/scene_repairs_p.h"
 #include "zemfilesdk/zemioplugins/native/writing_steps_p.h"
@@ -41,31 +37,23 @@ constexpr int64_t kRoomForUse = 512;
 constexpr int64_t kNamesOfUse = 4;
 
 /// The bytes of the files that the members name. What else these take is added to `heads`.
-uint64_t CountMedia(const KZemDocument& document, int64_t& heads)
+uint64_t CountMedia(KZemDocument& document, int64_t& heads)
 {
+    // As when they are written: new textures, lights and cameras have no videos yet.
+    const KConnectedMedia media(document, KConnectedMedia::eMediaOfClones);
     std::set<KString> seen;
     uint64_t bytes = 0;
-    const auto count = [&](KZemSdkManager& manager, const KZemDocument* home, const KString& name) {
-        const KString path = KZemFindNamedFile(manager, home, name);
-        if (!platform::IsRegularFile(path.Buffer())) return;
-        heads += kRoomForUse + kNamesOfUse * int64_t(path.GetLen());
-        platform::FileStatus status;
-        if (seen.insert(path).second && platform::GetStatus(path.Buffer(), status)) bytes += status.size;
-    };
     ForMembersWithin(document, [&](const KZemObject* member) {
-        KZemSdkManager& manager = *member->GetZemSdkManager();
         for (const KZemProperty& urls : KZemGetPathProperties(*member)) {
-            for (const KString& url : KZemSplitPaths(KZemGet<KString>(urls)))
-                count(manager, KZemGetHomeOfPaths(urls), url);
-        }
-        // These may get their videos only while they are written.
-        if (const auto* texture = KZemCheckedCast<KZemTexture>(member)) {
-            if (!texture->GetSrcObject(KZemVideo::ClassId))
-                count(manager, texture->GetDocument(), texture->GetFileName());
-        } else if (const auto* light = KZemCheckedCast<KZemLight>(member)) {
-            count(manager, light->GetDocument(), light->FileName.Get());
-        } else if (const auto* camera = KZemCheckedCast<KZemCamera>(member)) {
-            count(manager, camera->GetDocument(), camera->GetBackgroundFileName());
+            for (const KString& url : KZemSplitPaths(KZemGet<KString>(urls))) {
+                const KString path =
+                    KZemFindNamedFile(*member->GetZemSdkManager(), KZemGetHomeOfPaths(urls), url);
+                platform::FileStatus status;
+                if (!platform::IsRegularFile(path.Buffer()) || !platform::GetStatus(path.Buffer(), status))
+                    continue;
+                heads += kRoomForUse + kNamesOfUse * int64_t(path.GetLen());
+                if (seen.insert(path).second) bytes += status.size;
+            }
         }
     });
     return bytes;
@@ -165,7 +153,7 @@ KString KWriterState::GetScenePath() const
     return name.IsEmpty() ? name : KZemFullPath(KString(mFile->GetFullFilePath(name)));
 }
 
-void KWriterState::KeepRoomForScene(const KZemDocument& document, const KWriteSettings& settings,
+void KWriterState::KeepRoomForScene(KZemDocument& document, const KWriteSettings& settings,
                                     const std::function<bool(const std::string& name)>& measure)
 {
     mMediaFit = true;

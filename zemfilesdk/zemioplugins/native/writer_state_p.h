@@ -111,7 +111,7 @@ protected:
     void ListCuts(KZemScene& scene);
     /// For a write that packs many media into a binary file: keeps as much room as the scene takes without
     /// them, which only a write tells. `measure` writes it that way into a file of that name.
-    void KeepRoomForScene(const KZemDocument& document, const KWriteSettings& settings,
+    void KeepRoomForScene(KZemDocument& document, const KWriteSettings& settings,
                           const std::function<bool(const std::string& name)>& measure);
     /// What the document names meanwhile where media don't travel in the file.
     void UseLastingMedia(std::optional<KZemLastingMedia>& media, KZemLastingMedia::EPacked packed,
