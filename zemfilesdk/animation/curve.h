@@ -92,7 +92,8 @@ public:
     uint32_t GetPostExtrapolation() const { return mPostExtrapolation; }
     void SetPostExtrapolation(uint32_t mode);
 
-    /// How many times the keys are repeated, or for how many times their length the slope is kept.
+    /// How many times the keys are repeated, or for how many times their length the slope is kept. At first
+    /// 0: the value of the end key holds, whatever the mode.
     uint32_t GetPreExtrapolationCount() const { return mPreExtrapolationCount; }
     void SetPreExtrapolationCount(uint32_t count);
     uint32_t GetPostExtrapolationCount() const { return mPostExtrapolationCount; }

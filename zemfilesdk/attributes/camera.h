@@ -138,6 +138,7 @@ public:
     KZemTypedProperty<int> ApertureMode;
     KZemTypedProperty<int> GateFit;
     KZemTypedProperty<double> FieldOfView;
+    /// Counts, like `FieldOfViewY`, in the aperture mode `eHorizontalAndVertical` alone.
     KZemTypedProperty<double> FieldOfViewX;
     KZemTypedProperty<double> FieldOfViewY;
     KZemTypedProperty<double> FocalLength;
@@ -208,6 +209,7 @@ public:
 
     // Projection, depth of field and sampling.
     KZemTypedProperty<int> CameraProjectionType;
+    /// An orthogonal camera shows `OrthoZoom` × `FilmWidth` × 2.54 units of the scene from left to right.
     KZemTypedProperty<double> OrthoZoom;
     KZemTypedProperty<bool> UseRealTimeDOFAndAA;
     KZemTypedProperty<bool> UseDepthOfField;
@@ -301,7 +303,7 @@ public:
     /// The four settings above as bits of `ECameraBackgroundPlacementOptions`.
     unsigned int GetBackgroundPlacementOptions() const;
     /// Null while the name is empty. A background texture that stands for it follows a new one, or is let go
-    /// where others need it too.
+    /// where others need it too. Imported cameras may have their picture in `BackgroundTexture` alone.
     const char* GetBackgroundFileName() const;
     void SetBackgroundFileName(const char* fileName);
     /// Null while the name is empty.

@@ -9,7 +9,7 @@ namespace zemsdk_vq_infra {
 inline constexpr char kZemMediaExtension[] = ".zmf";
 
 /// The path functions that hosts use. Each is the function of the same name without "Zem", from path.h and
-/// directory.h.
+/// directory.h. A new extension comes with its point; one that is extracted has none.
 ZEMSDK_API KString KZemChangeFileExtension(const char* path, const char* extension);
 ZEMSDK_API KString KZemCleanPath(const char* path);
 ZEMSDK_API bool KZemEnsureDirectoryExistance(const char* path);

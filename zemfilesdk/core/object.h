@@ -179,6 +179,7 @@ public:
     virtual bool PopulateSaveSettings(KZemObject* settings, const char* fileName);
     virtual bool Save(const char* fileName) const;
 
+    /// False unless the class overrides it, as only generators of previews do.
     virtual bool Compare(KZemObject* other, eZemCompare how = eCompareProperties);
     virtual KZemTakeNodeContainer* GetTakeNodeContainer();
 

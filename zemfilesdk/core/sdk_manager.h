@@ -145,6 +145,7 @@ public:
     // Plug-ins.
 
     bool LoadPlugin(const char* fileName);
+    /// `extension` comes without its point, such as "so".
     bool LoadPluginsDirectory(const char* folder, const char* extension);
     bool UnloadPlugins();
     KArrayTemplate<const KZemPlugin*> GetPlugins() const;

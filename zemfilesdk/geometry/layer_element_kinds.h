@@ -47,7 +47,8 @@ protected:
     ~KZemLayerElementPolygonGroup() override = default;
 };
 
-/// Texture coordinates.
+/// Texture coordinates. (0, 0) is the lower left corner of the picture, while the pixels of a `KZemImage`
+/// begin with the top row.
 class ZEMSDK_API KZemLayerElementUV : public KZemLayerElementTemplate<KZemVector2> {
 public:
     static KZemLayerElementUV* Create(KZemLayerContainer* owner, const char* name);

@@ -240,7 +240,8 @@ public:
     }
 
     // Animation in takes. A null name means the take that the object plays: that of its scene, or "Default"
-    // without it. To set keys, call `GetKFCurveNode(true)` first: it gives the object the take of its scene.
+    // without it. Outside a scene it means none, and the answer is null. To set keys, call
+    // `GetKFCurveNode(true)` first: it gives the object the take of its scene.
     KFCurveNode* GetKFCurveNode(bool create = false, const char* takeName = nullptr);
     KFCurveNode* CreateKFCurveNode(const char* takeName = nullptr);
     KFCurve* GetKFCurve(const char* channel, const char* takeName);

@@ -63,6 +63,7 @@ public:
     //
     // What is removed stays connected to its parent and to whatever else uses it, and files of other formats
     // have it. To delete an object, call its `Destroy`; `Destroy(true)` of a node takes its children along.
+    // Materials and textures stay.
 
     /// The node gets no place in the tree, without which files of other formats lack it. `AddChild` of the
     /// root node does both.
@@ -91,6 +92,7 @@ public:
 
     bool AddVideo(KZemVideo* video);
     bool RemoveVideo(KZemVideo* video);
+    /// New textures and lights, and those from other formats, get theirs by `ConnectVideos` or a native save.
     int GetVideoCount() const;
     KZemVideo* GetVideo(int index) const;
 

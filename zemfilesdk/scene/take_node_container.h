@@ -60,7 +60,8 @@ public:
 
     // Animation.
 
-    /// Widens the span by that of the keys in the current take; false when it has none.
+    /// Widens the span by that of the keys in the current take; false when it has none. So begin with
+    /// `KTime::kInfiniteTicks` for the start and `KTime::kMinusInfiniteTicks` for the stop.
     virtual bool GetAnimationInterval(KTime& start, KTime& stop);
     /// Whether a property has keys in the take that the object plays; false outside a scene.
     bool IsAnimated();

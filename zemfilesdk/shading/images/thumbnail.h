@@ -10,6 +10,8 @@
 namespace zemsdk_vq_infra {
 
 /// A small picture of a scene, a take or a library, stored with its document: 8-bit RGB or RGBA.
+///
+/// One that came with a file stays in memory until the manager goes, unless the host destroys it.
 class ZEMSDK_API KZemThumbnail : public KZemObject {
     KZEM_DECLARE_OBJECT(KZemThumbnail);
 
