@@ -52,8 +52,10 @@ using KFCurveCallback = void (*)(KFCurve* curve, KFCurveEvent* event, void* obje
 
 /// One animated number: keys in the order of their times, and the value to show while there are none.
 ///
+///     KTime time;
+///     time.SetSecondDouble(0.5);
 ///     KFCurve curve;
-///     int index = curve.KeyAdd(KTime(0));
+///     int index = curve.KeyAdd(time);
 ///     curve.KeySetValue(index, 10.0f);
 ///     float value = curve.Evaluate(time);
 ///

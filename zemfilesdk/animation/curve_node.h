@@ -287,7 +287,7 @@ public:
     /// What brings angles next to a reference; true when the equivalent triple was nearer.
     bool GetContinuousOffset(double* offset, const double* angles, const double* reference) const;
 
-    /// As in `KFCurve`, on all channels.
+    /// As in `KFCurve`, on all channels by index; on none where the source has more or fewer.
     void Replace(KFCurveNode* source, KTime start = KFCURVE_MINUS_INFINITE_TIME,
                  KTime stop = KFCURVE_INFINITE_TIME, bool useExactGivenSpan = false,
                  bool keyStartEndOnNoKey = true, KTime timeOffset = KTime(0));

@@ -51,7 +51,7 @@ public:
 
     /// What the registry asks of a format's info callback.
     enum KInfoRequest : int32_t {
-        /// Texts up to a null, one for each sub-format.
+        /// Texts up to a null, one for each sub-format. Extensions come without their point.
         eInfoExtensions = 0,
         eInfoDescriptions = 1,
         /// Asked of writers only.

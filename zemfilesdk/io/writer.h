@@ -40,7 +40,7 @@ public:
 
     /// What the registry asks of a format's info callback.
     enum KInfoRequest : int32_t {
-        /// Texts up to a null, one for each sub-format.
+        /// Texts up to a null, one for each sub-format. Extensions come without their point.
         eInfoExtensions = 0,
         eInfoDescriptions = 1,
         /// The versions that the sub-format can write, up to a null; null when it has none.

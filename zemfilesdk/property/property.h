@@ -239,8 +239,9 @@ public:
         return static_cast<T*>(GetCurve(T::ClassId, layer, nullptr, create));
     }
 
-    // Animation in takes. A null name means the take that the object plays: that of its scene, or "Default"
-    // without it. Outside a scene it means none, and the answer is null. To set keys, call
+    // Animation in takes. Null for a property without `eFlagAnimatable`: set it first on those of materials
+    // and on your own. A null name means the take that the object plays: that of its scene, or "Default"
+    // where it lacks that one. Outside a scene, name the take, or the answer is null. To set keys, call
     // `GetKFCurveNode(true)` first: it gives the object the take of its scene.
     KFCurveNode* GetKFCurveNode(bool create = false, const char* takeName = nullptr);
     KFCurveNode* CreateKFCurveNode(const char* takeName = nullptr);
