@@ -69,6 +69,13 @@ TEST_F(Importer, EachFailureHasItsErrorAndLeavesItUsable)
     }
     EXPECT_FALSE(importer->Initialize(""));
     EXPECT_EQ(importer->GetLastErrorID(), KZemIO::eUninitializedFileName);
+
+    script = {eTransfer, KZemReader::eUnidentifiedError};
+    EXPECT_TRUE(Open(eForeign));
+    EXPECT_FALSE(importer->Import(document));
+    KString message;
+    importer->GetMessage(message);
+    EXPECT_EQ(message, "a message\nits own text\n");
 }
 
 TEST_F(Importer, MemoryThatRunsOutIsAnErrorOfTheRead)
@@ -118,6 +125,39 @@ TEST_F(Importer, ANativeFileThatIsTooNewIsToldFromOneThatIsMissing)
     EXPECT_STREQ(importer->GetLastErrorString(), "ZEM File version 8 is not supported in this product");
     EXPECT_FALSE(importer->Initialize((folder / "missing.zem").c_str()));
     EXPECT_STREQ(importer->GetLastErrorString(), "Corrupted or invalid file.");
+}
+
+TEST_F(Importer, TheMessageNamesAFileThatCantBeOpenedAsTheHostDid)
+{
+    const int native = manager->GetIOPluginRegistry()->GetNativeReaderFormat();
+    const int foreign = manager->GetIOPluginRegistry()->FindReaderIDByExtension("dae");
+    std::filesystem::create_directory(folder / "folder.zem");
+    folder.Write("damaged.zem", "?");
+    folder.Write("renamed.bak", "?");
+    const std::string kNotFound = "Unable to find or open ",
+                      kNoReader = "There is no reader for this format\n";
+    const struct {
+        int format;
+        std::string name, message;
+    } cases[] = {
+        {native, folder / "missing.zem", kNotFound + (folder / "missing.zem") + "\n"},
+        {native, "missing.zem", kNotFound + "missing.zem\n"},
+        {native, folder / "folder.zem", kNotFound + (folder / "folder.zem") + "\n"},
+        {native, folder / "renamed.bak", kNotFound + (folder / "renamed.bak.zem") + "\n"},
+        {native, folder / "damaged", ""},
+        {foreign, "missing.dae", kNotFound + "missing.dae\n"},
+        {firstReader + eNative, "missing", kNotFound + "missing\n"},
+        {-1, "missing.xyz", kNotFound + "missing.xyz\n"},
+        {-1, folder / "damaged.zem", kNoReader},
+    };
+    script.failsAt = eOpening;
+    for (const auto& c : cases) {
+        importer->SetFileFormat(c.format);
+        EXPECT_FALSE(importer->Initialize(c.name.c_str()));
+        KString message;
+        importer->GetMessage(message);
+        EXPECT_EQ(message, c.message.c_str()) << c.name;
+    }
 }
 
 TEST_F(Importer, OpeningTellsOfTheFileUntilTheNextOne)

@@ -52,7 +52,8 @@ KString KZemIO::GetFileName()
 
 void KZemIO::AddReason(const char* reason)
 {
-    if (!*reason || std::strstr(mMessage.Buffer(), reason)) return;
+    const bool isReason = *reason && std::strcmp(reason, kErrorTexts[eUnidentifiedError]) != 0;
+    if (!isReason || std::strstr(mMessage.Buffer(), reason)) return;
     if (!mMessage.IsEmpty() && mMessage.Buffer()[mMessage.GetLen() - 1] != '\n') mMessage += "\n";
     mMessage += reason;
     mMessage += "\n";
