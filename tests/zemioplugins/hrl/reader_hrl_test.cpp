@@ -118,7 +118,8 @@ TEST_F(HrlReader, BasePointsOfNestedBlocksLandOnTheirInsertionPoints)
     const std::string blocks = Block("Door 1", Square("", 50)) +
                                Block("Door 2", "10|1|20|1|30|1|" + Square()) +
                                Block("Wall", "10|10|" + Insert("Door 2", "10|10|20|5|41|2|42|3|43|4|50|90|"));
-    const std::string entities = Insert("Wall", "10|100|30|7|50|180|");
+    // Scales that aren't finite are none.
+    const std::string entities = Insert("Wall", "10|100|30|7|50|180|41|1.#QNAN|42|nan|");
     const std::vector<Face> faces = {{{100, 3, 3}, {100, 3, 5}, {97, 3, 5}, {97, 3, 3}}};
     for (const std::string& text :
          {Drawing(entities, blocks), Section("ENTITIES", entities) + Section("BLOCKS", blocks)}) {

@@ -299,8 +299,9 @@ TEST_F(ObjReader, MaterialsTakeTheirValues)
         bool isPhong;
         double transparency;
     } cases[] = {
-        {"illum 1\nd 0.25", false, 0.75}, {"Tr 0.25", true, 0.75},    {"d 1\nTr 0", true, 0},
-        {"Tr 0\nd 1\nillum 2", true, 0},  {"newmtl m\nd 0", true, 0},
+        {"illum 1\nd 0.25", false, 0.75},  {"Tr 0.25", true, 0.75},    {"d 1\nTr 0", true, 0},
+        {"Tr 0\nd 1\nillum 2", true, 0},   {"newmtl m\nd 0", true, 0}, {"Tr 0.000000", true, 0},
+        {"d 1.#IND\nTr 0.75", true, 0.25},
     };
     for (const auto& c : cases) {
         folder.Write("a.mtl",

@@ -431,6 +431,8 @@ double DaeParseDouble(const char*& cursor)
     const char first = *c == '-' ? c[1] : *c;
     if (first != '.' && !(first >= '0' && first <= '9')) return 0;
     const std::from_chars_result result = std::from_chars(c, end, value);
+    // Nor is "1.#QNAN", as old programs print it.
+    if (*result.ptr == '#' && result.ptr[-1] == '.') return 0;
     return result.ec == std::errc::result_out_of_range ? ParseDouble(c) : value;
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <cmath>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -45,11 +46,12 @@ private:
 
         std::string_view Word() const { return KLineScanner(mValue).Word(); }
         bool Is(EGroup code, std::string_view word) const { return mCode == code && Word() == word; }
-        /// A value that is no number changes nothing.
+        /// A value that is no number, or no finite one, changes nothing.
         template <class T>
         void Scan(T& number) const
         {
-            KLineScanner(mValue).Read(number);
+            T read = 0;
+            if (KLineScanner(mValue).Read(read) && std::isfinite(read)) number = read;
         }
     };
 
