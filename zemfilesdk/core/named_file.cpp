@@ -151,6 +151,19 @@ std::vector<KString> KZemSplitPaths(const KString& paths)
     return all;
 }
 
+KString KZemGetPathsForFiles(const KString& paths)
+{
+    std::string text = paths.Buffer();
+    for (size_t begin = 0; begin < text.size();) {
+        const size_t end = std::min(text.find(kSeparator, begin), text.size());
+        const KString path = text.substr(begin, end - begin).c_str();
+        if (zemURI::Scheme(path) == eUriNone && GetIsRelativePath(path))
+            std::replace(text.begin() + std::ptrdiff_t(begin), text.begin() + std::ptrdiff_t(end), '/', '\\');
+        begin = end + 1;
+    }
+    return text.c_str();
+}
+
 // Names that leave their document.
 
 std::vector<KZemProperty> KZemGetPathProperties(const KZemObject& object)

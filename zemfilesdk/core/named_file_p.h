@@ -55,6 +55,10 @@ KString KZemFindSpelt(platform::SpellingSearch& spellings, const KString& path);
 /// The paths that a URL property lists. One by one, `KString::GetToken` would look through them each time.
 ZEMSDK_API std::vector<KString> KZemSplitPaths(const KString& paths);
 
+/// The paths as native files hold them: relative ones with '\', for other programs may know no other
+/// separator.
+ZEMSDK_API KString KZemGetPathsForFiles(const KString& paths);
+
 // How names stay true: a relative one counts from the document of whoever holds it. It is made whole when it
 // leaves that document: with an object that moves, with a copy, or with what a clone keeps when its original
 // goes.

@@ -69,11 +69,15 @@ TEST_F(Video, ConnectingGivesATextureTheNamesThatTheVideoHas)
 
 TEST_F(Video, ConnectingGivesALightItsFile)
 {
-    video->SetFileName("/gobo.png");
-    KZemLight* light = KZemLight::Create(manager, "");
-    light->SetFileName("/own.png");
-    light->ConnectSrcObject(video);
-    EXPECT_STREQ(light->GetFileName(), "/gobo.png");
+    // Files hold the text as the light has it.
+    for (const auto& [name, text] :
+         {std::pair("maps/gobo.png", "maps\\gobo.png"), {"/gobo.png", "/gobo.png"}}) {
+        video->SetFileName(name);
+        KZemLight* light = KZemLight::Create(manager, "");
+        light->SetFileName("/own.png");
+        light->ConnectSrcObject(video);
+        EXPECT_STREQ(light->GetFileName(), text);
+    }
 
     KZemObject* other = KZemObject::Create(manager, "");
     const KZemTypedProperty<KString> fileName = KZemProperty::Create(other, KZemLight::sFileName, DTString);

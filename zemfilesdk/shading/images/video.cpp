@@ -151,7 +151,8 @@ bool KZemVideo::SetRelativeFileName(const char* name)
 
 void KZemVideo::SetMissing(const char* name, const char* place, const char* standIn)
 {
-    mMedia.mMissingName = name;
+    // As `GetFileName` tells it.
+    mMedia.mMissingName = zemURI(name).ConvertToFileName();
     mMedia.mPlaceOfMissing = place;
     mMedia.mStandIn = standIn;
     mMedia.mWasThere = false;
@@ -190,7 +191,8 @@ void KZemVideo::GiveNamesTo(const KZemProperty& destination) const
         if (!GetRelativeFileName().IsEmpty()) texture->mImage.mRelativeFileName = GetRelativeURI();
         texture->SetMediaName(GetName());
     } else {
-        light->FileName.Set(fileName);
+        // Files hold the text as it stands.
+        light->FileName.Set(KZemGetPathsForFiles(fileName));
     }
 }
 

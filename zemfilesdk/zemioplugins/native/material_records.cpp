@@ -3,6 +3,7 @@
 #include <functional>
 #include <vector>
 
+#include "zemfilesdk/core/named_file_p.h"
 #include "zemfilesdk/core/sdk_manager.h"
 #include "zemfilesdk/shading/materials/surface_phong.h"
 #include "zemfilesdk/shading/materials/texture.h"
@@ -322,9 +323,10 @@ void WriteTexture(KZem& file, KZemTexture& texture, RecordWriteForm& form)
 
     if (differs(&KZemTexture::GetMediaName))
         file.FieldWriteS("Media", KZemSdkManager::PrefixName("Video::", texture.GetMediaName()));
-    if (differs(&KZemTexture::GetFileName)) file.FieldWriteS("FileName", texture.GetFileName());
+    if (differs(&KZemTexture::GetFileName))
+        file.FieldWriteS("FileName", KZemGetPathsForFiles(texture.GetFileName()));
     if (differs(&KZemTexture::GetRelativeFileName))
-        file.FieldWriteS("RelativeFilename", texture.GetRelativeFileName());
+        file.FieldWriteS("RelativeFilename", KZemGetPathsForFiles(texture.GetRelativeFileName()));
     if (differs(GetUVTranslation))
         file.FieldWriteDn("ModelUVTranslation", GetUVTranslation(texture).data(), 2);
     if (differs(GetUVScaling)) file.FieldWriteDn("ModelUVScaling", GetUVScaling(texture).data(), 2);

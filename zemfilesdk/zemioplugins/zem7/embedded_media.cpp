@@ -223,6 +223,7 @@ void PointAtCopies(KZemObject& user, KZemProperty property, const KCopies& copie
     const KString former = KZemGet<KString>(property);
     KString urls;
     KString paths;
+    bool isCopied = false;
     std::string_view rest = former.Buffer();
     for (int index = 0; rest.find_first_not_of(kUrlSeparator) != rest.npos; ++index) {
         rest.remove_prefix(rest.find_first_not_of(kUrlSeparator));
@@ -237,6 +238,7 @@ void PointAtCopies(KZemObject& user, KZemProperty property, const KCopies& copie
         }
         urls += stays ? url : copy->second.mName;
         paths += stays ? url : copy->second.mPath;
+        isCopied = isCopied || !stays;
     }
 
     // Textures have a file name of their own, which nobody looks for in a media folder.
@@ -247,7 +249,8 @@ void PointAtCopies(KZemObject& user, KZemProperty property, const KCopies& copie
         if (platform::IsRegularFile(paths.Buffer()))
             video->SetRelativeFileName(file.GetRelativeFilePath(paths));
     }
-    if (urls != KZemGet<KString>(property)) property.Set(&urls, eZemString, false);
+    // Also what a clone reads from its original, which may come before it or after it.
+    if (isCopied) property.Set(&urls, eZemString, false);
 }
 
 bool TellsOfDamage(const KError& error)
