@@ -222,6 +222,8 @@ TEST_F(Zem6Models, ConnectionsReachTheirEnds)
     node->FindProperty("a|b").ConnectSrcObject(eye);
     SetValue(node, "home", DTReferenceObject, 0);
     node->FindProperty("home").ConnectSrcObject(scene);
+    SetValue(scene, "speed", DTDouble, 2.0);
+    node->mLclRotation.ConnectSrcProperty(scene->FindProperty("speed"));
 
     Save();
     KZemScene* loaded = Load();
@@ -235,6 +237,7 @@ TEST_F(Zem6Models, ConnectionsReachTheirEnds)
     EXPECT_EQ(readEye->GetCamera()->BackgroundTexture.GetSrcObjectCount(KZemTexture::ClassId), 1);
     EXPECT_TRUE(read->FindProperty("a|b").IsConnectedSrcObject(readEye));
     EXPECT_TRUE(read->FindProperty("home").IsConnectedSrcObject(loaded));
+    EXPECT_TRUE(read->mLclRotation.IsConnectedSrcProperty(loaded->FindProperty("speed")));
 }
 
 TEST_F(Zem6Models, AnotherProgramsModelsAreRead)

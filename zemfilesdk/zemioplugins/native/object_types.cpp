@@ -266,6 +266,7 @@ const KObjectType kObjectTypes[] = {
     {"BindingTable",       nullptr,               eAnyDocument, "KZemBindingTable",        Read<KZemBindingTableBase, ReadBindingTable>},
     {"BindingOperator",    nullptr,               eAnyDocument, "KZemBindingOperator",     Read<KZemBindingTableBase, ReadBindingTable>},
     {"Collection",         nullptr,               eAnyDocument, "KZemCollection",          ReadPlain},
+    {"Document",           kLibrarySubType,       eAnyDocument, "KZemLibrary",             ReadPlain},
     {"Document",           nullptr,               eAnyDocument, "KZemDocument",            ReadPlain},
     {"LayeredTexture",     nullptr,               eAnyDocument, "KZemLayeredTexture",      Read<KZemLayeredTexture, ReadLayeredTexture>},
     {"ObjectMetaData",     nullptr,               eAnyDocument, "KZemObjectMetaData",      ReadPlain},

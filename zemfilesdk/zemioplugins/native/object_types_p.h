@@ -15,6 +15,9 @@ class KZemDocument;
 
 namespace native {
 
+/// Tells a library from other documents.
+inline constexpr const char* kLibrarySubType = "Library";
+
 /// The values of a record whose block is open.
 struct KObjectRecord {
     const char* mTypeName;

@@ -171,8 +171,12 @@ bool KZemReaderZem6Impl::ReadConnections(KZemDocument& document)
         if (!code) continue;
 
         // A text that was read is gone with the next one.
-        KZemObject* sourceObject = FindObject(mFile->FieldReadC());
-        if (code->mSource == native::eDocumentEnd) sourceObject = &document;
+        const KString sourceName = mFile->FieldReadC();
+        KZemObject* sourceObject = FindObject(sourceName.Buffer());
+        // The document has no record of its own, but may have properties that others follow.
+        const bool isOfDocument = code->mSource == native::ePropertyEnd && !sourceObject &&
+                                  sourceName == document.GetNameWithNameSpacePrefix();
+        if (code->mSource == native::eDocumentEnd || isOfDocument) sourceObject = &document;
         KZemProperty source = GetRoot(sourceObject);
         if (code->mSource == native::ePropertyEnd) {
             const char* name = mFile->FieldReadC();

@@ -6,6 +6,8 @@
 #include "zemfilesdk/fileio/safe_path.h"
 #include "zemfilesdk/scene/global_settings.h"
 #include "zemfilesdk/scene/scene.h"
+#include "zemfilesdk/shading/assets/library.h"
+#include "zemfilesdk/zemioplugins/native/object_types_p.h"
 #include "zemfilesdk/zemioplugins/native/records_p.h"
 #include "zemfilesdk/zemioplugins/native/settings_records_p.h"
 #include "zemfilesdk/zemioplugins/zem6/reader_zem6_p.h"
@@ -44,7 +46,8 @@ bool ExtractTemplate(KZem& file, const KString& templateName, const KString& sou
 
 void KZemWriterZem6Impl::WriteDocument(KZemDocument& document)
 {
-    WriteRecord(document, "Document", [&] { WriteVersionedPropertiesAndFlags(document); });
+    const char* subType = document.Is(KZemLibrary::ClassId) ? native::kLibrarySubType : "Document";
+    WriteRecord(document, "Document", subType, [&] { WriteVersionedPropertiesAndFlags(document); });
 }
 
 void KZemWriterZem6Impl::WriteGlobalSettings(KZemGlobalSettings& settings)

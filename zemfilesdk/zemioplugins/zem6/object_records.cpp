@@ -15,6 +15,7 @@
 #include "zemfilesdk/geometry/patch.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/scene.h"
+#include "zemfilesdk/shading/assets/library.h"
 #include "zemfilesdk/shading/binding/binding_table.h"
 #include "zemfilesdk/zemioplugins/native/object_types_p.h"
 #include "zemfilesdk/zemioplugins/native/on_exit_p.h"
@@ -330,6 +331,10 @@ bool KZemReaderZem6Impl::ReadObject(KZemDocument& document, const char* typeName
                                     const char* name, const char* fullName, KZemObject* reference,
                                     const Zem6TypeReadReferences& references)
 {
+    // Older files don't tell what a document within a library is. Hardly any but libraries are there.
+    if (!*subType && document.Is(KZemLibrary::ClassId) &&
+        std::string_view(fullName).rfind("Document::", 0) == 0)
+        subType = native::kLibrarySubType;
     // A material is made once.
     if (std::strcmp(typeName, "Material") == 0 && FindObject(fullName)) return false;
 
