@@ -1,5 +1,8 @@
 #include "zemfilesdk/zemioplugins/export_mesh.h"
 
+#include <map>
+#include <regex>
+
 #include "tests/zemioplugins/export_fixture.h"
 #include "zemfilesdk/geometry/layer_element_kinds.h"
 #include "zemfilesdk/geometry/layer_element_material.h"
@@ -54,6 +57,52 @@ TEST_F(ExportMesh, EachPolygonHasTheUVsThatItsPictureNames)
         const KZemCornerValues<KZemVector2> uvs = copy.ReadUVs();
         for (int i = 0; i < 9; ++i)
             EXPECT_EQ(uvs.Get(copy.GetCorner(i / 3, i % 3)), KZemVector2(c.expected[i / 3], i % 3)) << i;
+    }
+}
+
+TEST_F(ExportMesh, FilesHoldWhatIsInALaterLayerAsIfItWereInTheFirst)
+{
+    // What Collada documents tell apart by the number of the layer, and when they were written.
+    const std::regex numbers("(-Normal|-UV|CHANNEL|wrap[UV]|set=\")[0-9]"), dates("<(created|modified)>.*");
+    int number = 0;
+    for (const std::vector<int>& worn : {std::vector<int>{1, 0, 0}, {0}}) {
+        KZemMesh* mesh = MakeQuads(3, worn);
+        KZemSurfacePhong *red = builder.Material("red"), *blue = builder.Material("blue");
+        red->GetDiffuseColor().Set({1, 0, 0});
+        blue->GetDiffuseColor().Set({0, 0, 1});
+        KZemNode* node = AddNode("steps", mesh, {red, blue});
+        builder.Paint(mesh, 0, Element::eDiffuseTextures, {MakeTexture("a.png"), MakeTexture("b.png")},
+                      {-1, 0, 1});
+        KZemLayerElementUV* uvs = TexturedScene::UVs(mesh, 0, Element::eDiffuseTextures, "map", 0);
+        uvs->SetMappingMode(Element::eByPolygonVertex);
+        for (int i = 1; i < 12; ++i) uvs->GetDirectArray().Add(KZemVector2(i / 12.0, 0));
+        AddShape(mesh, "lean", {0, 0, 1}, 100);
+        for (KZemGeometryBase* geometry :
+             {static_cast<KZemGeometryBase*>(mesh->GetShape(0)), static_cast<KZemGeometryBase*>(mesh)}) {
+            geometry->InitNormals();
+            for (int i = 0; i < mesh->GetControlPointsCount(); ++i)
+                geometry->GetLayer(0)->GetNormals()->GetDirectArray().SetAt(
+                    i, geometry == mesh ? KZemVector4(0, 0.6, 0.8) : KZemVector4(0.6, 0, 0.8));
+        }
+
+        const std::string name = "steps" + std::to_string(number++);
+        std::map<std::string, std::string> ofFirst;
+        for (const bool isLater : {false, true}) {
+            if (isLater) {
+                mesh->GetOrCreateLayer(1)->Clone(*mesh->GetLayer(0));
+                mesh->GetLayer(0)->Clear();
+            }
+            for (const char* extension : {".dae", ".obj", ".wxs", ".hrl"}) {
+                ASSERT_TRUE(Export(name + extension)) << message;
+                std::string text = std::regex_replace(folder.Read(name + extension), dates, "");
+                if (extension == std::string(".dae")) text = std::regex_replace(text, numbers, "$1");
+                if (isLater)
+                    EXPECT_TRUE(text == ofFirst[extension]) << name << extension;
+                else
+                    ofFirst[extension] = text;
+            }
+        }
+        node->Destroy();
     }
 }
 

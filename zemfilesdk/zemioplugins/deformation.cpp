@@ -209,9 +209,8 @@ bool IsByPoint(const KDirections& directions)
     return directions.GetMappingMode() == KElement::eByControlPoint;
 }
 
-KDirections* FindDirections(const KZemLayerContainer& container, int index, KElement::ELayerElementType type)
+KDirections* FindDirections(const KZemLayer* layer, KElement::ELayerElementType type)
 {
-    const KZemLayer* layer = container.GetLayer(index);
     return layer ? static_cast<KDirections*>(const_cast<KElement*>(layer->GetLayerElementOfType(type)))
                  : nullptr;
 }
@@ -327,13 +326,16 @@ void DeformDirections(const KZemMesh& mesh, KElement::ELayerElementType type, KD
 void DeformDirections(KZemMesh& mesh, const std::vector<KWeightedShape>& shapes, const KSkinPose& pose)
 {
     std::unordered_set<const KDirections*> seen;
-    for (int layer = 0; layer < mesh.GetLayerCount(); ++layer) {
-        for (const auto type : {KElement::eNormal, KElement::eBinormal, KElement::eTangent}) {
-            KDirections* directions = FindDirections(mesh, layer, type);
+    for (const auto type : {KElement::eNormal, KElement::eBinormal, KElement::eTangent}) {
+        // The first ones of a shape are for the first ones of the mesh, whatever their layers.
+        int number = -1;
+        for (int i = 0; const KZemLayer* layer = mesh.GetLayer(i); ++i) {
+            KDirections* directions = FindDirections(layer, type);
+            if (directions) ++number;
             if (!directions || !seen.insert(directions).second) continue;
             KDirectionOffsets offsets(mesh, *directions);
             for (const auto [shape, weight] : shapes) {
-                if (const KDirections* shaped = FindDirections(*shape, layer, type))
+                if (const KDirections* shaped = FindDirections(shape->GetLayer(number, type), type))
                     offsets.Add(*shaped, weight);
             }
             if (!offsets.IsEmpty() || !pose.IsEmpty())

@@ -166,7 +166,7 @@ public:
     /// Its control point is -1 where the polygon has no such corner, and else as the mesh has it: unchecked.
     KZemCorner GetCorner(int polygon, int corner) const;
 
-    // Of layer 0; UVs and textures are the diffuse ones.
+    // Of the first layer that has any; UVs and textures are the diffuse ones.
 
     KZemCornerValues<KZemVector4> ReadNormals() const;
     /// Of any layer: each polygon has those that its picture names, and else the first that there are.

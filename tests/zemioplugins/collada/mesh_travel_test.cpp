@@ -162,37 +162,41 @@ TEST_F(ColladaMeshTravel, PolygonsComeBackWithAllThatTheyWear)
 
 TEST_F(ColladaMeshTravel, PicturesKeepTheirUVs)
 {
-    const char* const sets[] = {"first", "second"};
-    for (const char* worn : sets) {
+    // Where no set has the name that a picture asks for, it lies on that of its channel.
+    const struct {
+        const char* asked;
+        double u;
+    } cases[] = {{"first", 0.25}, {"second", 0.5}, {"other", 0.75}, {"unknown", 1}};
+    for (const auto& c : cases) {
         KZemMesh* mesh = MakeQuads(1, {0});
-        for (int i = 0; i < 2; ++i) {
-            KZemLayerElementUV* uvs = KZemLayerElementUV::Create(mesh, sets[i]);
-            uvs->SetMappingMode(Element::eAllSame);
-            uvs->SetReferenceMode(Element::eDirect);
-            uvs->GetDirectArray().Add({0.25 * (i + 1), 0});
-            mesh->GetOrCreateLayer(i)->SetUVs(uvs);
-        }
-        KZemSurfacePhong* lamp = builder.Material(worn);
-        KZemTexture* picture = MakeTexture(std::string(worn) + ".png");
-        picture->mUVSet.Set(worn);
+        TexturedScene::UVs(mesh, 0, Element::eDiffuseTextures, "first", 0.25);
+        TexturedScene::UVs(mesh, 1, Element::eDiffuseTextures, "second", 0.5);
+        TexturedScene::UVs(mesh, 0, Element::eBumpTextures, "other", 0.75);
+        TexturedScene::UVs(mesh, 0, Element::eEmissiveTextures, "", 1);
+        KZemSurfacePhong* lamp = builder.Material(c.asked);
+        KZemTexture* picture = MakeTexture(std::string(c.asked) + ".png");
+        picture->mUVSet.Set(c.asked);
         lamp->GetEmissiveColor().ConnectSrcObject(picture);
-        AddNode(worn, mesh, {lamp});
+        AddNode(c.asked, mesh, {lamp});
     }
     ASSERT_TRUE(Export("scene.dae")) << message;
 
     KZemScene* copy = KZemScene::Create(manager, "");
     ASSERT_TRUE(ImportFile(copy, folder / "scene.dae", manager));
-    for (int i = 0; i < 2; ++i) {
-        KZemNode* node = copy->GetRootNode()->FindChild(sets[i]);
+    for (const auto& c : cases) {
+        KZemNode* node = copy->GetRootNode()->FindChild(c.asked);
         const KZemProperty glow = node->GetMaterial(0)->FindProperty(KZemSurfaceMaterial::sEmissive);
         const auto* picture = KZemCheckedCast<KZemTexture>(glow.GetSrcObject(KZemTexture::ClassId));
         ASSERT_TRUE(picture);
-        for (int layer = 0; layer < 2; ++layer) {
-            KZemLayerElementUV* uvs = node->GetMesh()->GetLayer(layer)->GetUVs();
-            ASSERT_TRUE(uvs);
-            EXPECT_EQ(uvs->GetDirectArray().GetAt(0)[0], 0.25 * (layer + 1)) << sets[i];
-            EXPECT_EQ(picture->mUVSet.Get() == uvs->GetName(), layer == i) << sets[i];
+        std::vector<double> all, shown;
+        for (int i = 0; KZemLayer* layer = node->GetMesh()->GetLayer(i); ++i) {
+            ASSERT_TRUE(layer->GetUVs());
+            all.push_back(layer->GetUVs()->GetDirectArray().GetAt(0)[0]);
+            if (picture->mUVSet.Get() == layer->GetUVs()->GetName()) shown.push_back(all.back());
         }
+        EXPECT_THAT(shown, testing::ElementsAre(c.u)) << c.asked;
+        all.resize(2);
+        EXPECT_THAT(all, testing::ElementsAre(0.25, 0.5)) << c.asked;
     }
 }
 

@@ -114,7 +114,7 @@ std::string WithoutEnding(const std::string& name, const std::string& ending)
 
 KZemLayerElementNormal* GetNormals(KZemGeometryBase& geometry)
 {
-    KZemLayer* layer = geometry.GetLayer(0);
+    KZemLayer* layer = geometry.GetLayer(0, KZemLayerElement::eNormal);
     return layer ? layer->GetNormals() : nullptr;
 }
 
@@ -345,7 +345,7 @@ xmlNode* KZemWriterColladaPrivate::ExportShape(KPendingShape& pending)
     }
     if (!shape) return nullptr;
     // First, since what can be taken over needs no rounding.
-    if (AreAlike(GetNormals(*shape), GetNormals(*mesh))) mesh->InitNormals(shape);
+    if (AreAlike(GetNormals(*shape), GetNormals(*mesh))) *GetNormals(*mesh) = *GetNormals(*shape);
     deformation::ApplyShape(*shape, *mesh);
     return ExportLibraryGeometry(mesh.get(), *pending.mOwner, pending.mId, *pending.mPolygons);
 }

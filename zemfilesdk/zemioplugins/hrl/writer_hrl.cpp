@@ -83,7 +83,7 @@ int GetMaterialColor(const KZemSurfaceMaterial* material)
 int GetNodeColor(KZemNode& node)
 {
     const auto* geometry = KZemCheckedCast<KZemLayerContainer>(node.GetNodeAttribute());
-    const KZemLayer* layer = geometry ? geometry->GetLayer(0) : nullptr;
+    const KZemLayer* layer = geometry ? geometry->GetLayer(0, KZemLayerElement::eMaterial) : nullptr;
     const KZemLayerElementMaterial* element = layer ? layer->GetMaterials() : nullptr;
     if (element && element->GetMappingMode() != KZemLayerElement::eAllSame) element = nullptr;
     return GetMaterialColor(KMaterials(element, KZemListSources<KZemSurfaceMaterial>(node)).Get({}));

@@ -220,10 +220,15 @@ std::vector<KState::KTextures> KZemWriterWXSPrivate::ListTextures(const KZemNode
     return textures;
 }
 
+int KZemWriterWXSPrivate::FindFirstTextures(const KZemMesh& mesh)
+{
+    return std::max(mesh.GetLayerIndex(0, KZemLayerElement::eDiffuseTextures), 0);
+}
+
 KZemTexture* KZemWriterWXSPrivate::FindTexture(const KZemMesh& mesh, int number)
 {
     for (int i = 0; i < kTextureLayers && number >= 0; ++i) {
-        const KZemLayer* layer = mesh.GetLayer(i);
+        const KZemLayer* layer = mesh.GetLayer(FindFirstTextures(mesh) + i);
         const KZemLayerElementTexture* element = layer ? layer->GetDiffuseTextures() : nullptr;
         const int count = element ? element->GetDirectArray().GetCount() : 0;
         if (number < count) return element->GetDirectArray().GetAt(number);

@@ -149,6 +149,8 @@ struct KZemWriterWXSPrivate {
     using KTextures = std::array<KZemTexture*, kTextureLayers>;
     /// Those of each material of a node.
     static std::vector<KTextures> ListTextures(const KZemNode& of);
+    /// The lowest layer with diffuse textures, and else 0. These and those of the next one are written.
+    static int FindFirstTextures(const KZemMesh& mesh);
     /// The diffuse textures of a mesh are numbered through its layers, with one number for none behind each.
     static KZemTexture* FindTexture(const KZemMesh& mesh, int number);
 
