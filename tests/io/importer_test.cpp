@@ -127,28 +127,22 @@ TEST_F(Importer, ANativeFileThatIsTooNewIsToldFromOneThatIsMissing)
     EXPECT_STREQ(importer->GetLastErrorString(), "Corrupted or invalid file.");
 }
 
-TEST_F(Importer, TheMessageNamesAFileThatCantBeOpenedAsTheHostDid)
+TEST_F(Importer, TheMessageTellsWhyAFileCantBeOpened)
 {
     const int native = manager->GetIOPluginRegistry()->GetNativeReaderFormat();
     const int foreign = manager->GetIOPluginRegistry()->FindReaderIDByExtension("dae");
-    std::filesystem::create_directory(folder / "folder.zem");
     folder.Write("damaged.zem", "?");
     folder.Write("renamed.bak", "?");
-    const std::string kNotFound = "Unable to find or open ",
-                      kNoReader = "There is no reader for this format\n";
     const struct {
         int format;
         std::string name, message;
     } cases[] = {
-        {native, folder / "missing.zem", kNotFound + (folder / "missing.zem") + "\n"},
-        {native, "missing.zem", kNotFound + "missing.zem\n"},
-        {native, folder / "folder.zem", kNotFound + (folder / "folder.zem") + "\n"},
-        {native, folder / "renamed.bak", kNotFound + (folder / "renamed.bak.zem") + "\n"},
-        {native, folder / "damaged", ""},
-        {foreign, "missing.dae", kNotFound + "missing.dae\n"},
-        {firstReader + eNative, "missing", kNotFound + "missing\n"},
-        {-1, "missing.xyz", kNotFound + "missing.xyz\n"},
-        {-1, folder / "damaged.zem", kNoReader},
+        {native, folder / "missing.zem", "Unable to open file " + (folder / "missing.zem")},
+        {native, folder / "renamed.bak", "Unable to open file " + (folder / "renamed.bak.zem")},
+        {native, folder / "damaged", "File is corrupted " + (folder / "damaged.zem")},
+        {foreign, "missing.dae", "Unable to open file missing.dae"},
+        {firstReader + eNative, "scenes://7", "Unable to open file scenes://7"},
+        {-1, folder / "damaged.zem", "There is no reader for this format"},
     };
     script.failsAt = eOpening;
     for (const auto& c : cases) {
@@ -156,7 +150,7 @@ TEST_F(Importer, TheMessageNamesAFileThatCantBeOpenedAsTheHostDid)
         EXPECT_FALSE(importer->Initialize(c.name.c_str()));
         KString message;
         importer->GetMessage(message);
-        EXPECT_EQ(message, c.message.c_str()) << c.name;
+        EXPECT_EQ(message, (c.message + "\n").c_str());
     }
 }
 

@@ -51,7 +51,7 @@ public:
     static void GetCurrentVersion(int& major, int& minor, int& revision);
 
 protected:
-    /// A line of the message, unless it is there already.
+    /// A line of the message, unless it is there already or is "Unidentified error".
     void AddReason(const char* reason);
 
     KError mError;

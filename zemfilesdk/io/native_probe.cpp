@@ -69,7 +69,8 @@ KZemNativeProbe Probe(Source source, int readerOfVersion7)
     KZem file;
     file.Zem7Support(true);
     const bool isOpen = file.ProjectOpen(source, nullptr, false, false);
-    if (!isOpen && file.GetLastErrorID() != KZem::eFileVersionNotSupportedYet) return {};
+    if (!isOpen && file.GetLastErrorID() != KZem::eFileVersionNotSupportedYet)
+        return {0, 0, file.GetLastErrorString()};
 
     int major = 0, minor = 0, revision = 0;
     KZem::ProjectConvertVersionNumber(file.ProjectGetSectionVersion(0), major, minor, revision);

@@ -21,6 +21,8 @@ struct KZemNativeProbe {
     int mReaderVersion = 0;
     /// Also of a file that is too new; 0 for one that is missing or damaged.
     int mMajorVersion = 0;
+    /// Why the file engine can't open it, and under which name.
+    KString mReason = "";
 };
 
 /// Looks at the header and the outermost records of the named file or, without a name, of the stream, which
