@@ -87,7 +87,7 @@ public:
 
     // Building: begin a polygon, add its corners, end it. An index of -1 means none; the others go to the
     // elements of layer 0 whose modes have a place for them. Where nobody has said what they belong to, UVs
-    // belong to corners, textures from `AT` to polygons, and so do materials if the first polygon names one.
+    // belong to corners, and materials to polygons if the first names any. Clear the indices to add your own.
 
     void BeginPolygon(int material = -1, int texture = -1, int group = -1, bool writeTexture = true);
     /// `textures` is indexed by element type and has an entry for every texture channel.
