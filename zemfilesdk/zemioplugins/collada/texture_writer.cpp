@@ -323,10 +323,11 @@ void KZemWriterColladaPrivate::AssignMaterials(KZemNode& node, const KZemExportM
                kColladaChannels[painting.channel].mKind == KElement::eDiffuseTextures;
     };
     std::stable_partition(paintings.begin(), paintings.end(), isBase);
-    // In a later layer a picture only needs a material of its own where that of its polygons has several.
-    std::map<const KZemSurfaceMaterial*, std::set<const KZemTexture*>> inLaterLayer;
     for (int i = 0; baseLayer > 0 && paintings[0].IsPlaced() && i < mesh.GetPolygonCount(); ++i)
-        inLaterLayer[materials.Get(source.GetCorner(i, 0))].insert(paintings[0].textures.Get({i}));
+        mLaterPictures[materials.Get(source.GetCorner(i, 0))].insert(paintings[0].textures.Get({i}));
+    const auto keepsPicture = [&](const KZemSurfaceMaterial* material) {
+        return baseLayer > 0 && mLaterPictures[material].size() == 1;
+    };
 
     const auto isOfMaterial = [&](const KZemTexture* texture) {
         return texture->GetMaterialUse() == KZemTexture::eWithMaterial ||
@@ -339,7 +340,7 @@ void KZemWriterColladaPrivate::AssignMaterials(KZemNode& node, const KZemExportM
         for (const KPainting& painting : paintings) {
             if (own && !isBase(painting)) break;
             KZemTexture* texture = painting.IsPlaced() ? painting.textures.Get({polygon}) : nullptr;
-            if (!texture || (own && (isOfMaterial(texture) || inLaterLayer[own].size() == 1))) continue;
+            if (!texture || (own && (isOfMaterial(texture) || keepsPicture(own)))) continue;
             KZemSurfaceMaterial* material = GetTextureMaterial(texture, painting.channel);
             if (made.empty() || made.back() != material) made.push_back(material);
             if (own) mPolygons.mReplaced[material].emplace(own->GetUniqueID(), own);
