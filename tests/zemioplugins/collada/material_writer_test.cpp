@@ -388,6 +388,25 @@ TEST_F(ColladaMaterialWriter, NodesThatShareAMeshWearTheirOwnTextures)
     EXPECT_THAT(ListMessages(), IsEmpty());
 }
 
+TEST_F(ColladaMaterialWriter, BoardsThatShareAMaterialShowTheirOwnPicturesInLaterLayers)
+{
+    KZemSurfacePhong* white = builder.Material("white");
+    for (const char* name : {"first", "second"}) {
+        KZemMesh* mesh = MakeQuads(1, {0});
+        builder.Paint(mesh, 1, Element::eDiffuseTextures, {MakeTexture(std::string(name) + ".png")}, {0});
+        AddNode(name, mesh, {white});
+    }
+    const ColladaDocument document = Write();
+    // The first one leaves the material as it looks.
+    const auto findPicture = [&](const std::string& node) {
+        const std::string material = document.Find("//geometry[@id='" + node + "-lib']//@material");
+        return document.FindAll("//effect[@id='" + material + "-fx']//texture/@texture");
+    };
+    EXPECT_EQ(document.Find("//geometry[@id='first-lib']//@material"), "white");
+    EXPECT_THAT(findPicture("first"), ElementsAre("texture0-image"));
+    EXPECT_THAT(findPicture("second"), ElementsAre("texture1-image"));
+}
+
 TEST_F(ColladaMaterialWriter, ATextureFindsItsUVSetOnEachMesh)
 {
     KZemSurfacePhong* oak = builder.Material("oak");

@@ -162,17 +162,17 @@ TEST_F(ColladaMeshTravel, PolygonsComeBackWithAllThatTheyWear)
 
 TEST_F(ColladaMeshTravel, PicturesKeepTheirUVs)
 {
-    // Where no set has the name that a picture asks for, it lies on that of its channel.
+    // Where no set has the name that a picture asks for, or several do, it lies on that of its channel.
     const struct {
         const char* asked;
         double u;
-    } cases[] = {{"first", 0.25}, {"second", 0.5}, {"other", 0.75}, {"unknown", 1}};
+    } cases[] = {{"first", 1}, {"second", 0.5}, {"other", 0.75}, {"unknown", 1}};
     for (const auto& c : cases) {
         KZemMesh* mesh = MakeQuads(1, {0});
         TexturedScene::UVs(mesh, 0, Element::eDiffuseTextures, "first", 0.25);
         TexturedScene::UVs(mesh, 1, Element::eDiffuseTextures, "second", 0.5);
         TexturedScene::UVs(mesh, 0, Element::eBumpTextures, "other", 0.75);
-        TexturedScene::UVs(mesh, 0, Element::eEmissiveTextures, "", 1);
+        TexturedScene::UVs(mesh, 0, Element::eEmissiveTextures, "first", 1);
         KZemSurfacePhong* lamp = builder.Material(c.asked);
         KZemTexture* picture = MakeTexture(std::string(c.asked) + ".png");
         picture->mUVSet.Set(c.asked);

@@ -114,11 +114,19 @@ TEST_F(ShapeRecords, RandomShapesAreTheSameAfterEverySave)
 
 TEST_F(ShapeRecords, AnOffsetGoesToAllCornersOfItsPoint)
 {
-    mesh = MakeMesh(manager, 4, {{0, 1, 2}, {3, 2, 1}});
-    mesh->InitNormals(6);
-    LoadText("Shape: \"a\" {\nIndexes: 1\nVertices: 0,0,1\nNormals: 0,3,0\n}",
-             [&](KZem& file) { native::ReadShapes(file, *mesh, reader); });
-    for (int i = 0; i < 6; ++i) EXPECT_EQ(NormalAt(*mesh->GetShape(0), i).y, i == 1 || i == 5 ? 3 : 0) << i;
+    for (const bool areInLaterLayer : {false, true}) {
+        mesh = MakeMesh(manager, 4, {{0, 1, 2}, {3, 2, 1}});
+        mesh->InitNormals(6);
+        if (areInLaterLayer) {
+            mesh->GetOrCreateLayer(1)->Clone(*mesh->GetLayer(0));
+            mesh->GetLayer(0)->Clear();
+        }
+        LoadText("Shape: \"a\" {\nIndexes: 1\nVertices: 0,0,1\nNormals: 0,3,0\n}",
+                 [&](KZem& file) { native::ReadShapes(file, *mesh, reader); });
+        ASSERT_TRUE(mesh->GetShape(0)->GetLayer(0)->GetNormals());
+        for (int i = 0; i < 6; ++i)
+            EXPECT_EQ(NormalAt(*mesh->GetShape(0), i).y, i == 1 || i == 5 ? 3 : 0) << i;
+    }
 }
 
 /// Gives each corner the normal of its face at these positions.

@@ -379,7 +379,7 @@ void ReadNormals(KZem& file, KZemShape& shape, const KZemMesh& mesh, const std::
 {
     KZemLayer* layer = shape.GetOrCreateLayer(0);
     if (!layer) throw std::bad_alloc();
-    const KZemLayerElementNormal* from = mesh.GetLayer(0) ? mesh.GetLayer(0)->GetNormals() : nullptr;
+    const KZemLayerElementNormal* from = FindFirstNormals(mesh);
     if (!from) return;
     if (!layer->GetNormals()) layer->SetNormals(KZemLayerElementNormal::Create(&shape, ""));
     KZemLayerElementNormal& to = *layer->GetNormals();
