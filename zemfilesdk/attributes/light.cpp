@@ -224,6 +224,7 @@ const char* KZemLight::GetFileName() const
 {
     static auto& buffer = *new KString;
     buffer = FileName.Get();
+    if (GetIsRelativePath(buffer)) buffer.ReplaceAll('\\', '/');
     return buffer.IsEmpty() ? nullptr : buffer.Buffer();
 }
 

@@ -91,7 +91,8 @@ public:
     double GetDecayStart() const;
     void SetDecayStart(double value);
 
-    /// Null when the name is empty. The text is valid until the next call on any light.
+    /// Null when the name is empty. A relative one comes with '/', while "FileName" has it as files do. The
+    /// text is valid until the next call on any light.
     const char* GetFileName() const;
     bool SetFileName(const char* fileName);
 

@@ -153,15 +153,13 @@ std::vector<KString> KZemSplitPaths(const KString& paths)
 
 KString KZemGetPathsForFiles(const KString& paths)
 {
-    std::string text = paths.Buffer();
-    for (size_t begin = 0; begin < text.size();) {
-        const size_t end = std::min(text.find(kSeparator, begin), text.size());
-        const KString path = text.substr(begin, end - begin).c_str();
-        if (zemURI::Scheme(path) == eUriNone && GetIsRelativePath(path))
-            std::replace(text.begin() + std::ptrdiff_t(begin), text.begin() + std::ptrdiff_t(end), '/', '\\');
-        begin = end + 1;
+    KString text;
+    for (KString path : KZemSplitPaths(paths)) {
+        if (GetIsRelativePath(path)) path.ReplaceAll('/', '\\');
+        if (!text.IsEmpty()) text += kSeparator;
+        text += path;
     }
-    return text.c_str();
+    return text;
 }
 
 // Names that leave their document.

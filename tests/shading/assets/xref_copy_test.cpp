@@ -295,6 +295,22 @@ TEST_F(XRefCopy, AUserLibraryTakesWhatIsItsOwn)
     }
 }
 
+TEST_F(XRefCopy, ACloneHasItsOwnNameForACopyThatOnlyThatFinds)
+{
+    for (const char* file : {"in/wood.png", "in/maps/oak.png"}) folder.Write(file, file);
+    KZemLibrary* other = KZemLibrary::Create(manager, "other");
+    for (const auto& [file, isOwn] :
+         {std::pair("wood.png", false), {"maps/oak.png", true}, {"maps/lost.png", false}}) {
+        KZemObject* original = KZemObject::Create(other, "original");
+        Name(original->GetRootProperty(), "File", file);
+        KZemObject* clone = KZemObject::CreateForClone(manager, "clone", original);
+        library->ConnectSrcObject(clone);
+        EXPECT_TRUE(processor->ProcessObject(clone));
+        EXPECT_EQ(Read(clone->FindProperty("File")), file);
+        EXPECT_EQ(clone->FindProperty("File").GetValueInheritType() == eInheritTypeLocal, isOwn) << file;
+    }
+}
+
 TEST_F(XRefCopy, ClonesHaveTheSettings)
 {
     auto* user = KZemProcessorXRefCopyUserLibrary::Create(manager, "user");

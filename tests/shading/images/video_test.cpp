@@ -69,14 +69,15 @@ TEST_F(Video, ConnectingGivesATextureTheNamesThatTheVideoHas)
 
 TEST_F(Video, ConnectingGivesALightItsFile)
 {
-    // Files hold the text as the light has it.
+    // Files hold the property as it stands.
     for (const auto& [name, text] :
-         {std::pair("maps/gobo.png", "maps\\gobo.png"), {"/gobo.png", "/gobo.png"}}) {
+         {std::pair("maps/gobo.png", "maps\\gobo.png"), {"/a\\gobo.png", "/a\\gobo.png"}}) {
         video->SetFileName(name);
         KZemLight* light = KZemLight::Create(manager, "");
         light->SetFileName("/own.png");
         light->ConnectSrcObject(video);
-        EXPECT_STREQ(light->GetFileName(), text);
+        EXPECT_STREQ(light->GetFileName(), name);
+        EXPECT_EQ(Text(light->FileName.Get()), text);
     }
 
     KZemObject* other = KZemObject::Create(manager, "");

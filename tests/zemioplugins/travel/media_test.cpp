@@ -377,6 +377,23 @@ TEST_F(Media, AClonedVideoKeepsItsImageWhenSavedWithoutIt)
         EXPECT_EQ(BytesOf(Find<KZemVideo>(bare, image)->GetFileName()), image);
 }
 
+TEST_F(Media, WhatACloneReadsFromItsOriginalFollowsThatAlsoWhenPacked)
+{
+    ASSERT_EQ(studio.Save(name, eBinary), "");
+    folder.Write("home/notes", "notes");
+    KZemObject* original = KZemTexture::Create(studio.mScene, "original");
+    KZemTypedProperty<zemURI>(KZemProperty::Create(original->GetRootProperty(), "notes", DTXRefUri))
+        .Set(zemURI("notes"));
+    original->Clone(studio.mScene, KZemObject::eReferenceClone)->SetName("clone");
+    ASSERT_EQ(studio.Save(name, eBinary, true), "");
+    Studio next;
+    ASSERT_EQ(next.Load(name), "");
+    ASSERT_TRUE(folder.Has("home/scene.zmf/notes"));
+    KZemTypedProperty<zemURI>(Find<KZemTexture>(next, "original")->FindProperty("notes"))
+        .Set(zemURI("others"));
+    EXPECT_EQ(KZemGet<KString>(Find<KZemTexture>(next, "clone")->FindProperty("notes")), "others");
+}
+
 TEST_F(Media, WhatTheHostHasChosenHoldsWithTheOptionsOfAnyWriter)
 {
     AddTexture("wood", folder.Write("wood.png", "the picture"));

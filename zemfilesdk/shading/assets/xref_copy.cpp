@@ -278,6 +278,7 @@ bool KZemProcessorXRefCopy::ProcessPathProperty(KZemProperty& property)
     const KZemXRefManager& references = GetZemSdkManager()->GetXRefManager();
     const KString original = KZemGet<KString>(property);
     KString updated;
+    bool isInFolder = false;
     for (int i = 0, count = KZemXRefManager::GetUrlCount(original); i < count; ++i) {
         const KString url = original.GetToken(i, kUrlSeparator);
         KString name, file;
@@ -293,11 +294,15 @@ bool KZemProcessorXRefCopy::ProcessPathProperty(KZemProperty& property)
         }
         if (i > 0) updated += kUrlSeparator;
         updated += name.IsEmpty() ? url : name;
+        isInFolder = isInFolder || name.Find('/') >= 0;
     }
-    if (!mUpdateProperties.Get() || (source.IsValid() && updated == original)) return true;
+    // A clone goes on reading the same name from its original. Once that is away, a copy is found by the last
+    // part of its name alone, and none in a folder.
+    const bool isRead = source.IsValid() && updated == original && !isInFolder;
+    if (!mUpdateProperties.Get() || isRead) return true;
     if (mTrackUpdatedProperties.Get())
         mUpdatedProperties[object].Insert({property, original, source.IsValid()});
-    property.Set(&updated, eZemString);
+    property.Set(&updated, eZemString, !isInFolder);
     return true;
 }
 

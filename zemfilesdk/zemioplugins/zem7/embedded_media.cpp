@@ -223,7 +223,7 @@ void PointAtCopies(KZemObject& user, KZemProperty property, const KCopies& copie
     const KString former = KZemGet<KString>(property);
     KString urls;
     KString paths;
-    bool isCopied = false;
+    bool isInFolder = false;
     std::string_view rest = former.Buffer();
     for (int index = 0; rest.find_first_not_of(kUrlSeparator) != rest.npos; ++index) {
         rest.remove_prefix(rest.find_first_not_of(kUrlSeparator));
@@ -238,7 +238,7 @@ void PointAtCopies(KZemObject& user, KZemProperty property, const KCopies& copie
         }
         urls += stays ? url : copy->second.mName;
         paths += stays ? url : copy->second.mPath;
-        isCopied = isCopied || !stays;
+        isInFolder = isInFolder || (!stays && copy->second.mName.Find('/') >= 0);
     }
 
     // Textures have a file name of their own, which nobody looks for in a media folder.
@@ -249,8 +249,9 @@ void PointAtCopies(KZemObject& user, KZemProperty property, const KCopies& copie
         if (platform::IsRegularFile(paths.Buffer()))
             video->SetRelativeFileName(file.GetRelativeFilePath(paths));
     }
-    // Also what a clone reads from its original, which may come before it or after it.
-    if (isCopied) property.Set(&urls, eZemString, false);
+    // A clone goes on reading the same name from its original. Once that is away, a copy is found by the last
+    // part of its name alone, and none in a folder.
+    if (isInFolder || urls != KZemGet<KString>(property)) property.Set(&urls, eZemString, false);
 }
 
 bool TellsOfDamage(const KError& error)
