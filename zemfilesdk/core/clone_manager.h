@@ -32,10 +32,8 @@ public:
 /// A node wears and shows what comes under it. So of a group that is cloned into a node only those come there
 /// that no other clone keeps: of a tree the top. The rest joins the node's document.
 ///
-/// Bones, targets and the like stand where they do by the nodes above them. So those above what
-/// `AddDependents` has found join a group that is cloned into a container, without what else hangs on them.
-/// Those above the container and above the other objects of the group stay out: beside the original, what
-/// hangs on these comes there again, and else into the container.
+/// Bones, targets and the like stand where they do by the nodes above them. So where clones are connected,
+/// `AddDependents` adds these too, without what else hangs on them. Those above the object itself stay out.
 class ZEMSDK_API KZemCloneManager {
 public:
     /// Bits of the policies.
@@ -55,8 +53,6 @@ public:
         int mSourcePolicy;
         /// Whether the clone becomes a source of those outside the group that the original is a source of.
         int mExternalDestinationPolicy;
-        /// Whether the nodes above join the group. `AddDependents` says so where clones are connected.
-        bool mBringsNodesAbove = false;
         /// Null until `Clone` has made it.
         KZemObject* mClone = nullptr;
     };
@@ -93,7 +89,8 @@ protected:
 /// Clones an object into a container, which may be null, and rebuilds its connections. The policies are those
 /// of `KZemCloneManager`: with `eConnectToClones` the sources that the criteria selects are cloned too, and
 /// so on until the depth, from 1 to 255, is used up; with both bits the clone gets the originals as well.
-/// The nodes above them come along as in a group. Null when the object itself can't be cloned.
+/// The nodes above them come along as in a group. Beside the original, what hangs on those that stay out
+/// comes there again. Null when the object itself can't be cloned.
 ZEMSDK_API KZemObject* KCloneZemObject(KZemObject* object, KZemObject* container, int sourcePolicy,
                                        int externalDestinationPolicy, KZemObject::ECloneType type,
                                        KZemCriteria criteria, int depth);
