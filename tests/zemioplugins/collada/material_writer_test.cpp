@@ -407,6 +407,21 @@ TEST_F(ColladaMaterialWriter, BoardsThatShareAMaterialShowTheirOwnPicturesInLate
     EXPECT_THAT(findPicture("second"), ElementsAre("texture1-image"));
 }
 
+TEST_F(ColladaMaterialWriter, ABareBoardDoesntShowThePictureOfOneWithItsMaterial)
+{
+    KZemSurfacePhong* white = builder.Material("white");
+    KZemMesh* painted = MakeQuads(1, {0});
+    builder.Paint(painted, 1, Element::eDiffuseTextures, {MakeTexture("oak.png")}, {0});
+    AddNode("painted", painted, {white});
+    AddNode("bare", MakeQuads(1, {0}), {white});
+    const ColladaDocument document = Write();
+    const std::string material = document.Find("//geometry[@id='painted-lib']//@material");
+    EXPECT_THAT(document.FindAll("//effect[@id='" + material + "-fx']//texture/@texture"),
+                ElementsAre("texture0-image"));
+    EXPECT_EQ(document.Find("//geometry[@id='bare-lib']//@material"), "white");
+    EXPECT_THAT(document.FindAll("//effect[@id='white-fx']//texture/@texture"), IsEmpty());
+}
+
 TEST_F(ColladaMaterialWriter, ATextureFindsItsUVSetOnEachMesh)
 {
     KZemSurfacePhong* oak = builder.Material("oak");

@@ -375,7 +375,7 @@ struct ZEMSDK_API KZemWriterColladaPrivate {
     /// don't.
     std::unordered_set<const KZemTexture*> mMaterialTextures;
     /// What the polygons of each material show, by all meshes so far whose first pictures are in a later
-    /// layer than the first. While there is only one, the material keeps it.
+    /// layer than the first, and by those without any. While there is only one, the material keeps it.
     std::unordered_map<const KZemSurfaceMaterial*, std::set<const KZemTexture*>> mLaterPictures;
     /// By the texture and the index of its channel. They go when `Write` ends.
     std::map<std::pair<KZemTexture*, int>, KZemSurfaceMaterial*> mTextureMaterials;
