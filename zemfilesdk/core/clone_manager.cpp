@@ -411,7 +411,7 @@ void KZemCloneManager::AddDependents(CloneSet& cloneSet, const KZemObject* objec
     }
     if (!(element.mSourcePolicy & eConnectToClones)) return;
     WalkNodesAbove(object, std::move(found), criteria, [&](KZemObject* node) {
-        cloneSet.Insert(node, {eConnectToClones, 0, element.mType});
+        cloneSet.Insert(node, {eConnectToClones, element.mExternalDestinationPolicy, element.mType});
     });
 }
 
