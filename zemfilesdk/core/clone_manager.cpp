@@ -228,6 +228,12 @@ template <class Add>
 void WalkNodesAbove(const KZemObject* object, std::vector<KZemObject*> dependents,
                     const KZemCriteria& criteria, const Add& add)
 {
+    // Long chains may be copied node by node, where each walk up would be longer than the last one.
+    const auto hangsElsewhere = [object](const KZemObject* dependent) {
+        return dependent != object && IsInTree(dependent) && GetParent(dependent) != object;
+    };
+    if (std::none_of(dependents.begin(), dependents.end(), hangsElsewhere)) return;
+
     std::unordered_set<const KZemObject*> met = {nullptr};
     while (met.insert(object).second) object = GetParent(object);
     for (const KZemObject* dependent : dependents) {
