@@ -214,6 +214,11 @@ TEST_F(Zem5Meshes, MaterialsReachTheNode)
     EXPECT_STREQ(read->GetNode()->GetMaterial(1)->GetName(), "blue");
     EXPECT_EQ(ItemsOf(read->GetLayer(0)->GetMaterials()->GetIndexArray()), (Ints{1, 0, 1}));
 
+    KZemLayerElementMaterial* worn = mesh->GetLayer(0)->GetMaterials();
+    mesh->GetLayer(0)->SetMaterials(nullptr);
+    mesh->GetOrCreateLayer(1)->SetMaterials(worn);
+    EXPECT_EQ(ReadInts(*mesh, "Materials"), (Ints{1, 0, 1}));
+
     EXPECT_EQ(
         Parse("Vertices: 0,0,0\nPolygonVertexIndex: -1\nMaterialAssignation: \"ByPolygon\"\nMaterials: 0")
             ->GetLayer(0)
