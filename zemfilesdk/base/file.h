@@ -15,7 +15,9 @@ enum kFileMode : int { kFileRead = 0, kFileWrite = 1, kFileReadWrite = 2, kFileA
 /// Where the offset of a seek counts from.
 enum kSeekPos : int { kSeekBegin = 0, kSeekCurrent = 1, kSeekEnd = 2 };
 
-/// A byte stream: a file on disk, or whatever a derived class serves through the same operations.
+/// A byte stream: a file on disk, or whatever a derived class serves through the same operations. An import
+/// needs one that overrides `Read` and, for native files, also `Seek`, `GetPosition`, `SetPosition` and
+/// `IsOpened`.
 ///
 /// On a file that is not open, reads and writes answer 0 and leave the output alone, and the rest does
 /// nothing. The system buffers what is written, so a full disk shows only in `Flush` or `Close`.

@@ -48,6 +48,7 @@ public:
 
     // Takes. Each goes through every animated member, also after one has failed.
 
+    /// The new take begins as a copy of "Default", keys included.
     bool CreateTake(const char* name);
     /// Members that played it show "Default".
     bool RemoveTake(const char* name);

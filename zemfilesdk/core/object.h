@@ -235,6 +235,7 @@ public:
     KZemProperty GetClassRootProperty();
     KZemProperty GetFirstProperty() const;
     KZemProperty GetNextProperty(const KZemProperty& previous) const;
+    /// These four go by the exact name alone, whatever `caseSensitive` and the type say.
     KZemProperty FindProperty(const char* name, bool caseSensitive = true) const;
     KZemProperty FindProperty(const char* name, const KZemDataType& type, bool caseSensitive = true) const;
     KZemProperty FindPropertyHierarchical(const char* name, bool caseSensitive = true) const;

@@ -43,10 +43,11 @@ public:
         eDoNotParseFile = 1,
     };
 
-    /// Forgets the file before, and opens this one.
+    /// Forgets the file before, and opens this one. `SetFileFormat` chooses the format, and not the name: a
+    /// native file is looked for with the ending ".zem", behind any other.
     bool Initialize(const char* fileName) override;
     /// The importer owns the stream from now on, also when it can't be read. What it throws makes the read
-    /// fail.
+    /// fail. Version 7 is read by its file's name alone.
     virtual bool Initialize(KFile* stream);
     /// The stream, or null.
     virtual KFile* GetFile();

@@ -80,6 +80,9 @@ public:
     // savable. A file is replaced as a whole or not at all. An option whose name, or an attribute whose text,
     // XML can't hold is left out, and so is a value that is no text, number, vector, date or name of a file:
     // the rest is saved, and the answer is false.
+    //
+    // Most options of the formats are only savable once you have switched `eFlagNotSaved` off with `SetFlag`,
+    // for the option itself and for the groups above it.
 
     virtual bool WriteXMLFile(const char* fileName);
     bool WriteXmlPropToFile(const char* fileName, const char* path);

@@ -133,6 +133,7 @@ public:
     double GetScaleU() const { return mScaling.Get()[0]; }
     double GetScaleV() const { return mScaling.Get()[1]; }
 
+    /// These are kept for hosts. `SetScale` and `SetTranslation` place the picture.
     KZemVector2& GetUVScaling() { return mSettings.mUVScaling; }
     const KZemVector2& GetUVScaling() const { return mSettings.mUVScaling; }
     KZemVector2& GetUVTranslation() { return mSettings.mUVTranslation; }
