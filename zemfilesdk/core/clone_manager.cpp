@@ -416,9 +416,10 @@ void KZemCloneManager::AddDependents(CloneSet& cloneSet, const KZemObject* objec
         found.push_back(dependent->GetValue());
     }
     if (!(element.mSourcePolicy & eConnectToClones)) return;
-    WalkNodesAbove(object, std::move(found), criteria, [&](KZemObject* node) {
-        cloneSet.Insert(node, {eConnectToClones, element.mExternalDestinationPolicy, element.mType});
-    });
+    CloneSetElement above(eConnectToClones, element.mExternalDestinationPolicy, element.mType);
+    above.mIsAbove = true;
+    WalkNodesAbove(object, std::move(found), criteria,
+                   [&](KZemObject* node) { cloneSet.Insert(node, above); });
 }
 
 bool KZemCloneManager::Clone(CloneSet& cloneSet, KZemObject* container) const
