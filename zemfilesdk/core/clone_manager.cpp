@@ -416,9 +416,10 @@ void KZemCloneManager::AddDependents(CloneSet& cloneSet, const KZemObject* objec
         found.push_back(dependent->GetValue());
     }
     if (!(element.mSourcePolicy & eConnectToClones)) return;
-    WalkNodesAbove(object, std::move(found), criteria, [&](KZemObject* node) {
-        cloneSet.Insert(node, {eConnectToClones, element.mExternalDestinationPolicy, element.mType});
-    });
+    CloneSetElement above(eConnectToClones, element.mExternalDestinationPolicy, element.mType);
+    above.mIsAbove = true;
+    WalkNodesAbove(object, std::move(found), criteria,
+                   [&](KZemObject* node) { cloneSet.Insert(node, above); });
 }
 
 bool KZemCloneManager::Clone(CloneSet& cloneSet, KZemObject* container) const
@@ -461,9 +462,11 @@ KZemObject* KCloneZemObject(KZemObject* object, KZemObject* container, int sourc
     const auto add = [&](KZemObject* original, int depthLeft) {
         // The last ones get no clones.
         const int policy = toOriginals | (depthLeft > 0 ? toClones : 0);
-        const bool isNew = set.Insert(original, Element(policy, externalDestinationPolicy, type)).mSecond;
-        if (isNew) originals.push_back(original);
-        return isNew;
+        const auto known = set.Insert(original, Element(policy, externalDestinationPolicy, type));
+        // A scene leads to each of its nodes directly, however deep they hang.
+        known.mFirst->GetValue().mSourcePolicy |= policy;
+        if (known.mSecond) originals.push_back(original);
+        return known.mSecond;
     };
     add(object, depth - 1);
     if (toClones) WalkSources(*object, criteria, false, depth - 1, add);

@@ -55,6 +55,8 @@ public:
         int mExternalDestinationPolicy;
         /// Null until `Clone` has made it.
         KZemObject* mClone = nullptr;
+        /// Only here for the nodes below it.
+        bool mIsAbove = false;
     };
 
     struct KZemObjectCompare {
@@ -66,7 +68,21 @@ public:
     };
 
     /// The objects of a group.
-    using CloneSet = KMap<KZemObject*, CloneSetElement, KZemObjectCompare>;
+    class CloneSet : public KMap<KZemObject*, CloneSetElement, KZemObjectCompare> {
+    public:
+        /// As in any map, what is there keeps its element. But a node that is only here for those below it
+        /// counts as new once it is chosen itself.
+        KPair<RecordType*, bool> Insert(KZemObject* object, const CloneSetElement& element)
+        {
+            auto inserted = KMap::Insert(object, element);
+            CloneSetElement& known = inserted.mFirst->GetValue();
+            if (known.mIsAbove && !element.mIsAbove) {
+                known = element;
+                inserted.mSecond = true;
+            }
+            return inserted;
+        }
+    };
 
     virtual ~KZemCloneManager();
 

@@ -91,6 +91,8 @@ uint64_t KZemGetNextUniqueId();
 
 /// Whether a `KZemMembershipHold` keeps the object in the document that it has.
 bool KZemIsHeld(const KZemObject& object);
+/// Whether the object was made while a `KZemMembershipHold` stands, so as a copy.
+bool KZemIsMadeInHold(const KZemObject& object);
 
 /// The object that the end of a connection stands for; null when it is a property within an object.
 inline KZemObject* KZemGetObject(const KZemPropertyHandle& end)

@@ -19,6 +19,7 @@
 #include "zemfilesdk/attributes/null.h"
 #include "zemfilesdk/attributes/skeleton.h"
 #include "zemfilesdk/attributes/skin.h"
+#include "zemfilesdk/core/clone_manager.h"
 #include "zemfilesdk/core/document_info.h"
 #include "zemfilesdk/core/sdk_manager_p.h"
 #include "zemfilesdk/fileio/engine.h"
@@ -636,6 +637,16 @@ TEST_F(Zem7File, ObjectsOfOtherDocumentsTravelAlongAndReturn)
     EXPECT_EQ(First<KZemLight>()->GetLightType(), KZemLight::eSpotLight);
     EXPECT_EQ(First<KZemLight>()->GetReferenceTo()->GetRootDocument(), copy);
     EXPECT_EQ(First<KZemNull>()->Size.Get(), 7);
+}
+
+TEST_F(Zem7File, ACopyThatReadsThroughTellsTheUnitItself)
+{
+    scene->GetGlobalSettings().SetSystemUnit(KZemSystemUnit::m);
+    scene = KZemCheckedCast<KZemScene>(KCloneZemObject(scene, nullptr, KZemCloneManager::eConnectToClones, 0,
+                                                       KZemObject::eReferenceClone, KZemCriteria(), 9));
+    ASSERT_EQ(Save(), KZemWriter::eNoError);
+    ASSERT_TRUE(Load());
+    EXPECT_EQ(copy->GetGlobalSettings().GetSystemUnit(), KZemSystemUnit::m);
 }
 
 TEST_F(Zem7File, CameraSwitcherBecomesThatOfTheScene)

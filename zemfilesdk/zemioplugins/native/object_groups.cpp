@@ -18,6 +18,7 @@
 #include "zemfilesdk/attributes/skin.h"
 #include "zemfilesdk/attributes/vertex_cache_deformer.h"
 #include "zemfilesdk/fileio/engine.h"
+#include "zemfilesdk/scene/global_settings.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/pose.h"
 #include "zemfilesdk/scene/producer_cameras_p.h"
@@ -90,7 +91,7 @@ bool IsCloned(const KZemObject& object)
 {
     return !object.Is(KZemPose::ClassId) && !object.Is(KZemCharacterPose::ClassId) &&
            !object.Is(KZemGenericNode::ClassId) && !object.Is(KZemConstraint::ClassId) &&
-           !object.Is(KZemControlSetPlug::ClassId);
+           !object.Is(KZemControlSetPlug::ClassId) && !object.Is(KZemGlobalSettings::ClassId);
 }
 
 bool HasCollectionRecord(const kZemClassId& classId)
