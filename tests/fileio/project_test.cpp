@@ -87,6 +87,7 @@ TEST(Project, TheHeaderCarriesItsInformation)
         ASSERT_TRUE(file.ProjectOpen(path.c_str(), nullptr, false, true, &read));
         EXPECT_EQ(file.GetFileVersionNumber(), 7000u);
         EXPECT_EQ(file.ProjectGetCurrentSectionVersion(), 7000);
+        EXPECT_EQ(read.mFileVersion, 7000);
         EXPECT_TRUE(read.mDefaultRenderResolution.mValid);
         EXPECT_STREQ(read.mDefaultRenderResolution.mCameraName, "Camera::Front");
         EXPECT_STREQ(read.mDefaultRenderResolution.mResolutionMode, "Custom");
@@ -141,6 +142,7 @@ TEST(Project, HeadersOfOtherProgramsSayLessOrMore)
         if (c.error != KZem::eNoError) continue;
         // The first header knows of no version below 6, and the extension doesn't tell.
         EXPECT_EQ(file.GetFileVersionNumber(), 3000u);
+        EXPECT_EQ(info.mFileVersion, 5800);
         EXPECT_EQ(info.mMore, 0);
 
         info.mAnswer = false;

@@ -299,3 +299,18 @@ TEST(SharedIOSettings, OutliveTheirManagerAlsoWhenTheHostMadeThem)
     first->Destroy();
     EXPECT_FALSE(KZemIOSettings::IsIOSettingsAllocated());
 }
+
+TEST(SharedIOSettings, AreThereAgainAfterAHostHasFreedThem)
+{
+    const char* const options[] = {"Import|IncludeGrp|Camera", "Export|AdvOptGrp|Collada|SingleMatrix"};
+    KZemSdkManager* first = KZemSdkManager::Create();
+    KZemSdkManager* second = KZemSdkManager::Create();
+    // There is no default manager then.
+    first->Destroy();
+    KZemIOSettings::IOSettingsRef().SetBoolProp(options[0], false);
+    KZemIOSettings::IOSettingsRef().FreeIOSettings();
+    for (const char* option : options)
+        EXPECT_TRUE(KZemIOSettings::IOSettingsRef().GetBoolProp(option, false)) << option;
+    second->Destroy();
+    EXPECT_FALSE(KZemIOSettings::IsIOSettingsAllocated());
+}

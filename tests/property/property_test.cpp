@@ -69,6 +69,32 @@ TEST_F(Property, TellsWhetherItDiffersFromWhatItInherits)
     instance.Destroy();
 }
 
+TEST_F(Property, HoldsWhatSettingWouldLeaveAsItIs)
+{
+    Add("a", DTDouble, 0.0);
+    KZemPropertyHandle instance = KZemPropertyHandle::Create(handle);
+    KZemPropertyHandle a = instance.Find("a", true);
+    const auto holds = [&a](double value) { return a.Holds(&value, eZemDouble); };
+    EXPECT_TRUE(holds(0));
+    EXPECT_FALSE(holds(1));
+
+    const double one = 1, zero = 0;
+    a.Set(&one, eZemDouble, true);
+    EXPECT_TRUE(holds(1));
+    EXPECT_FALSE(holds(0));
+    // An own value that equals the inherited one goes when it is set again.
+    a.Set(&zero, eZemDouble, false);
+    EXPECT_FALSE(holds(0));
+    a.Set(&zero, eZemDouble, true);
+    EXPECT_TRUE(holds(0));
+
+    root.Find("a").Set(&one, eZemDouble);
+    a.Set(&zero, eZemDouble, true);
+    EXPECT_TRUE(holds(0));
+    EXPECT_FALSE(holds(-0.0));
+    instance.Destroy();
+}
+
 TEST_F(Property, HasNoLimitsUntilTheyAreSet)
 {
     KZemProperty a = Add("a", DTInteger);

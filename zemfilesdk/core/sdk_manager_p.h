@@ -45,6 +45,11 @@ struct ZEMSDK_API KZemSdkManagerPrivate {
     void Start(KZemSdkManager& manager);
     void Stop(KZemSdkManager& manager);
 
+    /// The oldest manager that isn't ending, or null.
+    static KZemSdkManager* FindLasting();
+    /// Makes the options that all managers share, with the defaults of all formats.
+    static void MakeIOSettings(KZemSdkManager& manager);
+
     static KZemSdkManagerPrivate& Of(KZemSdkManager& manager) { return *manager.mPrivate; }
     /// Every manager that lives, the oldest first.
     static const std::vector<KZemSdkManager*>& GetManagers();

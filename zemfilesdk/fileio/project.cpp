@@ -298,6 +298,8 @@ bool KZemEnginePrivate::ProjectReadHeader(bool strict, bool checkCRC, bool openM
         Fail(KZem::eFileCorrupted);
         return false;
     }
+    // Where the header doesn't tell, the footer of the main section does.
+    if (info) info->mFileVersion = mEngine.ProjectGetSectionVersion(0);
     return !openMainSection || ProjectOpenSection(0);
 }
 

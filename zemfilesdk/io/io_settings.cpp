@@ -9,6 +9,7 @@
 
 #include "zemfilesdk/core/change_hold_p.h"
 #include "zemfilesdk/core/class_binding.h"
+#include "zemfilesdk/core/sdk_manager_p.h"
 #include "zemfilesdk/property/typed_property.h"
 
 namespace zemsdk_vq_infra {
@@ -94,6 +95,9 @@ bool KZemIOSettings::IsIOSettingsAllocated()
 
 KZemIOSettings& KZemIOSettings::IOSettingsRef()
 {
+    // A host may have freed what every import and export asks for.
+    KZemSdkManager* manager = gSettings ? nullptr : KZemSdkManagerPrivate::FindLasting();
+    if (manager) KZemSdkManagerPrivate::MakeIOSettings(*manager);
     return *gSettings;
 }
 

@@ -54,7 +54,7 @@ public:
     /// Makes it, empty, unless it exists.
     static void AllocateIOSettings(KZemSdkManager* manager);
     static bool IsIOSettingsAllocated();
-    /// Only while it exists.
+    /// Only while there is a manager. A tree that was freed is made anew, with the defaults of all formats.
     static KZemIOSettings& IOSettingsRef();
     /// Destroys the shared tree, whichever object it is called on.
     void FreeIOSettings();

@@ -119,14 +119,7 @@ void KZemSdkManagerPrivate::Start(KZemSdkManager& manager)
         KZemAddTableFileClasses(mFileClasses);
     }
     KTime_GetGlobalTimeModeObject();
-    if (!KZemIOSettings::IsIOSettingsAllocated()) {
-        KZemIOSettings::AllocateIOSettings(&manager);
-        KZemIOSettings& settings = KZemIOSettings::IOSettingsRef();
-        manager.FillCommonIOSettings(settings, true);
-        manager.FillCommonIOSettings(settings, false);
-        manager.FillIOSettingsForReadersRegistered(settings);
-        manager.FillIOSettingsForWritersRegistered(settings);
-    }
+    if (!KZemIOSettings::IsIOSettingsAllocated()) MakeIOSettings(manager);
 
     const auto createLibrary = [&manager](KZemObject* container, const char* name) {
         return static_cast<KZemObject*>(manager.CreateClass(container, KZemLibrary::ClassId, name));
@@ -139,6 +132,30 @@ void KZemSdkManagerPrivate::Start(KZemSdkManager& manager)
     for (int i = 0; i < objects.GetCount(); ++i) mOwnObjects.push_back(objects.Get(i));
 }
 
+KZemSdkManager* KZemSdkManagerPrivate::FindLasting()
+{
+    const auto lasting = std::find_if(gManagers.begin(), gManagers.end(),
+                                      [](KZemSdkManager* manager) { return !Of(*manager).mIsEnding; });
+    return lasting == gManagers.end() ? nullptr : *lasting;
+}
+
+void KZemSdkManagerPrivate::MakeIOSettings(KZemSdkManager& manager)
+{
+    const KMemoryDemand demand;
+    KZemIOSettings::AllocateIOSettings(&manager);
+    KZemIOSettings& settings = KZemIOSettings::IOSettingsRef();
+    try {
+        manager.FillCommonIOSettings(settings, true);
+        manager.FillCommonIOSettings(settings, false);
+        manager.FillIOSettingsForReadersRegistered(settings);
+        manager.FillIOSettingsForWritersRegistered(settings);
+    } catch (...) {
+        // A part of the options would pass for all.
+        settings.FreeIOSettings();
+        throw;
+    }
+}
+
 void KZemSdkManagerPrivate::Stop(KZemSdkManager& manager)
 {
     mIsEnding = true;
@@ -146,12 +163,10 @@ void KZemSdkManagerPrivate::Stop(KZemSdkManager& manager)
     if (gDefaultManager == &manager) gDefaultManager = nullptr;
     if (KZemIOSettings::IsIOSettingsAllocated()) {
         KZemIOSettings& settings = KZemIOSettings::IOSettingsRef();
-        const auto heir = std::find_if(gManagers.begin(), gManagers.end(),
-                                       [](KZemSdkManager* other) { return !Of(*other).mIsEnding; });
-        if (heir == gManagers.end()) {
-            settings.FreeIOSettings();
+        if (KZemSdkManager* heir = FindLasting()) {
+            HandOver(settings, *heir);
         } else {
-            HandOver(settings, **heir);
+            settings.FreeIOSettings();
         }
     }
 

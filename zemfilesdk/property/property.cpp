@@ -154,6 +154,11 @@ bool KZemProperty::Set(const void* value, EZemType type, bool checkValueEquality
     return stored;
 }
 
+bool KZemProperty::SetIfNew(const void* value, EZemType type)
+{
+    return mHandle.Holds(value, type) || Set(value, type);
+}
+
 bool KZemProperty::Evaluate(const KZemEvaluationInfo* info)
 {
     KZemObject* object = GetZemObject();

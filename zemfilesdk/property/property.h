@@ -92,6 +92,8 @@ public:
     /// makes no override.
     bool Set(const void* value, EZemType type, bool checkValueEquality);
     bool Set(const void* value, EZemType type) { return Set(value, type, true); }
+    /// The same, but where it would change nothing, nobody hears of it.
+    bool SetIfNew(const void* value, EZemType type);
     bool Evaluate(const KZemEvaluationInfo* info);
 
     /// Copies the value of a property of the same data type; three and four doubles mix, and a float goes

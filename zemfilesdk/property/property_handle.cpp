@@ -97,6 +97,11 @@ bool KZemPropertyHandle::Set(const void* src, EZemType type, bool checkValueEqua
     return mPage ? mPage->Set(mId, src, type, checkValueEquality) : false;
 }
 
+bool KZemPropertyHandle::Holds(const void* src, EZemType type) const
+{
+    return mPage && mPage->Holds(mId, src, type);
+}
+
 bool KZemPropertyHandle::GetDefaultValue(void* dst, EZemType type) const
 {
     return mPage ? mPage->GetDefaultValue(mId, dst, type) : false;

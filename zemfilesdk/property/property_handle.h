@@ -64,6 +64,8 @@ public:
     bool Get(void* dst, EZemType type) const;
     /// With the equality check, a value equal to the inherited one is not stored, and drops one that was.
     bool Set(const void* src, EZemType type, bool checkValueEquality);
+    /// Whether `Set` with the equality check would leave all as it is.
+    bool Holds(const void* src, EZemType type) const;
     /// The value of the page furthest up the chain that has one.
     bool GetDefaultValue(void* dst, EZemType type) const;
     /// With `checkInstanceOf`, tells whether the value in use overrides one further up, wherever it is held.

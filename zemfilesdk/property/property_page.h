@@ -127,6 +127,8 @@ public:
     /// False, and nothing is changed, when the value can't be converted. With the equality check, a value
     /// equal to the inherited one is not stored, and drops one that this page holds.
     bool Set(int id, const void* src, EZemType type, bool checkValueEquality);
+    /// Whether `Set` with the equality check would leave all as it is.
+    bool Holds(int id, const void* src, EZemType type) const;
     /// With `checkInstanceOf`, tells whether the value in use overrides one further up, wherever it is held.
     KZemInheritType GetValueInherit(int id, bool checkInstanceOf) const;
     bool SetValueInherit(int id, KZemInheritType type);

@@ -2,6 +2,8 @@
 
 #include "zemfilesdk/property/property_page_p.h"
 
+#include <cstring>
+
 #include "zemfilesdk/property/value_copy.h"
 
 namespace zemsdk_vq_infra {
@@ -146,6 +148,22 @@ bool KZemPropertyPage::Set(int id, const void* src, EZemType type, bool checkVal
     }
     ChangePropertyEntryState(id, eInheritTypeLocal)->Set(changed);
     return true;
+}
+
+bool KZemPropertyPage::Holds(int id, const void* src, EZemType type) const
+{
+    const KZemPropertyPage* holder = nullptr;
+    const KZemPropertyValue* value = FindPropertyItem<KZemPropertyValue>(id, &holder);
+    if (!value || !value->GetData()) return false;
+    if (holder != this) return HoldsValue(*value, src, type);
+    // To the bit: a file tells 0 from -0.
+    const bool isNumeric = type == value->GetType() && (IsNumber(type) || IsVector(type));
+    if (isNumeric ? std::memcmp(value->GetData(), src, zemGetSize(type)) != 0
+                  : !HoldsValue(*value, src, type))
+        return false;
+    // Set again, a value that equals the inherited one would go.
+    const KZemPropertyValue* inherited = FindInheritedValue(id);
+    return !inherited || !HoldsValue(*inherited, src, type);
 }
 
 const KZemPropertyValue* KZemPropertyPage::FindInheritedValue(int id) const

@@ -4,9 +4,12 @@
 #include "tests/zemioplugins/travel/scene_facts.h"
 #include "tests/zemioplugins/travel/studio.h"
 #include "zemfilesdk/attributes/camera_switcher.h"
+#include "zemfilesdk/base/file.h"
+#include "zemfilesdk/fileio/file_header_info.h"
 #include "zemfilesdk/geometry/mesh.h"
 #include "zemfilesdk/io/dumper.h"
 #include "zemfilesdk/io/exporter.h"
+#include "zemfilesdk/io/importer.h"
 #include "zemfilesdk/scene/global_camera_settings.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/shading/binding/implementation.h"
@@ -126,6 +129,36 @@ TEST_F(TravelThroughVersions, ASaveForAnyVersionLeavesTheOpenSceneAsItWas)
                 EXPECT_EQ(read[key], before.at(key)) << version << " " << form;
             }
         }
+    }
+}
+
+TEST_F(TravelThroughVersions, ImporterAndExporterTellTheVersion)
+{
+    const struct {
+        EForm form;
+        int version;
+    } cases[] = {{eBinary5, 5800}, {eText5, 5800}, {eEncrypted6, 6100}, {eText6, 6100}, {eEncrypted, 7000}};
+    for (const auto& c : cases) {
+        if (c.form < eBinary5) {
+            KZemExporter* exporter = KZemExporter::Create(studio.mManager.get(), "");
+            exporter->SetFileFormat(c.form);
+            EXPECT_TRUE(exporter->Initialize(name.c_str()) && exporter->Export(studio.mScene));
+            EXPECT_EQ(exporter->GetFileHeaderInfo()->mFileVersion, c.version);
+            exporter->Destroy();
+        } else {
+            EXPECT_EQ(studio.Save(name, c.form), "");
+        }
+        KZemImporter* importer = KZemImporter::Create(studio.mManager.get(), "");
+        EXPECT_TRUE(importer->Initialize(name.c_str()));
+        EXPECT_EQ(importer->GetFileHeaderInfo()->mFileVersion, c.version);
+        // Streams hold no scenes of version 7.
+        if (c.version < 7000) {
+            auto* stream = new KFile;
+            stream->Open(name.c_str(), "rb");
+            EXPECT_TRUE(importer->Initialize(stream));
+            EXPECT_EQ(importer->GetFileHeaderInfo()->mFileVersion, c.version);
+        }
+        importer->Destroy();
     }
 }
 

@@ -71,7 +71,7 @@ void Combine(const KOldTerm& term, KZemProperty& property)
     double value = factor;
     switch (term.mKind) {
         case KOldTerm::eColor:
-            property.Set(&scaled, eZemVector3);
+            property.SetIfNew(&scaled, eZemVector3);
             return;
         case KOldTerm::eOpacity:
             value = 1.0 - (color[0] + color[1] + color[2]) / 3.0 * factor;
@@ -83,7 +83,7 @@ void Combine(const KOldTerm& term, KZemProperty& property)
         case KOldTerm::eShininess:
             break;
     }
-    property.Set(&value, eZemDouble);
+    property.SetIfNew(&value, eZemDouble);
 }
 
 void TakeApart(const KZemProperty& property, KOldTerm& term)

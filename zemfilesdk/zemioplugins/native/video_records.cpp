@@ -302,8 +302,10 @@ void WriteVideo(KZem& file, KZemVideo& video, RecordWriteForm& form, KVideoConte
     const KZemDocument* home = KZemGetHomeOfPaths(video.mPath);
     const KString copy = KZemFindEmbeddedFile(fileName, home);
     const bool isInherited = video.mPath.GetValueInheritType() != eInheritTypeLocal;
+    // Nobody hears of a name that the video has only while it is written.
+    KZemPropertyHandle path = video.GetPropertyHandle().Find(video.mPath.GetName(), true);
     const KOnExit inheritAgain([&] {
-        if (isInherited) video.mPath.SetValueInheritType(eInheritTypeInherit);
+        if (isInherited) path.SetValueInheritType(eInheritTypeInherit);
     });
     const bool isMeasure = form.GetSettings().mIsMeasure;
     if (!copy.IsEmpty() && !form.GetSettings().mEmbedded && !isMeasure) {
@@ -358,8 +360,8 @@ void WriteVideo(KZem& file, KZemVideo& video, RecordWriteForm& form, KVideoConte
     if (isRenamed || isMissing) {
         const zemURI own = video.GetURI();
         const zemURI lent(lentName);
-        const KOnExit takeBack([&] { video.mPath.Set(&own, eZemURI, false); });
-        video.mPath.Set(&lent, eZemURI, false);
+        const KOnExit takeBack([&] { path.Set(&own, eZemURI, false); });
+        path.Set(&lent, eZemURI, false);
         form.WriteProperties(video);
     } else {
         if (!isMeasure) {

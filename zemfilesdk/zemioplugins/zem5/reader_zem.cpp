@@ -37,8 +37,10 @@ namespace zemsdk_vq_infra {
 // Opening.
 
 template <class Source>
-bool KZemReaderZemImpl::Open(Source source, KZemFileHeaderInfo& header)
+bool KZemReaderZemImpl::Open(Source source)
 {
+    KZemFileHeaderInfo ownHeader;
+    KZemFileHeaderInfo& header = mImporter ? *mImporter->GetFileHeaderInfo() : ownHeader;
     ForgetFindings();
     TakeOwnFile();
     // A host's own file has the version that the host gave it.
@@ -55,17 +57,14 @@ bool KZemReaderZemImpl::Open(Source source, KZemFileHeaderInfo& header)
 
 bool KZemReaderZemImpl::FileOpen(const char* fileName)
 {
-    KZemFileHeaderInfo ownHeader;
-    KZemFileHeaderInfo& header = mImporter ? *mImporter->GetFileHeaderInfo() : ownHeader;
     mFileName = KZemMakeFullPath(KZemGetCurrentDirectory(), fileName);
-    return Open(mFileName.Buffer(), header);
+    return Open(mFileName.Buffer());
 }
 
 bool KZemReaderZemImpl::FileOpen(KFile* stream)
 {
-    KZemFileHeaderInfo header;
     mFileName = "";
-    return Open(stream, header);
+    return Open(stream);
 }
 
 void KZemReaderZemImpl::DetectLayout(bool reopen)

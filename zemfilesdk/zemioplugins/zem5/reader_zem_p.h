@@ -66,7 +66,7 @@ public:
     bool FileOpen(KFile* stream);
     /// By name or from a stream.
     template <class Source>
-    bool Open(Source source, KZemFileHeaderInfo& header);
+    bool Open(Source source);
     /// Without events. False, with the error set, for a document that is no scene.
     bool Read(KZemDocument& document, KZemStreamOptionsZemReader* options, KZem* file) override;
     bool Read(KZemDocument& document, KZemStreamOptionsZemReader* options, KZem* file,

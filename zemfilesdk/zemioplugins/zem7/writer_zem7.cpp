@@ -5,7 +5,6 @@
 #include "zemfilesdk/core/sdk_manager.h"
 #include "zemfilesdk/fileio/file_header_info.h"
 #include "zemfilesdk/io/borrowed_options_p.h"
-#include "zemfilesdk/io/exporter.h"
 #include "zemfilesdk/io/io_events.h"
 #include "zemfilesdk/io/io_settings.h"
 #include "zemfilesdk/io/stream_options_zem.h"
@@ -128,13 +127,9 @@ bool KZemWriterZem7Impl::WriteFileHeader(KZemDocument& document)
     mFile->CompressLevel(mSettings.mCompressLevel);
 
     if (mFile->ProjectWrite_BeginFileHeader()) {
-        KZemFileHeaderInfo header;
-        header.mFileVersion = kFileVersion;
-        if (const KZemFileHeaderInfo* given = mExporter ? mExporter->GetFileHeaderInfo() : nullptr) {
-            header.mDefaultRenderResolution = given->mDefaultRenderResolution;
-        }
+        KZemFileHeaderInfo ownHeader;
         mFile->ProjectWrite_BeginExtendedHeader();
-        mFile->ProjectWrite_WriteExtendedHeader(&header);
+        mFile->ProjectWrite_WriteExtendedHeader(PrepareHeader(ownHeader, kFileVersion));
         if (KZemDocumentInfo* info = document.GetDocumentInfo()) WriteSceneInfo(*info);
         mFile->ProjectWrite_EndExtendedHeader();
         mFile->ProjectWrite_EndFileHeader();
