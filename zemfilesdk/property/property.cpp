@@ -5,6 +5,7 @@
 
 #include "zemfilesdk/core/object.h"
 #include "zemfilesdk/core/object_watch_p.h"
+#include "zemfilesdk/property/set_if_new_p.h"
 
 namespace zemsdk_vq_infra {
 
@@ -154,9 +155,9 @@ bool KZemProperty::Set(const void* value, EZemType type, bool checkValueEquality
     return stored;
 }
 
-bool KZemProperty::SetIfNew(const void* value, EZemType type)
+bool KZemSetIfNew(KZemProperty& property, const void* value, EZemType type)
 {
-    return mHandle.Holds(value, type) || Set(value, type);
+    return property.mHandle.Holds(value, type) || property.Set(value, type);
 }
 
 bool KZemProperty::Evaluate(const KZemEvaluationInfo* info)

@@ -92,8 +92,6 @@ public:
     /// makes no override.
     bool Set(const void* value, EZemType type, bool checkValueEquality);
     bool Set(const void* value, EZemType type) { return Set(value, type, true); }
-    /// The same, but where it would change nothing, nobody hears of it.
-    bool SetIfNew(const void* value, EZemType type);
     bool Evaluate(const KZemEvaluationInfo* info);
 
     /// Copies the value of a property of the same data type; three and four doubles mix, and a float goes
@@ -259,6 +257,7 @@ protected:
 
 private:
     friend class KZemObject;
+    friend bool KZemSetIfNew(KZemProperty& property, const void* value, EZemType type);
 
     bool ConnectSrc(const KZemProperty& source, kZemConnectionType type);
     bool DisconnectSrc(const KZemProperty& source, const KZemCriteria& criteria = KZemCriteria());

@@ -73,10 +73,8 @@ public:
 
     using KZemProperty::Get;
     using KZemProperty::Set;
-    using KZemProperty::SetIfNew;
     T Get() const { return KZemGet<T>(*this); }
     bool Set(const T& value) { return KZemProperty::Set(&value, KZemTypeOf<T>::value, true); }
-    bool SetIfNew(const T& value) { return KZemProperty::SetIfNew(&value, KZemTypeOf<T>::value); }
 
     /// Binds `result` to the property of that name, made when it is missing. A new property, and with `force`
     /// any, gets the flag and the value.

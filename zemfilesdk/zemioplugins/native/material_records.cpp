@@ -5,6 +5,7 @@
 
 #include "zemfilesdk/core/named_file_p.h"
 #include "zemfilesdk/core/sdk_manager.h"
+#include "zemfilesdk/property/set_if_new_p.h"
 #include "zemfilesdk/shading/materials/surface_phong.h"
 #include "zemfilesdk/shading/materials/texture.h"
 #include "zemfilesdk/zemioplugins/native/material_records_p.h"
@@ -71,7 +72,7 @@ void Combine(const KOldTerm& term, KZemProperty& property)
     double value = factor;
     switch (term.mKind) {
         case KOldTerm::eColor:
-            property.SetIfNew(&scaled, eZemVector3);
+            KZemSetIfNew(property, &scaled, eZemVector3);
             return;
         case KOldTerm::eOpacity:
             value = 1.0 - (color[0] + color[1] + color[2]) / 3.0 * factor;
@@ -83,7 +84,7 @@ void Combine(const KOldTerm& term, KZemProperty& property)
         case KOldTerm::eShininess:
             break;
     }
-    property.SetIfNew(&value, eZemDouble);
+    KZemSetIfNew(property, &value, eZemDouble);
 }
 
 void TakeApart(const KZemProperty& property, KOldTerm& term)
