@@ -138,6 +138,9 @@ std::vector<const KZemLayerElementUV*> Zem5ListUVSets(const KZemMesh& mesh)
         const auto others = mesh.GetLayer(i)->GetUVSets();
         for (int j = 0; j < others.GetCount(); ++j) add(others[j]);
     }
+    std::stable_partition(sets.begin(), sets.end(), [](const KZemLayerElementUV* uvs) {
+        return uvs->GetMappingMode() != KElement::eNone;
+    });
     return sets;
 }
 
