@@ -222,6 +222,9 @@ TEST_F(Zem5Meshes, MaterialsReachTheNode)
     mesh->GetLayer(0)->SetMaterials(nullptr);
     mesh->GetOrCreateLayer(1)->SetMaterials(worn);
     EXPECT_EQ(ReadInts(*mesh, "Materials"), (Ints{1, 0, 1}));
+    worn->SetMappingMode(Element::eAllSame);
+    worn->GetIndexArray().Clear();
+    EXPECT_EQ(ReadInts(*mesh, "Materials"), Ints{1});
 
     EXPECT_EQ(
         Parse("Vertices: 0,0,0\nPolygonVertexIndex: -1\nMaterialAssignation: \"ByPolygon\"\nMaterials: 0")

@@ -106,6 +106,9 @@ public:
         mMapping = element->GetMappingMode();
         mIsIndexed = element->GetReferenceMode() != KElement::eDirect;
         if (mIsIndexed) mIndices = Zem5CopyItems(element->GetIndexArray(), error);
+        // Where all components wear the same, an index that names none means the last.
+        if (mMapping == KElement::eAllSame)
+            mIsIndexed = !mIndices.empty() && size_t(mIndices[0]) < size_t(mMaterialCount);
     }
 
     KElement::EMappingMode GetMappingMode() const { return mMapping; }
