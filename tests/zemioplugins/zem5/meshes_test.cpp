@@ -189,14 +189,18 @@ TEST_F(Zem5Meshes, EachLayerKeepsItsTextures)
     AddTextures(*plain, 0, Element::eAllSame, {"a", "b", "c"}, {1});
     EXPECT_EQ(ListTextures(*Travel(*plain), 0), Texts{"b"});
 
-    // The first textured layer brings its own UVs.
-    KZemMesh* late = MakeMesh(manager, 3, {{0, 1, 2}});
-    AddTextures(*late, 1, Element::eAllSame, {"a"}, {0});
-    Fill(*static_cast<KZemLayerElementUV*>(late->GetLayer(1)->CreateLayerElementOfType(Type(13), true)),
-         Element::eByControlPoint, Element::eDirect, 3, [](int i) { return KZemVector2(i, i); });
-    const KZemLayer& read = *Travel(*late)->GetLayer(0);
-    ASSERT_TRUE(read.GetUVs());
-    EXPECT_EQ(read.GetUVs()->GetDirectArray().GetAt(2), KZemVector2(3, 3));
+    // The first textured layer brings its own UVs. Those that belong to nothing give way to others.
+    for (const int textured : {1, 0}) {
+        KZemMesh* late = MakeMesh(manager, 3, {{0, 1, 2}});
+        AddTextures(*late, textured, Element::eAllSame, {"a"}, {0});
+        if (textured == 0) late->InitTextureUV(3);
+        Fill(*static_cast<KZemLayerElementUV*>(
+                 late->GetOrCreateLayer(1)->CreateLayerElementOfType(Type(13), true)),
+             Element::eByControlPoint, Element::eDirect, 3, [](int i) { return KZemVector2(i, i); });
+        const KZemLayer& read = *Travel(*late)->GetLayer(0);
+        ASSERT_TRUE(read.GetUVs());
+        EXPECT_EQ(read.GetUVs()->GetDirectArray().GetAt(2), KZemVector2(3, 3));
+    }
 }
 
 TEST_F(Zem5Meshes, MaterialsReachTheNode)
@@ -218,6 +222,9 @@ TEST_F(Zem5Meshes, MaterialsReachTheNode)
     mesh->GetLayer(0)->SetMaterials(nullptr);
     mesh->GetOrCreateLayer(1)->SetMaterials(worn);
     EXPECT_EQ(ReadInts(*mesh, "Materials"), (Ints{1, 0, 1}));
+    worn->SetMappingMode(Element::eAllSame);
+    worn->GetIndexArray().Clear();
+    EXPECT_EQ(ReadInts(*mesh, "Materials"), Ints{1});
 
     EXPECT_EQ(
         Parse("Vertices: 0,0,0\nPolygonVertexIndex: -1\nMaterialAssignation: \"ByPolygon\"\nMaterials: 0")

@@ -106,6 +106,9 @@ public:
         mMapping = element->GetMappingMode();
         mIsIndexed = element->GetReferenceMode() != KElement::eDirect;
         if (mIsIndexed) mIndices = Zem5CopyItems(element->GetIndexArray(), error);
+        // Where all components wear the same, an index that names none means the last.
+        if (mMapping == KElement::eAllSame)
+            mIsIndexed = !mIndices.empty() && size_t(mIndices[0]) < size_t(mMaterialCount);
     }
 
     KElement::EMappingMode GetMappingMode() const { return mMapping; }
@@ -138,6 +141,9 @@ std::vector<const KZemLayerElementUV*> Zem5ListUVSets(const KZemMesh& mesh)
         const auto others = mesh.GetLayer(i)->GetUVSets();
         for (int j = 0; j < others.GetCount(); ++j) add(others[j]);
     }
+    std::stable_partition(sets.begin(), sets.end(), [](const KZemLayerElementUV* uvs) {
+        return uvs->GetMappingMode() != KElement::eNone;
+    });
     return sets;
 }
 
