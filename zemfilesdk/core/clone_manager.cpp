@@ -459,12 +459,13 @@ KZemObject* KCloneZemObject(KZemObject* object, KZemObject* container, int sourc
     // What is to be cloned is known before the first clone joins the container.
     CloneSet set;
     std::vector<KZemObject*> originals;
+    // A document leads to each of its members directly, however deep they hang.
+    const bool isDocument = object->Is(KZemDocument::ClassId);
     const auto add = [&](KZemObject* original, int depthLeft) {
         // The last ones get no clones.
         const int policy = toOriginals | (depthLeft > 0 ? toClones : 0);
         const auto known = set.Insert(original, Element(policy, externalDestinationPolicy, type));
-        // A scene leads to each of its nodes directly, however deep they hang.
-        known.mFirst->GetValue().mSourcePolicy |= policy;
+        if (isDocument) known.mFirst->GetValue().mSourcePolicy |= policy;
         if (known.mSecond) originals.push_back(original);
         return known.mSecond;
     };
