@@ -353,6 +353,10 @@ TEST_F(Scene, ACopyWithTheContentHasOneRootAndPlaysTheSame)
     info.mName = "Walk";
     scene->SetTakeInfo(info);
     scene->GetSceneInfo()->mTitle = "Park";
+    KZemScene* place = KZemScene::Create(manager, "");
+    AddNode(place->GetRootNode(), "swimmer");
+    place->CreateTake("Swim");
+    place->SetCurrentTake("Swim");
 
     constexpr int kClones = KZemCloneManager::eConnectToClones;
     for (const auto type : {KZemObject::eReferenceClone, KZemObject::eDeepClone}) {
@@ -364,8 +368,7 @@ TEST_F(Scene, ACopyWithTheContentHasOneRootAndPlaysTheSame)
         const auto copyInto = [&](KZemObject* container) {
             return KCloneZemObject(scene, container, kClones, 0, type, KZemCriteria(), 255);
         };
-        for (KZemObject* clone : {group.Find(scene)->GetValue().mClone, copyInto(nullptr),
-                                  copyInto(KZemDocument::Create(manager, ""))}) {
+        for (KZemObject* clone : {group.Find(scene)->GetValue().mClone, copyInto(nullptr), copyInto(place)}) {
             auto* copy = KZemCheckedCast<KZemScene>(clone);
             EXPECT_EQ(copy->GetMemberCount(), scene->GetMemberCount());
             EXPECT_TRUE(copy->GetRootNode()->FindProperty("Weather").IsValid());
@@ -381,6 +384,9 @@ TEST_F(Scene, ACopyWithTheContentHasOneRootAndPlaysTheSame)
             EXPECT_EQ(copy->GetSceneInfo()->mTitle, "Park");
             EXPECT_EQ(copy->GetGlobalCameraSettings().GetCameraSwitcher()->GetScene(), copy);
         }
+        const int memberCount = place->GetMemberCount();
+        copyInto(place->GetRootNode())->Destroy();
+        EXPECT_EQ(place->GetMemberCount(), memberCount);
     }
 }
 
