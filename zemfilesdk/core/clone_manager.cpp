@@ -263,9 +263,11 @@ public:
             std::any_of(kZemBelongings.begin(), kZemBelongings.end(), [&](const KZemBelonging& row) {
                 return row.mInClone != KZemBelonging::eNone && original.Is(row.mOwner);
             });
+        // The members of a document that is copied too would play what its container plays.
+        const bool isWaiting = brings || mSet.Find(original.GetDocument());
         Element& element = GetElement(original);
-        element.mClone = original.Clone(brings ? nullptr : mHome, element.mType);
-        if (element.mClone) mMembers.push_back({&original, element.mClone, brings});
+        element.mClone = original.Clone(isWaiting ? nullptr : mHome, element.mType);
+        if (element.mClone) mMembers.push_back({&original, element.mClone, isWaiting});
         return element.mClone;
     }
 
@@ -305,6 +307,15 @@ private:
         return policy & KZemCloneManager::eConnectToOriginals ? source : nullptr;
     }
 
+    /// Whether the copy of its document is going to take the clone in.
+    bool JoinsDocument(const KMember& member) const
+    {
+        KZemDocument* document = member.mOriginal->GetDocument();
+        const auto* copied = document ? mSet.Find(document) : nullptr;
+        KZemObject* copy = copied ? copied->GetValue().mClone : nullptr;
+        return copy && Choose({document, copy, false}, member.mOriginal) == member.mClone;
+    }
+
     bool Settle() const
     {
         bool all = true;
@@ -323,6 +334,8 @@ private:
             const bool isPart = parts.count(member.mClone) != 0;
             // Children come home with their parents.
             if (isPart && IsInTree(member.mClone)) continue;
+            // Members do with their document, but a node also shows those that come under it.
+            if (JoinsDocument(member) && !(IsInTree(mContainer) && IsInTree(member.mClone))) continue;
             KZemObject* place = isPart ? mHome : FindPlace(member.mOriginal);
             if (!place || (place == mHome && !member.mIsWaiting) ||
                 member.mClone->IsConnectedDstObject(place))
@@ -459,12 +472,13 @@ KZemObject* KCloneZemObject(KZemObject* object, KZemObject* container, int sourc
     // What is to be cloned is known before the first clone joins the container.
     CloneSet set;
     std::vector<KZemObject*> originals;
+    // A document leads to each of its members directly, however deep they hang.
+    const bool isDocument = object->Is(KZemDocument::ClassId);
     const auto add = [&](KZemObject* original, int depthLeft) {
         // The last ones get no clones.
         const int policy = toOriginals | (depthLeft > 0 ? toClones : 0);
         const auto known = set.Insert(original, Element(policy, externalDestinationPolicy, type));
-        // A scene leads to each of its nodes directly, however deep they hang.
-        known.mFirst->GetValue().mSourcePolicy |= policy;
+        if (isDocument) known.mFirst->GetValue().mSourcePolicy |= policy;
         if (known.mSecond) originals.push_back(original);
         return known.mSecond;
     };

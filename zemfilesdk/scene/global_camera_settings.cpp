@@ -1,6 +1,7 @@
 #include "zemfilesdk/scene/global_camera_settings.h"
 
 #include <algorithm>
+#include <type_traits>
 #include <utility>
 
 #include "zemfilesdk/attributes/camera.h"
@@ -142,6 +143,30 @@ KZemGlobalCameraSettings& KZemGlobalCameraSettings::operator=(const KZemGlobalCa
         CopyProducerCamera(kViews[view].mName, other.mPrivate->mCameras[view].Get());
     }
     return *this;
+}
+
+void KZemGlobalCameraSettings::JoinClones(const KZemGlobalCameraSettings& original,
+                                          const KZemObject::KZemFindClone& findClone)
+{
+    const auto find = [&](auto* object) {
+        auto* clone = KZemCheckedCast<std::remove_pointer_t<decltype(object)>>(findClone(object));
+        return clone != object ? clone : nullptr;
+    };
+    const KZemGlobalCameraSettingsPrivate& other = *original.mPrivate;
+    for (int view = 0; view < eViewCount; ++view) {
+        KZemCamera* camera = other.mCameras[view].Get();
+        KZemCamera* clone = find(camera);
+        const KZemNode* node = camera ? camera->GetNode() : nullptr;
+        // Mostly they are no members.
+        if (node && !clone) {
+            clone = camera->TypedClone(nullptr, KZemObject::eDeepClone);
+            KZemNode* twin = node->TypedClone(nullptr, KZemObject::eDeepClone);
+            if (twin) twin->SetNodeAttribute(clone);
+        }
+        if (clone) DestroyNodeOf(std::exchange(mPrivate->mCameras[view], clone).Get());
+    }
+    mPrivate->mDefaultNode = find(other.mDefaultNode.Get());
+    if (KZemCameraSwitcher* switcher = find(original.GetCameraSwitcher())) SetCameraSwitcher(switcher);
 }
 
 // The cameras.

@@ -6,7 +6,6 @@
 
 #include "zemfilesdk/animation/curve_event.h"
 #include "zemfilesdk/animation/curve_node.h"
-#include "zemfilesdk/attributes/camera_switcher.h"
 #include "zemfilesdk/base/set.h"
 #include "zemfilesdk/core/belongings_p.h"
 #include "zemfilesdk/core/class_binding.h"
@@ -200,8 +199,7 @@ void KZemScene::JoinClones(const KZemObject& original, const KZemFindClone& find
         ConnectSrcObject(settings);
         former.Destroy();
     }
-    GetGlobalCameraSettings().SetCameraSwitcher(
-        KZemCheckedCast<KZemCameraSwitcher>(findClone(other->GetGlobalCameraSettings().GetCameraSwitcher())));
+    GetGlobalCameraSettings().JoinClones(other->GetGlobalCameraSettings(), findClone);
 }
 
 KZemScene& KZemScene::operator=(const KZemScene& source)
