@@ -124,12 +124,6 @@ void BakeOffset(const KZemNode& node, KZemMesh& mesh, const std::optional<KZemMa
     mesh.SetPivot(KZemXMatrix());
 }
 
-/// UVs that belong to nothing, since no corner has named any of them.
-bool IsIdle(const KZemLayerElementUV* uvs)
-{
-    return uvs->GetMappingMode() == KElement::eNone;
-}
-
 /// The material converter moves a UV set to the channel of the texture that uses it, and writers look for the
 /// diffuse set alone.
 bool HasMovedUVs(const KZemLayer& layer)
@@ -137,29 +131,25 @@ bool HasMovedUVs(const KZemLayer& layer)
     return !layer.GetUVs() && layer.GetUVSetCount() > 0;
 }
 
-bool HasIdleUVs(const KZemLayer& layer)
-{
-    const KArrayTemplate<const KZemLayerElementUV*> sets = layer.GetUVSets();
-    return std::any_of(sets.GetArray(), sets.GetArray() + sets.GetCount(), IsIdle);
-}
+using KUVPlace = std::pair<KZemLayer*, KElement::ELayerElementType>;
 
-/// Writers would find them before those of a later layer or another channel.
-void DropIdleUVs(KZemMesh& mesh)
+/// UVs that belong to nothing, since no corner has named any of them, where others do: writers would find
+/// them before those of a later layer or another channel.
+std::vector<KUVPlace> FindIdleUVs(KZemMesh& mesh)
 {
-    std::vector<std::pair<KZemLayer*, KElement::ELayerElementType>> idle;
+    std::vector<KUVPlace> idle;
     bool hasOthers = false;
     for (int i = 0; KZemLayer* layer = mesh.GetLayer(i); ++i) {
         const KArrayTemplate<KElement::ELayerElementType> channels = layer->GetUVSetChannels();
         for (int k = 0; k < channels.GetCount(); ++k) {
-            if (IsIdle(layer->GetUVs(channels[k]))) {
+            if (layer->GetUVs(channels[k])->GetMappingMode() == KElement::eNone) {
                 idle.emplace_back(layer, channels[k]);
             } else {
                 hasOthers = true;
             }
         }
     }
-    if (!hasOthers) return;
-    for (const auto& [layer, channel] : idle) layer->SetUVs(nullptr, channel);
+    return hasOthers ? idle : std::vector<KUVPlace>();
 }
 
 void RestoreDiffuseUVs(KZemMesh& mesh)
@@ -209,8 +199,9 @@ KZemMesh* FindUnchangedMesh(const KZemNode& node, const KZemExportMesh::KOptions
     if (options.mDeform && (mesh->GetShapeCount() > 0 || mesh->GetDeformerCount() > 0)) return nullptr;
     if (options.mBakeOffset && (options.mMirror || !IsExactIdentity(GetOffset(node, *mesh)))) return nullptr;
     for (int i = 0; const KZemLayer* layer = mesh->GetLayer(i); ++i) {
-        if (HasMovedUVs(*layer) || HasIdleUVs(*layer)) return nullptr;
+        if (HasMovedUVs(*layer)) return nullptr;
     }
+    if (!FindIdleUVs(*mesh).empty()) return nullptr;
     return !options.mTriangulate || IsTriangulated(*mesh) ? mesh : nullptr;
 }
 
@@ -242,7 +233,7 @@ KZemExportMesh::KZemExportMesh(KZemNode& node, const KOptions& options) : mNode(
     if (options.mDeform)
         deformation::DeformMesh(KZemXMatrix(node.GetGlobalFromDefaultTake()), *mMesh, node.GetGeometry());
     if (isBelowMirror) KZemTurnPolygonsOver(*mMesh);
-    DropIdleUVs(*mMesh);
+    for (const auto& [layer, channel] : FindIdleUVs(*mMesh)) layer->SetUVs(nullptr, channel);
     RestoreDiffuseUVs(*mMesh);
 }
 
