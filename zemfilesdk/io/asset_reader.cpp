@@ -9,7 +9,7 @@
 #include <system_error>
 #include <vector>
 
-#include <unzip.h>
+#include <minizip/unzip.h>
 
 #include "zemfilesdk/base/directory.h"
 #include "zemfilesdk/base/file.h"

@@ -7,7 +7,7 @@
 #include <vector>
 
 #include <libxml/xmlstring.h>
-#include <zip.h>
+#include <minizip/zip.h>
 
 #include "zemfilesdk/base/path.h"
 #include "zemfilesdk/base/size_limits_p.h"
