@@ -48,6 +48,7 @@ public:
     /// Clones of either type have copies of all that.
     KZemObject* Clone(KZemObject* container, ECloneType type) const override;
 
+    void JoinClones(const KZemObject& original, const KZemFindClone& findClone) override;
     EAttributeType GetAttributeType() const override;
 
     /// The connection to a node calls these. On a node, each shape gets the property for its weight.
