@@ -68,6 +68,8 @@ KString GetRelativeName(KZem& file, const KString& path, const RecordWriteForm& 
 KString GetRelativeName(KZem& file, const KZemDocument* document, const KString& name,
                         const RecordWriteForm& form)
 {
+    // It would lead to the scene's folder.
+    if (name.IsEmpty()) return name;
     if (!KZemIsRelativePath(name)) return GetRelativeName(file, name, form);
     const KString beside = file.GetFullFilePath(name);
     return GetRelativeName(file,
