@@ -343,6 +343,13 @@ TEST_F(Triangulation, EveryValueStaysOnItsComponent)
     }
 }
 
+TEST_F(Triangulation, UVsThatNobodyHasGivenStayEmpty)
+{
+    KZemMesh* mesh = MakeMesh(manager, 4, {{0, 1, 2, 3}});
+    AddElement<KZemLayerElementUV>(*mesh, Element::eUV).SetMappingMode(Element::eByPolygonVertex);
+    EXPECT_EQ(converter.TriangulateMesh(mesh)->GetTextureUVCount(), 0);
+}
+
 TEST_F(Triangulation, SkinsAndShapesComeAlong)
 {
     KZemMesh* mesh = MakeMesh(manager, 4, {{0, 1, 2, 3}});

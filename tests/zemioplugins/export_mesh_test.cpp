@@ -65,16 +65,17 @@ TEST_F(ExportMesh, UVsThatNoCornerNamesHideNoOthers)
     const struct {
         int layer;
         Element::ELayerElementType channel;
-        bool isFilled;
-    } cases[] = {{1, Element::eDiffuseTextures, true},
-                 {0, Element::eBumpTextures, true},
-                 {1, Element::eBumpTextures, true},
-                 {1, Element::eDiffuseTextures, false}};
+        bool isMapped, isFilled;
+    } cases[] = {{1, Element::eDiffuseTextures, false, true},
+                 {0, Element::eBumpTextures, false, true},
+                 {1, Element::eBumpTextures, false, true},
+                 {1, Element::eDiffuseTextures, true, false},
+                 {1, Element::eDiffuseTextures, true, true}};
     for (const auto& c : cases) {
         KZemMesh* mesh = MakeQuads(1);
         KZemNode* node = AddNode("quad", mesh);
-        c.isFilled ? mesh->AddTextureUV(KZemVector2(1, 2))
-                   : mesh->InitTextureUVIndices(Element::eByPolygonVertex);
+        if (c.isMapped) mesh->InitTextureUVIndices(Element::eByPolygonVertex);
+        if (c.isFilled) mesh->AddTextureUV(KZemVector2(1, 2));
         KZemLayerElementUV* uvs = KZemLayerElementUV::Create(mesh, "");
         uvs->SetMappingMode(Element::eByControlPoint);
         for (int i = 0; i < 4; ++i) uvs->GetDirectArray().Add(KZemVector2(i, -i));

@@ -231,6 +231,9 @@ void KZemRemapLayers(KZemGeometry& geometry, const KZemLayerRemap& remap)
     for (int i = 0; i < geometry.GetShapeCount(); ++i) AppendViews(*geometry.GetShape(i), seen, views);
 
     for (const KZemElementView& view : views) {
+        // Filled up, UVs that nobody has given would hide others.
+        const bool isDirect = view.mElement->GetReferenceMode() == KElement::eDirect;
+        if (view.mType == KElement::eUV && isDirect && view.mValues[0]->GetCount() == 0) continue;
         const std::optional<KZemRemapTable>* table = FindTable(remap, view.mElement->GetMappingMode());
         if (table && *table) KZemRemapElement(view, **table);
     }

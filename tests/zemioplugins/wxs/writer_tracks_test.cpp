@@ -265,9 +265,14 @@ TEST_F(WxsWriterTracks, CamerasLookAheadByTheirAxes)
 TEST_F(WxsWriterTracks, AnAnimatedLensHasItsAngleBetweenKeysToo)
 {
     KZemCamera* camera = KZemCamera::Create(scene, "");
-    AddNode("eye")->SetNodeAttribute(camera);
+    KZemNode* node = AddNode("eye");
+    node->SetNodeAttribute(camera);
     camera->SetApertureMode(KZemCamera::eFocalLength);
     Animate(camera->FocalLength, {{20, 0, 0}, {80, 0, 0}});
+    // Outside of a write too.
+    const wxs::KCameraMotionRecord converted(writer.ConvCameraNodeZMtoWXS(node));
+    ASSERT_TRUE(converted);
+    EXPECT_EQ(converted->nfkeys, 11u);
     Write();
     const wxs::KCameraMotionRecord motion = ReadCameraMotion();
     ASSERT_TRUE(motion);
