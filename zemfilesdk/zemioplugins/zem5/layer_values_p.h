@@ -83,7 +83,7 @@ std::vector<int> Zem5ListByPolygon(const KZemMesh& mesh, Get get)
 }
 
 /// All UVs of a mesh, each once. First the set that has the records of the first layer: that of the first
-/// textured layer, or else the first there is. Sets that belong to nothing come last.
+/// textured layer, or else the first there is. Sets that show nothing come last.
 std::vector<const KZemLayerElementUV*> Zem5ListUVSets(const KZemMesh& mesh);
 
 /// Files have UVs for control points and for corners.
