@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdint>
 #include <cstdio>
+#include <cstring>
 #include <memory>
 #include <string>
 
@@ -66,7 +67,8 @@ KSource* OpenAddress(const char* address)
     std::string name = address;
     for (const char* start : {"file://localhost/", "file:///", "file:/"}) {
         if (name.rfind(start, 0) != 0) continue;
-        name.replace(0, std::string(start).size(), "/");
+        // All but the last slash.
+        name.erase(0, std::strlen(start) - 1);
         break;
     }
     const KText plain(xmlURIUnescapeString(name.c_str(), 0, nullptr));
