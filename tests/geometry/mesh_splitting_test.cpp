@@ -118,21 +118,24 @@ TEST_F(MeshSplitting, EveryCornerKeepsItsValuesThroughSplitAndMerge)
 TEST_F(MeshSplitting, UVsThatNobodyUsesGetPointsOnlyWhereTheyHideNoOthers)
 {
     const struct {
-        int given;
-        bool hasOthers, byList;
+        int given, others;
+        bool byList;
         int expected;
-    } cases[] = {{4, false, false, 6}, {4, true, false, 4}, {0, true, false, 0}, {4, true, true, 4}};
-    for (const auto& [given, hasOthers, byList, expected] : cases) {
+    } cases[] = {{4, 0, false, 6}, {4, 1, false, 4}, {0, 1, false, 0}, {4, 1, true, 4}};
+    for (const auto& [given, others, byList, expected] : cases) {
         KZemMesh* mesh = MakeMesh(manager, 4, kTriangles);
         if (given == 0) mesh->InitTextureUVIndices(Element::eByPolygonVertex);
         for (int i = 0; i < given; ++i) mesh->AddTextureUV(KZemVector2(i, 2));
-        if (hasOthers) mesh->GetOrCreateLayer(1)->SetUVs(KZemLayerElementUV::Create(mesh, "light"));
+        KZemLayerElementUV* light = KZemLayerElementUV::Create(mesh, "light");
+        light->SetMappingMode(Element::eAllSame);
+        light->GetDirectArray().SetCount(others);
+        mesh->GetOrCreateLayer(1)->SetUVs(light);
         KZemMesh::KSplitList list;
         if (byList) mesh->BuildSplitList(list, KZemMesh::eSplitByNormal);
         byList ? mesh->SplitPointsForHardEdge(list) : mesh->SplitPoints();
         for (int i = 0; i < list.GetCount(); ++i) delete list[i];
         EXPECT_EQ(mesh->GetControlPointsCount(), 6);
-        EXPECT_EQ(mesh->GetTextureUVCount(), expected) << given << hasOthers << byList;
+        EXPECT_EQ(mesh->GetTextureUVCount(), expected) << given << others << byList;
     }
 }
 

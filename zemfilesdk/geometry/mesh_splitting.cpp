@@ -206,7 +206,7 @@ bool WouldHideOthers(const KZemMesh& mesh, const KZemLayerElementUV& uvs)
     for (int i = 0; const KZemLayer* layer = mesh.GetLayer(i); ++i) {
         const KArrayTemplate<const KZemLayerElementUV*> sets = layer->GetUVSets();
         for (int k = 0; k < sets.GetCount(); ++k) {
-            if (sets[k] != &uvs) return true;
+            if (!KZemIsIdle(*sets[k])) return true;
         }
     }
     return false;
