@@ -144,6 +144,22 @@ TEST_F(DestroyingListener, MayTakeTheWholeScene)
     EXPECT_EQ(manager->GetSrcObjectCount(static_cast<const KZemScene*>(nullptr)), 0);
 }
 
+TEST_F(DestroyingListener, MayTakeTheNodeThatGetsItsFirstAttribute)
+{
+    const std::function<void(KZemNode&)> ways[] = {
+        [](KZemNode& node) { KZemLight::Create(&node, ""); },
+        [this](KZemNode& node) { EXPECT_TRUE(node.AddNodeAttribute(KZemLight::Create(scene, ""))); },
+        [this](KZemNode& node) { EXPECT_FALSE(node.SetNodeAttribute(KZemLight::Create(scene, ""))); },
+    };
+    for (const auto& give : ways) {
+        KZemNode* node = KZemNode::Create(scene, "");
+        Destroyer destroyer(*node, *node);
+        give(*node);
+        EXPECT_EQ(destroyer.calls, 1);
+    }
+    EXPECT_EQ(scene->GetNodeCount(), 1);
+}
+
 TEST_F(DestroyingListener, MayThrowWhileTheChangeFailsItself)
 {
     class Thrower : public kzemevents::KZemListener {

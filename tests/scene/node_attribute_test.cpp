@@ -6,6 +6,7 @@
 #include "zemfilesdk/attributes/light.h"
 #include "zemfilesdk/attributes/marker.h"
 #include "zemfilesdk/attributes/shape.h"
+#include "zemfilesdk/core/clone_manager.h"
 #include "zemfilesdk/core/document.h"
 #include "zemfilesdk/geometry/mesh.h"
 #include "zemfilesdk/scene/node.h"
@@ -43,6 +44,29 @@ TEST_F(NodeAttributeTest, KnowsTheLastOfItsNodes)
 
     node->mLookAtProperty.ConnectSrcObject(attribute);
     EXPECT_EQ(attribute->GetNode(), nullptr);
+}
+
+TEST_F(NodeAttributeTest, TheFirstIsTheDefaultOneHoweverItCame)
+{
+    KZemNodeAttribute* made = KZemLight::Create(node, "");
+    EXPECT_EQ(node->GetNodeAttribute(), made);
+    EXPECT_EQ(node->GetLight(), made);
+    KZemCamera::Create(node, "");
+    EXPECT_EQ(node->GetNodeAttribute(), made);
+
+    KZemNodeAttribute* connected = KZemCamera::Create(document, "");
+    EXPECT_TRUE(connected->ConnectDstObject(other));
+    EXPECT_EQ(other->GetNodeAttribute(), connected);
+
+    // One that is hidden stays so, and in copies too.
+    other->mDefaultAttributeIndex.Set(-1);
+    KZemObject* copy = KCloneZemObject(other, nullptr, KZemCloneManager::eConnectToClones, 0,
+                                       KZemObject::eDeepClone, KZemCriteria(), 9);
+    for (KZemNode* hiding : {other, KZemCheckedCast<KZemNode>(copy)}) {
+        EXPECT_EQ(hiding->GetNodeAttributeCount(), 1);
+        KZemLight::Create(hiding, "");
+        EXPECT_FALSE(hiding->GetNodeAttribute());
+    }
 }
 
 TEST_F(NodeAttributeTest, TheDefaultIndexFollowsRemovals)

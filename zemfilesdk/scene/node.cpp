@@ -9,6 +9,7 @@
 #include "zemfilesdk/core/change_hold_p.h"
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/core/connected_objects_p.h"
+#include "zemfilesdk/core/membership_hold.h"
 #include "zemfilesdk/scene/node_attribute.h"
 #include "zemfilesdk/scene/node_p.h"
 
@@ -105,6 +106,16 @@ void FollowAttributes(KZemNode& node, const KZemObject* former)
         node.mDefaultAttributeIndex.Set(defaultIndex - 1);
 }
 
+/// Whether a connection gave the node an attribute, and no other is there that it may have been told to hide.
+/// Copies hide what their originals hide.
+bool IsFirstAttribute(const KZemNode& node, const KZemConnectEvent& event)
+{
+    const KZemObject* source = event.GetSrc().IsRoot() ? event.GetSrc().GetZemObject() : nullptr;
+    return source && source->Is(KZemNodeAttribute::ClassId) && event.GetDst() == node.GetRootProperty() &&
+           node.GetDefaultNodeAttributeIndex() < 0 && node.GetNodeAttributeCount() == 1 &&
+           !KZemMembershipHold::Stands();
+}
+
 }  // namespace
 
 KZemNode* KZemNodeWalk::Next()
@@ -157,7 +168,10 @@ bool KZemNode::ConnecNotify(const KZemConnectEvent& event)
         if (FindParent(child)) return false;
     }
     if (type == eZemConnectAfter || type == eZemDisconnectAfter) KFCurve_CountChange();
-    return KZemTakeNodeContainer::ConnecNotify(event);
+    const bool agrees = KZemTakeNodeContainer::ConnecNotify(event);
+    // Last, since a listener may destroy the node.
+    if (type == eZemConnectAfter && IsFirstAttribute(*this, event)) SetDefaultNodeAttributeIndex(0);
+    return agrees;
 }
 
 bool KZemNode::PropertyNotify(eZemPropertyNotify type, KZemProperty* property)

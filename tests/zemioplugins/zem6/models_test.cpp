@@ -107,6 +107,9 @@ TEST_F(Zem6Models, EveryAttributeOfANodeComesBackAndTheDefaultOneStaysIt)
     other->AddNodeAttribute(node->GetNodeAttributeByIndex(0));
     other->AddNodeAttribute(lamp);
     KZemNode::Create(scene, "bare");
+    KZemNode* hiding = KZemNode::Create(scene, "hiding");
+    hiding->AddNodeAttribute(lamp);
+    hiding->mDefaultAttributeIndex.Set(-1);
 
     for (const char* version : kVersions) {
         Save(eText, version);
@@ -117,6 +120,7 @@ TEST_F(Zem6Models, EveryAttributeOfANodeComesBackAndTheDefaultOneStaysIt)
         EXPECT_THAT(Attributes(Find(loaded, "other")), ElementsAre("*Null first", "Light lamp"));
         EXPECT_EQ(Find(loaded, "other")->GetNodeAttributeByIndex(1), read->GetLight());
         EXPECT_THAT(Attributes(Find(loaded, "bare")), ElementsAre());
+        EXPECT_THAT(Attributes(Find(loaded, "hiding")), ElementsAre("Light lamp"));
         EXPECT_EQ(loaded->GetSrcObjectCount(KZemNodeAttribute::ClassId), 3) << version;
     }
 }

@@ -196,8 +196,13 @@ bool KZemReaderZem6Impl::ReadConnections(KZemDocument& document)
             if (code->mSource == native::eObjectEnd) RedirectToNodeAttribute(sourceObject, destinationObject);
             destination = GetRoot(destinationObject);
         }
-        if (source.IsValid() && destination.IsValid() && !destination.IsConnectedSrcProperty(source))
-            destination.ConnectSrcProperty(source);
+        if (!source.IsValid() || !destination.IsValid() || destination.IsConnectedSrcProperty(source))
+            continue;
+        // Its record has told whether a node shows an attribute.
+        KZemNode* node = KZemCheckedCast<KZemNode>(destinationObject);
+        const bool showsNone = node && node->GetDefaultNodeAttributeIndex() < 0;
+        destination.ConnectSrcProperty(source);
+        if (showsNone && node->GetDefaultNodeAttributeIndex() >= 0) node->mDefaultAttributeIndex.Set(-1);
     }
     native::ReturnToHome(document, home);
     return true;
