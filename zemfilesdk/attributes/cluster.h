@@ -6,6 +6,7 @@
 #include "zemfilesdk/export.h"
 #include "zemfilesdk/math/affine_matrix.h"
 #include "zemfilesdk/math/matrix.h"
+#include "zemfilesdk/property/typed_property.h"
 
 namespace zemsdk_vq_infra {
 
@@ -30,8 +31,8 @@ public:
     };
 
     // The properties. They have no values: the associate model is the source of the second.
-    KZemProperty SrcModel;
-    KZemProperty SrcModelReference;
+    KZemPropertyMember<> SrcModel;
+    KZemPropertyMember<> SrcModelReference;
 
     /// Both types have the link of this cluster; a reference clone has no associate model.
     KZemObject* Clone(KZemObject* container, ECloneType type) const override;
