@@ -57,6 +57,13 @@ TEST(Vector, EqualityIsExactForTwoAndTolerantForThreeOfFour)
     EXPECT_EQ(v, KZemVector4(1, 2, 3.0000005, 9));
     EXPECT_NE(v, KZemVector4(1, 2, 3.0000015, 5));
     EXPECT_NE(KZemVector2(0.5, 0.5), KZemVector2(0.5, 0.5000000001));
+
+    // With values of properties too, from either side.
+    const zemVectorTemplate3<double> three(1, 2, 3);
+    const zemVectorTemplate2<double> two(1, 2);
+    const KZemVector2 uv(1, 2);
+    EXPECT_TRUE(three == v && v == three && two == uv && uv == two);
+    EXPECT_FALSE(three != v || v != three || two != uv || uv != two);
 }
 
 TEST(Vector, ThreeValuesMakeAPoint)

@@ -8,6 +8,15 @@ using namespace zemsdk_vq_infra;
 
 using Property = TreeFixture;
 
+// A member belongs to its object for good. Handles of a host's own are bound anew, also to members.
+template <typename To, typename From>
+constexpr bool kTakes = std::is_assignable_v<To, From>;
+using Member = KZemPropertyMember<double>;
+using Handle = KZemTypedProperty<double>;
+static_assert(!kTakes<Member&, Member&> && !kTakes<Member&, Handle&> && !kTakes<Handle, Handle&>);
+static_assert(!kTakes<KZemPropertyMember<>&, KZemPropertyMember<>&>);
+static_assert(kTakes<Handle&, Member&> && kTakes<Handle&, Handle> && kTakes<KZemProperty&, Member&>);
+
 TEST_F(Property, IsMadeOnceForEachNameUnlessAskedOtherwise)
 {
     bool found = true;
@@ -132,6 +141,8 @@ TEST_F(Property, TypedFormFindsOrMakesAndReads)
     EXPECT_TRUE(text.Set("2.5"));
     EXPECT_EQ(text.Get(), "2.5");
     EXPECT_EQ(KZemGet<double>(text), 2.5);
+    EXPECT_TRUE(text.KZemProperty::Set("letters", eZemString));
+    EXPECT_EQ(text.Get(), "letters");
 
     enum Mode { eOff, eOn };
     KZemTypedProperty<Mode> mode = Add("mode", DTEnum);

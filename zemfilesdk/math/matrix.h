@@ -74,10 +74,10 @@ public:
     }
     KZemMatrix operator-() const;
 
-    KZemMatrix Transpose() const;
+    [[nodiscard]] KZemMatrix Transpose() const;
 
     /// The identity when the matrix is singular.
-    KZemMatrix Inverse() const;
+    [[nodiscard]] KZemMatrix Inverse() const;
 
     /// The point (x, y, z, 1) transformed and divided by its w, which must not become 0.
     KZemVector4 MultNormalize(const KZemVector4& point) const;

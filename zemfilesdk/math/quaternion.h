@@ -24,8 +24,8 @@ public:
 
     operator double*() { return reinterpret_cast<double*>(this); }
     operator const double*() const { return reinterpret_cast<const double*>(this); }
-    double& operator[](int index) { return reinterpret_cast<double*>(this)[index]; }
-    const double& operator[](int index) const { return reinterpret_cast<const double*>(this)[index]; }
+    double& operator[](int index) & { return reinterpret_cast<double*>(this)[index]; }
+    const double& operator[](int index) const& { return reinterpret_cast<const double*>(this)[index]; }
     double GetAt(int index) const { return (*this)[index]; }
     void SetAt(int index, double value) { (*this)[index] = value; }
     void Set(double xValue, double yValue, double zValue, double wValue)
