@@ -25,6 +25,7 @@ const std::string kWithNul("abc\0x", 5);
 TEST(String, TakesNumbersAsText)
 {
     EXPECT_EQ(Bytes(KString(0)), "0");
+    EXPECT_EQ(Bytes(KString('x')), "x");
     EXPECT_EQ(Bytes(KString(-2147483647 - 1)), "-2147483648");
     EXPECT_EQ(Bytes(KString(2.5f)), "2.500000");
     EXPECT_EQ(Bytes(KString(-0.1)), "-0.100000");

@@ -142,6 +142,7 @@ TEST_F(Time, ModesAreFoundByRateTextAndOldNumber)
     EXPECT_EQ(KTime::ConvertFrameRateToTimeMode(30.0, 0.01), 6);
     EXPECT_EQ(KTime::ConvertFrameRateToTimeMode(29.97, 0.01), 8);
     EXPECT_EQ(KTime::ConvertFrameRateToTimeMode(7.0, 0.01), 0);
+    EXPECT_EQ(KTime::ConvertFrameRateToTimeMode(29.97), 8);
 
     EXPECT_EQ(KTime::GetTimeModeFromOldValue(3), 6) << "48 frames have the same old number, but don't own it";
     EXPECT_EQ(KTime::GetTimeModeFromOldValue(10), 7);
