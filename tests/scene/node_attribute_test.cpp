@@ -58,6 +58,10 @@ TEST_F(NodeAttributeTest, TheFirstIsTheDefaultOneHoweverItCame)
     EXPECT_TRUE(connected->ConnectDstObject(other));
     EXPECT_EQ(other->GetNodeAttribute(), connected);
 
+    KZemNode* third = KZemNode::Create(document, "");
+    KCloneZemObject(connected, third, 0, 0, KZemObject::eDeepClone, KZemCriteria(), 1);
+    EXPECT_TRUE(third->GetCamera());
+
     // One that is hidden stays so, and in copies too.
     other->mDefaultAttributeIndex.Set(-1);
     KZemObject* copy = KCloneZemObject(other, nullptr, KZemCloneManager::eConnectToClones, 0,

@@ -90,6 +90,12 @@ TEST_F(PartNodes, WhatOthersDontShowIsWritten)
     for (const char* name : kFiles) EXPECT_NEAR(Measure(name).first, 3, 1e-3) << name;
 }
 
+TEST_F(PartNodes, WhatTheRootNodeShowsIsWritten)
+{
+    scene->GetRootNode()->SetNodeAttribute(MakeQuads(1));
+    for (const char* name : kFiles) EXPECT_NEAR(Measure(name).first, 1, 1e-3) << name;
+}
+
 TEST_F(PartNodes, AnotherFormOfAGeometryIsNoPart)
 {
     KZemNode* node = AddNode("hull", MakeSurface());

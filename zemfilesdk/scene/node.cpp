@@ -9,7 +9,7 @@
 #include "zemfilesdk/core/change_hold_p.h"
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/core/connected_objects_p.h"
-#include "zemfilesdk/core/membership_hold.h"
+#include "zemfilesdk/core/object_p.h"
 #include "zemfilesdk/scene/node_attribute.h"
 #include "zemfilesdk/scene/node_p.h"
 
@@ -113,7 +113,7 @@ bool IsFirstAttribute(const KZemNode& node, const KZemConnectEvent& event)
     const KZemObject* source = event.GetSrc().IsRoot() ? event.GetSrc().GetZemObject() : nullptr;
     return source && source->Is(KZemNodeAttribute::ClassId) && event.GetDst() == node.GetRootProperty() &&
            node.GetDefaultNodeAttributeIndex() < 0 && node.GetNodeAttributeCount() == 1 &&
-           !KZemMembershipHold::Stands();
+           !KZemIsMadeInHold(node);
 }
 
 }  // namespace

@@ -74,8 +74,8 @@ std::vector<uint64_t> ListPolygons(const KZemGeometry& geometry)
     return polygons;
 }
 
-/// The geometries of a node that are seen beside its default attribute.
-std::vector<KZemGeometry*> ListParts(KZemNode& node)
+/// The geometries of a node that are seen beside its own.
+std::vector<KZemGeometry*> ListParts(KZemNode& node, const KZemGeometry* own)
 {
     std::vector<KZemGeometry*> all;
     for (KZemGeometry* geometry : KZemSources<KZemGeometry>(node)) {
@@ -86,8 +86,7 @@ std::vector<KZemGeometry*> ListParts(KZemNode& node)
             type == KZemNodeAttribute::ePatch || type == KZemNodeAttribute::eNurbsSurface)
             all.push_back(geometry);
     }
-    // The default one stays on the node, so it comes first.
-    const KZemGeometry* own = node.GetGeometry();
+    // Its own stays on the node, so it comes first.
     std::stable_partition(all.begin(), all.end(), [own](const KZemGeometry* other) { return other == own; });
 
     std::vector<KZemGeometry*> parts;
@@ -239,11 +238,15 @@ private:
     std::vector<KZemLayerElementMaterial*> mElements;
 };
 
-KZemPartNodes::KZemPartNodes(KZemScene& scene, ELayers layers) : mFirstId(KZemGetNextUniqueId())
+KZemPartNodes::KZemPartNodes(KZemScene& scene, ELayers layers, ERoot root) : mFirstId(KZemGetNextUniqueId())
 {
+    const KZemNode* leftOut = root == eRootIsLeftOut ? scene.GetRootNode() : nullptr;
+    const auto getOwn = [leftOut](const KZemNode* node) {
+        return node == leftOut ? nullptr : node->GetGeometry();
+    };
     std::vector<KZemNode*> nodes;
     for (KZemNodeWalk walk(scene.GetRootNode()); KZemNode* node = walk.Next();) {
-        if (node->GetNodeAttributeCount() > (node->GetGeometry() ? 1 : 0)) nodes.push_back(node);
+        if (node->GetNodeAttributeCount() > (getOwn(node) ? 1 : 0)) nodes.push_back(node);
     }
     if (!nodes.empty() && layers == eConnectedLayers) {
         // From now on all layers count the materials of their nodes.
@@ -258,7 +261,7 @@ KZemPartNodes::KZemPartNodes(KZemScene& scene, ELayers layers) : mFirstId(KZemGe
     std::unordered_map<KZemGeometry*, KUse> uses;
     std::vector<std::pair<KZemNode*, std::vector<KZemGeometry*>>> parts;
     for (KZemNode* node : nodes) {
-        parts.emplace_back(node, ListParts(*node));
+        parts.emplace_back(node, ListParts(*node, getOwn(node)));
         for (KZemGeometry* geometry : parts.back().second) {
             KUse& use = uses[geometry];
             ++use.mPartCount;

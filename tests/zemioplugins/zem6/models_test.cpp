@@ -110,6 +110,7 @@ TEST_F(Zem6Models, EveryAttributeOfANodeComesBackAndTheDefaultOneStaysIt)
     KZemNode* hiding = KZemNode::Create(scene, "hiding");
     hiding->AddNodeAttribute(lamp);
     hiding->mDefaultAttributeIndex.Set(-1);
+    scene->GetRootNode()->AddNodeAttribute(lamp);
 
     for (const char* version : kVersions) {
         Save(eText, version);
@@ -121,6 +122,7 @@ TEST_F(Zem6Models, EveryAttributeOfANodeComesBackAndTheDefaultOneStaysIt)
         EXPECT_EQ(Find(loaded, "other")->GetNodeAttributeByIndex(1), read->GetLight());
         EXPECT_THAT(Attributes(Find(loaded, "bare")), ElementsAre());
         EXPECT_THAT(Attributes(Find(loaded, "hiding")), ElementsAre("Light lamp"));
+        EXPECT_THAT(Attributes(loaded->GetRootNode()), ElementsAre("*Light lamp"));
         EXPECT_EQ(loaded->GetSrcObjectCount(KZemNodeAttribute::ClassId), 3) << version;
     }
 }

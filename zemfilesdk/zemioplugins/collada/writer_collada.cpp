@@ -192,7 +192,7 @@ bool KZemWriterCollada::Write(KZemDocument* document, KZemStreamOptions*)
     KZemScene* scene = KZemFindScene(*this, document, mFile != nullptr);
     if (!scene) return false;
 
-    const KZemPartNodes parts(*scene);
+    const KZemPartNodes parts(*scene, KZemPartNodes::eConnectedLayers, KZemPartNodes::eRootIsLeftOut);
     const KZemNameHold names(*scene);
     // On every way out, an exception included.
     const auto tidy = [](KZemWriterCollada* writer) {

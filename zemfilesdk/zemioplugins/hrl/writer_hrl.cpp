@@ -196,7 +196,7 @@ bool KZemWriterHrl::Write(KZemDocument* document, KZemStreamOptions*)
 {
     KZemScene* scene = KZemFindScene(*this, document, mFile != nullptr);
     if (!scene) return false;
-    const KZemPartNodes parts(*scene, KZemPartNodes::eLayersAsTheyAre);
+    const KZemPartNodes parts(*scene, KZemPartNodes::eLayersAsTheyAre, KZemPartNodes::eRootIsLeftOut);
     const KZemNameHold names(*scene);
     PreprocessScene(*scene);
     const KZemIOSettings& settings = KZemIOSettings::IOSettingsRef();

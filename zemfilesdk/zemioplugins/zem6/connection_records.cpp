@@ -132,7 +132,7 @@ void KZemWriterZem6Impl::WriteObjectConnections(KZemDocument& document, KZemObje
     native::ForEachSourceObject(object, isWritten, [&](const native::KConnection& connection) {
         const KZemObject& source = *connection.mSource.GetZemObject();
         if (node && source.Is(KZemNodeAttribute::ClassId) &&
-            (!hasAttributeRecords || IsInRecordOf(*node, source)))
+            (!hasAttributeRecords || (node != mRootNode && IsInRecordOf(*node, source))))
             return;
         write(connection);
     });
@@ -198,9 +198,10 @@ bool KZemReaderZem6Impl::ReadConnections(KZemDocument& document)
         }
         if (!source.IsValid() || !destination.IsValid() || destination.IsConnectedSrcProperty(source))
             continue;
-        // Its record has told whether a node shows an attribute.
+        // Its record has told whether a node shows an attribute. The root node has none.
         KZemNode* node = KZemCheckedCast<KZemNode>(destinationObject);
-        const bool showsNone = node && node->GetDefaultNodeAttributeIndex() < 0;
+        const bool isRoot = mScene && mScene->GetRootNode() == node;
+        const bool showsNone = node && !isRoot && node->GetDefaultNodeAttributeIndex() < 0;
         destination.ConnectSrcProperty(source);
         if (showsNone && node->GetDefaultNodeAttributeIndex() >= 0) node->mDefaultAttributeIndex.Set(-1);
     }
