@@ -23,7 +23,7 @@ enum EKFCurveExtrapolation : uint32_t {
     KFCURVE_EXTRAP_KEEP_SLOPE = 4   ///< Goes on along the slope of the end key.
 };
 
-/// A repetition count without end, in keep-slope mode.
+/// A repetition count without end.
 inline constexpr uint32_t KFCURVE_EXTRAP_ENDLESS = 0xFFFFFFFF;
 
 /// How `KFCurve::CandidateKey` joins the new key to its neighbours.
@@ -88,7 +88,8 @@ public:
     const float* GetColor() const { return mColor; }
     void SetColor(const float* color);
 
-    /// An `EKFCurveExtrapolation`. Any other mode holds the value of the end key.
+    /// An `EKFCurveExtrapolation`, which shows only once its count below is set: to `KFCURVE_EXTRAP_ENDLESS`
+    /// for ever. Any other mode holds the value of the end key.
     uint32_t GetPreExtrapolation() const { return mPreExtrapolation; }
     void SetPreExtrapolation(uint32_t mode);
     uint32_t GetPostExtrapolation() const { return mPostExtrapolation; }
@@ -193,7 +194,8 @@ public:
     void KeyMultTangeant(int index, float factor);
 
     /// Writes a key, or appends one at the key count: reserve its room with `ResizeKeyBuffer`, and keep the
-    /// times in order.
+    /// times in order. A plain step takes `KFCURVE_CONST_HOLD` for its `tangentMode`: with `KFCURVE_TAN_AUTO`
+    /// it shows the next key's value.
     void KeySet(int index, KTime time, float value, uint32_t interpolation, uint32_t tangentMode,
                 float data0 = 0.0f, float data1 = 0.0f, uint32_t weightedMode = 0,
                 float weight0 = KFCURVE_DEFAULT_WEIGHT, float weight1 = KFCURVE_DEFAULT_WEIGHT,

@@ -55,7 +55,8 @@ public:
     /// Members that played it show "Default".
     bool RemoveTake(const char* name);
     /// False when a member lacks the take: it shows "Default" until it gets that. The name stays stored in
-    /// any case.
+    /// any case. Where "Default" is current in a native file, the scene comes back with the first of the
+    /// other takes.
     bool SetCurrentTake(const char* name);
     /// Never null.
     const char* GetCurrentTakeName() const;

@@ -86,8 +86,9 @@ public:
     void SetMeshPreviewDivisionLevels(int levels) { mPreviewDivisionLevels = levels; }
 
     // Building: begin a polygon, add its corners, end it. An index of -1 means none; the others go to the
-    // elements of layer 0 whose modes have a place for them. Where nobody has said what they belong to, UVs
-    // belong to corners, and materials to polygons if the first names any. Clear the indices to add your own.
+    // elements of layer 0 whose modes have a place for them. Where nobody has said what they belong to,
+    // materials belong to polygons if the first names any, and UVs to corners: add these UVs before the
+    // polygons, or their indices are dropped. Clear the indices to add your own.
 
     void BeginPolygon(int material = -1, int texture = -1, int group = -1, bool writeTexture = true);
     /// `textures` is indexed by element type and has an entry for every texture channel.
@@ -158,7 +159,8 @@ public:
     int GetMeshEdgeCount() const;
     void SetMeshEdgeCount(int count);
     void SetMeshEdge(int edge, int polygonVertex);
-    /// The edge between two control points, or -1; `reversed` is written only when there is one.
+    /// The edge between two control points, or -1; `reversed` is written only when there is one. Before
+    /// you ask for many, call `BeginAddMeshEdgeIndex`: without it, each call searches the whole list.
     int GetMeshEdgeIndex(int start, int end, bool& reversed) const;
     int GetMeshEdgeIndexForPolygon(int polygon, int corner) const;
     /// The polygon at whose corner the edge starts, or -1.

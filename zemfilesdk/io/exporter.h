@@ -37,6 +37,7 @@ public:
     bool IsZEM() const;
     /// Texts up to a null; null for a format without versions.
     const char* const* GetCurrentWritableVersions() const;
+    /// Takes one of these. Version 7 is a format of its own, for `SetFileFormat`.
     bool SetFileExportVersion(KString version,
                               KZemSceneRenamer::ERenamingMode mode = KZemSceneRenamer::eNone);
     /// For writers of your own; 0 leaves the rate to them. Those of the library don't ask for it, but

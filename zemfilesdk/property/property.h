@@ -71,7 +71,8 @@ public:
 
     // Names and types.
 
-    /// For a root property, the name of its object.
+    /// For a root property, the name of its object. Keep it as a `KString`: a `const char*` to it holds for
+    /// one statement only.
     KString GetName() const;
     /// The names from the topmost ancestor below the root down to this property, joined with "|".
     KString GetHierarchicalName() const;

@@ -32,6 +32,8 @@ public:
 
     /// The default mode and the default protocol stand for the global ones, which the getters then answer.
     /// `eRateCustom` takes the custom rate that the process has at this moment, and keeps it.
+    ///
+    /// A `KTime` knows no scene: it counts frames by the mode of the process, unless you pass it this one.
     void SetTimeMode(KTime::ETimeMode mode);
     KTime::ETimeMode GetTimeMode() const;
     /// By the text that files have for the rate, such as "25" or "29.97 drop". A number that no other mode
