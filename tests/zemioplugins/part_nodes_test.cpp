@@ -2,8 +2,11 @@
 
 #include <regex>
 
+#include "tests/animation/curve_helpers.h"
 #include "tests/zemioplugins/export_fixture.h"
 #include "tests/zemioplugins/import_file.h"
+#include "zemfilesdk/animation/curve_node.h"
+#include "zemfilesdk/attributes/light.h"
 #include "zemfilesdk/core/membership_hold.h"
 #include "zemfilesdk/geometry/geometry_converter.h"
 #include "zemfilesdk/scene/node_p.h"
@@ -94,6 +97,22 @@ TEST_F(PartNodes, WhatTheRootNodeShowsIsWritten)
 {
     scene->GetRootNode()->SetNodeAttribute(MakeQuads(1));
     for (const char* name : kFiles) EXPECT_NEAR(Measure(name).first, 1, 1e-3) << name;
+}
+
+TEST_F(PartNodes, InColladaTheLightOfTheRootNodeShines)
+{
+    KZemLight* light = KZemLight::Create(scene->GetRootNode(), "lamp");
+    KFCurve* intensity = light->Intensity.GetKFCurveNode(true)->FCurveGet();
+    for (const int second : {0, 1}) intensity->KeySetValue(intensity->KeyAdd(Seconds(second)), second * 50.f);
+    ASSERT_TRUE(Export("lamp.dae")) << message;
+
+    KZemScene* copy = KZemScene::Create(manager, "");
+    KString said;
+    const auto listen = [&said](const KZemImporter& importer) { importer.GetMessage(said); };
+    ASSERT_TRUE(ImportFile(copy, folder / "lamp.dae", manager, listen));
+    const KZemNode* lamp = copy->FindNodeByName("lamp");
+    EXPECT_TRUE(lamp && lamp->GetLight());
+    EXPECT_STREQ(said.Buffer(), "");
 }
 
 TEST_F(PartNodes, AnotherFormOfAGeometryIsNoPart)

@@ -74,8 +74,8 @@ std::vector<uint64_t> ListPolygons(const KZemGeometry& geometry)
     return polygons;
 }
 
-/// The geometries of a node that are seen beside its own.
-std::vector<KZemGeometry*> ListParts(KZemNode& node, const KZemGeometry* own)
+/// The geometries of a node that are seen beside its default attribute.
+std::vector<KZemGeometry*> ListParts(KZemNode& node)
 {
     std::vector<KZemGeometry*> all;
     for (KZemGeometry* geometry : KZemSources<KZemGeometry>(node)) {
@@ -86,7 +86,8 @@ std::vector<KZemGeometry*> ListParts(KZemNode& node, const KZemGeometry* own)
             type == KZemNodeAttribute::ePatch || type == KZemNodeAttribute::eNurbsSurface)
             all.push_back(geometry);
     }
-    // Its own stays on the node, so it comes first.
+    // The default one stays on the node, so it comes first.
+    const KZemGeometry* own = node.GetGeometry();
     std::stable_partition(all.begin(), all.end(), [own](const KZemGeometry* other) { return other == own; });
 
     std::vector<KZemGeometry*> parts;
@@ -126,9 +127,9 @@ std::vector<KZemGeometry*> ListParts(KZemNode& node, const KZemGeometry* own)
 
 using KMaterials = std::vector<KZemSurfaceMaterial*>;
 
-void SetUp(KZemNode& node, KZemNode& parent, KZemGeometry& geometry, const KMaterials& materials)
+void SetUp(KZemNode& node, KZemNode& parent, KZemNodeAttribute& attribute, const KMaterials& materials)
 {
-    // The parent may share its materials and its geometry with another open scene.
+    // The parent may share its materials and its attributes with another open scene.
     const KZemMembershipHold hold;
     parent.AddChild(&node);
     node.SetTransformationInheritType(eInheritRSrs);
@@ -142,7 +143,7 @@ void SetUp(KZemNode& node, KZemNode& parent, KZemGeometry& geometry, const KMate
     KFCurveNode* own = blinking ? node.mVisibility.GetKFCurveNode(true) : nullptr;
     if (own) own->CopyFrom(blinking, false);
     for (KZemSurfaceMaterial* material : materials) node.AddMaterial(material);
-    node.AddNodeAttribute(&geometry);
+    node.AddNodeAttribute(&attribute);
 }
 
 }  // namespace
@@ -240,13 +241,9 @@ private:
 
 KZemPartNodes::KZemPartNodes(KZemScene& scene, ELayers layers, ERoot root) : mFirstId(KZemGetNextUniqueId())
 {
-    const KZemNode* leftOut = root == eRootIsLeftOut ? scene.GetRootNode() : nullptr;
-    const auto getOwn = [leftOut](const KZemNode* node) {
-        return node == leftOut ? nullptr : node->GetGeometry();
-    };
     std::vector<KZemNode*> nodes;
     for (KZemNodeWalk walk(scene.GetRootNode()); KZemNode* node = walk.Next();) {
-        if (node->GetNodeAttributeCount() > (getOwn(node) ? 1 : 0)) nodes.push_back(node);
+        if (node->GetNodeAttributeCount() > (node->GetGeometry() ? 1 : 0)) nodes.push_back(node);
     }
     if (!nodes.empty() && layers == eConnectedLayers) {
         // From now on all layers count the materials of their nodes.
@@ -261,7 +258,7 @@ KZemPartNodes::KZemPartNodes(KZemScene& scene, ELayers layers, ERoot root) : mFi
     std::unordered_map<KZemGeometry*, KUse> uses;
     std::vector<std::pair<KZemNode*, std::vector<KZemGeometry*>>> parts;
     for (KZemNode* node : nodes) {
-        parts.emplace_back(node, ListParts(*node, getOwn(node)));
+        parts.emplace_back(node, ListParts(*node));
         for (KZemGeometry* geometry : parts.back().second) {
             KUse& use = uses[geometry];
             ++use.mPartCount;
@@ -275,20 +272,26 @@ KZemPartNodes::KZemPartNodes(KZemScene& scene, ELayers layers, ERoot root) : mFi
         wornBy.emplace(geometry, mWorn.back().get());
     }
 
+    int number = 0;
+    const auto add = [&](KZemNode& parent, KZemNodeAttribute& attribute, const KMaterials& materials) {
+        std::string name = attribute.GetName();
+        if (name.empty()) name = parent.GetName() + ("_" + std::to_string(++number));
+        {
+            const KZemNewObjects made(*scene.GetZemSdkManager());
+            mNodes.emplace_back(KZemNode::Create(scene.GetZemSdkManager(), name.c_str()));
+        }
+        if (!mNodes.back().Get()) throw std::bad_alloc();
+        SetUp(*mNodes.back().Get(), parent, attribute, materials);
+    };
+    KZemNode& top = *scene.GetRootNode();
+    if (root == eRootIsLeftOut && (top.GetGeometry() || top.GetLight() || top.GetCamera()))
+        add(top, *top.GetNodeAttribute(), KZemListSources<KZemSurfaceMaterial>(top));
     for (const auto& [node, geometries] : parts) {
-        int number = 0;
+        number = 0;
         const KMaterials materials = KZemListSources<KZemSurfaceMaterial>(*node);
         for (KZemGeometry* geometry : geometries) {
-            std::string name = geometry->GetName();
-            if (name.empty()) name = node->GetName() + ("_" + std::to_string(++number));
-            {
-                const KZemNewObjects made(*scene.GetZemSdkManager());
-                mNodes.emplace_back(KZemNode::Create(scene.GetZemSdkManager(), name.c_str()));
-            }
-            if (!mNodes.back().Get()) throw std::bad_alloc();
             const auto worn = wornBy.find(geometry);
-            SetUp(*mNodes.back().Get(), *node, *geometry,
-                  worn != wornBy.end() ? worn->second->Choose(materials) : materials);
+            add(*node, *geometry, worn != wornBy.end() ? worn->second->Choose(materials) : materials);
         }
     }
 }

@@ -22,7 +22,7 @@ public:
     /// Whether the writer connects the materials of layers to their nodes anyway, or leaves layers alone.
     enum ELayers { eConnectedLayers, eLayersAsTheyAre };
 
-    /// Whether the file has a place for the root node; else its default geometry gets a node as well.
+    /// Whether the file has a place for the root node; else what that shows gets a node as well.
     enum ERoot { eRootIsWritten, eRootIsLeftOut };
 
     explicit KZemPartNodes(KZemScene& scene, ELayers layers = eConnectedLayers, ERoot root = eRootIsWritten);

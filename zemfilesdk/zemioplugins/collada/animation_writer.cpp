@@ -303,6 +303,8 @@ bool KZemWriterColladaPrivate::ExportAnimation(KZemNode* node)
     mSpans.emplace(*mScene);
     if (!SampleTransforms(node)) return false;
     for (KZemNodeWalk walk(node); KZemNode* next = walk.Next();) {
+        // The visual scene, which stands for the root, has nothing that moves.
+        if (next == node) continue;
         KZemNodeAttribute* attribute = next->GetNodeAttribute();
         if (!HasKeys(*next) && !(attribute && HasKeys(*attribute)) && mSamples.count(next) == 0) continue;
         const auto makeElement = [&](const char* suffix) {
