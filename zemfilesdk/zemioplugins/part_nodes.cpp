@@ -287,7 +287,7 @@ KZemPartNodes::KZemPartNodes(KZemScene& scene, ELayers layers, ERoot root) : mFi
     if (root == eRootIsLeftOut && (top.GetGeometry() || top.GetLight() || top.GetCamera()))
         add(top, *top.GetNodeAttribute(), KZemListSources<KZemSurfaceMaterial>(top));
     for (const auto& [node, geometries] : parts) {
-        number = 0;
+        if (node != &top) number = 0;
         const KMaterials materials = KZemListSources<KZemSurfaceMaterial>(*node);
         for (KZemGeometry* geometry : geometries) {
             const auto worn = wornBy.find(geometry);
