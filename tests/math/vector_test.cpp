@@ -51,6 +51,12 @@ TEST(Vector, NormalizeLeavesTheFourthValue)
     }
 }
 
+// Getters answer copies, where an assignment would change nothing.
+template <typename T>
+constexpr bool kOnlyVariablesAreSet = std::is_assignable_v<T&, T> && !std::is_assignable_v<T, T>;
+static_assert(kOnlyVariablesAreSet<KZemVector2> && kOnlyVariablesAreSet<KZemVector4> &&
+              kOnlyVariablesAreSet<zemVectorTemplate3<double>>);
+
 TEST(Vector, EqualityIsExactForTwoAndTolerantForThreeOfFour)
 {
     const KZemVector4 v(1, 2, 3, 5);

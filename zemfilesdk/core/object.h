@@ -203,7 +203,7 @@ public:
 
     // Names.
 
-    const char* GetName() const;
+    const char* GetName() const;  ///< For `==` make it a `KString`: pointers compare addresses.
     void SetName(const char* name);
     const char* GetInitialName() const;
     /// Sets the current name too.

@@ -40,7 +40,7 @@ using KNineCurves = std::array<KFCurve*, eCurveCount>;
 constexpr KTime kDefaultPeriod(KTime::kSecondTicks / 30);
 
 constexpr struct {
-    KZemNode::KZemVectorProperty KZemNode::*mProperty;
+    decltype(KZemNode::mLclTranslation) KZemNode::*mProperty;
     const char* mChannel;
     KZemLimits KZemNodeLimits::*mLimits;
     KZemVector4& (KZemNode::*mGetDefault)(bool);

@@ -70,7 +70,7 @@ private:
 
 /// One of the three local values.
 struct KComponent {
-    KZemNode::KZemVectorProperty KZemNode::*mProperty;
+    decltype(KZemNode::mLclTranslation) KZemNode::*mProperty;
     KLocal KZemTRSCache::*mEntry;
     const char* mChannel;
 };

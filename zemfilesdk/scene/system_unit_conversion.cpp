@@ -61,8 +61,8 @@ void ScaleVector(KZemProperty property, double factor)
     KZemSetConverted(property, &value, KZemTypeOf<KVector>::value);
 }
 
-void ScaleProperties(const KArrayTemplate<KZemNode*>& nodes, KZemNode::KZemVectorProperty KZemNode::*property,
-                     double factor)
+void ScaleProperties(const KArrayTemplate<KZemNode*>& nodes,
+                     decltype(KZemNode::mLclTranslation) KZemNode::*property, double factor)
 {
     KZemCurveValues curveValues;
     KZemCloneShield shield;

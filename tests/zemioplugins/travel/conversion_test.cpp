@@ -14,7 +14,7 @@ using namespace zemsdk_vq_infra;
 namespace {
 
 constexpr const char* kChannels[] = {"X", "Y", "Z"};
-constexpr KZemNode::KZemVectorProperty KZemNode::*kLocals[] = {
+constexpr decltype(KZemNode::mLclTranslation) KZemNode::*kLocals[] = {
     &KZemNode::mLclTranslation, &KZemNode::mLclRotation, &KZemNode::mLclScaling};
 
 const KZemXMatrix kChange({}, {-90, 0, 0}, {2.54, 2.54, 2.54});

@@ -33,7 +33,7 @@ constexpr double kStepDelay = 0.001;
 
 /// A component of the transform, and the element that has it.
 struct KTransformChannel {
-    KZemNode::KZemVectorProperty KZemNode::*property;
+    decltype(KZemNode::mLclTranslation) KZemNode::*property;
     int component;
     const char* target;
     const char* member;

@@ -34,7 +34,7 @@ constexpr int kInheritTypeVersion = 232;
 constexpr int kOldestModelVersion = 100;
 
 constexpr const char* kDefaultTake = KZemTakeNode::kDefaultName;
-constexpr KZemNode::KZemVectorProperty KZemNode::*kTransform[] = {
+constexpr decltype(KZemNode::mLclTranslation) KZemNode::*kTransform[] = {
     &KZemNode::mLclTranslation, &KZemNode::mLclRotation, &KZemNode::mLclScaling};
 constexpr double kInfinity = std::numeric_limits<double>::infinity();
 
@@ -289,7 +289,7 @@ void KZemWriterZemImpl::WriteModelChannels(KZemNode& node)
 {
     // The file has no other place for these values, and most nodes have no channels.
     KCompletion completion;
-    for (KZemNode::KZemVectorProperty KZemNode::*property : kTransform) completion.Add(node, node.*property);
+    for (auto property : kTransform) completion.Add(node, node.*property);
     // The record "Hidden" knows two states.
     if (const double visibility = node.mVisibility.Get(); visibility != 0 && visibility != 1)
         completion.Add(node, node.mVisibility);
@@ -379,13 +379,12 @@ void KZemReaderZemImpl::ReadModelChannels(KZemNode& node)
 {
     if (mFile->FieldGetInstanceCount("Channel") == 0) return;
     // Made by their properties, these have the data types by which hosts find them.
-    for (KZemNode::KZemVectorProperty KZemNode::*property : kTransform)
-        (node.*property).GetKFCurveNode(true, kDefaultTake);
+    for (auto property : kTransform) (node.*property).GetKFCurveNode(true, kDefaultTake);
     ReadChannels(*mFile, *node.GetDefaultTakeNode()->GetKFCurveNode());
     MoveToOwners(node, kDefaultTake);
 
     const bool isHidden = !node.GetVisibility();
-    for (KZemNode::KZemVectorProperty KZemNode::*property : kTransform)
+    for (auto property : kTransform)
         TakeValue(node.*property, (node.*property).GetKFCurveNode(false, kDefaultTake));
     TakeValues(node);
     if (KZemNodeAttribute* attribute = node.GetNodeAttribute()) TakeValues(*attribute);
