@@ -57,6 +57,10 @@ constexpr bool kOnlyVariablesAreSet = std::is_assignable_v<T&, T> && !std::is_as
 static_assert(kOnlyVariablesAreSet<KZemVector2> && kOnlyVariablesAreSet<KZemVector4> &&
               kOnlyVariablesAreSet<zemVectorTemplate3<double>>);
 
+// 0 is a null pointer too, and in an assignment {} is.
+static_assert(!std::is_constructible_v<KZemVector4, std::nullptr_t> &&
+              !std::is_assignable_v<KZemVector4&, std::nullptr_t>);
+
 TEST(Vector, EqualityIsExactForTwoAndTolerantForThreeOfFour)
 {
     const KZemVector4 v(1, 2, 3, 5);
