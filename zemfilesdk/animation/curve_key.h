@@ -18,7 +18,7 @@ inline constexpr KTime KFCURVE_MINUS_INFINITE_TIME(KTime::kMinusInfiniteTicks);
 /// What names a left tangent is the next key's: a key holds both inner sides of the segment that it starts.
 enum EKFCurveKeyFlag : uint32_t {
     // The interpolation to the next key.
-    KFCURVE_INTERP_CONSTANT = 0x2,
+    KFCURVE_INTERP_CONSTANT = 0x2,  ///< A plain step needs `KFCURVE_CONST_HOLD` too.
     KFCURVE_INTERP_LINEAR = 0x4,
     KFCURVE_INTERP_CUBIC = 0x8,
     KFCURVE_INTERP_MASK = 0xE,

@@ -81,8 +81,9 @@ public:
     void SetPivot(const KZemXMatrix& pivot);
     void CopyPivot(const KZemGeometry* source);
     /// Moves the control points, those of the shapes too, and turns the normals, tangents and binormals. The
-    /// pivot stays set. One that mirrors also turns the polygons of a mesh over, so that its outside stays
-    /// outside; NURBS and patches then face the other way.
+    /// pivot stays set: give `SetPivot` the identity, or exports apply it again. One that mirrors also turns
+    /// the polygons of a mesh over, so that its outside stays outside; NURBS and patches then face the other
+    /// way.
     void ApplyPivot();
 
     // Shapes. The geometry doesn't own them, but takes them along into its document, and one that is

@@ -315,6 +315,7 @@ public:
 
     int Add(T item) { return Add(&item, kType); }
     int InsertAt(int index, T item) { return InsertAt(index, &item, kType); }
+    /// For an item that is there: `Add` and `SetCount` make them.
     void SetAt(int index, T item) { SetAt(index, &item, kType); }
     void SetLast(T item) { SetLast(&item, kType); }
 

@@ -117,7 +117,8 @@ public:
     bool SetValueInheritType(KZemInheritType type);
     bool Modified() const;
 
-    // Limits, enumeration texts, user data.
+    // Limits, enumeration texts, user data. Native files hold the texts of properties with the flag
+    // `eFlagUserDefined` alone, and limits if they have `eFlagAnimatable` too.
 
     bool HasMinLimit() const;
     bool HasMaxLimit() const;

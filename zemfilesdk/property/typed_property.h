@@ -103,7 +103,7 @@ bool operator!=(const KZemTypedProperty<T>&, const V&) = delete;
 
 /// A property that all objects of a class have, as a member of it; one that holds no value is a
 /// `KZemPropertyMember<>`. It belongs to its object for good, so that of another object can't be assigned to
-/// it: `CopyValue` copies the value.
+/// it: `CopyValue` copies the value. A copy of a member is the same property: to keep a value, call `Get`.
 template <typename T = void>
 class KZemPropertyMember : public std::conditional_t<std::is_void_v<T>, KZemProperty, KZemTypedProperty<T>> {
     using KBase = std::conditional_t<std::is_void_v<T>, KZemProperty, KZemTypedProperty<T>>;

@@ -45,6 +45,7 @@ public:
     KZemThumbnail* GetTakeThumbnail() const;
     void SetTakeThumbnail(KZemThumbnail* thumbnail);
 
+    /// By this name a reader finds the take in the file: to rename it on the way in, set `mImportName`.
     KString mName;
     /// The name that the take gets when it is imported.
     KString mImportName;
