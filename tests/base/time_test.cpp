@@ -38,6 +38,9 @@ TEST_F(Time, FramesAndFieldsAreCountedTowardZero)
         EXPECT_EQ(KTime(c.ticks).GetFrame(true, KTime::ETimeMode(c.mode), c.rate), c.frames) << c.mode;
         EXPECT_EQ(KTime(c.ticks).GetField(true, KTime::ETimeMode(c.mode), c.rate), c.fields) << c.mode;
     }
+    // A mode as the first argument isn't the `true` that it converts to.
+    EXPECT_EQ(KTime(2 * second).GetFrame(KTime::eRate24), 48);
+    EXPECT_EQ(KTime(2 * second).GetField(KTime::eRateCustom, 12.5), 50);
     EXPECT_EQ(KTime(46186157).GetMilliSeconds(), 0);
     EXPECT_EQ(KTime(-46186158).GetMilliSeconds(), -1);
 }
