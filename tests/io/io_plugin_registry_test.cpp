@@ -78,7 +78,10 @@ TEST_F(Formats, TheIdsThatHostsStoreNeverMove)
     EXPECT_EQ(registry.FindWriterIDByDescription("zem ASCII (*.zem)"), 1);
     EXPECT_EQ(registry.FindWriterIDByDescription("ZEM 7.0 ascii (*.zem)"), 4);
     EXPECT_EQ(registry.FindWriterIDByExtension("ZEM"), registry.GetNativeWriterFormat());
-    EXPECT_EQ(registry.FindReaderIDByExtension(nullptr), -1);
+    EXPECT_EQ(registry.FindWriterIDByExtension(".ZEM"), registry.GetNativeWriterFormat());
+    EXPECT_EQ(registry.FindReaderIDByExtension(".obj"), 2);
+    for (const char* extension : {"", ".", "..obj", ".stl", static_cast<const char*>(nullptr)})
+        EXPECT_EQ(registry.FindReaderIDByExtension(extension), -1);
     for (const int id : {-1, 10}) {
         EXPECT_EQ(registry.GetWriterFormatDescription(id), nullptr);
         EXPECT_EQ(registry.GetWritableVersions(id), nullptr);
