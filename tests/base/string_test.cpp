@@ -22,6 +22,9 @@ const std::string kWithNul("abc\0x", 5);
 
 }  // namespace
 
+// Not the character 3, as often as 'x' says.
+static_assert(std::is_constructible_v<KString, char, int> && !std::is_constructible_v<KString, int, char>);
+
 TEST(String, TakesNumbersAsText)
 {
     EXPECT_EQ(Bytes(KString(0)), "0");
