@@ -175,6 +175,7 @@ TEST_F(Sampling, EveryKindBecomesTrianglesInPlaceWithItsSkinShapesAndWeights)
     };
     for (KZemGeometry* geometry : geometries) {
         SCOPED_TRACE(geometry->GetTypeName().Buffer());
+        geometry->SetName("shell");
         KZemNode* const nodes[] = {NodeWith(Deform(geometry)), NodeWith(geometry)};
         KZemNull* other = KZemNull::Create(manager, "");
         nodes[0]->AddNodeAttribute(other);
@@ -184,6 +185,7 @@ TEST_F(Sampling, EveryKindBecomesTrianglesInPlaceWithItsSkinShapesAndWeights)
             ASSERT_EQ(node->GetGeometry(), geometry);
             ASSERT_TRUE(converter.TriangulateInPlace(node));
             KZemMesh& mesh = *node->GetMesh();
+            EXPECT_STREQ(mesh.GetName(), "shell");
             EXPECT_TRUE(mesh.GetPolygonCount() > 0 && mesh.IsTriangleMesh());
             EXPECT_EQ(ClusterOf(mesh, 0).GetDocument(), scene);
             ExpectSkinFollows(mesh);
