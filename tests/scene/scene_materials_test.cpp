@@ -346,6 +346,18 @@ TEST_F(SceneMaterials, TexturesAreListedInTheOrderOfTheChannels)
     EXPECT_EQ(IndicesOf(diffuse), Indices{1});
 }
 
+TEST_F(SceneMaterials, ATextureForAllPolygonsNeedsNoIndex)
+{
+    auto* element = AddTextures(Element::eDiffuseTextures, Element::eIndexToDirect, "st", {});
+    element->SetMappingMode(Element::eAllSame);
+    const KZemNode* node = AddInstance("", "u");
+    for (int save = 0; save < 2; ++save) {
+        scene->ConnectTextures();
+        EXPECT_EQ(ListOf<KZemTexture>(node), "ust");
+        EXPECT_EQ(Worn(ItemsOf(element), IndicesOf(element)), "t");
+    }
+}
+
 TEST_F(SceneMaterials, GeometryWithoutANodeKeepsItsElements)
 {
     mesh->GetOrCreateLayer(1)->SetMaterials(AddMaterials(Element::eDirect, "a", {}));

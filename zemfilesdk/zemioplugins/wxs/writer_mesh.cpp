@@ -117,7 +117,9 @@ std::vector<int> ListEntries(const KZemMesh& mesh, const KZemLayerElementTemplat
     if (mapping == KElement::eAllSame) {
         const KZemLayerElementArrayTemplate<int>& indices = element->GetIndexArray();
         const bool isDirect = element->GetReferenceMode() == KElement::eDirect;
-        const int entry = isDirect ? 0 : indices.GetCount() > 0 ? indices.GetAt(0) : kNone;
+        // Without an index, a mesh shows the last of its textures.
+        const int unnamed = std::is_same_v<T, KZemTexture*> ? int(count) - 1 : kNone;
+        const int entry = isDirect ? 0 : indices.GetCount() > 0 ? indices.GetAt(0) : unnamed;
         if (size_t(entry) < count) std::fill(entries.begin(), entries.end(), entry);
     } else if (mapping == KElement::eByPolygon || mapping == KElement::eByPolygonVertex) {
         const KZemCornerValues<T> values(element, std::vector<T>(count));
