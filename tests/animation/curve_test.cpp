@@ -102,6 +102,55 @@ TEST(Curve, AFewKeysStayWhenMoreCome)
     EXPECT_EQ(KFCurve::GetRecordingMemory(), before);
 }
 
+TEST(Curve, KeysAreSetInAnyOrderWithoutRoomForThem)
+{
+    const auto set = [](KFCurve& curve, int i) {
+        curve.KeySet(i, KTime(i), float(i), KFCURVE_INTERP_LINEAR, 0);
+    };
+    const auto setTcb = [](KFCurve& curve, int i) { curve.KeySetTCB(i, KTime(i), float(i)); };
+    const auto setWhole = [](KFCurve& curve, int i) {
+        KFCurveKey key;
+        key.Set(KTime(i), float(i), KFCURVE_INTERP_LINEAR, 0);
+        EXPECT_TRUE(curve.KeySet(i, key)) << i;
+    };
+    constexpr int count = 900;
+    for (void (*write)(KFCurve&, int) : {+set, +setTcb, +setWhole}) {
+        KFCurve rising, falling;
+        for (int i = 0; i < count; ++i) {
+            write(rising, i);
+            write(falling, count - 1 - i);
+        }
+        for (const KFCurve* curve : {&rising, &falling}) {
+            ASSERT_EQ(curve->KeyGetCount(), count);
+            for (int i = 0; i < count; ++i) EXPECT_EQ(curve->KeyGetValue(i), float(i));
+        }
+    }
+}
+
+TEST(Curve, TheKeyOfACurveWithoutAnyIsBlankAndStaysSo)
+{
+    KFCurve fresh, few, many;
+    Fill(few, 2);
+    Fill(many, 900);
+    few.KeyClear();
+    many.KeyClear();
+    const uint32_t held = KFCurve::GetRecordingMemory();
+    KFCurve copy(fresh);
+    for (KFCurve* curve : {&fresh, &few, &many, &copy}) {
+        for (const int index : {0, curve->KeyGetCount() - 1}) {
+            EXPECT_EQ(curve->KeyGetTime(index), KTime(0));
+            EXPECT_EQ(curve->KeyGetValue(index), 0.0f);
+            EXPECT_EQ(curve->KeyGetInterpolation(index), 0u);
+        }
+        // All these curves share it.
+        EXPECT_DEATH(curve->KeySetValue(0, 1.0f), "");
+        curve->KeyAppendFast(KTime(5), 7.0f);
+        EXPECT_EQ(curve->KeyGetValue(0), 7.0f);
+        curve->KeyClear();
+    }
+    EXPECT_EQ(KFCurve::GetRecordingMemory(), held);
+}
+
 TEST(Curve, WithoutMemoryTheKeysStayAsTheyWere)
 {
     KFCurve curve;

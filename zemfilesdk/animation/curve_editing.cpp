@@ -109,10 +109,10 @@ int KFCurve::KeyAppendFast(KTime time, float value)
 bool KFCurve::KeySet(int index, const KFCurveKey& key)
 {
     CandidateReset();
-    if (index > 0 && key.GetTime() <= KeyGetTime(index - 1)) return false;
-    if (index < mKeyCount - 1 && key.GetTime() >= KeyGetTime(index + 1)) return false;
     const KFCurveKey written = key;
-    if (index >= mKeyCount) InitBuffers(index + 1);
+    if (!HasRoom(index)) MakeRoom(index + 1);
+    if (index > 0 && written.GetTime() <= KeyGetTime(index - 1)) return false;
+    if (index < mKeyCount - 1 && written.GetTime() >= KeyGetTime(index + 1)) return false;
     *InternalKeyGetPtr(index) = written;
     KeyWritten(index);
     return true;
