@@ -1,6 +1,7 @@
 #include "tests/io/scripted_format.h"
 #include "zemfilesdk/base/memory_file.h"
 #include "zemfilesdk/core/xref_manager.h"
+#include "zemfilesdk/io/io_settings.h"
 #include "zemfilesdk/property/typed_property.h"
 #include "zemfilesdk/shading/assets/memory_asset_library.h"
 #include "zemfilesdk/shading/materials/texture.h"
@@ -133,12 +134,17 @@ TEST_F(Importer, TheMessageTellsWhyAFileCantBeOpened)
     const int foreign = manager->GetIOPluginRegistry()->FindReaderIDByExtension("dae");
     folder.Write("damaged.zem", "?");
     folder.Write("renamed.bak", "?");
+    folder.Write("other.dae", "?");
     const struct {
         int format;
         std::string name, message;
     } cases[] = {
         {native, folder / "missing.zem", "Unable to open file " + (folder / "missing.zem")},
         {native, folder / "renamed.bak", "Unable to open file " + (folder / "renamed.bak.zem")},
+        {native, folder / "other.dae",
+         "Unable to open file " + (folder / "other.dae.zem") + "\n\"" + (folder / "other.dae") +
+             "\" was read as \"ZEM (*.zem)\", not as \"Collada DAE (*.dae)\""},
+        {native, folder / "missing.dae", "Unable to open file " + (folder / "missing.dae.zem")},
         {native, folder / "damaged", "File is corrupted " + (folder / "damaged.zem")},
         {foreign, "missing.dae", "Unable to open file missing.dae"},
         {firstReader + eNative, "scenes://7", "Unable to open file scenes://7"},
@@ -151,6 +157,20 @@ TEST_F(Importer, TheMessageTellsWhyAFileCantBeOpened)
         KString message;
         importer->GetMessage(message);
         EXPECT_EQ(message, (c.message + "\n").c_str());
+    }
+}
+
+TEST_F(Importer, TheMessageNamesOptionsThatWereSetInVain)
+{
+    for (int i = 0; i < 1000; ++i)
+        KZemIOSettings::IOSettingsRef().SetIntProp(std::to_string(i % 3).c_str(), 1);
+    ASSERT_TRUE(Open(eForeign));
+    for (const char* told :
+         {"a message\nThere were no such options to set: \"0\" \"1\" \"2\"\n", "a message"}) {
+        EXPECT_TRUE(importer->Import(document));
+        KString message;
+        importer->GetMessage(message);
+        EXPECT_EQ(message, told);
     }
 }
 

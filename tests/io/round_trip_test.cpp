@@ -258,7 +258,6 @@ TEST_F(RoundTrip, ASecondManagerReadsTheSameSceneFromEachForm)
             KZemSdkManager::Create(), [](KZemSdkManager* m) { m->Destroy(); });
         KZemScene* read = KZemScene::Create(second.get(), "");
         KZemImporter* in = KZemImporter::Create(second.get(), "");
-        in->ParseForGlobalSettings(true);
         ASSERT_TRUE(in->Initialize(name.c_str())) << in->GetLastErrorString();
         KZemAxisSystem axes = KZemAxisSystem::DirectX;
         KZemSystemUnit unit = KZemSystemUnit::km;
@@ -271,6 +270,10 @@ TEST_F(RoundTrip, ASecondManagerReadsTheSameSceneFromEachForm)
         ExpectSameProperties(*scene->GetDocumentInfo(), *read->GetDocumentInfo());
         ExpectSameProperties(scene->GetGlobalSettings(), read->GetGlobalSettings());
         ExpectSameChildren(*scene->GetRootNode(), *read->GetRootNode());
+
+        in->ParseForGlobalSettings(false);
+        EXPECT_TRUE(in->Initialize(name.c_str()) && in->GetAxisInfo(&axes, &unit));
+        EXPECT_TRUE(axes == KZemAxisSystem::ToviYUp && unit == KZemSystemUnit::cm);
     }
 }
 

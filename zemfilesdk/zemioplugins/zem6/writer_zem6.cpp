@@ -187,6 +187,9 @@ bool KZemWriterZem6Impl::Write(KZemDocument& document, KZemStreamOptions* option
     const int versionCode = Zem6ExportVersionCode(version);
     mUsesProperties70 = version == kVersionWithProperties70;
     mWritesSmoothingAsBools = versionCode > 0 && versionCode < kVersion2009;
+    if (!version.IsEmpty() && versionCode == 0 && !mUsesProperties70)
+        mWriter->GetMessage() +=
+            KString("This format has no version \"") + version + "\": the file has its newest one.\n";
 
     FlattenDocumentHierarchy(document, mHierarchy);
     if (mScene) {
