@@ -129,8 +129,8 @@ public:
 
     // Single keys. Setters send one event each, except for the mark.
     //
-    // Where a curve never had keys, or was cleared, the first and the last one read as a blank key, at time 0
-    // with the value 0. What the curve shows is `GetValue`.
+    // Where a curve never had keys, or was cleared, the first and the last one read as 0 at time 0. What it
+    // shows is `GetValue`.
 
     KFCurveKey KeyGet(int index) const { return *InternalKeyGetPtr(index); }
 

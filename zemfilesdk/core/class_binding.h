@@ -113,8 +113,11 @@ struct KZemObjectBinding {
 /// none; those of a class that derives from any other one, such as `KZemNode`, always come back as that. The
 /// values of their properties survive either way.
 ///
-/// Copies of a scene lack its rocks, unless they override `Clone` with
-/// `return KZemObjectBinding<Rock>::Clone(*this, container, type)` and have an `operator=` for their values.
+/// Copies of a scene lack its rocks, unless `Rock` overrides `Clone`:
+///
+///     return KZemObjectBinding<Rock>::Clone(*this, container, type);
+///
+/// A deep `Clone` of a single rock has its values only if `Rock::operator=` calls `CopyPropertiesFrom`.
 #define KZEM_DEFINE_OBJECT(Class)                                                                            \
     KZEM_DEFINE_OBJECT_MEMBERS(Class)                                                                        \
     Class* Class::SdkManagerCreate(::zemsdk_vq_infra::KZemSdkManager* manager, const char* name,             \

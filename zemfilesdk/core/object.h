@@ -122,7 +122,7 @@ public:
 
     kZemClassId GetClassId() const override;
     /// Takes the sources along that the manager lets go. An object that is being destroyed already is left
-    /// alone. Where it may have gone before, as with its document, keep a `KZemWeakPointer` to it.
+    /// alone. Where it may be gone already, as with its document, ask a `KZemWeakPointer`.
     void Destroy(bool recursive = false, bool dependents = false) override;
     KZemSdkManager* GetZemSdkManager() const override;
     bool SetRuntimeClassId(const kZemClassId& classId) override;

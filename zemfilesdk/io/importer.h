@@ -61,7 +61,7 @@ public:
     void SetFileFormat(int id);
     int GetFileFormat() const;
     bool IsZEM() const;
-    /// For `GetAxisInfo`. Unless you say, the library's readers do, and those of your own don't.
+    /// For `GetAxisInfo`, which needs this call only with a reader of your own.
     void ParseForGlobalSettings(bool parse);
     void ParseForStatistics(bool parse);
 

@@ -117,8 +117,8 @@ public:
     bool SetValueInheritType(KZemInheritType type);
     bool Modified() const;
 
-    // Limits, enumeration texts, user data. Native files hold the texts of properties with the flag
-    // `eFlagUserDefined` alone, and limits if they have `eFlagAnimatable` too.
+    // Limits, enumeration texts, user data. Native files hold the texts only with the flag
+    // `eFlagUserDefined`, and limits only with `eFlagAnimatable` too, those of a `DTFloat` never.
 
     bool HasMinLimit() const;
     bool HasMaxLimit() const;

@@ -14,7 +14,7 @@ struct ZemPropertyFlags {
         eFlagNone = 0,
         /// May carry animation; only such a property gets a curve node.
         eFlagAnimatable = 0x0001,
-        /// Added by a host. Native files then hold limits and enumeration texts too.
+        /// Added by a host. Without it, native files hold neither limits nor enumeration texts.
         eFlagUserDefined = 0x0002,
         eFlagSpare4 = 0x0004,
         /// A curve node was made for the property.

@@ -196,7 +196,7 @@ public:
     /// Takes the child from its parent and makes it the last one here. A child that would close a circle
     /// stays where it is, and `eCyclicGraph` is recorded. One from another scene keeps its numbers: where the
     /// unit or the axes differ, convert that scene first (`KZemSystemUnit`, `KZemAxisSystem`). To move all
-    /// children of a node, note them first: each that leaves shifts the places of the others.
+    /// children of a node, list them first: each that leaves shifts the indices of the others.
     bool AddChild(KZemNode* child);
     /// The child stays in the scene, and in native files. Returns its argument, whether that was a child or
     /// not.
@@ -338,10 +338,16 @@ public:
     // other computed. A computation passes over a node, and all below it, whose state has its id already; a
     // new state has the id 0xFFFFFFFF. Filling a state leaves its id.
     //
-    // No evaluation fills them, and filling them moves nothing. To place a node in the world, call
-    // `SetLocalStateFromDefaultTake(false)` of each node above it, then of the node `SetGlobalState(place)`,
-    // `ComputeLocalState(id, false)` with a new id each time, and `SetDefaultTakeFromLocalState(false)`.
-    // Where a node above is scaled unevenly, set the inherit type `eInheritRrSs` first.
+    // No evaluation fills them, and filling them moves nothing. This places a node in the world:
+    //
+    //     for (KZemNode* above = node->GetParent(); above; above = above->GetParent())
+    //         above->SetLocalStateFromDefaultTake(false);
+    //     node->SetGlobalState(place);
+    //     node->ComputeLocalState(++id, false);  // Never an id that was used before.
+    //     node->SetDefaultTakeFromLocalState(false);
+    //
+    // Where a node above is stretched or mirrored along one axis, call
+    // `node->SetTransformationInheritType(eInheritRrSs)` first.
 
     unsigned int GetLocalStateId() const;
     unsigned int GetGlobalStateId() const;

@@ -10,7 +10,7 @@ namespace zemsdk_vq_infra {
 class KZemNode;
 
 /// Steps through a node and all below it, in the order that they had when the iterator was made.
-/// To destroy some with all below them on the way, go by `eChildrenFirst`: those still to come must be there.
+/// The node at hand may be destroyed; together with all below it only by `eChildrenFirst`.
 class ZEMSDK_API KZemNodeIterator {
 public:
     enum TraversalType : int32_t {
