@@ -134,12 +134,14 @@ TEST_F(WxsWriter, LightsAndCamerasAsObjects)
         camera->BackgroundColor.Set({0, 0, blue});
         AddNode("camera")->SetNodeAttribute(camera);
     }
+    // One beside a mesh leaves the background alone.
+    KZemCamera::Create(AddNode("helmet", MakeQuads(1)), "");
     AddLight("spot", KZemLight::eSpotLight)->GetLight()->ConeAngle.Set(60);
     scene->GetGlobalLightSettings().SetAmbientColor(KZemColor(0.25, 0.5, 0.75, 1));
     Write();
     EXPECT_EQ(message, "Object not supported : directional light\n");
 
-    EXPECT_EQ(GetCameraCountwxs(database.get()), 2u);
+    EXPECT_EQ(GetCameraCountwxs(database.get()), 3u);
     EXPECT_EQ(GetOmnilightCountwxs(database.get()), 1u);
     lightwxs* light = nullptr;
     GetOmnilightByNamewxs(database.get(), "lamp", &light);

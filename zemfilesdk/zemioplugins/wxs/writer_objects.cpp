@@ -60,6 +60,7 @@ camerawxs* KZemWriterWXS::ConvCameraZMtoWXS(KZemCamera* camera, KZemVector4 posi
     }
 
     // A scene has one background: that of its last camera stays.
+    if (mPrivate->keepsBackground) return record;
     backgroundwxs* newBackground = nullptr;
     InitBackgroundwxs(&newBackground);
     if (const wxs::KBackgroundRecord background{newBackground}) {

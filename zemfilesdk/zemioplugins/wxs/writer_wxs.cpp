@@ -226,6 +226,7 @@ bool KZemWriterWXS::Write(KZemDocument* document, KZemStreamOptions*)
     const std::unique_ptr<KZemWriterWXS, decltype(tidy)> tidier(this, tidy);
     bool isWritten = false;
     try {
+        mPrivate->parts = &parts;
         isWritten = FillDatabase(*scene) && CleanupWrite();
     } catch (const std::bad_alloc&) {
         Fail("There is not enough memory to write the scene.\n");
@@ -475,8 +476,11 @@ void KZemWriterWXS::ExportCamera(KZemNode& node)
 {
     databasewxs* database = mPrivate->database.get();
     const KZemVector4 position = mPrivate->GetPlace(node, true, mPrivate->GetTime(0)).translation;
+    const bool isPart = mPrivate->parts && mPrivate->parts->Has(node);
+    mPrivate->keepsBackground &= isPart;
     if (const wxs::KCameraRecord record{ConvCameraZMtoWXS(node.GetCamera(), position, node.GetName())})
         PutCamerawxs(database, record.get());
+    mPrivate->keepsBackground |= !isPart;
     if (const wxs::KCameraMotionRecord motion{ConvCameraNodeZMtoWXS(&node)})
         PutCameraMotionwxs(database, motion.get());
 }

@@ -28,6 +28,8 @@
 
 namespace zemsdk_vq_infra {
 
+class KZemPartNodes;
+
 namespace wxs {
 
 /// Fills a text field of a record, cut to what it holds.
@@ -110,6 +112,10 @@ struct KZemWriterWXSPrivate {
     KZemNode* root = nullptr;
     /// Nothing for those of a new scene.
     std::optional<KZemMatrix> axes;
+    /// The nodes that only this write has.
+    const KZemPartNodes* parts = nullptr;
+    /// Once a camera of the scene's own nodes gave the background, one beside a mesh doesn't change it.
+    bool keepsBackground = false;
     /// Whether the file has a unit in place of reference nodes.
     bool hasUnit = true;
     bool IsUnit(const KZemNode& of) const { return hasUnit && wxs::IsReference(of); }
