@@ -327,6 +327,7 @@ TEST_F(Exporter, TheMessageNamesMaterialsThatNoNodeWears)
     mesh->GetLayer(0)->SetMaterials(KZemLayerElementMaterial::Create(mesh, ""));
     mesh->GetLayer(0)->GetMaterials()->GetDirectArray().Add(KZemSurfacePhong::Create(mesh, "of polygons"));
     node->SetNodeAttribute(mesh);
+    KZemSurfacePhong::Create(KZemMesh::Create(scene, ""), "of a mesh in reserve");
     const auto tell = [&](const char* format) {
         exporter->SetFileFormat(manager->GetIOPluginRegistry()->FindWriterIDByExtension(format));
         EXPECT_TRUE(exporter->Initialize((folder / "a").c_str()) && exporter->Export(scene)) << format;
@@ -336,7 +337,9 @@ TEST_F(Exporter, TheMessageNamesMaterialsThatNoNodeWears)
     };
     EXPECT_EQ(tell("dae"), "");
     KZemSurfacePhong::Create(mesh, "idle");
-    EXPECT_EQ(tell("dae"), "These materials are connected to a geometry, not to its node: \"idle\"\n");
+    EXPECT_EQ(
+        tell("dae"),
+        "These materials are connected to a geometry, not to its node, so the file lacks them: \"idle\"\n");
     EXPECT_EQ(tell("zem"), "");
 }
 
@@ -390,7 +393,8 @@ TEST_F(Exporter, TheMessageNamesOptionsThatWereSetInVain)
         script.duringTransfer = nullptr;
         EXPECT_EQ(tell(*KZemExporter::Create(manager, "")), "a message");
     };
-    EXPECT_EQ(tell(*exporter), "a message\nThere were no such options to set: \"Export|EMBEDDED\"\n");
+    EXPECT_EQ(tell(*exporter),
+              "a message\nThe program has set options that don't exist: \"Export|EMBEDDED\"\n");
     EXPECT_EQ(tell(*exporter), "a message");
 }
 

@@ -166,7 +166,7 @@ TEST_F(Importer, TheMessageNamesOptionsThatWereSetInVain)
         KZemIOSettings::IOSettingsRef().SetIntProp(std::to_string(i % 3).c_str(), 1);
     ASSERT_TRUE(Open(eForeign));
     for (const char* told :
-         {"a message\nThere were no such options to set: \"0\" \"1\" \"2\"\n", "a message"}) {
+         {"a message\nThe program has set options that don't exist: \"0\" \"1\" \"2\"\n", "a message"}) {
         EXPECT_TRUE(importer->Import(document));
         KString message;
         importer->GetMessage(message);

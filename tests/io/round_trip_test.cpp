@@ -293,6 +293,21 @@ TEST_F(RoundTrip, TheMessageTellsWhyHalfAFileIsNotRead)
     }
 }
 
+TEST_F(RoundTrip, TheMessageIsSilentOnOptionsThatTheLibrarySetsAndTheHostHasTakenOut)
+{
+    for (const char* group : {"Import|AdvOptGrp|FileFormat", "Export|AdvOptGrp"})
+        KZemIOSettings::IOSettingsRef().GetProperty(group).Destroy();
+    for (const int format : {kAscii6, kAscii7, kAscii6}) {
+        KString message;
+        ASSERT_TRUE(Export(format));
+        exporter->GetMessage(message);
+        EXPECT_EQ(message, "");
+        ASSERT_TRUE(importer->Initialize(name.c_str()) && importer->Import(KZemScene::Create(manager, "")));
+        importer->GetMessage(message);
+        EXPECT_EQ(message, "");
+    }
+}
+
 TEST_F(RoundTrip, TheOldSceneSurvivesADiskThatFillsAtAnyByte)
 {
     for (const int format : {kBinary7, kAscii7, kEncrypted7}) {

@@ -20,6 +20,11 @@ KMemoryDemand::~KMemoryDemand()
     sIsOn = mOuter;
 }
 
+bool KMemoryDemand::IsOn()
+{
+    return sIsOn;
+}
+
 decltype(nullptr) KMemoryDemand::NoMemory()
 {
     if (sIsOn) throw std::bad_alloc();

@@ -8,6 +8,7 @@
 #include <utility>
 #include <vector>
 
+#include "zemfilesdk/base/memory_demand_p.h"
 #include "zemfilesdk/core/change_hold_p.h"
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/core/sdk_manager_p.h"
@@ -314,9 +315,9 @@ KZemProperty KZemIOSettings::FindToSet(const char* path)
 {
     constexpr size_t kMostPaths = 10;
     const KZemProperty option = GetProperty(path);
-    // A host that has emptied the tree wants no options, and the library still sets its own.
-    const bool isAsked = this == gSettings && GetFirstProperty().IsValid();
-    if (!option.IsValid() && path && isAsked && mPrivate->mUnknownPaths.size() < kMostPaths)
+    // At work on a file, the library sets its own, which a host may have taken out.
+    const bool isHosts = this == gSettings && !KMemoryDemand::IsOn();
+    if (!option.IsValid() && path && isHosts && mPrivate->mUnknownPaths.size() < kMostPaths)
         mPrivate->mUnknownPaths.insert(path);
     return option;
 }
@@ -326,7 +327,7 @@ KString KZemIOSettings::TellOfUnknownPaths()
     std::string paths;
     for (const std::string& path : std::exchange(mPrivate->mUnknownPaths, {})) paths += " \"" + path + "\"";
     if (paths.empty()) return "";
-    return ("There were no such options to set:" + paths).c_str();
+    return ("The program has set options that don't exist:" + paths).c_str();
 }
 
 void KZemIOSettings::SetBoolProp(const char* path, bool value)
