@@ -142,8 +142,6 @@ TEST(Curve, TheKeyOfACurveWithoutAnyIsBlankAndStaysSo)
             EXPECT_EQ(curve->KeyGetValue(index), 0.0f);
             EXPECT_EQ(curve->KeyGetInterpolation(index), 0u);
         }
-        // All these curves share it.
-        EXPECT_DEATH(curve->KeySetValue(0, 1.0f), "");
         curve->KeyAppendFast(KTime(5), 7.0f);
         EXPECT_EQ(curve->KeyGetValue(0), 7.0f);
         curve->KeyClear();

@@ -358,6 +358,24 @@ TEST_F(SceneMaterials, ATextureForAllPolygonsNeedsNoIndex)
     }
 }
 
+TEST_F(SceneMaterials, AnElementWithoutTexturesGetsNoneOfItsNodes)
+{
+    // "t" is destroyed.
+    for (const char* items : {"", "t"}) {
+        for (const Indices& indices : {Indices{}, Indices{-1}}) {
+            StartAnew();
+            auto* element = AddTextures(Element::eDiffuseTextures, Element::eIndexToDirect, items, indices);
+            element->SetMappingMode(Element::eAllSame);
+            if (*items) Named<KZemTexture>('t')->Destroy();
+            AddInstance("", "u");
+            const KZemNode* second = AddInstance("", "v");
+            scene->ConnectTextures();
+            EXPECT_EQ(ItemsOf(element), "") << items << indices.size();
+            EXPECT_EQ(ListOf<KZemTexture>(second), "v") << items << indices.size();
+        }
+    }
+}
+
 TEST_F(SceneMaterials, GeometryWithoutANodeKeepsItsElements)
 {
     mesh->GetOrCreateLayer(1)->SetMaterials(AddMaterials(Element::eDirect, "a", {}));

@@ -135,6 +135,15 @@ void Renumber(KZemLayerElementArray& indices, const std::vector<int>& places)
     });
 }
 
+bool NamesAny(KZemLayerElementArray& indices)
+{
+    bool namesAny = false;
+    ChangeIndices(indices, [&](const int* first, const int* last) {
+        namesAny = std::any_of(first, last, [](int index) { return index != kNoItem; });
+    });
+    return namesAny;
+}
+
 /// Gives a further node of a geometry what the first one has beyond this node's own materials.
 void CompleteMaterials(KZemNode& node, const std::vector<KZemSurfaceMaterial*>& materials)
 {
@@ -177,12 +186,22 @@ struct KZemScene::LayerItems {
             if (!PrependCounting(element.GetIndexArray(), int(places.size()))) return;
             element.SetReferenceMode(Element::eIndexToDirect);
         }
-        if (direct.GetOwnItems().empty() || !direct.SetOwnItems(items)) return;
+        const Items own = direct.GetOwnItems();
+        if (own.empty() || !direct.SetOwnItems(items)) return;
         // Indices beyond the items mean what a host has added to the node since they were the same.
         std::vector<int> counting(places.size());
         std::iota(counting.begin(), counting.end(), 0);
         if (places != counting) Renumber(element.GetIndexArray(), places);
+        KeepBlank(element, own);
         Lend(element, node);
+    }
+
+    /// An element without items that names none of the node's goes without: for all polygons, the last of
+    /// them would show.
+    static void KeepBlank(ItemElement& element, const Items& formerItems)
+    {
+        if (GetPlaces(formerItems).empty() && !NamesAny(element.GetIndexArray()))
+            element.GetDirectArray().SetOwnItems({});
     }
 
     /// Ends the way of an element whose items the node has now.
@@ -230,6 +249,7 @@ struct KZemScene::LayerItems {
             places = KeepPlaces(std::move(places), knownCount);
         }
         if (element.GetDirectArray().SetOwnItems(items)) Renumber(element.GetIndexArray(), places);
+        KeepBlank(element, own);
         return true;
     }
 
