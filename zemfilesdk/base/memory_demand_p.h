@@ -17,6 +17,7 @@ public:
     KMemoryDemand& operator=(const KMemoryDemand&) = delete;
     ~KMemoryDemand();
 
+    /// Whether one stands, as while the library's own code reads or writes a file.
     static bool IsOn();
     /// What to answer when there is no memory: null, unless one stands.
     static decltype(nullptr) NoMemory();

@@ -15,6 +15,7 @@
 #include "zemfilesdk/geometry/geometry.h"
 #include "zemfilesdk/geometry/layer_element_material.h"
 #include "zemfilesdk/geometry/layer_element_texture.h"
+#include "zemfilesdk/geometry/layer_remap_p.h"
 #include "zemfilesdk/scene/node_p.h"
 #include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/shading/materials/surface_material.h"
@@ -135,15 +136,6 @@ void Renumber(KZemLayerElementArray& indices, const std::vector<int>& places)
     });
 }
 
-bool NamesAny(KZemLayerElementArray& indices)
-{
-    bool namesAny = false;
-    ChangeIndices(indices, [&](const int* first, const int* last) {
-        namesAny = std::any_of(first, last, [](int index) { return index != kNoItem; });
-    });
-    return namesAny;
-}
-
 /// Gives a further node of a geometry what the first one has beyond this node's own materials.
 void CompleteMaterials(KZemNode& node, const std::vector<KZemSurfaceMaterial*>& materials)
 {
@@ -200,7 +192,8 @@ struct KZemScene::LayerItems {
     /// them would show.
     static void KeepBlank(ItemElement& element, const Items& formerItems)
     {
-        if (GetPlaces(formerItems).empty() && !NamesAny(element.GetIndexArray()))
+        const auto isGone = [](const Item* item) { return !item; };
+        if (std::all_of(formerItems.begin(), formerItems.end(), isGone) && KZemIsIdle(element))
             element.GetDirectArray().SetOwnItems({});
     }
 
