@@ -79,7 +79,9 @@ bool KZemReaderObj::Read(KZemDocument* document, KZemStreamOptions*)
         isRead = ReadStatements(*scene);
         if (std::ferror(mFile)) isRead = Fail("reading the file failed");
         CloseMtlLibrary();
-        if (!mState->hasGroups && mState->objects.size() == 1) JoinObjects();
+        // A single object tells no parts, and names what it is all of.
+        const bool hasParts = mState->groups.size() + mState->surfaces.size() > 1;
+        if (!mState->hasGroups && mState->objects.size() == 1 && hasParts) JoinObjects();
         for (const KState::KSurfaceNode& surface : mState->surfaces)
             surface.node->SetInitialName(MakeNodeName(surface.group).c_str());
         // What came before a failure stays.
