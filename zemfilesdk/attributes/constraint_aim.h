@@ -5,7 +5,8 @@
 
 namespace zemsdk_vq_infra {
 
-/// Turns an object so that its aim vector points at weighted targets, which are the sources.
+/// Turns an object so that its aim vector, at first the X axis, points at weighted targets, which are the
+/// sources.
 class ZEMSDK_API KZemConstraintAim : public KZemConstraint {
     KZEM_DECLARE_OBJECT(KZemConstraintAim);
 
