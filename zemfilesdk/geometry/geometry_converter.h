@@ -32,6 +32,9 @@ public:
 
     // Triangles from meshes. The copy has the skins, the shapes and every value of the layers; polygons with
     // fewer than three corners are left out. The source stays as it is.
+    //
+    // To draw a node, take `KZemExportMesh`: it finds the material, normal and UV of each corner, however the
+    // layers map them.
 
     /// Cuts by a fixed pattern, and ears where that would cover other places than the polygon: a notch, or a
     /// window with a bridge to it. The edges keep their order; diagonals follow.

@@ -68,6 +68,8 @@ protected:
 };
 
 /// By polygon, the smoothing groups as bits; by edge, whether it is smooth.
+///
+/// Exports to Collada, OBJ and WXS go by the normals alone: hard edges need normals by polygon vertex there.
 class ZEMSDK_API KZemLayerElementSmoothing : public KZemLayerElementTemplate<int> {
 public:
     static KZemLayerElementSmoothing* Create(KZemLayerContainer* owner, const char* name);

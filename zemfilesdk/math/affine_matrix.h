@@ -11,6 +11,9 @@ namespace zemsdk_vq_infra {
 /// Rows 0 to 2 hold the images of the axes, row 3 the translation; points are row vectors. In `A * B` B acts
 /// first. Nothing reads column 3, and only what is said to set it does. Setting one of translation, rotation
 /// and scaling takes the matrix apart and builds it anew: shear is lost. Indices aren't checked.
+///
+/// XYZ angles turn about X first, then about Y and Z, which don't turn along. In memory it is a column-major
+/// matrix for column vectors.
 class ZEMSDK_API KZemXMatrix : public zemVectorTemplate4<zemVectorTemplate4<double>> {
 public:
     KZemXMatrix() { SetIdentity(); }

@@ -76,6 +76,7 @@ public:
 
     using KZemProperty::Get;
     using KZemProperty::Set;
+    /// The stored value, whatever curves show.
     T Get() const { return KZemGet<T>(*this); }
     bool Set(const T& value) { return KZemProperty::Set(&value, KZemTypeOf<T>::value, true); }
 
