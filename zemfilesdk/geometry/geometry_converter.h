@@ -60,7 +60,8 @@ public:
     /// Exchanges the node's geometry for its triangles. Other nodes that have the geometry keep it.
     bool TriangulateInPlace(KZemNode* node);
 
-    // One kind of surface from another. Bezier, B-spline and linear patches can be converted.
+    // One kind of surface from another. Bezier, B-spline and linear patches can be converted. As a
+    // `KZemNurbsSurface` a patch faces the other way, until `SetFlipNormals(true)`.
 
     KZemNurbsSurface* ConvertNurbToNurbsSurface(KZemNurb* nurb);
     KZemNurb* ConvertNurbsSurfaceToNurb(KZemNurbsSurface* surface);

@@ -12,8 +12,8 @@ namespace zemsdk_vq_infra {
 /// first. Nothing reads column 3, and only what is said to set it does. Setting one of translation, rotation
 /// and scaling takes the matrix apart and builds it anew: shear is lost. Indices aren't checked.
 ///
-/// XYZ angles turn about X first, then about Y and Z, which don't turn along. In memory it is a column-major
-/// matrix for column vectors.
+/// XYZ angles turn about fixed axes: first X, then Y, then Z. OpenGL takes the sixteen doubles as they are:
+/// it reads them by columns, for column vectors.
 class ZEMSDK_API KZemXMatrix : public zemVectorTemplate4<zemVectorTemplate4<double>> {
 public:
     KZemXMatrix() { SetIdentity(); }

@@ -10,8 +10,8 @@
 /// a matrix is read or written.
 namespace zemsdk_vq_infra {
 
-/// The order in which a node's angles turn it: XYZ about X first, then about Y and Z, which don't turn along.
-/// Files may hold any other number, which counts as XYZ.
+/// The order in which a node's angles turn it about fixed axes: XYZ is first X, then Y, then Z. Files may
+/// hold any other number, which counts as XYZ.
 enum ERotationOrder : int {
     eEulerXYZ,
     eEulerXZY,
