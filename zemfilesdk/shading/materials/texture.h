@@ -118,8 +118,8 @@ public:
     void SetDefaultAlpha(double alpha) { mAlpha.Set(alpha); }
     double GetDefaultAlpha() const { return mAlpha.Get(); }
     /// For a picture that feeds the transparent colour. White is clear; with `eAlphaBlack`, the alpha of the
-    /// picture is the opacity instead. Both need a transparency factor of 1 in the material: at first it is
-    /// 0.
+    /// picture is the opacity instead. Both need a transparency factor of 1 in the material, which begins
+    /// with 0.
     void SetAlphaSource(EAlphaSource source) { mSettings.mAlphaSource = source; }
     EAlphaSource GetAlphaSource() const { return mSettings.mAlphaSource; }
 
