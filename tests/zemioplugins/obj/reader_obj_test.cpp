@@ -448,6 +448,8 @@ TEST_F(ObjReader, LibrariesAreNeitherThoseOfTheHostsFolderNorWithoutEnd)
 TEST_F(ObjReader, RationalSurfaceBecomesANurbWithItsDirectionsSwapped)
 {
     folder.Write("chair.mtl", kLibrary);
+    ASSERT_TRUE(Read(kPoints + "o Wing\nf 1 2 3\n" + kSurface));
+    EXPECT_EQ(Describe(), "Wing1: 012;");
     ASSERT_TRUE(Read("mtllib chair.mtl\n" + kPoints + "f 1 2 3\nusemtl wood\n" + kSurface));
     EXPECT_EQ(Describe(), "default1: 012;");
     EXPECT_EQ(Node().GetParent(), scene->GetRootNode());

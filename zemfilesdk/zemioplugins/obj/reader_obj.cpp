@@ -79,9 +79,12 @@ bool KZemReaderObj::Read(KZemDocument* document, KZemStreamOptions*)
         isRead = ReadStatements(*scene);
         if (std::ferror(mFile)) isRead = Fail("reading the file failed");
         CloseMtlLibrary();
-        // A single object tells no parts, and names what it is all of.
-        const bool hasParts = mState->groups.size() + mState->surfaces.size() > 1;
-        if (!mState->hasGroups && mState->objects.size() == 1 && hasParts) JoinObjects();
+        // A single object names what it is all of. With something before it, it tells no parts.
+        const auto& groups = mState->groups;
+        const auto& surfaces = mState->surfaces;
+        const bool hasRest = (!groups.empty() && groups.front().name == kDefaultGroup) ||
+                             (!surfaces.empty() && surfaces.front().group == kDefaultGroup);
+        if (!mState->hasGroups && mState->objects.size() == 1 && hasRest) JoinObjects();
         for (const KState::KSurfaceNode& surface : mState->surfaces)
             surface.node->SetInitialName(MakeNodeName(surface.group).c_str());
         // What came before a failure stays.
