@@ -313,6 +313,8 @@ struct ZEMSDK_API KZemWriterColladaPrivate {
     struct KSamples {
         KTime mStart;
         KTime mStop;
+        /// How far from the origin the node gets.
+        double mReach = 0;
         KArrayTemplate<double> mSeconds;
         KArrayTemplate<KZemXMatrix> mMatrices;
     };
