@@ -12,6 +12,7 @@
 #include "zemfilesdk/animation/curve_node.h"
 #include "zemfilesdk/attributes/camera.h"
 #include "zemfilesdk/attributes/light.h"
+#include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/geometry/geometry.h"
 #include "zemfilesdk/math/euler.h"
 #include "zemfilesdk/scene/conversion_p.h"
@@ -734,13 +735,26 @@ bool KZemWriterColladaPrivate::ExportNodeContent(xmlNode* element, KZemNode* nod
 
 bool KZemWriterColladaPrivate::ExportGeometryInstance(xmlNode* element, KZemNode* node)
 {
+    const bool isSkinned = IsSkinned(*node);
+    const bool isDeformed = isSkinned || node->GetGeometry()->GetShapeCount() > 0;
+    // Skins and morphs have the ids and the motion of their nodes, so those share nothing.
+    const KZemObject* source = isDeformed ? static_cast<const KZemObject*>(node) : node->GetGeometry();
+    std::string offset;
+    if (BakesOffset(*node)) {
+        for (const KZemVector4& part : {node->GetGeometricTranslation(kSet), node->GetGeometricRotation(kSet),
+                                        node->GetGeometricScaling(kSet)})
+            offset += ToText(part, kDaeMatrixDigits) + ' ';
+    }
+    xmlNode*& shown =
+        mShownGeometries[{source, offset, KZemListSources<KZemSurfaceMaterial>(*node), IsPart(*node)}];
+    if (shown) return xmlAddChild(element, xmlCopyNode(shown, 1)) != nullptr;
+
     mBoundMaterials.clear();
     xmlNode* geometry = ExportGeometry(node);
     if (!geometry) return false;
 
-    const bool isSkinned = IsSkinned(*node);
-    const bool isDeformed = isSkinned || node->GetGeometry()->GetShapeCount() > 0;
     xmlNode* instance = DaeAddElement(element, isDeformed ? "instance_controller" : "instance_geometry");
+    shown = instance;
     const char* suffix = isSkinned ? "Controller" : isDeformed ? "-lib-morph" : kColladaLibrarySuffix;
     DaeAddReference(instance, "url", mIds.Get(*node, suffix).c_str());
     if (isSkinned) AddSkeletons(instance, *node);

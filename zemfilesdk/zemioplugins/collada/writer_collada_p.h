@@ -5,6 +5,7 @@
 #include <optional>
 #include <set>
 #include <string>
+#include <tuple>
 #include <unordered_map>
 #include <unordered_set>
 #include <utility>
@@ -362,6 +363,11 @@ struct ZEMSDK_API KZemWriterColladaPrivate {
     std::vector<KZemSurfaceMaterial*> mBoundMaterials;
     /// By the id of a material, which UV set of that mesh each "texcoord" of its effect means.
     std::unordered_map<std::string, std::map<std::string, int>> mBoundUVSets;
+    /// What decides how a geometry looks on a node: the geometry, the offset where it goes into the points,
+    /// the node's materials, and whether only those that it wears are bound, as for a part.
+    using KLook = std::tuple<const KZemObject*, std::string, std::vector<KZemSurfaceMaterial*>, bool>;
+    /// The first element that shows each. Nodes that look the same share a geometry.
+    std::map<KLook, xmlNode*> mShownGeometries;
     /// The elements of materials and effects, by their ids.
     std::unordered_map<std::string, xmlNode*> mShading;
     /// The ids of the images, by the name and the file of their textures.
