@@ -251,10 +251,10 @@ TEST_F(ColladaAnimationWriter, WhatStandsStillHasTwoSamples)
     SetKeys(door->mLclRotation, 1, {{0, 0}, {1, 1e-3}, {2, 0}});
     SetKeys(atom->mLclTranslation, 0, {{0, 1e-11}, {2, 1.1e-11}});
     const ColladaDocument document = Write();
-    EXPECT_THAT(Numbers(GetInput(document, "seat/matrix", "INPUT")), ElementsAre(0, 2));
+    for (const char* target : {"seat/matrix", "bone/matrix"})
+        EXPECT_THAT(Numbers(GetInput(document, target, "INPUT")), ElementsAre(0, 2)) << target;
     EXPECT_NEAR(Numbers(GetInput(document, "seat/matrix", "OUTPUT"))[16 + 3], 0.3, 1e-6);
-    // Some programs take the times of one bone for those of all.
-    for (const char* target : {"car/matrix", "door/matrix", "atom/matrix", "bone/matrix"})
+    for (const char* target : {"car/matrix", "door/matrix", "atom/matrix"})
         EXPECT_EQ(Numbers(GetInput(document, target, "INPUT")).size(), 61U) << target;
 }
 

@@ -310,7 +310,8 @@ bool AreSame(const KZemXMatrix& a, const KZemXMatrix& b, double reach)
     return true;
 }
 
-/// Leaves the first and the last sample of what stands still all the time.
+/// Leaves the first and the last sample of what stands still all the time. What only rests keeps all: some
+/// programs go through the bones of a skin frame by frame, and find a still one where its node stands.
 void DropRepeated(KSamples& samples)
 {
     KArrayTemplate<KZemXMatrix>& matrices = samples.mMatrices;
@@ -417,10 +418,7 @@ bool KZemWriterColladaPrivate::SampleTransforms(KZemNode* root)
         next += std::min(kGroup, nodes.end() - first);
         while (next != nodes.end() && !IsNearRoot(*next->first)) ++next;
         TakeSamples({first, next}, mSamplingPeriod);
-        for (auto sampled = first; sampled != next; ++sampled) {
-            // Some programs go through the bones of a skin frame by frame, by the times of one of them.
-            if (!MovesSkin(*sampled->first)) DropRepeated(*sampled->second);
-        }
+        for (auto sampled = first; sampled != next; ++sampled) DropRepeated(*sampled->second);
     }
     return true;
 }
