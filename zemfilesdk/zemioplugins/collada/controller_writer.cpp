@@ -105,7 +105,7 @@ bool ShareWeights(std::vector<KInfluence>& influences, const KZemMesh& mesh, KZe
     return hasRest;
 }
 
-/// Shapes are read by the ids of their geometries, whose endings would pile up.
+/// Earlier versions of the library call shapes by the ids of their geometries, whose endings would pile up.
 std::string WithoutEnding(const std::string& name, const std::string& ending)
 {
     const size_t place = name.rfind(ending);
@@ -293,13 +293,13 @@ bool KZemWriterColladaPrivate::ExportMorph(KZemNode* node, const std::shared_ptr
     std::vector<std::string> targets;
     KArrayTemplate<double> weights;
     for (int i = 0; i < geometry.GetShapeCount(); ++i) {
+        const char* name = geometry.GetShapeName(i);
         KPendingShape& pending = mShapeGeometryList.emplace_back();
-        pending.mOwner = KZemMesh::Create(&mManager, "");
+        pending.mOwner = KZemMesh::Create(&mManager, DaeMakeId(name).c_str());
         pending.mNode = node;
         pending.mSource = source;
         pending.mPolygons = polygons;
         pending.mIndex = i;
-        const char* name = geometry.GetShapeName(i);
         targets.push_back(
             mIds.Get(pending.mOwner, WithoutEnding(name, kColladaLibrarySuffix), kColladaLibrarySuffix));
         pending.mId = targets.back().c_str();

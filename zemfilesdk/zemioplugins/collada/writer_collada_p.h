@@ -292,7 +292,7 @@ struct ZEMSDK_API KZemWriterColladaPrivate {
     /// they are made one by one while the document is saved.
     struct KPendingShape {
         KString mId;
-        /// Empty: the owner of the ids. It goes when `Write` ends.
+        /// Without points: the owner of the ids, called as the shape. It goes when `Write` ends.
         KZemMesh* mOwner = nullptr;
         KZemNode* mNode = nullptr;
         /// What is deformed, and by which shape of the node's geometry.
