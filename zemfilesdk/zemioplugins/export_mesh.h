@@ -59,6 +59,8 @@ public:
 
     KZemLayerElement::EMappingMode GetMappingMode() const { return mMapping; }
     const std::vector<T>& GetValues() const { return mValues; }
+    /// Whether each corner has a value of its own.
+    bool IsOfCorners() const { return mIsDirect && mMapping == KZemLayerElement::eByPolygonVertex; }
 
     /// `kNone`, or an entry that is there. Where all corners have the same material or texture and the index
     /// names none, it is the last one.

@@ -96,6 +96,9 @@ struct KColladaPolygons {
     };
 
     std::vector<KInput> mInputs;
+    /// Whether the mesh has shapes or is one. Programs look for the normals of shapes by the mesh's own
+    /// indices.
+    bool mHasShapes = false;
     /// Whether all polygons are.
     bool mAreTriangles = false;
     /// The UV sets of the textures in layers that have any, by the layer and the channel index.
