@@ -7,6 +7,7 @@
 #include "zemfilesdk/attributes/light.h"
 #include "zemfilesdk/attributes/null.h"
 #include "zemfilesdk/attributes/skeleton.h"
+#include "zemfilesdk/geometry/geometry_converter.h"
 #include "zemfilesdk/scene/global_light_settings.h"
 #include "zemfilesdk/scene/global_settings.h"
 
@@ -256,6 +257,17 @@ TEST_F(ColladaNodes, NodesThatLookTheSameShareAGeometry)
     EXPECT_THAT(list("//instance_controller/@url"),
                 ElementsAre("#a-lib-morph", "#b-lib-morph", "#swapped-lib-morph", "#moved-lib-morph",
                             "#moved2-lib-morph"));
+}
+
+TEST_F(ColladaNodes, ASurfaceWithAMeshKeepsItsPicture)
+{
+    KZemSurfacePhong* wood = builder.Material("wood");
+    wood->GetDiffuseColor().ConnectSrcObject(MakeTexture("wood.png"));
+    KZemNurb* surface = MakeSurface();
+    AddNode("bare", surface, {wood});
+    KZemNode* node = AddNode("triangulated", surface, {wood});
+    ASSERT_TRUE(KZemGeometryConverter(manager).AddTriangulatedMeshGeometry(node, 1));
+    EXPECT_THAT(Write().FindAll("//diffuse/texture/@texture"), ElementsAre("texture0-image"));
 }
 
 TEST_F(ColladaNodes, WarningsTellWhatANodeLoses)

@@ -745,8 +745,8 @@ bool KZemWriterColladaPrivate::ExportGeometryInstance(xmlNode* element, KZemNode
                                         node->GetGeometricScaling(kSet)})
             offset += ToText(part, kDaeMatrixDigits) + ' ';
     }
-    xmlNode*& shown =
-        mShownGeometries[{source, offset, KZemListSources<KZemSurfaceMaterial>(*node), IsPart(*node)}];
+    xmlNode*& shown = mShownGeometries[{source, offset, KZemListSources<KZemSurfaceMaterial>(*node),
+                                        IsPart(*node), node->GetMesh() != nullptr}];
     if (shown) return xmlAddChild(element, xmlCopyNode(shown, 1)) != nullptr;
 
     mBoundMaterials.clear();
