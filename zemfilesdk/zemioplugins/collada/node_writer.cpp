@@ -737,16 +737,18 @@ bool KZemWriterColladaPrivate::ExportGeometryInstance(xmlNode* element, KZemNode
 {
     const bool isSkinned = IsSkinned(*node);
     const bool isDeformed = isSkinned || node->GetGeometry()->GetShapeCount() > 0;
-    // Skins and morphs have the ids and the motion of their nodes, so those share nothing.
-    const KZemObject* source = isDeformed ? static_cast<const KZemObject*>(node) : node->GetGeometry();
+    // Skins and morphs have the ids and the motion of their nodes, and surfaces have pictures only where the
+    // node has a mesh too: those share nothing.
+    const bool isShared = !isDeformed && KZemCheckedCast<KZemMesh>(node->GetGeometry());
+    const KZemObject* source = isShared ? static_cast<const KZemObject*>(node->GetGeometry()) : node;
     std::string offset;
     if (BakesOffset(*node)) {
         for (const KZemVector4& part : {node->GetGeometricTranslation(kSet), node->GetGeometricRotation(kSet),
                                         node->GetGeometricScaling(kSet)})
             offset += ToText(part, kDaeMatrixDigits) + ' ';
     }
-    xmlNode*& shown = mShownGeometries[{source, offset, KZemListSources<KZemSurfaceMaterial>(*node),
-                                        IsPart(*node), node->GetMesh() != nullptr}];
+    xmlNode*& shown =
+        mShownGeometries[{source, offset, KZemListSources<KZemSurfaceMaterial>(*node), IsPart(*node)}];
     if (shown) return xmlAddChild(element, xmlCopyNode(shown, 1)) != nullptr;
 
     mBoundMaterials.clear();

@@ -367,9 +367,8 @@ struct ZEMSDK_API KZemWriterColladaPrivate {
     /// By the id of a material, which UV set of that mesh each "texcoord" of its effect means.
     std::unordered_map<std::string, std::map<std::string, int>> mBoundUVSets;
     /// What decides how a geometry looks on a node: the geometry, the offset where it goes into the points,
-    /// the node's materials, whether only those that it wears are bound, as for a part, and whether there is
-    /// a mesh, without which a surface shows no pictures.
-    using KLook = std::tuple<const KZemObject*, std::string, std::vector<KZemSurfaceMaterial*>, bool, bool>;
+    /// the node's materials, and whether only those that it wears are bound, as for a part.
+    using KLook = std::tuple<const KZemObject*, std::string, std::vector<KZemSurfaceMaterial*>, bool>;
     /// The first element that shows each. Nodes that look the same share a geometry.
     std::map<KLook, xmlNode*> mShownGeometries;
     /// The elements of materials and effects, by their ids.
