@@ -195,13 +195,11 @@ std::string FindShapeName(const std::string& id, const std::string& name)
 /// What the shapes of the mesh are called: as their geometries are, or by their ids where names are missing,
 /// not their own or taken.
 std::vector<KString> NameShapes(KZemReaderColladaPrivate& document, const KZemMesh& mesh,
-                                const ColladaController& morph)
+                                const KArrayTemplate<KString*>& targets)
 {
-    const KArrayTemplate<KString*>& targets = morph.morphTargets;
     std::vector<KString> names;
-    // How many targets have it for a name or an id, and whether the mesh is called so.
+    // How many targets have it for a name or an id.
     std::unordered_map<std::string, int> uses;
-    if (const KString* own = document.mGeometryNames.Find(DaeGetId(morph.source))) ++uses[own->Buffer()];
     for (int i = 0; i < targets.GetCount(); ++i) {
         const std::string id = targets[i]->Buffer();
         const KString* given = document.mGeometryNames.Find(id.c_str());
@@ -434,7 +432,7 @@ bool KZemReaderColladaPrivate::AddMorphShapes(KZemMesh* mesh, KZemNode* node, co
         KZemNodeAttribute** attribute = mAttributeList.Find(*morph.morphTargets[i]);
         targets.push_back(attribute ? KZemCheckedCast<KZemMesh>(*attribute) : nullptr);
     }
-    const std::vector<KString> names = NameShapes(*this, *mesh, morph);
+    const std::vector<KString> names = NameShapes(*this, *mesh, morph.morphTargets);
     const bool hasOffsets = morph.mayHaveOffsets && HasOffsets(*mesh, targets);
     bool hasCornerNormals = HasCornerNormals(*mesh);
     for (int i = 0; i < morph.morphTargets.GetCount(); ++i) {
