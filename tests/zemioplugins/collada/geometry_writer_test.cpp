@@ -119,6 +119,15 @@ TEST_F(ColladaGeometryWriter, CornersShareWhatIsTheSame)
     }
 }
 
+TEST_F(ColladaGeometryWriter, NoTwoSetsOfUVsHaveOneName)
+{
+    KZemMesh* mesh = MakeQuads(1);
+    TexturedScene::UVs(mesh, 0, Element::eDiffuseTextures, "UV 1", 0.25);
+    TexturedScene::UVs(mesh, 1, Element::eDiffuseTextures, "UV_1", 0.5);
+    TexturedScene::UVs(mesh, 2, Element::eDiffuseTextures, "UV_2", 0.5);
+    EXPECT_THAT(WriteMesh(AddNode("tile", mesh)).FindAll("//source/@name"), ElementsAre("UV_1", "UV_2"));
+}
+
 TEST_F(ColladaGeometryWriter, LayersBecomeSourcesAndInputs)
 {
     KZemMesh* mesh = MakeQuads(1);

@@ -96,6 +96,8 @@ struct KColladaPolygons {
     };
 
     std::vector<KInput> mInputs;
+    /// Those that sources have.
+    std::unordered_set<std::string> mUVNames;
     /// Whether the mesh has shapes or is one. Programs look for the normals of shapes by the mesh's own
     /// indices.
     bool mHasShapes = false;
