@@ -48,6 +48,26 @@ public:
         return left;
     }
 
+    /// For corners that have the same as all others of their control point. Returns the values of the points.
+    template <class T>
+    std::vector<T> MoveToPoints(const T* values, const KZemMesh& mesh)
+    {
+        if (IsOfPoints()) return {values, values + mCount};
+        std::vector<T> ofPoints(size_t(mesh.GetControlPointsCount()));
+        for (int polygon = 0; polygon < mesh.GetPolygonCount(); ++polygon) {
+            const int start = mesh.GetPolygonIndex(polygon);
+            for (int corner = start; corner < start + mesh.GetPolygonSize(polygon); ++corner) {
+                const int point = mesh.GetPolygonVertices()[corner];
+                if (size_t(point) < ofPoints.size())
+                    ofPoints[size_t(point)] = values[Find({polygon, corner, point})];
+            }
+        }
+        mMapping = KZemLayerElement::eByControlPoint;
+        mIsDirect = true;
+        mCount = int(ofPoints.size());
+        return ofPoints;
+    }
+
     /// The first one where the corner has none.
     int Find(const KZemCorner& corner) const
     {

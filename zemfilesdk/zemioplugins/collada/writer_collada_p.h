@@ -98,9 +98,9 @@ struct KColladaPolygons {
     std::vector<KInput> mInputs;
     /// Those that sources have.
     std::unordered_set<std::string> mUVNames;
-    /// Whether the mesh has shapes or is one. Programs look for the normals of shapes by the mesh's own
-    /// indices.
-    bool mHasShapes = false;
+    /// Programs look for the normals of shapes by the mesh's own indices. Therefore a mesh with shapes and
+    /// these keep one for each corner, unless all of them have one for each control point.
+    enum ENormals { eShared, eOfPoints, eOfCorners } mNormals = eShared;
     /// Whether all polygons are.
     bool mAreTriangles = false;
     /// The UV sets of the textures in layers that have any, by the layer and the channel index.
@@ -304,6 +304,7 @@ struct ZEMSDK_API KZemWriterColladaPrivate {
         std::shared_ptr<KZemExportMesh> mSource;
         /// In the order that they have in the document, where they stand by material.
         std::shared_ptr<const std::vector<int>> mPolygons;
+        KColladaPolygons::ENormals mNormals = KColladaPolygons::eOfCorners;
         int mIndex = 0;
     };
 
