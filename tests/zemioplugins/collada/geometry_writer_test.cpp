@@ -83,13 +83,13 @@ TEST_F(ColladaGeometryWriter, CornersNameTheValuesThatTheirElementsGiveThem)
 
 TEST_F(ColladaGeometryWriter, CornersShareWhatIsTheSame)
 {
-    // Only normals are shared across points, and not where shapes have others.
+    // Only normals are shared across points. Those of a face lie on its points.
     const struct {
         const char *kind, *corners, *count;
     } cases[] = {{"uvs", "0 0 2 1 3 2 1 3 2 1 4 4 5 5 3 2", "12"},
                  {"colors", "0 0 2 1 3 2 1 3 2 1 4 4 5 5 3 2", "24"},
                  {"normals", "0 0 2 1 3 2 1 2 2 1 4 3 5 4 3 2", "15"},
-                 {"normals of a face", "0 0 2 1 3 2 1 3 2 4 4 5 5 6 3 7", "24"}};
+                 {"normals of a face", "0 0 2 2 3 3 1 1 2 2 4 4 5 5 3 3", "18"}};
     for (const auto& c : cases) {
         const std::string kind = c.kind;
         KZemMesh* mesh = MakeQuads(2);
@@ -117,6 +117,15 @@ TEST_F(ColladaGeometryWriter, CornersShareWhatIsTheSame)
         EXPECT_EQ(document.Find("//p"), c.corners) << kind;
         EXPECT_EQ(document.Find("//source[2]/float_array/@count"), c.count) << kind;
     }
+}
+
+TEST_F(ColladaGeometryWriter, NoTwoSetsOfUVsHaveOneName)
+{
+    KZemMesh* mesh = MakeQuads(1);
+    TexturedScene::UVs(mesh, 0, Element::eDiffuseTextures, "UV 1", 0.25);
+    TexturedScene::UVs(mesh, 1, Element::eDiffuseTextures, "UV_1", 0.5);
+    TexturedScene::UVs(mesh, 2, Element::eDiffuseTextures, "UV_2", 0.5);
+    EXPECT_THAT(WriteMesh(AddNode("tile", mesh)).FindAll("//source/@name"), ElementsAre("UV_1", "UV_2"));
 }
 
 TEST_F(ColladaGeometryWriter, LayersBecomeSourcesAndInputs)
@@ -197,6 +206,7 @@ TEST_F(ColladaGeometryWriter, TargetsHaveTheirPolygonsInTheOrderOfTheMesh)
     for (const std::string& text : document.FindAll("//geometry[1]//p"))
         corners += (corners.empty() ? "" : " ") + text;
     EXPECT_EQ(document.Find("//geometry[2]//p"), corners);
+    EXPECT_EQ(document.Find("//geometry[1]//source[2]/float_array/@count"), "54");
 }
 
 TEST_F(ColladaGeometryWriter, AllPolygonsOfAMeshStandInElementsOfOneKind)

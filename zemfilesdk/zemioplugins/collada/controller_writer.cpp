@@ -299,6 +299,7 @@ bool KZemWriterColladaPrivate::ExportMorph(KZemNode* node, const std::shared_ptr
         pending.mNode = node;
         pending.mSource = source;
         pending.mPolygons = polygons;
+        pending.mNormals = mPolygons.mNormals;
         pending.mIndex = i;
         targets.push_back(
             mIds.Get(pending.mOwner, WithoutEnding(name, kColladaLibrarySuffix), kColladaLibrarySuffix));
@@ -347,6 +348,7 @@ xmlNode* KZemWriterColladaPrivate::ExportShape(KPendingShape& pending)
     // First, since what can be taken over needs no rounding.
     if (AreAlike(GetNormals(*shape), GetNormals(*mesh))) *GetNormals(*mesh) = *GetNormals(*shape);
     deformation::ApplyShape(*shape, *mesh);
+    mPolygons.mNormals = pending.mNormals;
     return ExportLibraryGeometry(mesh.get(), *pending.mOwner, pending.mId, *pending.mPolygons);
 }
 

@@ -96,9 +96,11 @@ struct KColladaPolygons {
     };
 
     std::vector<KInput> mInputs;
-    /// Whether the mesh has shapes or is one. Programs look for the normals of shapes by the mesh's own
-    /// indices.
-    bool mHasShapes = false;
+    /// Those that sources have.
+    std::unordered_set<std::string> mUVNames;
+    /// Programs look for the normals of shapes by the mesh's own indices. Therefore a mesh with shapes and
+    /// these keep one for each corner, unless all of them have one for each control point.
+    enum ENormals { eShared, eOfPoints, eOfCorners } mNormals = eShared;
     /// Whether all polygons are.
     bool mAreTriangles = false;
     /// The UV sets of the textures in layers that have any, by the layer and the channel index.
@@ -302,6 +304,7 @@ struct ZEMSDK_API KZemWriterColladaPrivate {
         std::shared_ptr<KZemExportMesh> mSource;
         /// In the order that they have in the document, where they stand by material.
         std::shared_ptr<const std::vector<int>> mPolygons;
+        KColladaPolygons::ENormals mNormals = KColladaPolygons::eOfCorners;
         int mIndex = 0;
     };
 
