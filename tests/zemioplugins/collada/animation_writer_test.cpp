@@ -240,7 +240,8 @@ TEST_F(ColladaAnimationWriter, MatricesCoverTheAnimationBelowThem)
 TEST_F(ColladaAnimationWriter, WhatStandsStillHasTwoSamples)
 {
     KZemNode *body = AddNode("body", MakeQuads(1)), *car = AddNode("car"), *seat = AddNode("seat"),
-             *door = AddNode("door"), *atom = AddNode("atom"), *bone = AddNode("bone");
+             *door = AddNode("door"), *atom = AddNode("atom"), *bone = AddNode("bone"),
+             *bell = AddNode("bell");
     Bind(body, bone, {1, 1, 1, 1});
     car->AddChild(seat);
     car->AddChild(door);
@@ -250,11 +251,15 @@ TEST_F(ColladaAnimationWriter, WhatStandsStillHasTwoSamples)
     for (KZemNode* still : {seat, bone}) SetKeys(still->mLclTranslation, 0, {{0, 0.3}, {2, 0.3}});
     SetKeys(door->mLclRotation, 1, {{0, 0}, {1, 1e-3}, {2, 0}});
     SetKeys(atom->mLclTranslation, 0, {{0, 1e-11}, {2, 1.1e-11}});
+    // Swings towards a key alone, and has the same angle at all of them.
+    KFCurve* swing = SetKeys(bell->mLclRotation, 0, {{0, 5}, {1, 5}, {2, 5}}, KFCURVE_INTERP_CUBIC);
+    swing->KeySetTangeantMode(1, KFCURVE_TAN_USER_BREAK);
+    swing->KeySetLeftDerivative(1, 90);
     const ColladaDocument document = Write();
     for (const char* target : {"seat/matrix", "bone/matrix"})
         EXPECT_THAT(Numbers(GetInput(document, target, "INPUT")), ElementsAre(0, 2)) << target;
     EXPECT_NEAR(Numbers(GetInput(document, "seat/matrix", "OUTPUT"))[16 + 3], 0.3, 1e-6);
-    for (const char* target : {"car/matrix", "door/matrix", "atom/matrix"})
+    for (const char* target : {"car/matrix", "door/matrix", "atom/matrix", "bell/matrix"})
         EXPECT_EQ(Numbers(GetInput(document, target, "INPUT")).size(), 61U) << target;
 }
 
