@@ -255,8 +255,12 @@ TEST_F(ColladaAnimationWriter, WhatStandsStillHasTwoSamples)
     KFCurve* swing = SetKeys(bell->mLclRotation, 0, {{0, 5}, {1, 5}, {2, 5}}, KFCURVE_INTERP_CUBIC);
     swing->KeySetTangeantMode(1, KFCURVE_TAN_USER_BREAK);
     swing->KeySetLeftDerivative(1, 90);
+    KZemCamera* camera = KZemCamera::Create(scene, "");
+    AddNode("eye")->SetNodeAttribute(camera);
+    camera->SetApertureMode(KZemCamera::eFocalLength);
+    SetKeys(camera->FocalLength, -1, {{0, 35}, {2, 35}});
     const ColladaDocument document = Write();
-    for (const char* target : {"seat/matrix", "bone/matrix"})
+    for (const char* target : {"seat/matrix", "bone/matrix", "eye-lib/xfov"})
         EXPECT_THAT(Numbers(GetInput(document, target, "INPUT")), ElementsAre(0, 2)) << target;
     EXPECT_NEAR(Numbers(GetInput(document, "seat/matrix", "OUTPUT"))[16 + 3], 0.3, 1e-6);
     for (const char* target : {"car/matrix", "door/matrix", "atom/matrix", "bell/matrix"})
