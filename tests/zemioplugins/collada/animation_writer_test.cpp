@@ -267,6 +267,20 @@ TEST_F(ColladaAnimationWriter, WhatStandsStillHasTwoSamples)
         EXPECT_EQ(Numbers(GetInput(document, target, "INPUT")).size(), 61U) << target;
 }
 
+TEST_F(ColladaAnimationWriter, NodesKeepTheirPlaceBelowAParentThatGrowsFromNothing)
+{
+    KZemNode *nest = AddNode("nest"), *egg = AddNode("egg");
+    nest->AddChild(egg);
+    scene->SetCurrentTake("take");
+    SetKeys(nest->mLclTranslation, 0, {{0, 70}});
+    SetKeys(egg->mLclTranslation, 0, {{0, 3}, {2, 3}});
+    for (const int axis : {0, 1, 2}) SetKeys(nest->mLclScaling, axis, {{0, 1e-17}, {2, 1}});
+    const ColladaDocument document = Write();
+    const std::vector<double> matrices = Numbers(GetInput(document, "egg/matrix", "OUTPUT"));
+    ASSERT_EQ(matrices.size(), 32U);
+    for (const size_t sample : {0, 1}) EXPECT_NEAR(matrices[16 * sample + 3], 3, 1e-6) << sample;
+}
+
 TEST_F(ColladaAnimationWriter, TheTopmostNodesMoveWithTheRoot)
 {
     KZemNode *arm = AddNode("arm"), *hand = AddNode("hand");
@@ -315,7 +329,9 @@ TEST_F(ColladaAnimationWriter, AnAnimationThatNobodyCouldStoreIsRefused)
 {
     KZemNode* node = AddNode("slow");
     scene->SetCurrentTake("take");
-    SetKeys(node->mLclTranslation, 0, {{0, 0}, {1e8, 1}});
+    SetKeys(node->mLclTranslation, 0, {{0, 0}, {1e8, 0}});
+    EXPECT_TRUE(Export("scene.dae")) << "though it stands still";
+    SetKeys(node->mLclTranslation, 0, {{1e8, 1}});
     EXPECT_FALSE(Export("scene.dae"));
     EXPECT_THAT(ListMessages(), Contains(HasSubstr("too long to be sampled: node slow")));
 }

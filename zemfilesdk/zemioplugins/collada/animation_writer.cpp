@@ -385,7 +385,10 @@ bool KZemWriterColladaPrivate::SampleTransforms(KZemNode* root)
             isMoved |= isSceneMoving;
         }
         if (!isAnimated || start > stop || !FindTransformId(*node)) continue;
-        if (HasTooManySamples(start, stop, mSamplingPeriod)) {
+        // What only rests keeps all samples: some programs go through the bones of a skin frame by frame, and
+        // find a still one where its node stands.
+        const bool isStill = !isMoved && !MovesByItself(*node);
+        if (!isStill && HasTooManySamples(start, stop, mSamplingPeriod)) {
             mWriter.AddNotificationError(KString("The animation is too long to be sampled: node ") +
                                          node->GetName());
             mWriter.GetError().SetLastErrorID(KZemWriter::eUnidentifiedError);
@@ -394,9 +397,7 @@ bool KZemWriterColladaPrivate::SampleTransforms(KZemNode* root)
         KSamples& samples = mSamples[node];
         samples.mStart = start;
         samples.mStop = stop;
-        // What only rests keeps all: some programs go through the bones of a skin frame by frame, and find a
-        // still one where its node stands.
-        samples.mIsStill = !isMoved && !MovesByItself(*node);
+        samples.mIsStill = isStill;
         nodes.emplace_back(node, &samples);
     }
     // What thousands of nodes need for a moment doesn't fit into the processor's cache. Each group evaluates
