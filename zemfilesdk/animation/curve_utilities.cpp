@@ -406,7 +406,8 @@ void KFCurveScaleValues(KFCurve& curve, double factor)
 bool KFCurveMoves(const KFCurve& curve)
 {
     for (int key = 0; key < curve.KeyGetCount(); ++key) {
-        if (curve.KeyGetValue(key) != curve.KeyGetValue(0) || curve.KeyGetRightDerivative(key) != 0)
+        if (curve.KeyGetValue(key) != curve.KeyGetValue(0) || curve.KeyGetLeftDerivative(key) != 0 ||
+            curve.KeyGetRightDerivative(key) != 0)
             return true;
     }
     return false;

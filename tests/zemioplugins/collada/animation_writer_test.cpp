@@ -240,7 +240,8 @@ TEST_F(ColladaAnimationWriter, MatricesCoverTheAnimationBelowThem)
 TEST_F(ColladaAnimationWriter, WhatStandsStillHasTwoSamples)
 {
     KZemNode *body = AddNode("body", MakeQuads(1)), *car = AddNode("car"), *seat = AddNode("seat"),
-             *door = AddNode("door"), *atom = AddNode("atom"), *bone = AddNode("bone");
+             *door = AddNode("door"), *atom = AddNode("atom"), *bone = AddNode("bone"),
+             *bell = AddNode("bell");
     Bind(body, bone, {1, 1, 1, 1});
     car->AddChild(seat);
     car->AddChild(door);
@@ -250,12 +251,34 @@ TEST_F(ColladaAnimationWriter, WhatStandsStillHasTwoSamples)
     for (KZemNode* still : {seat, bone}) SetKeys(still->mLclTranslation, 0, {{0, 0.3}, {2, 0.3}});
     SetKeys(door->mLclRotation, 1, {{0, 0}, {1, 1e-3}, {2, 0}});
     SetKeys(atom->mLclTranslation, 0, {{0, 1e-11}, {2, 1.1e-11}});
+    // Swings towards a key alone, and has the same angle at all of them.
+    KFCurve* swing = SetKeys(bell->mLclRotation, 0, {{0, 5}, {1, 5}, {2, 5}}, KFCURVE_INTERP_CUBIC);
+    swing->KeySetTangeantMode(1, KFCURVE_TAN_USER_BREAK);
+    swing->KeySetLeftDerivative(1, 90);
+    KZemCamera* camera = KZemCamera::Create(scene, "");
+    AddNode("eye")->SetNodeAttribute(camera);
+    camera->SetApertureMode(KZemCamera::eFocalLength);
+    SetKeys(camera->FocalLength, -1, {{0, 35}, {2, 35}});
     const ColladaDocument document = Write();
-    for (const char* target : {"seat/matrix", "bone/matrix"})
+    for (const char* target : {"seat/matrix", "bone/matrix", "eye-lib/xfov"})
         EXPECT_THAT(Numbers(GetInput(document, target, "INPUT")), ElementsAre(0, 2)) << target;
     EXPECT_NEAR(Numbers(GetInput(document, "seat/matrix", "OUTPUT"))[16 + 3], 0.3, 1e-6);
-    for (const char* target : {"car/matrix", "door/matrix", "atom/matrix"})
+    for (const char* target : {"car/matrix", "door/matrix", "atom/matrix", "bell/matrix"})
         EXPECT_EQ(Numbers(GetInput(document, target, "INPUT")).size(), 61U) << target;
+}
+
+TEST_F(ColladaAnimationWriter, NodesKeepTheirPlaceBelowAParentThatGrowsFromNothing)
+{
+    KZemNode *nest = AddNode("nest"), *egg = AddNode("egg");
+    nest->AddChild(egg);
+    scene->SetCurrentTake("take");
+    SetKeys(nest->mLclTranslation, 0, {{0, 70}});
+    SetKeys(egg->mLclTranslation, 0, {{0, 3}, {2, 3}});
+    for (const int axis : {0, 1, 2}) SetKeys(nest->mLclScaling, axis, {{0, 1e-17}, {2, 1}});
+    const ColladaDocument document = Write();
+    const std::vector<double> matrices = Numbers(GetInput(document, "egg/matrix", "OUTPUT"));
+    ASSERT_EQ(matrices.size(), 32U);
+    for (const size_t sample : {0, 1}) EXPECT_NEAR(matrices[16 * sample + 3], 3, 1e-6) << sample;
 }
 
 TEST_F(ColladaAnimationWriter, TheTopmostNodesMoveWithTheRoot)
@@ -306,7 +329,9 @@ TEST_F(ColladaAnimationWriter, AnAnimationThatNobodyCouldStoreIsRefused)
 {
     KZemNode* node = AddNode("slow");
     scene->SetCurrentTake("take");
-    SetKeys(node->mLclTranslation, 0, {{0, 0}, {1e8, 1}});
+    SetKeys(node->mLclTranslation, 0, {{0, 0}, {1e8, 0}});
+    EXPECT_TRUE(Export("scene.dae")) << "though it stands still";
+    SetKeys(node->mLclTranslation, 0, {{1e8, 1}});
     EXPECT_FALSE(Export("scene.dae"));
     EXPECT_THAT(ListMessages(), Contains(HasSubstr("too long to be sampled: node slow")));
 }

@@ -137,13 +137,25 @@ KZemXMatrix ComputeLocalMatrix(KZemNode& node, KTime time)
     return matrix;
 }
 
+/// Of the numbers in the first rows, whatever their signs.
+double GetLargest(const KZemXMatrix& matrix, int rowCount)
+{
+    double largest = 0;
+    for (int i = 0; i < 3 * rowCount; ++i) largest = std::max(largest, std::abs(matrix[i / 3][i % 3]));
+    return largest;
+}
+
 /// What leads from the parent to the node, as both stand in the document.
 KZemXMatrix GetLocalMatrix(KZemNode& node, KTime time)
 {
     const KZemXMatrix global =
         node.GetGlobalFromCurrentTake(time, kSet, KZemWriterColladaPrivate::IsAiming(node));
+    const KZemXMatrix above = KZemWriterColladaPrivate::GetPlaceAbove(node, time);
     KZemXMatrix inverse;
-    const bool isInvertible = KgeAffineInverse(inverse, KZemWriterColladaPrivate::GetPlaceAbove(node, time));
+    // Below a parent that has all but vanished, there would be nothing but rounding.
+    constexpr double kMostGrowth = 1e10;
+    const bool isInvertible =
+        KgeAffineInverse(inverse, above) && GetLargest(inverse, 3) * GetLargest(above, 4) < kMostGrowth;
     return isInvertible ? inverse * global : ComputeLocalMatrix(node, time);
 }
 

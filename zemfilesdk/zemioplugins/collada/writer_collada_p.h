@@ -320,8 +320,8 @@ struct ZEMSDK_API KZemWriterColladaPrivate {
     struct KSamples {
         KTime mStart;
         KTime mStop;
-        /// How far from the origin the node gets.
-        double mReach = 0;
+        /// Whether the node stands still all the time: its first and last sample tell that.
+        bool mIsStill = false;
         KArrayTemplate<double> mSeconds;
         KArrayTemplate<KZemXMatrix> mMatrices;
     };
