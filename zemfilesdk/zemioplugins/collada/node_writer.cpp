@@ -153,7 +153,7 @@ KZemXMatrix GetLocalMatrix(KZemNode& node, KTime time)
     const KZemXMatrix above = KZemWriterColladaPrivate::GetPlaceAbove(node, time);
     KZemXMatrix inverse;
     // Below a parent that has all but vanished, there would be nothing but rounding.
-    constexpr double kMostGrowth = 1e10;
+    constexpr double kMostGrowth = 1e12;
     const bool isInvertible =
         KgeAffineInverse(inverse, above) && GetLargest(inverse, 3) * GetLargest(above, 4) < kMostGrowth;
     return isInvertible ? inverse * global : ComputeLocalMatrix(node, time);
