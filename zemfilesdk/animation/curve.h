@@ -99,8 +99,8 @@ public:
     /// How many times the keys are repeated, or for how many times their length the slope is kept. At first
     /// 0: the value of the end key holds, whatever the mode.
     ///
-    /// Collada and WXS files end with the last key unless the scene says how long the take lasts: choose the
-    /// take by `SetCurrentTake`, even "Default", and set its `mLocalTimeSpan` by `SetTakeInfo`.
+    /// Collada and WXS files end with the last key unless the scene says how long it plays: by the
+    /// `mLocalTimeSpan` of its current take, or else by `SetTimelineDefautTimeSpan`.
     uint32_t GetPreExtrapolationCount() const { return mPreExtrapolationCount; }
     void SetPreExtrapolationCount(uint32_t count);
     uint32_t GetPostExtrapolationCount() const { return mPostExtrapolationCount; }

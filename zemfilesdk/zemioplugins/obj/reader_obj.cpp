@@ -79,7 +79,7 @@ bool KZemReaderObj::Read(KZemDocument* document, KZemStreamOptions*)
         isRead = ReadStatements(*scene);
         if (std::ferror(mFile)) isRead = Fail("reading the file failed");
         CloseMtlLibrary();
-        // A single object names what it is all of. With something before it, it tells no parts.
+        // A single object gives its name to the whole. Where something stands before it, the whole has none.
         const auto& groups = mState->groups;
         const auto& surfaces = mState->surfaces;
         const bool hasRest = (!groups.empty() && groups.front().name == kDefaultGroup) ||
