@@ -382,8 +382,8 @@ bool KZemWriterColladaPrivate::SampleTransforms(KZemNode* root)
         if (isSceneMoved && node->GetParent() == root)
             isMoved |= WidenByTransform(*root, *mSpans, start, stop);
         if (!(isMoved || IsTransformAnimated(*node)) || start > stop || !FindTransformId(*node)) continue;
-        // What rests only for a while keeps all samples: some programs go through the bones of a skin frame by
-        // frame, and take the matrix of the node where there is none.
+        // What rests only for a while keeps all samples: some programs go through the bones of a skin frame
+        // by frame, and take the matrix of the node where there is none.
         const bool isStill = !isMoved && !MovesByItself(*node);
         if (!isStill && HasTooManySamples(start, stop, mSamplingPeriod)) {
             mWriter.AddNotificationError(KString("The animation is too long to be sampled: node ") +
