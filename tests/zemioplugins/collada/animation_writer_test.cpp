@@ -281,6 +281,21 @@ TEST_F(ColladaAnimationWriter, NodesKeepTheirPlaceBelowAParentThatGrowsFromNothi
     for (const size_t sample : {0, 1}) EXPECT_NEAR(matrices[16 * sample + 3], 3, 1e-6) << sample;
 }
 
+TEST_F(ColladaAnimationWriter, NodesLeaveOutTheirParentsScalingOnceAllHasGrownFromNothing)
+{
+    KZemNode *tree = AddNode("tree"), *branch = AddNode("branch"), *leaf = AddNode("leaf");
+    tree->AddChild(branch);
+    branch->AddChild(leaf);
+    branch->SetDefaultS({2, 2, 2});
+    leaf->SetTransformationInheritType(eInheritRrs);
+    scene->SetCurrentTake("take");
+    for (const int axis : {0, 1, 2}) SetKeys(tree->mLclScaling, axis, {{0, 0}, {2, 1}});
+    SetKeys(leaf->mLclTranslation, 0, {{0, 3}, {2, 3}});
+    const std::vector<double> matrices = Numbers(GetInput(Write(), "leaf/matrix", "OUTPUT"));
+    ASSERT_GT(matrices.size(), 32U);
+    EXPECT_NEAR(matrices[16], 0.5, 1e-6);
+}
+
 TEST_F(ColladaAnimationWriter, TheTopmostNodesMoveWithTheRoot)
 {
     KZemNode *arm = AddNode("arm"), *hand = AddNode("hand");

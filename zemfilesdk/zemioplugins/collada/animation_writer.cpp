@@ -358,7 +358,7 @@ bool KZemWriterColladaPrivate::SampleTransforms(KZemNode* root)
 {
     if (!mSingleMatrix && mMatrixNodes.empty()) return true;
     const auto intervals = ListIntervals(root, *mSpans);
-    const bool isSceneMoved = MovesScene(*root), isSceneMoving = MovesByItself(*root);
+    const bool isSceneMoved = MovesScene(*root);
     KSampledNodes nodes;
     for (KZemNodeWalk walk(root); KZemNode* node = walk.Next();) {
         if (!HasMatrix(*node)) continue;
@@ -378,15 +378,12 @@ bool KZemWriterColladaPrivate::SampleTransforms(KZemNode* root)
             isMoved |= camera && IsAnimated(camera->Roll);
         }
         if (IsAiming(*node)) isMoved |= WidenByAim(*node, *mSpans, start, stop);
-        bool isAnimated = isMoved || IsTransformAnimated(*node);
         // The visual scene, which stands for the root, doesn't move.
-        if (isSceneMoved && node->GetParent() == root) {
-            isAnimated |= WidenByTransform(*root, *mSpans, start, stop);
-            isMoved |= isSceneMoving;
-        }
-        if (!isAnimated || start > stop || !FindTransformId(*node)) continue;
-        // What only rests keeps all samples: some programs go through the bones of a skin frame by frame, and
-        // find a still one where its node stands.
+        if (isSceneMoved && node->GetParent() == root)
+            isMoved |= WidenByTransform(*root, *mSpans, start, stop);
+        if (!(isMoved || IsTransformAnimated(*node)) || start > stop || !FindTransformId(*node)) continue;
+        // What rests only for a while keeps all samples: some programs go through the bones of a skin frame
+        // by frame, and take the matrix of the node where there is none.
         const bool isStill = !isMoved && !MovesByItself(*node);
         if (!isStill && HasTooManySamples(start, stop, mSamplingPeriod)) {
             mWriter.AddNotificationError(KString("The animation is too long to be sampled: node ") +

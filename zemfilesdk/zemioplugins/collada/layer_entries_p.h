@@ -48,24 +48,26 @@ public:
         return left;
     }
 
-    /// For corners that have the same as all others of their control point. Returns the values of the points.
+    /// Gives each control point a value of its own, or each corner. Returns them in that order.
     template <class T>
-    std::vector<T> MoveToPoints(const T* values, const KZemMesh& mesh)
+    std::vector<T> Spread(const T* values, const KZemMesh& mesh, KZemLayerElement::EMappingMode mapping)
     {
-        if (IsOfPoints()) return {values, values + mCount};
-        std::vector<T> ofPoints(size_t(mesh.GetControlPointsCount()));
+        if (mIsDirect && mMapping == mapping) return {values, values + mCount};
+        const bool isOfPoints = mapping == KZemLayerElement::eByControlPoint;
+        std::vector<T> spread(
+            size_t(isOfPoints ? mesh.GetControlPointsCount() : mesh.GetPolygonVertexCount()));
         for (int polygon = 0; polygon < mesh.GetPolygonCount(); ++polygon) {
             const int start = mesh.GetPolygonIndex(polygon);
             for (int corner = start; corner < start + mesh.GetPolygonSize(polygon); ++corner) {
                 const int point = mesh.GetPolygonVertices()[corner];
-                if (size_t(point) < ofPoints.size())
-                    ofPoints[size_t(point)] = values[Find({polygon, corner, point})];
+                const size_t place = size_t(isOfPoints ? point : corner);
+                if (place < spread.size()) spread[place] = values[Find({polygon, corner, point})];
             }
         }
-        mMapping = KZemLayerElement::eByControlPoint;
+        mMapping = mapping;
         mIsDirect = true;
-        mCount = int(ofPoints.size());
-        return ofPoints;
+        mCount = int(spread.size());
+        return spread;
     }
 
     /// The first one where the corner has none.

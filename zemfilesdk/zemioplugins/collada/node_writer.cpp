@@ -488,11 +488,11 @@ void KZemWriterColladaPrivate::FindMatrixNodes(KZemNode* root)
         const int type = node->mInheritType.Get();
         // All but what the parent adds.
         const bool skipsParent = type == eInheritRrs;
-        const KZemNode* parentScaler = above.own.IsMoving() ? node->GetParent() : nullptr;
+        const KZemNode* scaler = above.scaler || !above.own.IsMoving() ? above.scaler : node->GetParent();
         KScaling& scaling = known[node];
         scaling.own = KScalingMotion(*node);
         scaling.isUneven = above.isUneven || (!skipsParent && above.own.IsUneven());
-        scaling.scaler = above.scaler || skipsParent ? above.scaler : parentScaler;
+        scaling.scaler = skipsParent ? above.scaler : scaler;
         const bool isOther = skipsParent ? above.own.IsScaled() : type != eInheritRSrs && scaling.isUneven;
         if (!isOther && !scaling.isUneven) continue;
 
@@ -501,7 +501,6 @@ void KZemWriterColladaPrivate::FindMatrixNodes(KZemNode* root)
         const bool isTurned = above.isTurned || isTurning || !IsUnturned(local);
         if (isOther) {
             // Unturned, a node that takes over factor by factor is stretched as in the format.
-            const KZemNode* scaler = skipsParent ? parentScaler : scaling.scaler;
             const bool staysSame = !isTurning && (!scaler || (!skipsParent && !isTurned));
             if (!staysSame || GetLocalMatrix(*node, KTime(0)) != local) mMatrixNodes[node] = scaler;
         }

@@ -96,11 +96,12 @@ struct KColladaPolygons {
     };
 
     std::vector<KInput> mInputs;
-    /// Those that sources have.
+    /// Those that sources have by now.
     std::unordered_set<std::string> mUVNames;
-    /// Programs look for the normals of shapes by the mesh's own indices. Therefore a mesh with shapes and
-    /// these keep one for each corner, unless all of them have one for each control point.
-    enum ENormals { eShared, eOfPoints, eOfCorners } mNormals = eShared;
+    /// What normals are listed by. Programs look for those of shapes by the indices of the mesh: all of them
+    /// have one for each control point, or all one for each corner. Without shapes `eNone`: as it is
+    /// shortest.
+    KZemLayerElement::EMappingMode mNormals = KZemLayerElement::eNone;
     /// Whether all polygons are.
     bool mAreTriangles = false;
     /// The UV sets of the textures in layers that have any, by the layer and the channel index.
@@ -304,7 +305,7 @@ struct ZEMSDK_API KZemWriterColladaPrivate {
         std::shared_ptr<KZemExportMesh> mSource;
         /// In the order that they have in the document, where they stand by material.
         std::shared_ptr<const std::vector<int>> mPolygons;
-        KColladaPolygons::ENormals mNormals = KColladaPolygons::eOfCorners;
+        KZemLayerElement::EMappingMode mNormals = KZemLayerElement::eNone;
         int mIndex = 0;
     };
 
