@@ -292,7 +292,7 @@ void TakeSamples(const KSampledNodes& nodes, KTime period)
             item->mSamples->mSeconds.Add(time.GetSecondDouble());
             item->mSamples->mMatrices.Add(item->mMatrix.Get(time));
             const KTime stop = item->mSamples->mStop;
-            if (time == stop) continue;
+            if (time >= stop) continue;
             due[item->mSamples->mIsStill ? stop : GetNextSample(time, stop, period)].push_back(item);
         }
     }
