@@ -134,7 +134,8 @@ public:
         }
     }
 
-    /// Sets x, y and z to the XYZ angles of the rotation, in degrees.
+    /// Sets x, y and z to the XYZ angles of the rotation, in degrees. As keys they may jump, which a
+    /// `KFCurveFilterUnroll` mends.
     void SetXYZ(KZemQuaternion q);
 
     /// Sets x, y and z of `angles` to the XYZ angles that turn the direction from `origin` to `a` onto that
