@@ -32,6 +32,7 @@
 #include "zemfilesdk/zemioplugins/wxs/wxsftk/chunk_table.h"
 #include "zemfilesdk/zemioplugins/wxs/wxsftk/errors.h"
 #include "zemfilesdk/zemioplugins/wxs/wxsftk/material_p.h"
+#include "zemfilesdk/zemioplugins/wxs/wxsftk/memory_p.h"
 
 namespace zemsdk_vq_infra {
 
@@ -40,8 +41,10 @@ namespace {
 constexpr const char* kTakeName = "Take 001";
 constexpr int kDefaultLastFrame = 150;
 constexpr double kCentimetresPerInch = 2.54;
+constexpr float kHalfTurn = 180;
 
 using KState = KZemReaderWXSPrivate;
+using wxsftk::Duplicate;
 
 /// While it lives, the toolkit reports to this reader.
 class KErrorHook {
@@ -71,6 +74,39 @@ bool Fetch(databasewxs* database, std::vector<Row>& rows, ulongwxs count,
     return !ftkerrwxs;
 }
 
+/// Some files have 0 for an angle that they don't know.
+bool IsAngle(float angle)
+{
+    return angle > 0 && angle < kHalfTurn;
+}
+
+// The tracks of a made-up node have no keys, only a value each: where its object stands, and how it looks.
+
+/// The points of a mesh are where they belong.
+void SetValues(kfmeshwxs&, const meshwxs&) {}
+
+void SetValues(kfomniwxs& node, const lightwxs& light)
+{
+    node.pos = Duplicate(&light.pos, 1);
+    node.color = Duplicate(&light.color, 1);
+}
+
+void SetValues(kfspotwxs& node, const lightwxs& light)
+{
+    node.pos = Duplicate(&light.pos, 1);
+    node.color = Duplicate(&light.color, 1);
+    if (IsAngle(light.spot->hotspot)) node.hotspot = Duplicate(&light.spot->hotspot, 1);
+    node.tpos = Duplicate(&light.spot->target, 1);
+}
+
+void SetValues(kfcamerawxs& node, const camerawxs& camera)
+{
+    node.pos = Duplicate(&camera.position, 1);
+    if (IsAngle(camera.fov)) node.fov = Duplicate(&camera.fov, 1);
+    node.roll = Duplicate(&camera.roll, 1);
+    node.tpos = Duplicate(&camera.target, 1);
+}
+
 /// For each object a node of its name, without keys.
 template <class Row, class Object, class Record>
 bool MakeUpNodes(std::vector<Row>& rows, const std::vector<Object>& objects, void (*init)(Record**))
@@ -83,6 +119,7 @@ bool MakeUpNodes(std::vector<Row>& rows, const std::vector<Object>& objects, voi
         rows.back().record.reset(record);
         static_assert(sizeof record->name == sizeof object.record->name);
         std::memcpy(record->name, object.record->name, sizeof record->name);
+        SetValues(*record, *object.record);
         // Another object may have the name too.
         rows.back().object = &object;
     }
@@ -198,9 +235,6 @@ bool KZemReaderWXS::FetchRecords()
         const ulongwxs count = CountNodesOfTagwxs(database, tag);
         // Without objects, since there are none or they aren't wanted.
         if (count > 0 || objects.empty()) return Fetch(database, rows, count, get);
-        if (tag == CAMERA_NODE_TAG) ReportNotRead("place of a camera without key frames");
-        if (tag == LIGHT_NODE_TAG || tag == SPOTLIGHT_NODE_TAG)
-            ReportNotRead("place and color of a light without key frames");
         return MakeUpNodes(rows, objects, init);
     };
     state.hasMeshNodes = CountNodesOfTagwxs(database, OBJECT_NODE_TAG) > 0;
