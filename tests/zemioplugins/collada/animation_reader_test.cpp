@@ -58,9 +58,10 @@ protected:
             "<node id='boat'><translate sid='lake'>0 0 7</translate><matrix sid='matrix'>"
             "1 0 0 0 0 1 0 0 0 0 1 0 0 0 0 1</matrix></node><node id='m'><matrix sid='matrix'>"
             "1 0 0 0 0 1 0 0 0 0 1 0 0 0 0 1</matrix></node><node id='ship'><translate sid='sea'>5e5 0 4e6"
-            "</translate><scale sid='scale'>1000 1 1</scale></node><node id='lamp'><instance_light "
-            "url='#bulb'/>"
-            "</node><node id='eye'><instance_camera url='#lens'/></node><node id='face'>"
+            "</translate><scale sid='scale'>1000 1 1</scale><node id='rudder'><matrix sid='matrix'>"
+            "8e-4 -6e-4 0 0 0.6 0.8 0 0 0 0 1 0 0 0 0 1</matrix></node></node>"
+            "<node id='lamp'><instance_light url='#bulb'/></node><node id='eye'><instance_camera "
+            "url='#lens'/></node><node id='face'>"
             "<instance_controller url='#morph'/></node></visual_scene></library_visual_scenes>"
             "<scene><instance_visual_scene url='#s'/></scene></COLLADA>";
         return ImportFile(scene, folder.Write("a.dae", text), manager);
@@ -338,6 +339,25 @@ TEST_F(ColladaAnimations, WhatRepeatsAPropertyReplacesEarlierMotion)
         const KZemXMatrix pose = arm->GetGlobalFromCurrentTake(Seconds(1));
         EXPECT_NEAR(pose.GetT().x, last == rest ? 0 : 9, 1e-5);
         EXPECT_NEAR(pose.GetR().z, last == rest ? 0 : 90, 1e-4);
+    }
+}
+
+TEST_F(ColladaAnimations, WhatLosesItsKeysStandsWhereItRests)
+{
+    // What turns below something stretched gets its angles and factors last.
+    const std::string turned =
+        "6e-4 -8e-4 0 0 0.8 0.6 0 0 0 0 1 0 0 0 0 1 0 -1e-3 0 0 1 0 0 0 0 0 1 0 0 0 0 1";
+    ASSERT_TRUE(Import(Animate(Channel("n/translate", 2, 3, "4 5 6 7 8 9")) +
+                       Animate(Channel("n/scale", 2, 3, "2 2 2 3 3 3")) +
+                       Animate(Channel("rudder/matrix", 2, 16, turned))));
+    KZemNode &n = *Find("n"), &rudder = *Find("rudder");
+    for (auto* part : {&n.mLclTranslation, &n.mLclScaling, &rudder.mLclRotation, &rudder.mLclScaling}) {
+        for (int axis = 0; axis < 3; ++axis) {
+            KFCurve* curve = part->GetKFCurveNode()->Get(axis)->FCurveGet();
+            EXPECT_EQ(curve->KeyGetCount(), 2);
+            curve->KeyClear();
+            EXPECT_EQ(curve->Evaluate(Seconds(1)), float(part->Get()[axis])) << part->GetName() << axis;
+        }
     }
 }
 

@@ -164,6 +164,9 @@ public:
             for (int i = 0; i < kAxisCount; ++i) curves[i]->KeyModifyEnd();
         }
         DaeUnroll(mTurns);
+        // What the curves show once a host has cleared their keys.
+        for (KZemProperty* property : {&mNode.mLclRotation, &mNode.mLclScaling})
+            mNode.UpdateFCurveFromProperty(*property, mNode.GetCurrentTakeNode());
     }
 
 private:
