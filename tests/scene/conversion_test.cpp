@@ -703,6 +703,20 @@ TEST_F(Conversion, ACurveWithoutKeysKeepsTheNodeWhereItIs)
     }
 }
 
+TEST_F(Conversion, WhatLosesItsKeysAfterwardsStandsWhereItRests)
+{
+    scene->CreateTake("walk");
+    scene->SetCurrentTake("walk");
+    KZemNode* node = Add(root);
+    node->SetDefaultT({1, 2, 3});
+    KFCurveNode* channel = node->mLclTranslation.GetKFCurveNode(true);
+    for (int axis = 0; axis < 3; ++axis) channel->Get(axis)->FCurveGet()->KeyAdd(KTime(0));
+    Axes::ToviZUp.ConvertScene(scene);
+    Unit::m.ConvertScene(scene);
+    for (int axis = 0; axis < 3; ++axis) channel->Get(axis)->FCurveGet()->KeyClear();
+    EXPECT_TRUE(AreNear(node->GetGlobalFromCurrentTake(KTime(0)), node->GetGlobalFromDefaultTake(), 1e-6));
+}
+
 /// Limits that have the rotation space for themselves count a turn of 170 degrees about Y as one of 10.
 TEST_F(Conversion, AnglesWithinLimitsOfTheirOwnSpaceStay)
 {
