@@ -93,6 +93,48 @@ TEST_F(ExportMesh, UVsThatNoCornerNamesHideNoOthers)
     }
 }
 
+TEST_F(ExportMesh, WhatIsAddedAfterTheNormalsGetsItsOwn)
+{
+    const KZemVector4 none(0, 0, 0), given(0, 0.6, 0.8), own(-1, 0, 0);
+    const std::pair<Element::EMappingMode, int> cases[] = {
+        {Element::eByControlPoint, 4}, {Element::eByPolygonVertex, 4}, {Element::eByPolygon, 1}};
+    for (const auto& [mapping, count] : cases) {
+        for (const auto reference : {Element::eDirect, Element::eIndexToDirect}) {
+            // The second quad stands upright.
+            KZemMesh* mesh = MakeQuads(2);
+            for (const int point : {4, 5}) mesh->SetControlPointAt({1, point - 4.0, 1}, point);
+            KZemLayerElementNormal* normals = KZemLayerElementNormal::Create(mesh, "");
+            normals->SetMappingMode(mapping);
+            normals->SetReferenceMode(reference);
+            for (int i = 0; i < count; ++i) {
+                // Zeros that somebody gave stay.
+                normals->GetDirectArray().Add(count > 1 && i == 0 ? none : given);
+                if (reference != Element::eDirect) normals->GetIndexArray().Add(i);
+            }
+            mesh->GetLayer(0)->SetNormals(normals);
+            KZemNode* node = AddNode("step", mesh);
+            for (const bool triangulate : {false, true}) {
+                KZemExportMesh::KOptions options;
+                options.mTriangulate = triangulate;
+                options.mShare = true;
+                const KZemExportMesh copy(*node, options);
+                const KZemCornerValues<KZemVector4> read = copy.ReadNormals();
+                const int polygonCount = copy.GetMesh()->GetPolygonCount();
+                for (int i = 0; i < polygonCount * 3; ++i) {
+                    const KZemCorner corner = copy.GetCorner(i / 3, i % 3);
+                    const bool isNew = mapping == Element::eByControlPoint
+                                           ? corner.mControlPoint >= 4
+                                           : 2 * corner.mPolygon >= polygonCount;
+                    const KZemVector4& old = count > 1 && corner.mControlPoint == 0 ? none : given;
+                    EXPECT_EQ(read.Get(corner, given * 2), isNew ? own : old)
+                        << mapping << " " << reference << " " << triangulate << " " << i;
+                }
+            }
+            EXPECT_EQ(normals->GetDirectArray().GetCount(), count);
+        }
+    }
+}
+
 TEST_F(ExportMesh, FilesHoldWhatIsInALaterLayerAsIfItWereInTheFirst)
 {
     // What Collada documents tell apart by the number of the layer, and when they were written.

@@ -234,7 +234,7 @@ public:
         if (!mesh) return nullptr;
         *mesh = mSource;
         IndexFirstDirectMaterials(*mesh);
-        KZemFillUpShapeNormals(*mesh);
+        KZemFillUpNormals(*mesh);
 
         const std::vector<int>& polygons = mRemap.mPolygons->mOld;
         const std::vector<int>& corners = mRemap.mCorners->mOld;

@@ -1,7 +1,7 @@
 #pragma once
 
-// The normals of shapes, while their mesh is edited or they go over to another one. A shape without normals
-// is shaded by those of its mesh, and stays so.
+// Normals that are missing after an edit, and those of shapes, while their mesh is edited or they go over to
+// another one. A shape without normals is shaded by those of its mesh, and stays so.
 
 #include <vector>
 
@@ -11,6 +11,7 @@
 namespace zemsdk_vq_infra {
 
 class KZemGeometry;
+class KZemMesh;
 class KZemShape;
 class KZemWeightedMapping;
 
@@ -23,6 +24,10 @@ std::vector<KZemVector4> KZemListPointNormals(const KZemGeometry& geometry,
 /// A shape that has fewer of them than its geometry, by the same mapping, gets the geometry's own for the
 /// rest.
 void KZemFillUpShapeNormals(KZemGeometry& geometry);
+
+/// Gives polygons and points that were added after the normals their own, in all layers that have some, and
+/// then fills up the shapes.
+void KZemFillUpNormals(KZemMesh& mesh);
 
 /// Gives `carried` the normals that `shape`, one of the source's, has by a mapping between the points: those
 /// of the destination, turned as the shape turns the source's. Without normals of the shape it loses its own.

@@ -19,6 +19,7 @@
 #include "zemfilesdk/geometry/nurb.h"
 #include "zemfilesdk/geometry/nurbs_surface.h"
 #include "zemfilesdk/geometry/patch.h"
+#include "zemfilesdk/geometry/shape_normals_p.h"
 #include "zemfilesdk/geometry/surface_directions_p.h"
 #include "zemfilesdk/scene/conversion_p.h"
 #include "zemfilesdk/scene/global_settings.h"
@@ -161,8 +162,7 @@ void RestoreDiffuseUVs(KZemMesh& mesh)
     }
 }
 
-/// Triangles without gaps between them, and with a value for each where the layers have such. Triangulating
-/// would fill up what is missing.
+/// Triangles without gaps between them.
 bool IsTriangulated(const KZemMesh& mesh)
 {
     const int count = mesh.GetPolygonCount();
@@ -171,10 +171,17 @@ bool IsTriangulated(const KZemMesh& mesh)
     for (int i = 0; i < count; ++i) {
         if (polygons[i].mStart != 3 * i || polygons[i].mSize != 3) return false;
     }
+    return true;
+}
+
+/// Whether there is a value for each component where the layers have such. A copy gets what is missing.
+bool IsFilledUp(const KZemMesh& mesh)
+{
     for (const KZemElementView& view : KZemViewElements(mesh)) {
         const KElement::EMappingMode mapping = view.mElement->GetMappingMode();
-        const int expected = mapping == KElement::eByPolygon         ? count
-                             : mapping == KElement::eByPolygonVertex ? 3 * count
+        const int expected = mapping == KElement::eByControlPoint    ? mesh.GetControlPointsCount()
+                             : mapping == KElement::eByPolygonVertex ? mesh.GetPolygonVertexCount()
+                             : mapping == KElement::eByPolygon       ? mesh.GetPolygonCount()
                                                                      : 0;
         for (const KZemLayerElementArray* array : view.GetComponentArrays()) {
             if (array->GetCount() < expected) return false;
@@ -202,7 +209,8 @@ KZemMesh* FindUnchangedMesh(const KZemNode& node, const KZemExportMesh::KOptions
         if (HasMovedUVs(*layer)) return nullptr;
     }
     if (!FindIdleUVs(*mesh).empty()) return nullptr;
-    return !options.mTriangulate || IsTriangulated(*mesh) ? mesh : nullptr;
+    if (options.mTriangulate && !IsTriangulated(*mesh)) return nullptr;
+    return IsFilledUp(*mesh) ? mesh : nullptr;
 }
 
 bool HasTextures(const KZemSurfaceMaterial& material)
@@ -228,6 +236,7 @@ KZemExportMesh::KZemExportMesh(KZemNode& node, const KOptions& options) : mNode(
     mMesh = mCopy.get();
     if (!mMesh) return;
     KeepIndexedValues(*node.GetGeometry(), *mMesh);
+    KZemFillUpNormals(*mMesh);
     KZemArrangeCorners(*mMesh);
     if (options.mBakeOffset) BakeOffset(node, *mMesh, options.mMirror);
     if (options.mDeform)

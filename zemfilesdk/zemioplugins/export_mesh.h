@@ -170,6 +170,7 @@ public:
 
     // Of the first layer that has any; UVs and textures are the diffuse ones.
 
+    /// What was added to the mesh after its normals has its own.
     KZemCornerValues<KZemVector4> ReadNormals() const;
     /// Of any layer: each polygon has those that its picture names, and else the first that there are.
     KZemCornerValues<KZemVector2> ReadUVs() const;

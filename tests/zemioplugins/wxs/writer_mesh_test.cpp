@@ -116,6 +116,24 @@ TEST_F(WxsMeshWriter, FlatTrianglesHaveSmoothingGroupsOfTheirOwn)
     }
 }
 
+TEST_F(WxsMeshWriter, RoundedNormalsMakeTrianglesFlatAtAnEdgeAlone)
+{
+    KZemMesh* mesh = MakeQuads(4);
+    KZemLayerElementNormal* normals = KZemLayerElementNormal::Create(mesh, "");
+    normals->SetMappingMode(KElement::eByPolygon);
+    for (int i = 0; i < 4; ++i) normals->GetDirectArray().Add(KZemVector4(1e-3, 0, 1));
+    mesh->GetLayer(0)->SetNormals(normals);
+    const auto listGroups = [&] {
+        return Groups(*wxs::KMeshRecord(writer.ConvMeshZMtoWXS(mesh, {}, {}, {1, 1, 1}, "roof")));
+    };
+    EXPECT_THAT(listGroups(), Each(1u));
+
+    // The last quad stands upright.
+    for (const int point : {8, 9}) mesh->SetControlPointAt({3, point - 8.0, 1}, point);
+    normals->GetDirectArray().SetAt(3, KZemVector4(-1, 0, 1e-3));
+    EXPECT_THAT(listGroups(), ElementsAre(1, 1, 1, 1, 4, 16, 64, 256));
+}
+
 TEST_F(WxsMeshWriter, CornersKeepTheirUVsWhenPointsAreSplit)
 {
     KZemMesh* mesh = MakeQuads(2, {0, 1});
