@@ -357,8 +357,8 @@ public:
     //     node->SetDefaultTakeFromLocalState(false);
     //
     // Where the take has curves for the node, end with `SetCurrentTakeFromLocalState(time, false)`, which
-    // keys them. For the pose of the properties, as OBJ and HRL files have it, begin with
-    // `SetLocalStateFromDefaultTake(false)`.
+    // keys them. For the pose of the properties, which OBJ and HRL files hold, the loop calls
+    // `SetLocalStateFromDefaultTake(false)` instead.
     //
     // Where a node above is stretched or mirrored along one axis, call
     // `node->SetTransformationInheritType(eInheritRrSs)` first.
