@@ -4,7 +4,8 @@
 
 namespace zemsdk_vq_infra {
 
-/// Moves every key from t to scale × (t + shift), whatever the span. `Reset` leaves shift and scale.
+/// Moves every key from t to scale × (t + shift), whatever the span: a scale of 0.5 doubles the speed.
+/// `Reset` leaves shift and scale.
 class ZEMSDK_API KFCurveFilterTimeShiftAndScale : public KFCurveFilter {
 public:
     enum EError { eNoKey, eLeftUnchanged, eErrorCount };
