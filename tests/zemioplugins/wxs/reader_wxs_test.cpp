@@ -280,7 +280,10 @@ NAMED_OBJECT "beam"
   N_DIRECT_LIGHT 4 5 6
     DL_SPOTLIGHT 7 8 9 0 40
 )"));
-    EXPECT_EQ(Node("eye").GetCamera()->FieldOfView.Get(), 45);
+    const KZemCamera& camera = *Node("eye").GetCamera();
+    EXPECT_EQ(camera.FieldOfView.Get(), 45);
+    // Projections go by lens and film.
+    EXPECT_NEAR(camera.ComputeFieldOfView(camera.FocalLength.Get()), 45, 1e-6);
     EXPECT_EQ(Node("beam").GetLight()->ConeAngle.Get(), 45);
 }
 

@@ -1,5 +1,7 @@
 // The attributes that the scene gets for the objects of a WXS file.
 
+#include <cmath>
+
 #include "zemfilesdk/attributes/camera.h"
 #include "zemfilesdk/attributes/light.h"
 #include "zemfilesdk/attributes/marker.h"
@@ -59,7 +61,8 @@ bool KZemReaderWXS::ConvertCameraWXStoZM(const camerawxs* record, KZemCamera* ca
     camera->SetNearPlane(record->nearrange * state.scale);
     camera->SetFarPlane(record->farrange * state.scale * kFarPlaneFactor);
     camera->SetApertureMode(KZemCamera::eHorizontal);
-    if (record->fov > 0) {
+    // A lens of 0 makes it infinite.
+    if (record->fov > 0 && std::isfinite(record->fov)) {
         camera->FocalLength.Set(kLensTimesFieldOfView / record->fov);
         camera->FieldOfView.Set(record->fov);
         wxs::FitFilmToView(*camera);
