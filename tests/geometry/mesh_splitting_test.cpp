@@ -75,6 +75,26 @@ TEST_F(MeshSplitting, NormalsOfShapesGoWithThoseOfTheMesh)
     }
 }
 
+TEST_F(MeshSplitting, PolygonsThatWereAddedAfterTheNormalsGetTheirOwn)
+{
+    const KZemVector4 given(1, 0, 0), own(0, 0, 1);
+    KZemMesh* mesh = MakeMesh(manager, 4, kTriangles);
+    for (int i = 0; i < 4; ++i) mesh->GetControlPoints()[i] = KZemVector4(i % 2, i / 2, 0);
+    SetElement(AddElement<KZemLayerElementNormal>(*mesh, Element::eNormal), Element::eByPolygonVertex,
+               std::vector<KZemVector4>(3, given), {});
+    const auto expectOwn = [&](const char* when) {
+        for (int i = 0; i < 6; ++i) {
+            KZemVector4 normal;
+            mesh->GetPolygonVertexNormal(i / 3, i % 3, normal);
+            EXPECT_EQ(normal, i < 3 ? given : own) << when << i;
+        }
+    };
+    mesh->SplitPoints();
+    expectOwn("split");
+    Merge(*mesh);
+    expectOwn("merged");
+}
+
 TEST_F(MeshSplitting, SmoothingByPolygonStays)
 {
     for (const auto mapping : {Element::eByPolygon, Element::eByEdge}) {

@@ -135,6 +135,24 @@ TEST_F(ExportMesh, WhatIsAddedAfterTheNormalsGetsItsOwn)
     }
 }
 
+TEST_F(ExportMesh, WhatIsAddedAfterTheVertexColorsIsWhite)
+{
+    KZemMesh* mesh = MakeQuads(2);
+    KZemLayerElementVertexColor* colors = KZemLayerElementVertexColor::Create(mesh, "");
+    colors->SetMappingMode(Element::eByPolygonVertex);
+    for (int i = 0; i < 4; ++i) colors->GetDirectArray().Add(KZemColor(0.5, 0, 0, 1));
+    mesh->GetLayer(0)->SetVertexColors(colors);
+    KZemExportMesh::KOptions options;
+    options.mTriangulate = true;
+    const KZemExportMesh copy(*AddNode("step", mesh), options);
+    const KZemCornerValues<KZemColor> read(copy.GetMesh()->GetLayer(0)->GetVertexColors());
+    for (int i = 0; i < 12; ++i) {
+        const KZemColor color = read.Get(copy.GetCorner(i / 3, i % 3), KZemColor(0, 0, 0, 0));
+        EXPECT_EQ(color.green, i < 6 ? 0 : 1) << i;
+        EXPECT_EQ(color.alpha, 1) << i;
+    }
+}
+
 TEST_F(ExportMesh, FilesHoldWhatIsInALaterLayerAsIfItWereInTheFirst)
 {
     // What Collada documents tell apart by the number of the layer, and when they were written.

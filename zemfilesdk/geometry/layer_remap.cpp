@@ -215,7 +215,10 @@ void KZemRemapElement(const KZemElementView& view, const KZemRemapTable& table)
         view.mType == KElement::eSmoothing && view.mElement->GetMappingMode() == KElement::eByEdge;
     const void* fresh = isSoftness ? static_cast<const void*>(&kSoft) : kZero;
     if (view.mElement->GetReferenceMode() == KElement::eDirect) {
-        for (KArray* values : view.mValues) RemapArray(*values, table, fresh, kZero);
+        // Colours multiply, so that white leaves a surface as it is.
+        const KZemColor white;
+        const void* missing = view.mType == KElement::eVertexColor ? static_cast<const void*>(&white) : kZero;
+        for (KArray* values : view.mValues) RemapArray(*values, table, fresh, missing);
         return;
     }
     const bool hasFresh = std::any_of(table.mOld.begin(), table.mOld.end(), [](int old) { return old < 0; });

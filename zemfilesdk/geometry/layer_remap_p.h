@@ -28,9 +28,9 @@ struct KZemRemapTable {
     }
 
     std::vector<int> mOld;
-    /// Arrays get the length of the table; what they lacked is zero, or the index -1. But a table that only
-    /// leaves components out may tell here how many there were: then arrays lose the entries of those and
-    /// nothing else, however short or long they are.
+    /// Arrays get the length of the table; what they lacked is zero, white, or the index -1. But a table that
+    /// only leaves components out may tell here how many there were: then arrays lose the entries of those
+    /// and nothing else, however short or long they are.
     std::optional<int> mThinnedFrom;
 };
 

@@ -21,12 +21,11 @@ class KZemWeightedMapping;
 std::vector<KZemVector4> KZemListPointNormals(const KZemGeometry& geometry,
                                               const KZemLayerElementTemplate<KZemVector4>* normals);
 
-/// A shape that has fewer of them than its geometry, by the same mapping, gets the geometry's own for the
-/// rest.
-void KZemFillUpShapeNormals(KZemGeometry& geometry);
+/// Whether polygons or points were added after the normals, and have none.
+bool KZemLacksNormals(const KZemMesh& mesh);
 
-/// Gives polygons and points that were added after the normals their own, in all layers that have some, and
-/// then fills up the shapes.
+/// Gives polygons and points that were added after the normals their own, in all layers that have some. A
+/// shape that has fewer than its mesh, by the same mapping, gets those of the mesh for the rest.
 void KZemFillUpNormals(KZemMesh& mesh);
 
 /// Gives `carried` the normals that `shape`, one of the source's, has by a mapping between the points: those

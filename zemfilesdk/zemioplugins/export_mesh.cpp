@@ -162,7 +162,8 @@ void RestoreDiffuseUVs(KZemMesh& mesh)
     }
 }
 
-/// Triangles without gaps between them.
+/// Triangles without gaps between them, and with a value for each where the layers have such. Triangulating
+/// would fill up what is missing.
 bool IsTriangulated(const KZemMesh& mesh)
 {
     const int count = mesh.GetPolygonCount();
@@ -171,17 +172,10 @@ bool IsTriangulated(const KZemMesh& mesh)
     for (int i = 0; i < count; ++i) {
         if (polygons[i].mStart != 3 * i || polygons[i].mSize != 3) return false;
     }
-    return true;
-}
-
-/// Whether there is a value for each component where the layers have such. A copy gets what is missing.
-bool IsFilledUp(const KZemMesh& mesh)
-{
     for (const KZemElementView& view : KZemViewElements(mesh)) {
         const KElement::EMappingMode mapping = view.mElement->GetMappingMode();
-        const int expected = mapping == KElement::eByControlPoint    ? mesh.GetControlPointsCount()
-                             : mapping == KElement::eByPolygonVertex ? mesh.GetPolygonVertexCount()
-                             : mapping == KElement::eByPolygon       ? mesh.GetPolygonCount()
+        const int expected = mapping == KElement::eByPolygon         ? count
+                             : mapping == KElement::eByPolygonVertex ? 3 * count
                                                                      : 0;
         for (const KZemLayerElementArray* array : view.GetComponentArrays()) {
             if (array->GetCount() < expected) return false;
@@ -208,9 +202,8 @@ KZemMesh* FindUnchangedMesh(const KZemNode& node, const KZemExportMesh::KOptions
     for (int i = 0; const KZemLayer* layer = mesh->GetLayer(i); ++i) {
         if (HasMovedUVs(*layer)) return nullptr;
     }
-    if (!FindIdleUVs(*mesh).empty()) return nullptr;
-    if (options.mTriangulate && !IsTriangulated(*mesh)) return nullptr;
-    return IsFilledUp(*mesh) ? mesh : nullptr;
+    if (!FindIdleUVs(*mesh).empty() || KZemLacksNormals(*mesh)) return nullptr;
+    return !options.mTriangulate || IsTriangulated(*mesh) ? mesh : nullptr;
 }
 
 bool HasTextures(const KZemSurfaceMaterial& material)
