@@ -395,10 +395,10 @@ bool KFCurveUtils::GetInterpolationAndTangeantCount(const KFCurve& curve, int* c
 
 void KFCurveScaleValues(KFCurve& curve, double factor)
 {
-    const KFCurveModification modification(curve);
     curve.SetValue(float(curve.GetValue() * factor));
     const int count = curve.KeyGetCount();
     if (count == 0) return;
+    const KFCurveModification modification(curve);
     const KFCurveSlopes slopes(curve, 0, count - 1);
     for (int i = 0; i < count; ++i) curve.KeyMultValue(i, float(factor));
     slopes.Restore(float(factor));
