@@ -127,6 +127,16 @@ TEST_F(MeshSplitting, IndicesOfNormalsThatAHostHasLockedStay)
     EXPECT_EQ(KZemCopyItems(normals.GetIndexArray()), (Ints{2, 1, 0, 0, 1, -1}));
 }
 
+TEST_F(MeshSplitting, PointsThatWereAddedAfterAMaskAreNotInIt)
+{
+    KZemMesh* mesh = MakeMesh(manager, 4, kTriangles);
+    auto& mask = AddElement<KZemLayerElementVertexColor>(*mesh, Element::eVertexColor);
+    SetElement(mask, Element::eByControlPoint, std::vector<KZemColor>(3, {1, 0, 0, 1}));
+    mesh->SplitPoints();
+    EXPECT_EQ(mask.GetDirectArray().GetCount(), 6);
+    EXPECT_EQ(mask.GetDirectArray().GetAt(3), KZemColor(0, 0, 0, 0));
+}
+
 TEST_F(MeshSplitting, SmoothingByPolygonStays)
 {
     for (const auto mapping : {Element::eByPolygon, Element::eByEdge}) {
