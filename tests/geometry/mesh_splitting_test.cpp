@@ -95,6 +95,48 @@ TEST_F(MeshSplitting, PolygonsThatWereAddedAfterTheNormalsGetTheirOwn)
     expectOwn("merged");
 }
 
+TEST_F(MeshSplitting, AHostMayAddTheRestOfTheNormalsThatAnEditLeavesAsTheyAre)
+{
+    for (const bool merges : {false, true}) {
+        const Element::EMappingMode mapping = merges ? Element::eByPolygonVertex : Element::eByPolygon;
+        KZemMesh* mesh = MakeMesh(manager, 4, kTriangles);
+        auto& normals = AddElement<KZemLayerElementNormal>(*mesh, Element::eNormal);
+        SetElement(normals, mapping, std::vector<KZemVector4>{{1, 0, 0}});
+        if (merges) {
+            mesh->SetControlPointAt(mesh->GetControlPoints()[0], 3);
+            Merge(*mesh);
+            EXPECT_EQ(mesh->GetControlPointsCount(), 3);
+        } else {
+            mesh->SplitPoints();
+            EXPECT_EQ(mesh->GetControlPointsCount(), 6);
+        }
+        EXPECT_EQ(normals.GetDirectArray().GetCount(), 1) << merges;
+    }
+}
+
+TEST_F(MeshSplitting, IndicesOfNormalsThatAHostHasLockedStay)
+{
+    KZemMesh* mesh = MakeMesh(manager, 4, kTriangles);
+    for (int i = 0; i < 4; ++i) mesh->GetControlPoints()[i] = KZemVector4(i % 2, i / 2, 0);
+    mesh->SetControlPointAt(mesh->GetControlPoints()[0], 3);
+    auto& normals = AddElement<KZemLayerElementNormal>(*mesh, Element::eNormal);
+    SetElement(normals, Element::eByControlPoint, std::vector<KZemVector4>(3, {1, 0, 0}), {2, 1, 0});
+    KZemVector4* locked = normals.GetDirectArray().GetLocked(KZemLayerElementArray::eReadWriteLock);
+    Merge(*mesh);
+    normals.GetDirectArray().Release(&locked);
+    EXPECT_EQ(KZemCopyItems(normals.GetIndexArray()), (Ints{2, 1, 0, 0, 1, -1}));
+}
+
+TEST_F(MeshSplitting, PointsThatWereAddedAfterAMaskAreNotInIt)
+{
+    KZemMesh* mesh = MakeMesh(manager, 4, kTriangles);
+    auto& mask = AddElement<KZemLayerElementVertexColor>(*mesh, Element::eVertexColor);
+    SetElement(mask, Element::eByControlPoint, std::vector<KZemColor>(3, {1, 0, 0, 1}));
+    mesh->SplitPoints();
+    EXPECT_EQ(mask.GetDirectArray().GetCount(), 6);
+    EXPECT_EQ(mask.GetDirectArray().GetAt(3), KZemColor(0, 0, 0, 0));
+}
+
 TEST_F(MeshSplitting, SmoothingByPolygonStays)
 {
     for (const auto mapping : {Element::eByPolygon, Element::eByEdge}) {

@@ -135,6 +135,19 @@ TEST_F(ExportMesh, WhatIsAddedAfterTheNormalsGetsItsOwn)
     }
 }
 
+TEST_F(ExportMesh, PointsThatNoPolygonUsesNeedNoNormals)
+{
+    KZemMesh* mesh = MakeQuads(1);
+    KZemLayerElementNormal* normals = KZemLayerElementNormal::Create(mesh, "");
+    normals->SetMappingMode(Element::eByControlPoint);
+    for (int i = 0; i < 4; ++i) normals->GetDirectArray().Add({0, 0, 1});
+    mesh->GetLayer(0)->SetNormals(normals);
+    mesh->SetControlPointAt({9, 9, 9}, 4);
+    KZemExportMesh::KOptions options;
+    options.mShare = true;
+    EXPECT_EQ(KZemExportMesh(*AddNode("quad", mesh), options).GetMesh(), mesh);
+}
+
 TEST_F(ExportMesh, WhatIsAddedAfterTheVertexColorsIsWhite)
 {
     KZemMesh* mesh = MakeQuads(2);

@@ -234,7 +234,7 @@ public:
         if (!mesh) return nullptr;
         *mesh = mSource;
         IndexFirstDirectMaterials(*mesh);
-        KZemFillUpNormals(*mesh);
+        KZemFillUpNormals(*mesh, {KElement::eByPolygonVertex, KElement::eByPolygon});
 
         const std::vector<int>& polygons = mRemap.mPolygons->mOld;
         const std::vector<int>& corners = mRemap.mCorners->mOld;

@@ -215,9 +215,12 @@ void KZemRemapElement(const KZemElementView& view, const KZemRemapTable& table)
         view.mType == KElement::eSmoothing && view.mElement->GetMappingMode() == KElement::eByEdge;
     const void* fresh = isSoftness ? static_cast<const void*>(&kSoft) : kZero;
     if (view.mElement->GetReferenceMode() == KElement::eDirect) {
-        // Colours multiply, so that white leaves a surface as it is.
+        // Colours multiply, so that white leaves a polygon as it is. Those of points may be masks, which an
+        // edit in place must not paint.
         const KZemColor white;
-        const void* missing = view.mType == KElement::eVertexColor ? static_cast<const void*>(&white) : kZero;
+        const bool isWhite = view.mType == KElement::eVertexColor &&
+                             view.mElement->GetMappingMode() != KElement::eByControlPoint;
+        const void* missing = isWhite ? static_cast<const void*>(&white) : kZero;
         for (KArray* values : view.mValues) RemapArray(*values, table, fresh, missing);
         return;
     }

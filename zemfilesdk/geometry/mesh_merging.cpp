@@ -210,7 +210,7 @@ void KZemMesh::MergePointsForPolygonVerteNormals(KArrayTemplate<int>& list)
 
     EndAddMeshEdgeIndex();
     EndGetMeshEdgeVertices();
-    KZemFillUpNormals(*this);
+    KZemFillUpNormals(*this, {KElement::eByControlPoint});
     GiveValuesToCorners(*this, survivors);
     for (int corner = 0, count = GetPolygonVertexCount(); corner < count; ++corner)
         mPolygonVertices[corner] = places[survivors[mPolygonVertices[corner]]];

@@ -220,7 +220,7 @@ void Apply(KZemMesh& mesh, KSplit split, KElement::ELayerElementType channel,
     mesh.EndAddMeshEdgeIndex();
     mesh.EndGetMeshEdgeVertices();
 
-    KZemFillUpNormals(mesh);
+    KZemFillUpNormals(mesh, {KElement::eByControlPoint, KElement::eByPolygonVertex});
     KZemLayer* layer = mesh.GetLayer(0);
     KZemLayerElementNormal* element = layer ? layer->GetNormals() : nullptr;
     const bool movesNormals = element && element->GetMappingMode() != KElement::eByPolygon;

@@ -1,6 +1,8 @@
 #include "zemfilesdk/geometry/shape_normals_p.h"
 
+#include <algorithm>
 #include <new>
+#include <optional>
 #include <utility>
 #include <vector>
 
@@ -40,19 +42,36 @@ std::vector<int> ListCorners(const KZemGeometry& geometry)
     return {mesh->GetPolygonVertices(), mesh->GetPolygonVertices() + mesh->GetPolygonVertexCount()};
 }
 
+/// Up to the last one that a polygon uses.
+int CountUsedPoints(const KZemMesh& mesh)
+{
+    const int pointCount = mesh.GetControlPointsCount();
+    int count = 0;
+    for (int corner = 0; corner < mesh.GetPolygonVertexCount(); ++corner) {
+        const int point = mesh.GetPolygonVertices()[corner];
+        if (point < pointCount) count = std::max(count, point + 1);
+    }
+    return count;
+}
+
 /// Those that have too few, with how many there should be. What shows nothing stays as it is.
 std::vector<std::pair<const KZemLayerElementNormal*, int>> ListShortNormals(const KZemMesh& mesh)
 {
     std::vector<std::pair<const KZemLayerElementNormal*, int>> found;
+    std::optional<int> usedPoints;
     for (int i = 0; const KZemLayer* layer = mesh.GetLayer(i); ++i) {
         const KZemLayerElementNormal* normals = layer->GetNormals();
         const KElement::EMappingMode mapping = normals ? normals->GetMappingMode() : KElement::eNone;
-        const int count = mapping == KElement::eByControlPoint    ? mesh.GetControlPointsCount()
-                          : mapping == KElement::eByPolygonVertex ? mesh.GetPolygonVertexCount()
-                          : mapping == KElement::eByPolygon       ? mesh.GetPolygonCount()
-                                                                  : 0;
-        if (count > 0 && CountEntries(*normals) < count && !KZemIsIdle(*normals))
-            found.emplace_back(normals, count);
+        int count = mapping == KElement::eByControlPoint    ? mesh.GetControlPointsCount()
+                    : mapping == KElement::eByPolygonVertex ? mesh.GetPolygonVertexCount()
+                    : mapping == KElement::eByPolygon       ? mesh.GetPolygonCount()
+                                                            : 0;
+        if (count == 0 || CountEntries(*normals) >= count || KZemIsIdle(*normals)) continue;
+        if (mapping == KElement::eByControlPoint) {
+            if (!usedPoints) usedPoints = CountUsedPoints(mesh);
+            count = *usedPoints;
+        }
+        if (CountEntries(*normals) < count) found.emplace_back(normals, count);
     }
     return found;
 }
@@ -136,11 +155,15 @@ bool KZemLacksNormals(const KZemMesh& mesh)
     return !ListShortNormals(mesh).empty();
 }
 
-void KZemFillUpNormals(KZemMesh& mesh)
+void KZemFillUpNormals(KZemMesh& mesh, std::initializer_list<KElement::EMappingMode> mappings)
 {
     for (const auto& [normals, count] : ListShortNormals(mesh)) {
-        const std::vector<KZemVector4> added =
-            ComputeNormals(mesh, normals->GetMappingMode(), CountEntries(*normals), count);
+        const KElement::EMappingMode mapping = normals->GetMappingMode();
+        if (std::find(mappings.begin(), mappings.end(), mapping) == mappings.end()) continue;
+        // Several layers may share them.
+        if (CountEntries(*normals) >= count) continue;
+        if (KZemIsLocked(normals->GetDirectArray()) || KZemIsLocked(normals->GetIndexArray())) continue;
+        const std::vector<KZemVector4> added = ComputeNormals(mesh, mapping, CountEntries(*normals), count);
         std::vector<KZemVector4> values = KZemCopyItems(normals->GetDirectArray());
         std::vector<int> indices = KZemCopyItems(normals->GetIndexArray());
         // Those that name no value would name a new one.

@@ -229,7 +229,7 @@ KZemExportMesh::KZemExportMesh(KZemNode& node, const KOptions& options) : mNode(
     mMesh = mCopy.get();
     if (!mMesh) return;
     KeepIndexedValues(*node.GetGeometry(), *mMesh);
-    KZemFillUpNormals(*mMesh);
+    KZemFillUpNormals(*mMesh, {KElement::eByControlPoint, KElement::eByPolygonVertex, KElement::eByPolygon});
     KZemArrangeCorners(*mMesh);
     if (options.mBakeOffset) BakeOffset(node, *mMesh, options.mMirror);
     if (options.mDeform)
