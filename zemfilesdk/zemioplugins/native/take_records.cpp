@@ -414,13 +414,6 @@ bool CurveNodeHasKeys(const KFCurveNode& node)
     return node.KeyGetCount(true) > 0;
 }
 
-bool ObjectHasAnimation(const KZemObject* object, const char* takeName)
-{
-    const auto* animated = KZemCheckedCast<KZemTakeNodeContainer>(object);
-    const KZemTakeNode* take = animated ? FindTake(*animated, takeName) : nullptr;
-    return take && HasKeys(*take);
-}
-
 std::vector<KZemTakeInfo*> ListWrittenTakes(KZemDocument& document)
 {
     std::vector<KZemTakeInfo*> takes;

@@ -60,8 +60,6 @@ std::unique_ptr<KFCurveNode> CloneChannelAs(const char* name, KFCurveNode& chann
 
 /// At any depth, layers included.
 ZEMSDK_API bool CurveNodeHasKeys(const KFCurveNode& node);
-/// Whether a property of the object has keys in the take; false for null.
-ZEMSDK_API bool ObjectHasAnimation(const KZemObject* object, const char* takeName);
 
 // Reading, once the objects are connected.
 

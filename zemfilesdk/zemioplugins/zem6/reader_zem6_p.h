@@ -80,7 +80,7 @@ public:
     bool FileOpen(KFile* stream);
     /// By name or from a stream.
     template <class Source>
-    bool Open(Source source, KZemFileHeaderInfo& header);
+    bool Open(Source source);
     bool Read(KZemDocument& document, KZemStreamOptionsZemReader* options, KZem* file) override;
     bool ReadDocument(KZemDocument& document, bool mayRead) override;
     void ForgetRead() override;

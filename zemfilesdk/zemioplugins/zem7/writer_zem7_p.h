@@ -52,8 +52,6 @@ public:
     KString& GetMessage() const override { return mWriter->GetMessage(); }
     bool PacksIntoText() const override { return true; }
     void Write(KZemDocument& document, KZemStreamOptions* options, KZem* file);
-    /// Writes the scene without its media.
-    bool MeasureScene(KZemDocument& document, KZemStreamOptions* options, const std::string& name);
     // These answer false with the writer's error set.
     bool WriteFileHeader(KZemDocument& document);
     bool WriteSections(KZemDocument& document);
