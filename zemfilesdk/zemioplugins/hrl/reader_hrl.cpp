@@ -226,8 +226,6 @@ bool KDrawingReader::Fail(const char* reason)
 {
     const std::string text = reason + (" at line " + std::to_string(mLines.GetLineNumber()));
     mReader.GetError().SetLastError(KZemReader::eFileCorrupted, text.c_str());
-    // An importer passes on the message of a failed read, but not its error.
-    mMessage += text + '\n';
     return false;
 }
 

@@ -184,8 +184,6 @@ bool KZemReaderObj::Fail(const std::string& reason)
     const int64_t line = std::max<int64_t>(mState->lines.GetLineNumber(), 1);
     const std::string text = "File is corrupted at line " + std::to_string(line) + ": " + reason;
     GetError().SetLastError(eFileCorrupted, text.c_str());
-    // An importer passes on the message of a failed read, but not its error.
-    mState->message += text + "\n";
     return false;
 }
 
