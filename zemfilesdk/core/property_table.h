@@ -85,9 +85,6 @@ private:
     bool BindInherited(KZemObject& object) const;
 
     std::vector<KRow> mRows;
-    // Where the rows were last found. Unguarded: one thread at a time creates objects.
-    mutable std::vector<int> mIds;
-    mutable uint64_t mNamesStamp = 0;
 };
 
 template <class Class, class Property>
