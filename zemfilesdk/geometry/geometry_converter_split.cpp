@@ -117,7 +117,8 @@ std::vector<std::vector<int>> SortPolygons(const KZemMesh& mesh, const KZemLayer
     return buckets;
 }
 
-/// Gives a mesh and its shapes the normals back that they had: a host may be about to add the missing ones.
+/// Removes the normals that `KZemFillUpNormals` adds to a mesh and its shapes: a host may be about to add its
+/// own.
 class KNormalsHold {
 public:
     explicit KNormalsHold(const KZemMesh& mesh)
@@ -130,9 +131,9 @@ public:
     {
         for (const KSaved& saved : mSaved) {
             auto& values = saved.mElement->GetDirectArray();
-            if (values.GetCount() == int(saved.mValues.size())) continue;
+            if (values.GetCount() == saved.mValueCount) continue;
             KInsist([&] {
-                KZemAssignItems(values, saved.mValues.data(), int(saved.mValues.size()));
+                values.SetCount(saved.mValueCount);
                 KZemAssignItems(saved.mElement->GetIndexArray(), saved.mIndices.data(),
                                 int(saved.mIndices.size()));
             });
@@ -142,7 +143,7 @@ public:
 private:
     struct KSaved {
         const KZemLayerElementNormal* mElement;
-        std::vector<KZemVector4> mValues;
+        int mValueCount;
         std::vector<int> mIndices;
     };
 
@@ -152,7 +153,7 @@ private:
             const KZemLayerElementNormal* normals = layer->GetNormals();
             if (!normals) continue;
             mSaved.push_back(
-                {normals, KZemCopyItems(normals->GetDirectArray()), KZemCopyItems(normals->GetIndexArray())});
+                {normals, normals->GetDirectArray().GetCount(), KZemCopyItems(normals->GetIndexArray())});
         }
     }
 
