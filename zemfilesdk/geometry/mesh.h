@@ -51,6 +51,7 @@ public:
     struct KDuplicateVertex {
         int mPolygonVertexIndex = 0;
         int mNewIndex = 0;
+        /// If it is zero, the corner keeps the mesh's normal.
         KZemVector4 mNormal;
         KZemVector2 mUV;
         /// The edge that starts at the corner, or -1.

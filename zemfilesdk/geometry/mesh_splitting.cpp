@@ -212,7 +212,8 @@ bool WouldHideOthers(const KZemMesh& mesh, const KZemLayerElementUV& uvs)
     return false;
 }
 
-/// The normals and UVs of a host's list, when there is one, win over those of the mesh.
+/// The normals and UVs of `list`, which may be null, replace those of the mesh. A normal of zero means that
+/// the list has none for the point.
 void Apply(KZemMesh& mesh, KSplit split, KElement::ELayerElementType channel,
            const KZemMesh::KSplitList* list)
 {
