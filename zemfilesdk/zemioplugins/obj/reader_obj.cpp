@@ -234,21 +234,25 @@ bool KZemReaderObj::ParseObjFace(KObjMesh& objMesh, std::string_view rest)
     KState& state = *mState;
     KLineScanner line(rest);
     size_t wordCount = 0;
-    bool lacksVertex = false;
+    bool hasMissing = false;
+    const auto convert = [&](int& index, size_t count) {
+        const bool isGiven = index != 0;
+        index = ConvertIndex(index, int(count));
+        hasMissing |= isGiven && index < 0;
+    };
     for (std::string_view word; !(word = line.Word()).empty(); ++wordCount) {
         if (word.front() == '#') break;
         KIndexGroup corner;
         if (!ParseVertexGroup(corner, word)) return false;
-        corner.v = ConvertIndex(corner.v, int(state.vertices.size()));
-        corner.vt = ConvertIndex(corner.vt, int(state.uvs.size()));
-        corner.vn = ConvertIndex(corner.vn, int(state.normals.size()));
+        convert(corner.v, state.vertices.size());
+        convert(corner.vt, state.uvs.size());
+        convert(corner.vn, state.normals.size());
         if (corner.v >= 0) objMesh.corners.push_back(corner);
-        lacksVertex |= corner.v < 0;
     }
     if (wordCount < 3) return false;
-    if (lacksVertex && !std::exchange(state.hasLostCorners, true)) {
-        state.message += "Some faces lost corners whose vertices are missing or come later in the file "
-                         "(first at line " +
+    if (hasMissing && !std::exchange(state.hasMissingReferences, true)) {
+        state.message += "Some faces refer to vertices, UVs or normals that are missing or come later in the "
+                         "file, and are read without them (first at line " +
                          std::to_string(state.lines.GetLineNumber()) + ")\n";
     }
     return true;
