@@ -226,8 +226,12 @@ TEST_F(WxsMeshes, AFaceWithoutItsVertexSpoilsOnlyItsOwnMesh)
         scene = KZemScene::Create(manager, "");
         std::string bad = std::string(kPoints) + "    FACE_ARRAY 3 0 1 2 7 0 4 2 7 0 1 3 7\n" + smoothing;
         bad.replace(bad.find("Box"), 3, "Bad");
-        EXPECT_TRUE(Read(bad + kPoints + good));
+        std::string worse = bad;
+        worse.replace(worse.find("Bad"), 3, "Worse");
+        EXPECT_TRUE(Read(bad + worse + kPoints + good));
         EXPECT_EQ(error, KZemIO::eUnidentifiedError);
+        EXPECT_EQ(message,
+                  "Some meshes are incomplete: they end before a face that refers to a missing vertex\n");
         EXPECT_EQ(Node("Bad").GetMesh()->GetPolygonCount(), 1);
         EXPECT_EQ(Node("Box").GetMesh()->GetPolygonCount(), 1);
     }

@@ -100,6 +100,10 @@ struct KZemReaderObj::KState {
     std::string joinedLine;
     std::string message;
     std::unordered_set<std::string> reported;
+    /// Whether the message text already mentions vertex colors.
+    bool hasVertexColors = false;
+    /// Whether the message text already mentions faces that refer to missing vertices, UVs or normals.
+    bool hasMissingReferences = false;
     KNumberRenamingStrategy nodeNames;
 
     // The pools. Like faces and corners they grow in blocks: moving them would cost more than reading them.

@@ -32,11 +32,14 @@ bool KZemReaderWXS::ImportAllObjects()
 {
     using KState = KZemReaderWXSPrivate;
     KState& state = *mPrivate;
+    bool areComplete = true;
     for (KState::KMesh& row : state.meshes) {
         row.mesh = KZemMesh::Create(&mManager, "");
-        // One that can't be converted whole keeps what was built, and the others are read all the same.
-        if (row.record->nfaces > 0) ConvertMeshWXStoZM(row.record.get(), row.mesh);
+        if (row.record->nfaces > 0) areComplete &= ConvertMeshWXStoZM(row.record.get(), row.mesh);
     }
+    if (!areComplete)
+        GetMessage() +=
+            "Some meshes are incomplete: they end before a face that refers to a missing vertex\n";
     for (KState::KLight& row : state.omnilights) {
         row.light = KZemLight::Create(&mManager, "");
         ConvertOmnilightWXStoZM(row.record.get(), row.light);
