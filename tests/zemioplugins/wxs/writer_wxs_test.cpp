@@ -229,6 +229,7 @@ TEST_F(WxsWriter, FullDiskLeavesTheOldFileAndTheScene)
             const DiskLimit limit(size);
             EXPECT_FALSE(Export("out.wxs"));
         }
+        EXPECT_FALSE(ftkerrwxs);
         EXPECT_EQ(folder.Read("out.wxs"), before);
         EXPECT_THAT(SaveNative(), testing::ContainerEq(sceneBefore));
     }

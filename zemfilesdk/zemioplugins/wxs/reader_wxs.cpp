@@ -143,8 +143,7 @@ KZemReaderWXS::~KZemReaderWXS() = default;
 bool KZemReaderWXS::FileOpen(char* name)
 {
     FileClose();
-    // What went wrong with another file is no concern of this one.
-    ClearErrListwxs();
+    const wxs::KErrorScope errors;
     mPrivate->file.reset(OpenFilewxs(name, "rb"));
     if (!mPrivate->file) return false;
     mPrivate->fileName = KFullPath(name).Buffer();
@@ -175,10 +174,10 @@ bool KZemReaderWXS::Read(KZemDocument* document, KZemStreamOptions*)
     KZemScene* scene = KZemFindScene(*this, document, true);
     if (!scene) return false;
 
-    ClearErrListwxs();
-    // A read closes the file.
+    const wxs::KErrorScope errors;
+    // A previous read has closed the file.
     if (!mPrivate->file && !mPrivate->fileName.empty())
-        FileOpen(KString(mPrivate->fileName.c_str()).Buffer());
+        mPrivate->file.reset(OpenFilewxs(mPrivate->fileName.c_str(), "rb"));
     const KErrorHook hook(GetError());
     KZemSceneAddition addition(*scene, kTakeName);
     mPrivate->hadContent = addition.HasContent();
