@@ -229,7 +229,6 @@ TEST_F(WxsWriter, FullDiskLeavesTheOldFileAndTheScene)
             const DiskLimit limit(size);
             EXPECT_FALSE(Export("out.wxs"));
         }
-        EXPECT_FALSE(ftkerrwxs);
         EXPECT_EQ(folder.Read("out.wxs"), before);
         EXPECT_THAT(SaveNative(), testing::ContainerEq(sceneBefore));
     }

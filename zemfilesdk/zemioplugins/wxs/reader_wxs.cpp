@@ -143,7 +143,8 @@ KZemReaderWXS::~KZemReaderWXS() = default;
 bool KZemReaderWXS::FileOpen(char* name)
 {
     FileClose();
-    const wxs::KErrorScope errors;
+    // What went wrong with another file is no concern of this one.
+    ClearErrListwxs();
     mPrivate->file.reset(OpenFilewxs(name, "rb"));
     if (!mPrivate->file) return false;
     mPrivate->fileName = KFullPath(name).Buffer();
@@ -174,10 +175,10 @@ bool KZemReaderWXS::Read(KZemDocument* document, KZemStreamOptions*)
     KZemScene* scene = KZemFindScene(*this, document, true);
     if (!scene) return false;
 
-    const wxs::KErrorScope errors;
-    // A previous read has closed the file.
+    ClearErrListwxs();
+    // A read closes the file.
     if (!mPrivate->file && !mPrivate->fileName.empty())
-        mPrivate->file.reset(OpenFilewxs(mPrivate->fileName.c_str(), "rb"));
+        FileOpen(KString(mPrivate->fileName.c_str()).Buffer());
     const KErrorHook hook(GetError());
     KZemSceneAddition addition(*scene, kTakeName);
     mPrivate->hadContent = addition.HasContent();

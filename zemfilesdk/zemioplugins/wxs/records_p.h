@@ -3,7 +3,6 @@
 #include <memory>
 
 #include "zemfilesdk/zemioplugins/wxs/wxsftk/camera.h"
-#include "zemfilesdk/zemioplugins/wxs/wxsftk/errors.h"
 #include "zemfilesdk/zemioplugins/wxs/wxsftk/keyframer.h"
 #include "zemfilesdk/zemioplugins/wxs/wxsftk/light.h"
 #include "zemfilesdk/zemioplugins/wxs/wxsftk/material.h"
@@ -15,18 +14,6 @@ namespace zemsdk_vq_infra {
 
 /// Owners of the toolkit's records. They release also while an error is pending.
 namespace wxs {
-
-/// Clears the toolkit's errors at the start and at the end of a scope.
-///
-/// While an error is pending, all operations of the toolkit fail. An error of one file must not affect other
-/// files, or a host that calls the toolkit itself.
-class KErrorScope {
-public:
-    KErrorScope() { ClearErrListwxs(); }
-    ~KErrorScope() { ClearErrListwxs(); }
-    KErrorScope(const KErrorScope&) = delete;
-    KErrorScope& operator=(const KErrorScope&) = delete;
-};
 
 template <class Record, void (*Release)(Record**)>
 struct KRelease {
