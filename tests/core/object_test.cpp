@@ -106,13 +106,15 @@ TEST_F(Object, KeepsOnePointerForEachKey)
     Node* node = Node::Create(manager, "node");
     int a = 0;
     int b = 0;
+    // Without a key, the pointer is stored under the object's unique ID.
+    const uint64_t key = node->GetUniqueID() + 1;
     EXPECT_EQ(node->GetUserDataPtr(), nullptr);
-    node->SetUserDataPtr(7, &a);
+    node->SetUserDataPtr(key, &a);
     node->SetUserDataPtr(&a);
-    node->SetUserDataPtr(7, &b);
-    EXPECT_EQ(node->GetUserDataPtr(7), &b);
+    node->SetUserDataPtr(key, &b);
+    EXPECT_EQ(node->GetUserDataPtr(key), &b);
     EXPECT_EQ(node->GetUserDataPtr(), &a);
-    EXPECT_EQ(node->GetUserDataPtr(8), nullptr);
+    EXPECT_EQ(node->GetUserDataPtr(key + 1), nullptr);
 }
 
 // Destroying.

@@ -7,12 +7,17 @@
 #include "tests/zemioplugins/export_fixture.h"
 #include "tests/zemioplugins/import_file.h"
 #include "zemfilesdk/zemioplugins/wxs/records_p.h"
+#include "zemfilesdk/zemioplugins/wxs/wxsftk/errors.h"
 
 namespace zemsdk_vq_infra {
 
 /// Exports the scene as WXS, and looks into the file or imports it again.
 class WxsExportFixture : public ExportFixture {
 protected:
+    /// Clears the error that an earlier test's failed import or export has left: the toolkit fails while an
+    /// error is pending.
+    WxsExportFixture() { ClearErrListwxs(); }
+
     static void SetOption(const std::string& name, bool value)
     {
         KZemIOSettings::IOSettingsRef().SetBoolProp(("Export|AdvOptGrp|FileFormat|Brix_wxs|" + name).c_str(),

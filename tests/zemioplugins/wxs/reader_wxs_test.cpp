@@ -450,6 +450,8 @@ TEST_F(WxsReader, ABadFileIsNoneOfTheNextOnesConcern)
 
     const std::string bytes = folder.Read("scene.wxs");
     EXPECT_FALSE(Import(folder / "missing.wxs"));
+    // Hosts can read the cause until the next import.
+    EXPECT_EQ(ReturnErrListwxs()->code, ERR_OPENING_FILE);
     for (const size_t size : {size_t(0), size_t(3), bytes.size() / 2, bytes.size() - 10}) {
         EXPECT_FALSE(Import(folder.Write("cut.wxs", bytes.substr(0, size)))) << size;
         EXPECT_EQ(error, KZemIO::eUnidentifiedError) << size;
