@@ -381,6 +381,9 @@ TEST_F(MaterialConverter, TexturesStayInTheLayersOfNodesThatNeedACloneOfAMateria
     KZemNode* converted = Node({painted({0, 1})}, {m, once});
     KZemMesh* mesh = painted({0, 1});
     mesh->GetLayer(0)->GetMaterials()->GetIndexArray().SetAt(1, 0);
+    KZemTexture *below = Texture("below"), *above = Texture("above"), *alone = Texture("alone");
+    Paint(mesh, 0, kBump, {below, alone}, {0, 1})->SetAlpha(0.5);
+    Paint(mesh, 1, kBump, {above}, {0, -1})->SetAlpha(0.5);
     // "shared" would get the texture of this node, but now this node goes on showing it as it is.
     KZemSurfacePhong* shared = Material("shared");
     KZemNode* refused = Node({mesh}, {twice, shared});
@@ -389,6 +392,8 @@ TEST_F(MaterialConverter, TexturesStayInTheLayersOfNodesThatNeedACloneOfAMateria
     const int materialCount = CountLiving<KZemSurfaceMaterial>();
 
     EXPECT_FALSE(ToMaterials());
+    for (const KZemTexture* texture : {below, above, alone}) EXPECT_EQ(texture->GetDefaultAlpha(), 1);
+    EXPECT_EQ(CountLiving<KZemLayeredTexture>(), 0);
     EXPECT_EQ((std::vector<Texts>{Wear(*converted), Wear(*refused), Wear(*other)}), worn);
     EXPECT_EQ(converted->GetMaterial(1), once);
     EXPECT_EQ(TextureOn(once), b);
