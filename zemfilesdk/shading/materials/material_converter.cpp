@@ -442,9 +442,9 @@ bool KZemMaterialConverter::ConnectTexturesToMaterials(KZemScene& scene, uint64_
     return all;
 }
 
-/// Adds the group of the node to `groups`, unless an earlier node has added it or no mesh has textures. The
-/// polygons and nodes keep their materials and textures until all groups are planned. False when an attribute
-/// can't be converted.
+/// Adds the group of the node to `groups`, unless an earlier node has added it or no mesh has textures.
+/// Returns false if the group or one of its attributes can't be converted. The polygons and nodes keep their
+/// materials and textures until all groups are planned.
 bool KZemMaterialConverter::PlanGroup(KZemNode& node, std::vector<KNodeGroup>& groups)
 {
     if (mTables->mConvertedNodes.count(&node)) return true;
@@ -774,12 +774,12 @@ bool KZemMaterialConverter::MakeMaterialList(const KNodeGroup& group, const KZem
     return all;
 }
 
-/// Chooses a material for each combination. A material itself serves for one of its combinations, which keeps
-/// its connections to collections and properties: for the first one if no other node shows the material as it
-/// was, else for one that changes nothing. The other combinations get clones.
+/// Chooses a material for each combination. One combination uses the original material, whose connections to
+/// collections and properties are kept: the first combination if no other node needs the material unchanged,
+/// otherwise one whose textures the material already has. All other combinations get clones.
 ///
-/// False when a material can't be cloned. Then the groups that need the clone are removed from `groups`, and
-/// nothing is chosen: the caller has to try again.
+/// Returns false if a material can't be cloned. The groups that need the clone are then removed from
+/// `groups`, and no materials are chosen: the caller has to try again.
 bool KZemMaterialConverter::FindMaterials(KZemScene& scene, uint64_t firstId, std::vector<KNodeGroup>& groups)
 {
     std::unordered_set<const KZemObject*> dressed, kept = mTables->mKept;

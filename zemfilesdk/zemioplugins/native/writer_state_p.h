@@ -129,6 +129,7 @@ protected:
             return other.FileClose();
         });
     }
+    /// `measure` writes the scene without its media into the file `name`.
     void KeepRoomForScene(KZemDocument& document, const KWriteSettings& settings,
                           const std::function<bool(const std::string& name)>& measure);
     /// What the document names meanwhile where media don't travel in the file.
