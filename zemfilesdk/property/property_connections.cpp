@@ -2,9 +2,11 @@
 
 #include <cstring>
 #include <new>
+#include <optional>
 #include <vector>
 
 #include "zemfilesdk/core/object.h"
+#include "zemfilesdk/core/object_watch_p.h"
 #include "zemfilesdk/property/property.h"
 #include "zemfilesdk/property/property_page.h"
 
@@ -122,24 +124,35 @@ bool ChangeConnection(const KConnectStages& stages, eZemConnectEventDirection di
     }
     KZemObject* const srcObject = src.GetZemObject();
     KZemObject* const dstObject = dst.GetZemObject();
+    // An owner that is told can change properties, and a listener can then destroy either owner.
+    std::optional<KZemObjectWatch> srcWatch;
+    std::optional<KZemObjectWatch> dstWatch;
+    if (srcObject) srcWatch.emplace(*srcObject);
+    if (dstObject) dstWatch.emplace(*dstObject);
+    const auto ownersExist = [&] {
+        return (!srcWatch || srcWatch->IsThere()) && (!dstWatch || dstWatch->IsThere());
+    };
     const auto tell = [&](eZemConnectEventType type) {
+        if (!ownersExist()) return false;
         const KZemConnectEvent event(type, direction, &src, &dst);
         const bool srcAgrees = !srcObject || (srcObject->*notify)(event);
         if (!srcAgrees && type == stages.mRequest) {
             return false;
         }
-        return !dstObject || (dstObject->*notify)(event);
+        return ownersExist() && (!dstObject || (dstObject->*notify)(event));
     };
     if (!tell(stages.mRequest)) {
         return false;
     }
     tell(stages.mBefore);
+    // Destroying an owner has ended the connection.
+    if (!ownersExist()) return &stages == &kDisconnect;
     const bool changed = change();
     try {
         tell(stages.mAfter);
     } catch (const std::bad_alloc&) {
         // An object that is connected and yet in no document would outlive the scene.
-        if (changed && &stages == &kConnect) dst.DisconnectSrcProperty(src);
+        if (changed && &stages == &kConnect && ownersExist()) dst.DisconnectSrcProperty(src);
         throw;
     }
     return changed;

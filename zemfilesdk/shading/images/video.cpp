@@ -133,8 +133,8 @@ bool KZemVideo::SetFileName(const char* name)
     // Without the check for equality, which would take a name in another case for the inherited one.
     const KZemObjectWatch watch(*this);
     if (!mPath.Set(&uri, eZemURI, false)) return false;
-    if (GetIsRelativePath(name)) KZemNoteNewPath(*this);
     if (!watch.IsThere()) return true;
+    if (GetIsRelativePath(name)) KZemNoteNewPath(*this);
     ForTexturesFedBy(*this, [&](KZemTexture& texture) { texture.TakeFileName(uri); });
     return true;
 }
