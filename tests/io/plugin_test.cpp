@@ -192,8 +192,6 @@ TEST_F(Plugins, TheirParametersTravelInFilesOfVersion6)
               "Formats ReadEnd;Picky ReadEnd;");
 }
 
-}  // namespace
-
 TEST_F(Plugins, ListenersHearOfTheirChangesBeforeTheFileIsFinished)
 {
     struct Mover : KZemPlugin {
@@ -237,3 +235,5 @@ TEST_F(Plugins, ListenersHearOfTheirChangesBeforeTheFileIsFinished)
     strategies.pop_back();
     strategy.Unregister(mover);
 }
+
+}  // namespace
