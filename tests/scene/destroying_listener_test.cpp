@@ -3,6 +3,7 @@
 
 #include <functional>
 #include <initializer_list>
+#include <iostream>
 #include <memory>
 #include <stdexcept>
 #include <string>
@@ -73,9 +74,10 @@ protected:
             change();
             int calls = 0;
             for (const auto& destroyer : destroyers) calls += destroyer->calls;
-            _exit(calls > 0 ? kSurvived : kHeardNothing);
+            if (calls == 0) std::cerr << "No listener was called.\n";
+            _exit(calls == 0);
         };
-        EXPECT_EXIT(run(), testing::ExitedWithCode(kSurvived), "") << name;
+        EXPECT_EXIT(run(), testing::ExitedWithCode(0), "") << name;
     }
 
     void DestroyWhenChanged(KZemObject& changed, KZemObject& victim)
@@ -154,9 +156,6 @@ protected:
         texture->SetFileName("wood.png");
         material->GetDiffuseColor().ConnectSrcObject(texture);
     }
-
-    static constexpr int kSurvived = 0;
-    static constexpr int kHeardNothing = 3;
 
     std::unique_ptr<KZemSdkManager, DestroyManager> manager{KZemSdkManager::Create()};
     KZemScene* scene = KZemScene::Create(manager.get(), "scene");
@@ -377,6 +376,7 @@ TEST_F(DestroyingListener, AssignmentsDontUseADestroyedObject)
 TEST_F(DestroyingListener, SettersDontUseADestroyedObject)
 {
     struct OpenLight : KZemLight {
+        using KZemLight::ConstructProperties;
         using KZemLight::Init;
     };
     struct OpenObject : KZemObject {
@@ -443,8 +443,18 @@ TEST_F(DestroyingListener, SettersDontUseADestroyedObject)
              DestroyWhenChanged(scene->GetGlobalSettings(), *scene);
              scene->GetGlobalSettings().SetOriginalUpAxis(kLeftHandedZUp);
          }},
+        {"KZemLight::ConstructProperties",
+         To<KZemLight>([](auto& light) { (light.*&OpenLight::ConstructProperties)(true); })},
         {"KZemLight::Init", To<KZemLight>([](auto& light) { (light.*&OpenLight::Init)(); })},
         {"KZemLight::SetFileName", To<KZemLight>([](auto& light) { light.SetFileName("beam.png"); })},
+        {"KZemLight::SetFileName with a video",
+         [this] {
+             KZemLight* light = KZemLight::Create(scene, "");
+             KZemVideo* video = KZemVideo::Create(scene, "");
+             light->ConnectSrcObject(video);
+             DestroyWhenChanged(*video, *light);
+             light->SetFileName("beam.png");
+         }},
         {"KZemMarker::Reset", To<KZemMarker>([](auto& marker) { marker.Reset(true); })},
         {"KZemMarker::SetType",
          To<KZemMarker>([](auto& marker) { marker.SetType(KZemMarker::eIKEffector); })},
@@ -494,23 +504,58 @@ TEST_F(DestroyingListener, SettersDontUseADestroyedObject)
     for (const Change& change : changes) ExpectSurvived(change.name, change.run);
 }
 
+/// An object that leaves its document gets absolute file names.
 TEST_F(DestroyingListener, KeepingFileNamesDoesntUseADestroyedObject)
 {
     const TemporaryFolder folder;
     folder.Write("wood.png");
     KZemTypedProperty<KString>(scene->GetSceneInfo()->mSrcDocumentUrl).Set((folder / "a.zem").c_str());
+    KZemScene* other = KZemScene::Create(manager.get(), "");
     const auto nameFiles = [](KZemObject& object) {
         for (const char* name : {"Front", "Back"})
             KZemTypedProperty<KString>(KZemProperty::Create(&object, name, DTXRefUri)).Set("wood.png");
     };
+    const auto move = [=](auto& object) { object.SetDocument(other); };
     const Change changes[] = {
-        {"an object leaves its document",
+        {"KZemObject::DisconnectSrcObject",
          To<KZemObject>([this](auto& object) { scene->DisconnectSrcObject(&object); }, nameFiles)},
-        {"a clone loses its original",
+        {"KZemObject::DisconnectAllSrcObject",
+         [&] {
+             KZemObject* object = KZemObject::Create(scene, "");
+             nameFiles(*object);
+             DestroyWhenChanged(*object, *scene);
+             scene->DisconnectAllSrcObject();
+         }},
+        {"KZemObject::DisconnectAllDstObject",
+         [&] {
+             KZemObject* object = KZemObject::Create(manager.get(), "");
+             for (KZemObject* user : {KZemObject::Create(manager.get(), ""), static_cast<KZemObject*>(scene)})
+                 user->ConnectSrcObject(object);
+             nameFiles(*object);
+             DestroyWhenChanged(*object, *object);
+             object->DisconnectAllDstObject();
+         }},
+        {"KZemObject::SetDocument", To<KZemObject>(move, nameFiles)},
+        {"KZemDocument::SetDocument", To<KZemDocument>(move, nameFiles)},
+        {"KZemMesh::SetDocument",
+         [&] {
+             KZemMesh* mesh = KZemMesh::Create(scene, "");
+             KZemSurfacePhong* material = KZemSurfacePhong::Create(scene, "");
+             nameFiles(*material);
+             mesh->CreateLayer();
+             mesh->GetLayer(0)->SetMaterials(KZemLayerElementMaterial::Create(mesh, ""));
+             mesh->GetLayer(0)->GetMaterials()->GetDirectArray().Add(material);
+             DestroyWhenChanged(*material, *mesh);
+             move(*mesh);
+         }},
+        {"KZemDocument::AddRootMember",
+         To<KZemObject>([=](auto& object) { other->AddRootMember(&object); }, nameFiles)},
+        {"KZemDocument::RootRootRemoveMember",
+         To<KZemObject>([this](auto& object) { scene->RootRootRemoveMember(&object); }, nameFiles)},
+        {"KZemObject::Destroy of a clone's original",
          [&] {
              KZemNode* original = KZemNode::Create(scene, "");
              nameFiles(*original);
-             KZemScene* other = KZemScene::Create(manager.get(), "");
              KZemObject* clone = original->Clone(other, KZemObject::eReferenceClone);
              DestroyWhenChanged(*clone, *clone);
              original->Destroy();
@@ -629,12 +674,16 @@ TEST_F(DestroyingListener, ExportsWithoutPivotsDontUseADestroyedScene)
 {
     const TemporaryFolder folder;
     FillScene();
-    ExpectSurvived("KZemWriterZem", [&] {
+    KZemWriterZem writer(*manager, *KZemExporter::Create(manager.get(), ""), 0);
+    writer.SetFileExportVersion("ZEM53_QD55");
+    ExpectSurvived("KZemWriterZem::Write", [&] {
         DestroySceneWhenAnythingChanges();
-        KZemWriterZem writer(*manager, *KZemExporter::Create(manager.get(), ""), 0);
-        writer.SetFileExportVersion("ZEM53_QD55");
         writer.FileCreate((folder / "a.zem").c_str());
         writer.Write(scene, writer.GetWriteOptions());
+    });
+    ExpectSurvived("KZemWriterZem::PreprocessScene", [&] {
+        DestroySceneWhenAnythingChanges();
+        writer.PreprocessScene(*scene);
     });
 }
 

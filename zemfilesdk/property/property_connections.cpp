@@ -2,11 +2,10 @@
 
 #include <cstring>
 #include <new>
-#include <optional>
 #include <vector>
 
+#include "zemfilesdk/core/change_hold_p.h"
 #include "zemfilesdk/core/object.h"
-#include "zemfilesdk/core/object_watch_p.h"
 #include "zemfilesdk/property/property.h"
 #include "zemfilesdk/property/property_page.h"
 
@@ -122,37 +121,27 @@ bool ChangeConnection(const KConnectStages& stages, eZemConnectEventDirection di
     if (!src.IsValid() || !dst.IsValid()) {
         return false;
     }
+    const KZemChangeHold changes;
     KZemObject* const srcObject = src.GetZemObject();
     KZemObject* const dstObject = dst.GetZemObject();
-    // An owner that is told can change properties, and a listener can then destroy either owner.
-    std::optional<KZemObjectWatch> srcWatch;
-    std::optional<KZemObjectWatch> dstWatch;
-    if (srcObject) srcWatch.emplace(*srcObject);
-    if (dstObject) dstWatch.emplace(*dstObject);
-    const auto ownersExist = [&] {
-        return (!srcWatch || srcWatch->IsThere()) && (!dstWatch || dstWatch->IsThere());
-    };
     const auto tell = [&](eZemConnectEventType type) {
-        if (!ownersExist()) return false;
         const KZemConnectEvent event(type, direction, &src, &dst);
         const bool srcAgrees = !srcObject || (srcObject->*notify)(event);
         if (!srcAgrees && type == stages.mRequest) {
             return false;
         }
-        return ownersExist() && (!dstObject || (dstObject->*notify)(event));
+        return !dstObject || (dstObject->*notify)(event);
     };
     if (!tell(stages.mRequest)) {
         return false;
     }
     tell(stages.mBefore);
-    // Destroying an owner has ended the connection.
-    if (!ownersExist()) return &stages == &kDisconnect;
     const bool changed = change();
     try {
         tell(stages.mAfter);
     } catch (const std::bad_alloc&) {
         // An object that is connected and yet in no document would outlive the scene.
-        if (changed && &stages == &kConnect && ownersExist()) dst.DisconnectSrcProperty(src);
+        if (changed && &stages == &kConnect) dst.DisconnectSrcProperty(src);
         throw;
     }
     return changed;
@@ -271,6 +260,7 @@ bool KZemProperty::DisconnectAllSrc()
 
 bool KZemProperty::DisconnectAllSrc(const KZemCriteria& criteria)
 {
+    const KZemChangeHold changes;
     bool all = true;
     for (int i = GetSrcCount(criteria) - 1; i >= 0; --i) {
         // The owners may disconnect more than they are asked about.
@@ -463,6 +453,7 @@ bool KZemProperty::DisconnectAllDst()
 
 bool KZemProperty::DisconnectAllDst(const KZemCriteria& criteria)
 {
+    const KZemChangeHold changes;
     bool all = true;
     for (int i = GetDstCount(criteria) - 1; i >= 0; --i) {
         // The owners may disconnect more than they are asked about.
