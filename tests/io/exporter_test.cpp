@@ -10,6 +10,7 @@
 #include "zemfilesdk/attributes/camera.h"
 #include "zemfilesdk/attributes/camera_switcher.h"
 #include "zemfilesdk/attributes/light.h"
+#include "zemfilesdk/core/object_property_changed.h"
 #include "zemfilesdk/core/peripheral.h"
 #include "zemfilesdk/core/sdk_manager_p.h"
 #include "zemfilesdk/geometry/geometry_base.h"
@@ -399,6 +400,22 @@ TEST_F(Exporter, TheMessageNamesOptionsThatWereSetInVain)
     EXPECT_EQ(tell(*exporter),
               "a message\nThe program has set options that don't exist: \"Export|EMBEDDED\"\n");
     EXPECT_EQ(tell(*exporter), "a message");
+}
+
+TEST_F(Exporter, ListenersHearAtOnceOfWhatAHostsWriterChanges)
+{
+    struct Listener : kzemevents::KZemListener {
+        explicit Listener(KZemObject& object) { BindHandler(object, &Listener::OnChange); }
+        void OnChange(const KZemObjectPropertyChanged&) { ++calls; }
+        int calls = 0;
+    };
+    KZemNode* node = KZemNode::Create(document, "");
+    const Listener listener(*node);
+    script.duringTransfer = [&](KZemDocument*, KZemStreamOptions*) {
+        node->mLclTranslation.Set({1, 2, 3});
+        EXPECT_EQ(listener.calls, 1);
+    };
+    EXPECT_TRUE(Export(eForeign));
 }
 
 TEST_F(Exporter, OnlyWhatTheWriterHasMadeReplacesTheOldFile)

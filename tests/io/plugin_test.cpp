@@ -4,6 +4,7 @@
 #include "tests/io/message_log.h"
 #include "tests/io/plain_format.h"
 #include "tests/temporary_folder.h"
+#include "zemfilesdk/core/object_property_changed.h"
 #include "zemfilesdk/fileio/engine.h"
 #include "zemfilesdk/io/exporter.h"
 #include "zemfilesdk/io/importer.h"
@@ -11,6 +12,7 @@
 #include "zemfilesdk/io/io_plugin_registry.h"
 #include "zemfilesdk/io/loading_strategy.h"
 #include "zemfilesdk/io/user_notification.h"
+#include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/scene.h"
 
 using namespace zemsdk_vq_infra;
@@ -188,6 +190,50 @@ TEST_F(Plugins, TheirParametersTravelInFilesOfVersion6)
     EXPECT_EQ(TakeLog(),
               "Formats ReadBegin;Picky ReadBegin;Formats Formats Parameters 3;Picky Picky Parameters 3;"
               "Formats ReadEnd;Picky ReadEnd;");
+}
+
+TEST_F(Plugins, ListenersHearOfTheirChangesBeforeTheFileIsFinished)
+{
+    struct Mover : KZemPlugin {
+        explicit Mover(KZemNode& moved) : KZemPlugin({"Mover", "1"}, nullptr), node(moved)
+        {
+            BindHandler(node, &Mover::OnChange);
+        }
+        void Destroy() override {}
+        bool SpecificInitialize() override { return true; }
+        bool SpecificTerminate() override { return true; }
+        void WriteBegin(KZemScene&) override { Move("WriteBegin;"); }
+        void ReadParameters(KZemObject&) override { Move("ReadParameters;"); }
+        void ReadEnd(KZemScene&) override { Move("ReadEnd;"); }
+        void OnChange(const KZemObjectPropertyChanged&) { story += "heard in "; }
+        void Move(const char* step)
+        {
+            node.mLclTranslation.Set({double(story.size() + 1), 0, 0});
+            story += step;
+        }
+        KZemNode& node;
+        std::string story;
+    };
+    struct Strategy : KZemLoadingStrategy {
+        bool SpecificLoad(KZemPluginData&) override { return true; }
+        void SpecificUnload() override {}
+    };
+    Mover mover(*KZemNode::Create(manager, ""));
+    auto& strategies = KZemSdkManagerPrivate::Of(*manager).mLoadingStrategies;
+    Strategy strategy;
+    strategy.Register(mover);
+    strategies.push_back(&strategy);
+
+    const std::string name = folder / "scene.zem";
+    KZemExporter* exporter = KZemExporter::Create(manager, "");
+    EXPECT_TRUE(exporter->Initialize(name.c_str()) && exporter->Export(KZemScene::Create(manager, "")));
+    EXPECT_EQ(std::exchange(mover.story, ""), "heard in WriteBegin;");
+    KZemImporter* importer = KZemImporter::Create(manager, "");
+    EXPECT_TRUE(importer->Initialize(name.c_str()) && importer->Import(KZemScene::Create(manager, "")));
+    EXPECT_EQ(mover.story, "heard in ReadParameters;heard in ReadEnd;");
+
+    strategies.pop_back();
+    strategy.Unregister(mover);
 }
 
 }  // namespace

@@ -65,7 +65,6 @@ bool KZemAnimLayer::ConstructProperties(bool forceSet)
 
 KZemAnimLayer& KZemAnimLayer::operator=(const KZemAnimLayer& other)
 {
-    const KZemChangeHold changes;
     if (this != &other) {
         KZemCollection::operator=(other);
         CopyPropertiesFrom(other);

@@ -1,6 +1,5 @@
 #include "zemfilesdk/attributes/environment.h"
 
-#include "zemfilesdk/core/change_hold_p.h"
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/property/typed_property.h"
 
@@ -19,7 +18,6 @@ KZemObject* KZemEnvironment::Clone(KZemObject* container, ECloneType type) const
 
 KZemEnvironment& KZemEnvironment::operator=(const KZemEnvironment& other)
 {
-    const KZemChangeHold changes;
     if (this != &other) {
         KZemObject::operator=(other);
         CopyPropertiesFrom(other);

@@ -5,7 +5,6 @@
 #include "zemfilesdk/core/change_hold_p.h"
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/core/named_file_p.h"
-#include "zemfilesdk/core/object_watch_p.h"
 #include "zemfilesdk/core/property_table.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/shading/images/video.h"
@@ -65,6 +64,7 @@ KZemLight::~KZemLight() = default;
 
 bool KZemLight::ConstructProperties(bool forceSet)
 {
+    const KZemChangeHold changes;
     KZemNodeAttribute::ConstructProperties(forceSet);
     GetPropertyTable().Construct(*this, forceSet);
     return true;
@@ -232,11 +232,10 @@ const char* KZemLight::GetFileName() const
 
 bool KZemLight::SetFileName(const char* fileName)
 {
+    const KZemChangeHold changes;
     const KString name = KZemTakeGivenName(fileName);
     const KString former = ExtractFileName(FileName.Get());
-    const KZemObjectWatch watch(*this);
     FileName.Set(name);
-    if (!watch.IsThere()) return true;
 
     // The video that a save has made for the picture would go on embedding the former one.
     const auto tellVideo = [&](const KZemObject& holder) {

@@ -1,5 +1,6 @@
 #include "zemfilesdk/core/document.h"
 
+#include "zemfilesdk/core/change_hold_p.h"
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/core/document_info_holder_p.h"
 #include "zemfilesdk/core/document_p.h"
@@ -105,6 +106,7 @@ void KZemDocument::Clear()
 
 void KZemDocument::SetDocument(KZemDocument* document)
 {
+    const KZemChangeHold changes;
     // Its members stay its own. One that refers to this document leads it to itself, which is no move.
     KZemDocument* current = GetDocument();
     if (current == document || (document && document->IsWithin(*this))) return;
@@ -143,12 +145,14 @@ bool KZemDocument::ConnecNotify(const KZemConnectEvent& event)
 
 void KZemDocument::AddRootMember(KZemObject* object)
 {
+    const KZemChangeHold changes;
     ConnectSrcObject(object);
     if (IsMember(object) && !IsRootMember(object)) mSourceObject.ConnectSrcObject(object);
 }
 
 void KZemDocument::RootRootRemoveMember(KZemObject* object)
 {
+    const KZemChangeHold changes;
     DisconnectSrcObject(object);
     // A file may have connected it there alone.
     if (IsRootMember(object)) mSourceObject.DisconnectSrcObject(object);

@@ -3,7 +3,6 @@
 #include <mutex>
 #include <unordered_map>
 
-#include "zemfilesdk/core/change_hold_p.h"
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/core/document_info_holder_p.h"
 #include "zemfilesdk/property/value_types.h"
@@ -112,7 +111,6 @@ void KZemDocumentInfo::Clear()
 
 KZemDocumentInfo& KZemDocumentInfo::operator=(const KZemDocumentInfo& other)
 {
-    const KZemChangeHold changes;
     if (this != &other) {
         for (KString KZemDocumentInfo::*text : kTexts) this->*text = other.*text;
         mSceneThumbnail = other.mSceneThumbnail;

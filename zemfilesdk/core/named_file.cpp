@@ -9,6 +9,7 @@
 #include "zemfilesdk/base/directory.h"
 #include "zemfilesdk/base/path.h"
 #include "zemfilesdk/base/thread_value_p.h"
+#include "zemfilesdk/core/change_hold_p.h"
 #include "zemfilesdk/core/document.h"
 #include "zemfilesdk/core/document_info.h"
 #include "zemfilesdk/core/object_p.h"
@@ -277,6 +278,7 @@ KString KZemFindEmbeddedFile(const KString& path, const KZemDocument* document)
 
 void KZemKeepFilesOfClones(const KZemObject& original)
 {
+    const KZemChangeHold changes;
     for (int i = 0, count = original.GetReferencedByCount(); i < count; ++i) {
         KZemObject* clone = original.GetReferencedBy(i);
         if (!clone || clone->GetDocument() == original.GetDocument()) continue;

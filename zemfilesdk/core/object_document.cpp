@@ -351,6 +351,7 @@ KZemPeripheral* KZemObject::GetPeripheral()
 
 void KZemObject::SetDocument(KZemDocument* document)
 {
+    const KZemChangeHold changes;
     KZemDocument* current = GetDocument();
     if (current == document) {
         return;
@@ -409,9 +410,7 @@ bool KZemObject::ConnecNotify(const KZemConnectEvent& event)
     // Most containers are no documents: to ask them costs less than to look for the object's.
     if (container && type == eZemDisconnectBefore && !mPrivate->mDestroying &&
         container->Is(KZemDocument::ClassId) && container == GetDocument()) {
-        const KZemObjectWatch watch(*this);
         KZemKeepFiles(*this);
-        if (!watch.IsThere()) return false;
     }
     if (container && type == eZemDisconnectAfter && container->Is(KZemDocument::ClassId)) {
         mPrivate->mFormerDocument = container->GetUniqueID();

@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "zemfilesdk/base/memory_demand_p.h"
+#include "zemfilesdk/core/change_hold_p.h"
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/core/document.h"
 #include "zemfilesdk/core/membership_hold.h"
@@ -415,6 +416,7 @@ void KZemLayerContainer::JoinClones(const KZemObject&, const KZemFindClone& find
 
 void KZemLayerContainer::SetDocument(KZemDocument* document)
 {
+    const KZemChangeHold changes;
     if (document) {
         if (GetDocument() == document) return;
         if (!IsConnectedDstObject(document) && KZemIsUsedOutside(*this, document)) return;

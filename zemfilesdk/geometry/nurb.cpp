@@ -1,6 +1,5 @@
 #include "zemfilesdk/geometry/nurb.h"
 
-#include "zemfilesdk/core/change_hold_p.h"
 #include "zemfilesdk/geometry/clone_p.h"
 #include "zemfilesdk/geometry/control_points_p.h"
 
@@ -20,7 +19,6 @@ void KZemNurb::Destruct(bool recursive, bool dependents)
 
 KZemNurb& KZemNurb::operator=(const KZemNurb& other)
 {
-    const KZemChangeHold changes;
     if (this == &other) return *this;
     mU = other.mU;
     mV = other.mV;

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "zemfilesdk/core/change_hold_p.h"
 #include "zemfilesdk/geometry/clone_p.h"
 #include "zemfilesdk/geometry/control_points_p.h"
 
@@ -32,7 +31,6 @@ void KZemNurbsCurve::Destruct(bool recursive, bool dependents)
 
 KZemNurbsCurve& KZemNurbsCurve::operator=(const KZemNurbsCurve& other)
 {
-    const KZemChangeHold changes;
     if (this == &other) return *this;
     mKnots = other.mKnots;
     mType = other.mType;

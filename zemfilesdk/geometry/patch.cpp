@@ -2,7 +2,6 @@
 
 #include <cstdint>
 
-#include "zemfilesdk/core/change_hold_p.h"
 #include "zemfilesdk/geometry/clone_p.h"
 #include "zemfilesdk/geometry/content_stream_p.h"
 #include "zemfilesdk/geometry/control_points_p.h"
@@ -43,7 +42,6 @@ void KZemPatch::Destruct(bool recursive, bool dependents)
 
 KZemPatch& KZemPatch::operator=(const KZemPatch& other)
 {
-    const KZemChangeHold changes;
     if (this == &other) return *this;
     mU = other.mU;
     mV = other.mV;

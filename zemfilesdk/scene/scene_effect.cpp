@@ -1,6 +1,5 @@
 #include "zemfilesdk/scene/scene_effect.h"
 
-#include "zemfilesdk/core/change_hold_p.h"
 #include "zemfilesdk/core/class_binding.h"
 
 namespace zemsdk_vq_infra {
@@ -13,7 +12,6 @@ KZemSceneEffect::~KZemSceneEffect() = default;
 
 KZemSceneEffect& KZemSceneEffect::operator=(const KZemSceneEffect& other)
 {
-    const KZemChangeHold changes;
     if (this != &other) {
         KZemObject::operator=(other);
         CopyPropertiesFrom(other);

@@ -6,7 +6,6 @@
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/core/named_file_p.h"
-#include "zemfilesdk/core/object_watch_p.h"
 #include "zemfilesdk/core/property_table.h"
 #include "zemfilesdk/shading/materials/texture.h"
 
@@ -130,11 +129,10 @@ bool KZemVideo::SetFileName(const char* name)
     if (!name || !*name) return false;
     const zemURI uri(KZemTakeGivenName(name));
     if (IsSameText(uri, GetURI())) return true;
+    const KZemChangeHold changes;
     // Without the check for equality, which would take a name in another case for the inherited one.
-    const KZemObjectWatch watch(*this);
     if (!mPath.Set(&uri, eZemURI, false)) return false;
     if (GetIsRelativePath(name)) KZemNoteNewPath(*this);
-    if (!watch.IsThere()) return true;
     ForTexturesFedBy(*this, [&](KZemTexture& texture) { texture.TakeFileName(uri); });
     return true;
 }

@@ -1,6 +1,5 @@
 #include "zemfilesdk/shading/materials/swatch_scene.h"
 
-#include "zemfilesdk/core/change_hold_p.h"
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/core/property_table.h"
 
@@ -33,7 +32,6 @@ KZemObject* KZemSwatchScene::Clone(KZemObject* container, ECloneType type) const
 
 KZemSwatchScene& KZemSwatchScene::operator=(const KZemSwatchScene& other)
 {
-    const KZemChangeHold changes;
     if (this != &other) {
         KZemObject::operator=(other);
         CopyPropertiesFrom(other);

@@ -1,6 +1,5 @@
 #include "zemfilesdk/shading/ui/ui_object.h"
 
-#include "zemfilesdk/core/change_hold_p.h"
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/property/typed_property.h"
 
@@ -14,7 +13,6 @@ KZemUIObject::~KZemUIObject() = default;
 
 KZemUIObject& KZemUIObject::operator=(const KZemUIObject& other)
 {
-    const KZemChangeHold changes;
     if (this != &other) {
         KZemObject::operator=(other);
         CopyPropertiesFrom(other);

@@ -206,6 +206,7 @@ bool KZemWriterZem::Write(KZemDocument* document, KZemStreamOptions* options, KZ
 
 bool KZemWriterZem::PreprocessScene(KZemScene& scene)
 {
+    const KZemChangeHold changes;
     if (mFileVersion == kVersionWithoutPivots) mImpl->PreprocessScene(scene);
     return false;
 }

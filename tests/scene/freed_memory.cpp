@@ -1,0 +1,43 @@
+#include "tests/scene/freed_memory.h"
+
+#ifdef __SANITIZE_ADDRESS__
+
+void PoisonFreedMemory() {}
+
+#else
+
+#include <malloc.h>
+
+#include <cstdlib>
+#include <cstring>
+#include <new>
+
+static bool sIsPoisoned = false;
+
+void PoisonFreedMemory()
+{
+    sIsPoisoned = true;
+}
+
+void* operator new(size_t size)
+{
+    if (void* block = std::malloc(size)) return block;
+    throw std::bad_alloc();
+}
+
+void operator delete(void* block) noexcept
+{
+    // As a pointer, eight of these bytes are no valid address.
+    constexpr int kPoison = 0xfe;
+    if (!sIsPoisoned)
+        std::free(block);
+    else if (block)
+        std::memset(block, kPoison, malloc_usable_size(block));
+}
+
+void operator delete(void* block, size_t) noexcept
+{
+    operator delete(block);
+}
+
+#endif
