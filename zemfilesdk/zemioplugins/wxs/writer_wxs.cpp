@@ -227,7 +227,10 @@ bool KZemWriterWXS::Write(KZemDocument* document, KZemStreamOptions*)
     const auto tidy = [](KZemWriterWXS* writer) {
         KInsist([writer] {
             writer->mPrivate->RestoreScene();
-            writer->mPrivate = std::make_unique<KZemWriterWXSPrivate>(writer->mManager);
+            auto next = std::make_unique<KZemWriterWXSPrivate>(writer->mManager);
+            // Still in use until `Write` returns.
+            std::swap(next->toolkit, writer->mPrivate->toolkit);
+            writer->mPrivate = std::move(next);
         });
     };
     const std::unique_ptr<KZemWriterWXS, decltype(tidy)> tidier(this, tidy);

@@ -99,7 +99,7 @@ struct KZemWriterWXSPrivate {
     int64_t GetLastFrame(KTime end) const;
 
     /// First, as what the others release belongs to it.
-    const std::unique_ptr<wxsftk::KToolkitState> toolkit = std::make_unique<wxsftk::KToolkitState>();
+    std::unique_ptr<wxsftk::KToolkitState> toolkit = std::make_unique<wxsftk::KToolkitState>();
     wxs::KFileRecord file;
     /// As `FileCreate` got it.
     std::string fileName;

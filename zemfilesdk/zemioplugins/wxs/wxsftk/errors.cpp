@@ -4,6 +4,7 @@
 #include <iterator>
 
 #include "zemfilesdk/base/error.h"
+#include "zemfilesdk/base/shared_state_p.h"
 #include "zemfilesdk/zemioplugins/wxs/wxsftk/toolkit_state_p.h"
 
 namespace zemsdk_vq_infra {
@@ -53,26 +54,21 @@ constexpr const char* kTexts[] = {
 };
 static_assert(std::size(kTexts) == N_ERRORS + 1);
 
-}  // namespace
-
-KError* readererrorwxs = nullptr;
-
-KErrorFlagwxs::operator bool() const
+/// Changes the errors of the state in use, and those that hosts see.
+template <class Action>
+void ChangeErrors(Action change)
 {
-    return KToolkitState::Get().isErrorPending;
+    KToolkitState& state = KToolkitState::Get();
+    KToolkitState& ofProcess = KToolkitState::OfProcess();
+    if (&state != &ofProcess) change(state);
+    const KSharedStateLock lock(gSharedStateMutex);
+    change(ofProcess);
 }
 
-const KErrorFlagwxs& KErrorFlagwxs::operator=(bool isPending) const
+void Push(KToolkitState& state, ulongwxs code)
 {
-    KToolkitState::Get().isErrorPending = isPending;
-    return *this;
-}
-
-void PushErrListwxs(ulongwxs code)
-{
-    if (code == NO_FTK_ERRORS) return;
-    ftkerrwxs = true;
-    auto& errors = KToolkitState::Get().errors;
+    *state.errorFlag = true;
+    auto& errors = state.errors;
     for (size_t i = 0; i < kRecordable; ++i) {
         if (errors[i].code != NO_FTK_ERRORS) continue;
         errors[i] = {code, ErrCodeToStringwxs(code)};
@@ -83,6 +79,15 @@ void PushErrListwxs(ulongwxs code)
     errors[kOverflow] = {code, ErrCodeToStringwxs(code)};
 }
 
+}  // namespace
+
+KError* readererrorwxs = nullptr;
+
+void PushErrListwxs(ulongwxs code)
+{
+    if (code != NO_FTK_ERRORS) ChangeErrors([code](KToolkitState& state) { Push(state, code); });
+}
+
 const char* ErrCodeToStringwxs(ulongwxs code)
 {
     return code < std::size(kTexts) ? kTexts[code] : kUnknownCode;
@@ -90,8 +95,10 @@ const char* ErrCodeToStringwxs(ulongwxs code)
 
 int ClearErrListwxs()
 {
-    ftkerrwxs = false;
-    std::fill_n(KToolkitState::Get().errors, kOverflow, ErrorEntrywxs{});
+    ChangeErrors([](KToolkitState& state) {
+        *state.errorFlag = false;
+        std::fill_n(state.errors, kOverflow, ErrorEntrywxs{});
+    });
     return 0;
 }
 

@@ -42,15 +42,11 @@ struct ErrorEntrywxs {
     const char* text;
 };
 
-/// Stands for a `bool`.
-class ZEMSDK_API KErrorFlagwxs {
-public:
-    operator bool() const;
-    const KErrorFlagwxs& operator=(bool isPending) const;
-};
-
 /// Whether an error is pending.
-inline constexpr KErrorFlagwxs ftkerrwxs{};
+///
+/// Imports and exports of WXS files clear the flag and the stack when they begin, and report their errors
+/// there too. So use the toolkit while no other thread imports or exports such files.
+extern ZEMSDK_API bool ftkerrwxs;
 
 /// The stack holds 19 entries. A 20th goes to the overflow entry, which any further one turns into N_ERRORS.
 /// Code 0 is ignored.

@@ -5,6 +5,7 @@
 #include <string>
 #include <vector>
 
+#include "zemfilesdk/base/shared_state_p.h"
 #include "zemfilesdk/platform/files.h"
 #include "zemfilesdk/zemioplugins/wxs/wxsftk/file_table_p.h"
 #include "zemfilesdk/zemioplugins/wxs/wxsftk/memory_p.h"
@@ -35,23 +36,27 @@ ulongwxs StateOfMode(const char* mode)
 
 bool OpenStream(filewxs& file)
 {
-    file.stream = platform::OpenFile(file.name, file.state == WXS_READING ? "rb" : "wb");
-    if (!Require(file.stream != nullptr, ERR_OPENING_FILE)) return false;
+    // Without the mutex, as opening a pipe can block.
+    FILE* const stream = platform::OpenFile(file.name, file.state == WXS_READING ? "rb" : "wb");
+    if (!Require(stream != nullptr, ERR_OPENING_FILE)) return false;
     if (filebuffersizewxs >= 1) file.buffer = static_cast<char*>(Mallocwxs(filebuffersizewxs));
     if (file.buffer != nullptr) {
         file.buffersize = filebuffersizewxs;
-        std::setvbuf(file.stream, file.buffer, _IOFBF, file.buffersize);
+        std::setvbuf(stream, file.buffer, _IOFBF, file.buffersize);
     }
+    const KSharedStateLock lock(gSharedStateMutex);
+    file.stream = stream;
     return true;
 }
 
 /// Closes the file whoever shares it.
 void Destroy(filewxs* file)
 {
-    const bool closed = file->stream == nullptr || std::fclose(file->stream) == 0;
-    if (file->temporary && file->name != nullptr) platform::DeleteFile(file->name);
+    // Other threads may rename a file only while it is in its table.
     RemoveFileFromListwxs(file);
     if (GetTable().current == file) SetCurrentFilewxs(nullptr);
+    const bool closed = file->stream == nullptr || std::fclose(file->stream) == 0;
+    if (file->temporary && file->name != nullptr) platform::DeleteFile(file->name);
     Freewxs(file->name);
     Freewxs(file->buffer);
     Freewxs(file);
@@ -80,13 +85,16 @@ void MoveAside(filewxs& file, const char* name)
 /// Opening for writing empties a file, so it is taken out of the way of all that read it, by whichever name.
 void SpareReaders(const char* name)
 {
+    // Each reader has a table of its own.
     std::vector<filewxs*> readers;
-    for (ulongwxs index = 0; index < GetTable().count; ++index) {
-        filewxs* file = GetTable().slots[index];
-        if (file == nullptr || file->state != WXS_READING || file->name == nullptr) continue;
-        if (std::strcmp(file->name, name) == 0 ||
-            (file->stream != nullptr && platform::IsSameFile(file->stream, name))) {
-            readers.push_back(file);
+    for (const KToolkitState* state : KToolkitState::GetAll()) {
+        for (ulongwxs index = 0; index < state->files.count; ++index) {
+            filewxs* file = state->files.slots[index];
+            if (file == nullptr || file->state != WXS_READING || file->name == nullptr) continue;
+            if (std::strcmp(file->name, name) == 0 ||
+                (file->stream != nullptr && platform::IsSameFile(file->stream, name))) {
+                readers.push_back(file);
+            }
         }
     }
     for (filewxs* file : readers) {
@@ -139,6 +147,8 @@ filewxs* OpenFilewxs(const char* name, const char* mode)
 
     // Also when memory runs out: a record without a stream would be taken for the open file.
     std::unique_ptr<filewxs, void (*)(filewxs*)> unopened(file, [](filewxs* made) { Destroy(made); });
+    // Writers in other threads look at the files of all readers.
+    std::unique_lock<std::recursive_mutex> lock(gSharedStateMutex);
     AddFileToListwxs(file);
     if (!ftkerrwxs) file->name = DuplicateText(name);
     if (!ftkerrwxs) {
@@ -154,6 +164,7 @@ filewxs* OpenFilewxs(const char* name, const char* mode)
         if (existing->state == WXS_WRITING) CloseWriter(existing);
     }
     if (!ftkerrwxs && file->state == WXS_WRITING) SpareReaders(name);
+    lock.unlock();
     if (!ftkerrwxs && OpenStream(*file)) return unopened.release();
     return nullptr;
 }
@@ -189,6 +200,7 @@ void InitFileListwxs()
 
 void ReleaseFileListwxs()
 {
+    const KSharedStateLock lock(gSharedStateMutex);
     Freewxs(GetTable().slots);
     GetTable() = {};
 }
@@ -222,6 +234,7 @@ void AddFileToListwxs(filewxs* file)
 void RemoveFileFromListwxs(filewxs* file)
 {
     if (!Require(file != nullptr)) return;
+    const KSharedStateLock lock(gSharedStateMutex);
     if (GetFileByIndexwxs(file->index) == file) GetTable().slots[file->index] = nullptr;
     file->index = WXS_NO_FILE;
 }
@@ -237,7 +250,8 @@ filewxs* FindFileByNamewxs(const char* name)
 
 filewxs* GetFileByIndexwxs(ulongwxs index)
 {
-    return index < GetTable().count ? GetTable().slots[index] : nullptr;
+    const KToolkitState::KFileTable& table = GetTable();
+    return index < table.count ? table.slots[index] : nullptr;
 }
 
 bool IsFileIndexOpenwxs(ulongwxs index)
@@ -247,8 +261,9 @@ bool IsFileIndexOpenwxs(ulongwxs index)
 
 void SetCurrentFilewxs(filewxs* file)
 {
-    GetTable().current = file;
-    GetTable().currentIndex = file != nullptr ? file->index : ubytewxs{WXS_NO_FILE};
+    KToolkitState::KFileTable& table = GetTable();
+    table.current = file;
+    table.currentIndex = file != nullptr ? file->index : ubytewxs{WXS_NO_FILE};
 }
 
 void SetCurrentFileByIndexwxs(ulongwxs index)
@@ -263,7 +278,8 @@ filewxs* GetCurrentFilewxs()
 
 FILE* GetCurrentStreamwxs()
 {
-    return GetTable().current != nullptr ? GetTable().current->stream : nullptr;
+    const filewxs* current = GetTable().current;
+    return current != nullptr ? current->stream : nullptr;
 }
 
 const char* GetCurrentFileNamewxs()
@@ -295,9 +311,10 @@ void SetCurrentFileNamewxs(const char* name)
 
 void FileSeekwxs(ulongwxs offset)
 {
-    FILE* stream = GetCurrentStreamwxs();
+    const filewxs* current = GetTable().current;
+    FILE* stream = current != nullptr ? current->stream : nullptr;
     if (stream == nullptr) return FailPositioning();
-    if (GetTable().current->state == WXS_READING && ReadOnTo(stream, offset)) return;
+    if (current->state == WXS_READING && ReadOnTo(stream, offset)) return;
     if (!platform::SeekFile(stream, offset, SEEK_SET)) FailPositioning();
 }
 
