@@ -2,6 +2,7 @@
 
 #include <stdexcept>
 #include <string>
+#include <thread>
 #include <vector>
 
 #include "tests/core/stand_in.h"
@@ -20,6 +21,7 @@ public:
     {
         KZemSdkManager* manager = event.mProperty.GetZemObject()->GetZemSdkManager();
         Node::Create(manager, "host's");
+        std::thread([manager] { Node::Create(manager, "host's other thread's"); }).join();
         EXPECT_THROW(
             {
                 const KZemNewObjects made(*manager);
@@ -52,7 +54,8 @@ TEST_F(NewObjects, GoWithAnExceptionButForThoseOfAHost)
         if (fails) throw std::runtime_error("");
     };
     EXPECT_THROW(make(true), std::runtime_error);
-    EXPECT_EQ(listNew(), std::vector<std::string>({"host's"}));
+    EXPECT_EQ(listNew(), std::vector<std::string>({"host's", "host's other thread's"}));
     EXPECT_NO_THROW(make(false));
-    EXPECT_EQ(listNew(), std::vector<std::string>({"host's", "whole", "host's", "part"}));
+    EXPECT_EQ(listNew(), std::vector<std::string>({"host's", "host's other thread's", "whole", "host's",
+                                                   "host's other thread's", "part"}));
 }

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "tests/attributes/manager_fixture.h"
+#include "zemfilesdk/attributes/light.h"
 
 using namespace zemsdk_vq_infra;
 
@@ -36,6 +37,18 @@ TEST_F(PropertyTable, AFoundPropertyKeepsItsValueUnlessForced)
     angle.Set(7);
     table.Reset(*object);
     EXPECT_EQ(angle.Get(), 40);
+}
+
+TEST_F(PropertyTable, TablesOfAClassWithTheSameFirstRowFindTheirOwnRows)
+{
+    const KZemPropertyTable one = {{nullptr, "Intensity", DTDouble}, {nullptr, "Fog", DTDouble}};
+    const KZemPropertyTable other = {{nullptr, "Intensity", DTDouble},
+                                     {nullptr, "DecayStart", DTDouble, {}, {}, {0, 5}}};
+    KZemLight* light = KZemLight::Create(manager, "");
+    one.Construct(*light, false);
+    other.Construct(*light, false);
+    EXPECT_EQ(light->FindProperty("DecayStart").GetMaxLimit(), 5);
+    EXPECT_NE(light->FindProperty("Fog").GetMaxLimit(), 5);
 }
 
 }  // namespace

@@ -105,6 +105,10 @@ bool KFCurveGetRoundAngles(const KFCurveNode& node, KFCurve* (&angles)[3]);
 /// The Bezier points of such a rotation from a key of its X angle to the next one, as it is shown.
 void KFCurveGetRotationPoints(KFCurve* const* angles, int order, int key, KgeQuaternion (&points)[4]);
 
+/// Sets the time warps of the take that this thread is reading, or null. They take precedence over those of
+/// `KFCurve_SetTWSet`, which all threads share.
+void KFCurveSetReadTimeWarps(KSet* set);
+
 /// What `KFCURVE_BreakTangents` does to one key. The step is above 0.
 void KFCurveBreakTangent(KFCurve& curve, int index, const KFCurve& reference, KTime step, double tolerance);
 

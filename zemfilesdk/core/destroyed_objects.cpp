@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <atomic>
 #include <cstring>
-#include <mutex>
 #include <unordered_map>
 
+#include "zemfilesdk/base/shared_state_p.h"
 #include "zemfilesdk/core/belongings_p.h"
 #include "zemfilesdk/core/object.h"
 
@@ -22,7 +22,6 @@ struct KNote {
 /// Guarded, since a thread may read its meshes while another destroys a scene that has nothing to do with
 /// them.
 struct KNotes {
-    std::mutex mMutex;
     std::unordered_map<const void*, KNote> mByAddress;
 };
 
@@ -52,7 +51,7 @@ uint64_t KZemDestroyedObjects::GetCount()
 void KZemDestroyedObjects::ClearPointers(void* pointers, int count, uint64_t seen, bool mayBeNewer)
 {
     KNotes& notes = GetNotes();
-    const std::lock_guard<std::mutex> lock(notes.mMutex);
+    const KSharedStateLock lock(gSharedStateMutex);
     char* place = static_cast<char*>(pointers);
     for (int i = 0; i < count; ++i, place += sizeof(void*)) {
         const void* address = nullptr;
@@ -70,7 +69,7 @@ void KZemDestroyedObjects::NoteConstructed(const KZemObject& object)
 {
     if (!IsNoted(object)) return;
     KNotes& notes = GetNotes();
-    const std::lock_guard<std::mutex> lock(notes.mMutex);
+    const KSharedStateLock lock(gSharedStateMutex);
     notes.mByAddress[&object].mIsAlive = true;
 }
 
@@ -78,7 +77,7 @@ void KZemDestroyedObjects::NoteDestroyed(const KZemObject& object)
 {
     if (!IsNoted(object)) return;
     KNotes& notes = GetNotes();
-    const std::lock_guard<std::mutex> lock(notes.mMutex);
+    const KSharedStateLock lock(gSharedStateMutex);
     notes.mByAddress[&object] = {++sCount, false};
 }
 

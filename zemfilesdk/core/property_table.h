@@ -85,6 +85,8 @@ private:
     bool BindInherited(KZemObject& object) const;
 
     std::vector<KRow> mRows;
+    /// Distinguishes the table from all others, including those that have been destroyed. Copies share it.
+    uint64_t mNumber;
 };
 
 template <class Class, class Property>

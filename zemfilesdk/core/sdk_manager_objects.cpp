@@ -102,7 +102,10 @@ void KZemSdkManagerPrivate::DestroyNewObjects(uint64_t firstId)
     for (int i = objects.GetCount() - 1; i >= 0; i = std::min(i, objects.GetCount()) - 1) {
         KZemObject* object = objects.Get(i);
         if (object->GetUniqueID() < firstId) return;
-        if (object->mPrivate->mHostCallDepth <= KZemHostCall::GetDepth()) object->Destroy();
+        // A handler of the host may have had another thread make objects.
+        if (object->mPrivate->mMakingThread == KZemHostCall::GetThread() &&
+            object->mPrivate->mHostCallDepth <= KZemHostCall::GetDepth())
+            object->Destroy();
     }
 }
 

@@ -9,6 +9,7 @@
 #include <thread>
 #include <utility>
 
+#include <pthread.h>
 #include <sched.h>
 #include <sys/resource.h>
 #include <unistd.h>
@@ -191,6 +192,11 @@ bool Thread::SetAffinity(uint64_t mask)
     const std::lock_guard<std::mutex> lock(mState->mutex);
     pid_t id = 0;
     return mState->FindId(id) && sched_setaffinity(id, sizeof processors, &processors) == 0;
+}
+
+bool CallAroundFork(void (*before)(), void (*inParent)(), void (*inChild)())
+{
+    return pthread_atfork(before, inParent, inChild) == 0;
 }
 
 }  // namespace zemsdk_vq_infra::platform

@@ -61,4 +61,8 @@ private:
     std::unique_ptr<State> mState;
 };
 
+/// Has `before` called before each fork, then `inParent`, and `inChild` in the new process. Returns false if
+/// the system has no memory for that.
+bool CallAroundFork(void (*before)(), void (*inParent)(), void (*inChild)());
+
 }  // namespace zemsdk_vq_infra::platform

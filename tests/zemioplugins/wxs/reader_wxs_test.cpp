@@ -14,6 +14,7 @@
 #include "zemfilesdk/scene/take_info.h"
 #include "zemfilesdk/shading/materials/surface_material.h"
 #include "zemfilesdk/shading/materials/texture.h"
+#include "zemfilesdk/zemioplugins/wxs/writer_wxs.h"
 #include "zemfilesdk/zemioplugins/wxs/wxsftk/errors.h"
 
 namespace zemsdk_vq_infra {
@@ -505,6 +506,27 @@ TEST_F(WxsReader, ReadTellsWhatIsMissing)
         EXPECT_EQ(reader.GetLastErrorID(), c.error);
         EXPECT_STREQ(reader.GetLastErrorString(), c.text);
     }
+}
+
+TEST_F(WxsReader, HostsSeeTheToolkitErrorsOfTheLastImport)
+{
+    EXPECT_FALSE(Import(folder / "missing.wxs"));
+    EXPECT_TRUE(ftkerrwxs);
+    EXPECT_EQ(ReturnErrListwxs()->code, ERR_OPENING_FILE);
+    EXPECT_TRUE(Read(kObjects));
+    EXPECT_FALSE(ftkerrwxs);
+    EXPECT_EQ(ReturnErrListwxs()->code, NO_FTK_ERRORS);
+}
+
+TEST_F(WxsReader, AnOpenFileStaysReadableWhenAWriterReplacesIt)
+{
+    const std::string path = WriteScene(kObjects, kNodes);
+    KZemReaderWXS reader(*manager, 0);
+    ASSERT_TRUE(reader.FileOpen(path.c_str()));
+    KZemWriterWXS writer(*manager, 0);
+    ASSERT_TRUE(writer.FileCreate(path.c_str()));
+    EXPECT_TRUE(reader.Read(scene, nullptr));
+    EXPECT_NE(scene->GetRootNode()->FindChild("beam", true), nullptr);
 }
 
 }  // namespace

@@ -1,5 +1,6 @@
 #include "zemfilesdk/zemioplugins/native/io_settings_p.h"
 
+#include "zemfilesdk/io/borrowed_options_p.h"
 #include "zemfilesdk/io/format_stream_options.h"
 #include "zemfilesdk/io/io_settings.h"
 #include "zemfilesdk/property/typed_property.h"
@@ -76,7 +77,11 @@ KWriteSettings GetWriteSettings(const KZemStreamOptions* options)
         host.GetIntProp("Export|AdvOptGrp|Zem|Compress_Minsize", settings.mCompressMinsize);
     settings.mCompressLevel = host.GetIntProp("Export|AdvOptGrp|Zem|Compress_Level", settings.mCompressLevel);
     const KZemProperty skipped = host.GetProperty("Export|AdvOptGrp|Zem|Embedded_Skipped_Properties");
-    if (skipped.IsValid()) AddTexts(skipped, settings.mSkippedProperties);
+    if (const std::vector<const char*>* ofThread = KZemThreadOptions::GetSkipped()) {
+        for (const char* name : *ofThread) settings.mSkippedProperties.Insert(name);
+    } else if (skipped.IsValid()) {
+        AddTexts(skipped, settings.mSkippedProperties);
+    }
     if (host.GetBoolProp("Export|AdvOptGrp|Zem|Password_Enable", true))
         settings.mPassword = host.GetStringProp("Export|AdvOptGrp|Zem|Password", "");
     if (dynamic_cast<const KZemStreamOptionsMotionWriter*>(options)) {

@@ -49,12 +49,16 @@ using wxsftk::Duplicate;
 /// While it lives, the toolkit reports to this reader.
 class KErrorHook {
 public:
-    explicit KErrorHook(KError& error) : mPrevious(std::exchange(readererrorwxs, &error)) {}
-    ~KErrorHook() { readererrorwxs = mPrevious; }
+    KErrorHook(wxsftk::KToolkitState& toolkit, KError& error)
+        : mToolkit(toolkit), mPrevious(std::exchange(toolkit.readerError, &error))
+    {
+    }
+    ~KErrorHook() { mToolkit.readerError = mPrevious; }
     KErrorHook(const KErrorHook&) = delete;
     KErrorHook& operator=(const KErrorHook&) = delete;
 
 private:
+    wxsftk::KToolkitState& mToolkit;
     KError* mPrevious;
 };
 
@@ -136,13 +140,19 @@ void DestroyUnused(KZemNodeAttribute* attribute)
 KZemReaderWXS::KZemReaderWXS(KZemSdkManager& manager, int pluginID)
     : KZemReader(manager, pluginID), mPrivate(std::make_unique<KZemReaderWXSPrivate>())
 {
+    mPrivate->toolkit = std::make_unique<wxsftk::KToolkitState>();
 }
 
-KZemReaderWXS::~KZemReaderWXS() = default;
+KZemReaderWXS::~KZemReaderWXS()
+{
+    const wxsftk::KToolkitUse use(*mPrivate->toolkit);
+    mPrivate.reset();
+}
 
 bool KZemReaderWXS::FileOpen(char* name)
 {
     FileClose();
+    const wxsftk::KToolkitUse use(*mPrivate->toolkit);
     // What went wrong with another file is no concern of this one.
     ClearErrListwxs();
     mPrivate->file.reset(OpenFilewxs(name, "rb"));
@@ -153,6 +163,7 @@ bool KZemReaderWXS::FileOpen(char* name)
 
 bool KZemReaderWXS::FileClose()
 {
+    const wxsftk::KToolkitUse use(*mPrivate->toolkit);
     mPrivate->file.reset();
     mPrivate->fileName.clear();
     return true;
@@ -175,11 +186,12 @@ bool KZemReaderWXS::Read(KZemDocument* document, KZemStreamOptions*)
     KZemScene* scene = KZemFindScene(*this, document, true);
     if (!scene) return false;
 
+    const wxsftk::KToolkitUse use(*mPrivate->toolkit);
     ClearErrListwxs();
     // A read closes the file.
     if (!mPrivate->file && !mPrivate->fileName.empty())
         FileOpen(KString(mPrivate->fileName.c_str()).Buffer());
-    const KErrorHook hook(GetError());
+    const KErrorHook hook(*mPrivate->toolkit, GetError());
     KZemSceneAddition addition(*scene, kTakeName);
     mPrivate->hadContent = addition.HasContent();
     const uint64_t firstNewId = scene->GetFirstNewGeometryId();
@@ -357,8 +369,10 @@ bool KZemReaderWXS::CleanupRead()
     // The database reads from the file for as long as it lives.
     const wxs::KFileRecord file = std::move(state.file);
     std::string fileName = std::move(state.fileName);
+    auto toolkit = std::move(state.toolkit);
     state = KState();
     state.fileName = std::move(fileName);
+    state.toolkit = std::move(toolkit);
     return !ftkerrwxs || Fail();
 }
 

@@ -62,6 +62,8 @@ struct KZemReaderWXSPrivate {
     /// What a length in the file becomes in the scene, where the reference node doesn't scale it.
     double GetLengthFactor() const { return options.referenceNode ? 1.0 : scale; }
 
+    /// First, as what the others release belongs to it.
+    std::unique_ptr<wxsftk::KToolkitState> toolkit;
     wxs::KFileRecord file;
     /// As `FileOpen` got it.
     std::string fileName;

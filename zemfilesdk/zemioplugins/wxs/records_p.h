@@ -9,6 +9,7 @@
 #include "zemfilesdk/zemioplugins/wxs/wxsftk/mesh.h"
 #include "zemfilesdk/zemioplugins/wxs/wxsftk/motion.h"
 #include "zemfilesdk/zemioplugins/wxs/wxsftk/scene_settings.h"
+#include "zemfilesdk/zemioplugins/wxs/wxsftk/toolkit_state_p.h"
 
 namespace zemsdk_vq_infra {
 

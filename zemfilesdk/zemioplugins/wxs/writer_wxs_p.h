@@ -98,6 +98,8 @@ struct KZemWriterWXSPrivate {
     /// The last frame of the file that shows anything up to that time.
     int64_t GetLastFrame(KTime end) const;
 
+    /// First, as what the others release belongs to it.
+    std::unique_ptr<wxsftk::KToolkitState> toolkit = std::make_unique<wxsftk::KToolkitState>();
     wxs::KFileRecord file;
     /// As `FileCreate` got it.
     std::string fileName;

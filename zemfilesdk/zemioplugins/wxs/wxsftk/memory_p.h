@@ -2,8 +2,8 @@
 
 #include <cstring>
 
-#include "zemfilesdk/zemioplugins/wxs/wxsftk/errors.h"
 #include "zemfilesdk/zemioplugins/wxs/wxsftk/memory.h"
+#include "zemfilesdk/zemioplugins/wxs/wxsftk/toolkit_state_p.h"
 
 namespace zemsdk_vq_infra::wxsftk {
 

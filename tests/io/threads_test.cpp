@@ -1,0 +1,131 @@
+#include <atomic>
+#include <chrono>
+#include <functional>
+#include <future>
+#include <string>
+#include <thread>
+
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include "tests/attributes/manager_fixture.h"
+#include "tests/temporary_folder.h"
+#include "zemfilesdk/animation/curve.h"
+#include "zemfilesdk/animation/curve_utilities.h"
+#include "zemfilesdk/attributes/light.h"
+#include "zemfilesdk/core/object_property_changed.h"
+#include "zemfilesdk/io/exporter.h"
+#include "zemfilesdk/io/importer.h"
+#include "zemfilesdk/io/io_plugin_registry.h"
+#include "zemfilesdk/io/io_settings.h"
+#include "zemfilesdk/scene/node.h"
+#include "zemfilesdk/scene/scene.h"
+#include "zemfilesdk/zemioplugins/wxs/wxsftk/errors.h"
+
+using namespace zemsdk_vq_infra;
+
+namespace {
+
+using Threads = ManagerFixture;
+
+void InOtherThread(const std::function<void()>& action)
+{
+    std::thread(action).join();
+}
+
+/// Has another thread read an option and use a manager, and waits for it.
+class WaitingListener : public kzemevents::KZemListener {
+public:
+    void OnChange(const KZemObjectPropertyChanged&)
+    {
+        std::promise<void> promise;
+        std::future<void> future = promise.get_future();
+        std::thread([promise = std::move(promise)]() mutable {
+            KZemIOSettings::IOSettingsRef().GetBoolProp("Export|AdvOptGrp|Zem|Animation", true);
+            KZemSdkManager::Create()->Destroy();
+            promise.set_value();
+        }).detach();
+        mHasAnswer = future.wait_for(std::chrono::seconds(20)) == std::future_status::ready;
+    }
+
+    bool mHasAnswer = false;
+};
+
+}  // namespace
+
+TEST_F(Threads, AListenerOfOptionsCanWaitForAnotherThread)
+{
+    KZemIOSettings& settings = KZemIOSettings::IOSettingsRef();
+    WaitingListener listener;
+    listener.BindHandler(settings, &WaitingListener::OnChange);
+    settings.SetBoolProp("Export|AdvOptGrp|Zem|Animation", false);
+    EXPECT_TRUE(listener.mHasAnswer);
+}
+
+TEST_F(Threads, ATransferThatOneThreadBeginsGoesOnInAnother)
+{
+    const TemporaryFolder folder;
+    KZemScene* scene = KZemScene::Create(manager, "");
+    KZemNode::Create(scene->GetRootNode(), "box");
+    const KZemIOPluginRegistry& formats = *manager->GetIOPluginRegistry();
+    for (int format = 0; format < formats.GetWriterFormatCount(); ++format) {
+        const char* extension = formats.GetWriterFormatExtension(format);
+        const std::string file = folder / ("a" + std::to_string(format) + "." + extension);
+        KZemExporter* exporter = KZemExporter::Create(manager, "");
+        exporter->SetFileFormat(format);
+        InOtherThread([&] { EXPECT_TRUE(exporter->Initialize(file.c_str())) << extension; });
+        EXPECT_TRUE(exporter->Export(scene)) << extension;
+        InOtherThread([&] { exporter->Destroy(); });
+
+        KZemImporter* importer = KZemImporter::Create(manager, "");
+        importer->SetFileFormat(formats.FindReaderIDByExtension(extension));
+        InOtherThread([&] { EXPECT_TRUE(importer->Initialize(file.c_str())) << extension; });
+        EXPECT_TRUE(importer->Import(KZemScene::Create(manager, ""))) << extension;
+        InOtherThread([&] { importer->Destroy(); });
+    }
+}
+
+TEST_F(Threads, AnswersOutliveTheThreadThatAsked)
+{
+    KZemLight* light = KZemLight::Create(manager, "");
+    const char* fileName = nullptr;
+    KFCurve* curve = KFCurveCreate();
+    InOtherThread([&] {
+        light->SetFileName("/a/long/name/of/a/texture.png");
+        fileName = light->GetFileName();
+        uint32_t interpolation = 0;
+        KFCurveUtils::GetGlobalInterpolation(interpolation, *curve);
+        PushErrListwxs(ERR_NO_MEM);
+    });
+    EXPECT_STREQ(fileName, "/a/long/name/of/a/texture.png");
+    EXPECT_EQ(KFCurveUtils::GetLastErrorID(), KFCurveUtils::eNoKey);
+    EXPECT_TRUE(ftkerrwxs);
+    ClearErrListwxs();
+    curve->Destroy();
+}
+
+TEST_F(Threads, AForkedProcessUsesTheLibraryWhileAnotherThreadWasAtWork)
+{
+    std::atomic<bool> isOver{false};
+    std::thread worker([&] {
+        while (!isOver) KZemNode::Create(manager, "")->Destroy();
+    });
+    constexpr int kForks = 50;
+    int failures = 0;
+    for (int i = 0; i < kForks && failures == 0; ++i) {
+        const pid_t child = fork();
+        if (child == 0) {
+            alarm(20);
+            KZemSdkManager* own = KZemSdkManager::Create();
+            KZemNode::Create(own, "");
+            own->Destroy();
+            _exit(0);
+        }
+        int status = -1;
+        waitpid(child, &status, 0);
+        failures += status != 0;
+    }
+    isOver = true;
+    worker.join();
+    EXPECT_EQ(failures, 0);
+}

@@ -1,0 +1,81 @@
+#include "zemfilesdk/zemioplugins/wxs/wxsftk/toolkit_state_p.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "zemfilesdk/base/shared_state_p.h"
+
+#undef ftkerrwxs
+
+namespace zemsdk_vq_infra {
+
+bool ftkerrwxs = false;
+
+namespace wxsftk {
+
+/// Creates the state of the process, so that `~KToolkitUse` needs no memory for it.
+std::atomic<KToolkitState*> KToolkitState::gOnly{&OfProcess()};
+thread_local KToolkitState* KToolkitUse::tState = nullptr;
+int KToolkitUse::gCount = 0;
+
+static std::vector<KToolkitState*>& GetStates()
+{
+    static auto& states = *new std::vector<KToolkitState*>;
+    return states;
+}
+
+KToolkitState::KToolkitState()
+{
+    const KSharedStateLock lock(gSharedStateMutex);
+    GetStates().push_back(this);
+}
+
+KToolkitState::~KToolkitState()
+{
+    const KToolkitUse use(*this);
+    ReleaseHierarchywxs();
+    ReleaseFileListwxs();
+    const KSharedStateLock lock(gSharedStateMutex);
+    std::vector<KToolkitState*>& states = GetStates();
+    states.erase(std::find(states.begin(), states.end(), this));
+}
+
+KToolkitState& KToolkitState::GetOfThread()
+{
+    return KToolkitUse::tState ? *KToolkitUse::tState : OfProcess();
+}
+
+KToolkitState& KToolkitState::OfProcess()
+{
+    static KToolkitState& state = []() -> KToolkitState& {
+        auto& created = *new KToolkitState;
+        created.errorFlag = &ftkerrwxs;
+        return created;
+    }();
+    return state;
+}
+
+const std::vector<KToolkitState*>& KToolkitState::GetAll()
+{
+    return GetStates();
+}
+
+KToolkitUse::KToolkitUse(KToolkitState& state) : mFormer(std::exchange(tState, &state))
+{
+    const KSharedStateLock lock(gSharedStateMutex);
+    ++gCount;
+    KToolkitState::gOnly = gCount == 1 ? &state : nullptr;
+}
+
+KToolkitUse::~KToolkitUse()
+{
+    tState = mFormer;
+    const KSharedStateLock lock(gSharedStateMutex);
+    --gCount;
+    // Any other reader or writer finds its state through its thread until all are done.
+    KToolkitState::gOnly = gCount == 0 ? &KToolkitState::OfProcess() : nullptr;
+}
+
+}  // namespace wxsftk
+
+}  // namespace zemsdk_vq_infra
