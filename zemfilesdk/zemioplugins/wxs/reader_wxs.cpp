@@ -14,6 +14,7 @@
 #include "zemfilesdk/base/path.h"
 #include "zemfilesdk/core/change_hold_p.h"
 #include "zemfilesdk/geometry/mesh.h"
+#include "zemfilesdk/io/memory_guard_p.h"
 #include "zemfilesdk/property/property_page.h"
 #include "zemfilesdk/scene/global_camera_settings.h"
 #include "zemfilesdk/scene/global_light_settings.h"
@@ -189,6 +190,7 @@ bool KZemReaderWXS::Read(KZemDocument* document, KZemStreamOptions*)
         // Its answer is false for every mesh with a second map, whose textures stay in its layers.
         if (isRead) KZemMaterialConverter(mManager).ConnectTexturesToMaterials(*scene, firstNewId);
     } catch (const std::bad_alloc&) {
+        KZemTellNoMemory(GetError(), eFileEngineError);
         isRead = false;
     }
     if (!isRead) Fail();
