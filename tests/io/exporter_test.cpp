@@ -283,8 +283,9 @@ TEST_F(Exporter, TheMessageNamesNodesThatAFileOfTheTreeLacks)
         exporter->GetMessage(message);
         return std::string(message);
     };
-    const std::string told =
-        "a message\nThese nodes aren't below the root node, so the file lacks them: \"lost\" \"above one\"";
+    const std::string told = "a message\nThese nodes were not exported, because they are not descendants of "
+                             "the root node: \"lost\" "
+                             "\"above one\"";
     for (const Kind kind : kAllKinds) EXPECT_EQ(tell(kind), kind == eOwnForeign ? told + "\n" : "a message");
 
     for (int i = 0; i < 1000; ++i) add(scene, "x", KZemLight::Create(scene, ""));
@@ -301,9 +302,8 @@ TEST_F(Exporter, TheMessageNamesWhatNobodyMeant)
         exporter->GetMessage(message);
         return std::string(message);
     };
-    EXPECT_THAT(tell("a.obj", "zem"),
-                testing::HasSubstr("a.obj.zem\" has the format \"ZEM binary (*.zem)\""));
-    EXPECT_THAT(tell("a.zem", "obj"), testing::HasSubstr("a.zem\" has the format \"Orvik OBJ (*.obj)\""));
+    EXPECT_THAT(tell("a.obj", "zem"), testing::HasSubstr("a.obj.zem\" was saved as \"ZEM binary (*.zem)\""));
+    EXPECT_THAT(tell("a.zem", "obj"), testing::HasSubstr("a.zem\" was saved as \"Orvik OBJ (*.obj)\""));
     for (const char* name : {"a.ZEM", "a", "a.b"}) EXPECT_EQ(tell(name, "zem"), "");
 
     // A picture shows on a colour, and older ones on polygons; layered, with the others.
@@ -316,8 +316,10 @@ TEST_F(Exporter, TheMessageNamesWhatNobodyMeant)
     KZemTexture::Create(scene, "spare");
     EXPECT_EQ(tell("a.dae", "dae"), "");
     KZemTexture::Create(paint, "idle");
-    EXPECT_EQ(tell("a.dae", "dae"),
-              "These textures are connected to a material, not to one of its colours: \"idle\"\n");
+    EXPECT_EQ(
+        tell("a.dae", "dae"),
+        "These textures were not exported, because they are connected to a material and not to one of its "
+        "colors: \"idle\"\n");
     EXPECT_EQ(tell("a.zem", "zem"), "");
 }
 
@@ -342,9 +344,8 @@ TEST_F(Exporter, TheMessageNamesMaterialsThatNoNodeWears)
     };
     EXPECT_EQ(tell("dae"), "");
     KZemSurfacePhong::Create(mesh, "idle");
-    EXPECT_EQ(
-        tell("dae"),
-        "These materials are connected to a geometry, not to its node, so the file lacks them: \"idle\"\n");
+    EXPECT_EQ(tell("dae"), "These materials were not exported, because they are connected to a geometry and "
+                           "not to its node: \"idle\"\n");
     EXPECT_EQ(tell("zem"), "");
 }
 

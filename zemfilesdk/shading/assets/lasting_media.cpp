@@ -157,7 +157,9 @@ KString KZemLastingMedia::Copy(const KString& name)
         platform::WaitForDisk(place.mPath.Buffer());
         return place.mPath;
     }
-    mMessage += KString("The file lies in a temporary folder, and couldn't be copied: ") + name + "\n";
+    mMessage +=
+        KString("This file is in a temporary folder and may disappear, because it couldn't be copied: ") +
+        name + "\n";
     return KString();
 }
 

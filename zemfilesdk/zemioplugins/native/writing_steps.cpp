@@ -47,7 +47,7 @@ void WritePassword(KZem& file, const KString& password, KString& message)
 {
     if (password.IsEmpty()) return;
     file.WritePassword(password);
-    if (!file.IsBinary()) message += "An ASCII file has no password: anyone can read it.\n";
+    if (!file.IsBinary()) message += "The password has no effect: anyone can read an ASCII file.\n";
 }
 
 KConnectedMedia::KConnectedMedia(KZemDocument& document, EPacked packed)

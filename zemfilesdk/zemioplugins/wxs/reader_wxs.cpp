@@ -230,7 +230,7 @@ bool KZemReaderWXS::FetchRecords()
             areMaterialsWhole &= wxsftk::GetKnownMaterial(database, i, &material);
             if (material) state.materials.emplace_back().record.reset(material);
         }
-        if (!areMaterialsWhole) ReportNotRead("setting of a material that isn't known");
+        if (!areMaterialsWhole) ReportNotRead("unknown setting of a material");
         return !ftkerrwxs;
     };
     const auto fetchNodes = [&](auto& rows, ulongwxs tag, auto get, const auto& objects, auto init) {
@@ -369,7 +369,11 @@ bool KZemReaderWXS::Fail()
     KError& error = GetError();
     if (GetLastErrorID() == eNoError) error.SetLastErrorID(eFileEngineError);
     // The first failure is the cause of the others.
-    if (ftkerrwxs && !*error.GetLastErrorString()) error.SetLastErrorString(ReturnErrListwxs()->text);
+    if (ftkerrwxs && !*error.GetLastErrorString()) {
+        const ErrorEntrywxs& first = *ReturnErrListwxs();
+        error.SetLastErrorString(first.code == ERR_WRONG_DATABASE ? "The file is not a WXS scene"
+                                                                  : first.text);
+    }
     return false;
 }
 
