@@ -158,8 +158,7 @@ KString KZemLastingMedia::Copy(const KString& name)
         return place.mPath;
     }
     mMessage +=
-        KString("This file is in a temporary folder and may disappear, because it couldn't be copied: ") +
-        name + "\n";
+        KString("This file couldn't be copied from its temporary folder, and may disappear: ") + name + "\n";
     return KString();
 }
 

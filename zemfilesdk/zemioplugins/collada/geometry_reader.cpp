@@ -561,7 +561,7 @@ bool KZemReaderColladaPrivate::ImportVertices(xmlNode* element, KZemMesh* mesh)
         normals.SetCount(pointCount);
         StorePointValues(GetElement<KZemLayerElementNormal>(*mesh, 0, KElement::eNormal), normals);
     } else if (normals.GetCount() > 0) {
-        WarnOnce("vertices NORMAL", "normals were ignored: there are fewer than vertices");
+        WarnOnce("vertices NORMAL", "normals were ignored: there are fewer normals than vertices");
     }
     return true;
 }
