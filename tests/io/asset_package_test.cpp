@@ -144,9 +144,11 @@ TEST_F(AssetPackage, HoldsTheLibraryAndThenItsMedia)
                   Lines({"wood.zem pressed 2001-09-09", "wood.zmf/tex/deep/b.png stored 2004-11-09",
                          "wood.zmf/w\u00f6od.png stored 1980-01-01"}));
         EXPECT_TRUE(reader.IsPackagedLibrary((folder / package).c_str()));
-        EXPECT_EQ(log.Take(),
-                  MessageLog::Lines({"WARNING: \"wood.zmf/key\" is a link, left out of the package.",
-                                     "WARNING: \"wood.zmf/tex/home\" is a link, left out of the package."}));
+        EXPECT_EQ(
+            log.Take(),
+            MessageLog::Lines(
+                {"WARNING: \"wood.zmf/key\" is a symbolic link and was left out of the package.",
+                 "WARNING: \"wood.zmf/tex/home\" is a symbolic link and was left out of the package."}));
     }
 }
 

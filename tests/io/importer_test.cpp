@@ -41,7 +41,7 @@ TEST_F(Importer, EachFailureHasItsErrorAndLeavesItUsable)
         {eForeign, {eOpening, 2}, false, false, 2, "its own text"},
         {eForeign, {eOpening, 3}, false, false, 3, "its own text"},
         {eNative, {eOpening, 5}, false, false, 7, "its own text"},
-        {eForeign, {eOpening}, false, false, 7, "Unidentified error"},
+        {eForeign, {eOpening}, false, false, 7, "Unable to open file /scenes/old/../a.zem"},
         {eNative, {eNowhere, -1, 8}, false, false, 1, "ZEM File version 8 is not supported in this product"},
         {eForeign, {eNowhere, -1, 8}, true, true, -1, ""},
         {eNative, {eOptions}, true, false, 7, "Unidentified error"},
@@ -125,7 +125,8 @@ TEST_F(Importer, ANativeFileThatIsTooNewIsToldFromOneThatIsMissing)
     EXPECT_FALSE(importer->Initialize(folder.Write("new.zem", "; ZEM 8.0.0 project file\n").c_str()));
     EXPECT_STREQ(importer->GetLastErrorString(), "ZEM File version 8 is not supported in this product");
     EXPECT_FALSE(importer->Initialize((folder / "missing.zem").c_str()));
-    EXPECT_STREQ(importer->GetLastErrorString(), "Corrupted or invalid file.");
+    EXPECT_EQ(importer->GetLastErrorID(), KZemIO::eFileCorrupted);
+    EXPECT_EQ(importer->GetLastErrorString(), "Unable to open file " + (folder / "missing.zem"));
 }
 
 TEST_F(Importer, TheMessageTellsWhyAFileCantBeOpened)

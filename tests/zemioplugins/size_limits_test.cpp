@@ -85,7 +85,9 @@ TEST_F(SizeLimits, LeaveOutPicturesAndSaveTheScene)
     for (const char* format : {"ZEM 7.0 binary (*.zem)", "ZEM binary (*.zem)"}) {
         EXPECT_TRUE(Export("a.zem", manager->GetIOPluginRegistry()->FindWriterIDByDescription(format)))
             << format << message;
-        EXPECT_THAT(message, testing::HasSubstr("/0.png\" isn't packed: there is no room for it.")) << format;
+        EXPECT_THAT(message,
+                    testing::HasSubstr("/0.png\" wasn't embedded: the scene file would exceed 2 GB."))
+            << format;
         EXPECT_GT(std::filesystem::file_size(folder / "a.zem"), 1u << 20) << format;
         EXPECT_TRUE(std::filesystem::is_empty(folder / "temporary")) << format;
     }

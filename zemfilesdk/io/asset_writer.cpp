@@ -391,7 +391,7 @@ void KZemAssetWriter::Impl::TellOfLinks(const std::vector<std::string>& names) c
 {
     for (const std::string& name : names) {
         KZemLogMsg* message =
-            KZemLogMsg::CreateWarningLogMsg("\"{file}\" is a link, left out of the package.");
+            KZemLogMsg::CreateWarningLogMsg("\"{file}\" is a symbolic link and was left out of the package.");
         if (message) mManager.GetMessageEmitter().LogMessage(&message->Add("file", name.c_str()));
     }
 }

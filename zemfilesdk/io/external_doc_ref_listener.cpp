@@ -279,13 +279,13 @@ KZemDocument* KZemExternalDocRefListener::ImportDocument(KZemObject* parent, con
     if (mData->mOpenFiles.size() >= kDeepestFile) return fail("too many files refer to each other.");
     int format = -1;
     if (!manager.GetIOPluginRegistry()->DetectFileFormat(fileName, format))
-        return fail(FileExist(fileName) ? "no known format." : "there is no such file.");
+        return fail(FileExist(fileName) ? "its format is not supported." : "the file does not exist.");
     const std::unique_ptr<KZemImporter, KImporterDestroyer> importer(KZemImporter::Create(&manager, ""));
-    if (!importer) return fail("no importer.");
+    if (!importer) return fail("out of memory.");
     importer->SetFileFormat(format);
     if (!importer->Initialize(fileName.Buffer())) return fail(importer->GetLastErrorString());
     KZemDocument* document = CreateDocument(manager, parent, objectType);
-    if (!document) return fail("no document can be made for it.");
+    if (!document) return fail("out of memory.");
 
     // What that file refers to is loaded too, and counts from its folder.
     const KZemWeakPointer<KZemDocument> watch(document);

@@ -70,7 +70,7 @@ KZemNativeProbe Probe(Source source, int readerOfVersion7)
     file.Zem7Support(true);
     const bool isOpen = file.ProjectOpen(source, nullptr, false, false);
     if (!isOpen && file.GetLastErrorID() != KZem::eFileVersionNotSupportedYet)
-        return {0, 0, file.GetLastErrorString()};
+        return {0, 0, file.GetLastErrorString(), file.GetLastErrorID() == KZem::eFileNotOpened};
 
     int major = 0, minor = 0, revision = 0;
     KZem::ProjectConvertVersionNumber(file.ProjectGetSectionVersion(0), major, minor, revision);

@@ -23,6 +23,8 @@ struct KZemNativeProbe {
     int mMajorVersion = 0;
     /// Why the file engine can't open it, and under which name.
     KString mReason = "";
+    /// Whether the file is missing, or can't be opened for another reason than its content.
+    bool mIsUnopened = false;
 };
 
 /// Looks at the header and the outermost records of the named file or, without a name, of the stream, which

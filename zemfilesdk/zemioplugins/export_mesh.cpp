@@ -258,7 +258,7 @@ void KZemExportMesh::ReportOmission(KString& message) const
     const KZemGeometry* geometry = mNode.GetGeometry();
     if (mMesh || !geometry) return;
     KString kind = geometry->GetTypeName();
-    if (IsGeometryNode(&mNode)) kind += " that gives no mesh";
+    if (IsGeometryNode(&mNode)) kind += " that can't be converted to a mesh";
     KZemReportNotWritten(message, kind);
 }
 

@@ -137,7 +137,7 @@ TEST_F(ColladaGeometry, PolygonsAreThoseReallyThere)
         EXPECT_EQ(Items(mesh->GetLayer(0)->GetUVs()->GetIndexArray()), c.uvs);
         bool isWarned = false;
         for (const std::string& message : TakeMessages())
-            isWarned |= message.find("left out") != message.npos;
+            isWarned |= message.find("were ignored") != message.npos;
         EXPECT_EQ(isWarned, c.isWarned);
     }
 }

@@ -263,7 +263,8 @@ TEST_F(ColladaMaterialWriter, TexturesReachTheMaterialsOfTheirPolygons)
     EXPECT_EQ(effects.Find("//phong/diffuse/texture/@texcoord"), "CHANNEL0");
     EXPECT_EQ(effects.Find("//phong/reflective/texture/@texcoord"), "CHANNEL2");
     EXPECT_EQ(written.Find("//source[@id='strip-lib-UV2']/float_array"), "\n0.750000 0.000000\n");
-    EXPECT_THAT(ListMessages(), ElementsAre("Warning: Only textures of colors are supported (node strip)"));
+    EXPECT_THAT(ListMessages(),
+                ElementsAre("Warning: Only the textures of colors were exported (node strip)"));
 }
 
 TEST_F(ColladaMaterialWriter, PicturesLieOnTheUVsAsTheyDidInTheScene)

@@ -395,7 +395,7 @@ TEST_F(ColladaScenes, TheMessageNamesEachKindThatIsPassedOverAndWhyAReadFails)
     EXPECT_EQ(read(chair + chair),
               std::pair(true, std::string("library type not supported: library_force_fields\n"
                                           "transform is not supported by ZEM: skew\n"
-                                          "other documents are not read: b.dae#n\n")));
+                                          "references to other files are not supported: b.dae#n\n")));
     const auto [isRead, message] = read("<node id='n'><instance_geometry url='#gone'/></node>");
     EXPECT_FALSE(isRead);
     EXPECT_THAT(message, HasSubstr("Library not found: #gone\n"));
@@ -913,7 +913,7 @@ TEST_F(ColladaScenes, WhatIsNotReadIsToldOnce)
                 testing::UnorderedElementsAre("Warning: Bounding boxes are not supported",
                                               "Warning: transform is not supported by ZEM: skew",
                                               "Warning: Extra node is not supported in node",
-                                              "Warning: other documents are not read: x"));
+                                              "Warning: references to other files are not supported: x"));
 }
 
 TEST_F(ColladaScenes, ADocumentMayCallItselfAsItWasCalled)
@@ -1052,11 +1052,11 @@ TEST_F(ColladaInstances, StandWhereverTheDocumentPutsThem)
         {Node("egg", 1, mesh + Instance("hen")) + Node("hen", 1, Instance("egg")),
          Node("a", 0, Instance("egg") + mesh),
          {0, 1},
-         "node is part of itself: egg"},
+         "node contains itself: egg"},
         {doubling + Node("40", 0, mesh),
          Node("a", 7, mesh + Instance("0") + Instance("39")),
          {7, 7, 7},
-         "node stands for too many others: 0"},
+         "node has too many instances below it: 0"},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.library.substr(0, 200) + c.nodes);

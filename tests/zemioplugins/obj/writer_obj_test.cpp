@@ -111,7 +111,7 @@ TEST_F(ObjWriter, WritesGroupsThatCountOverTheWholeFile)
                 testing::StartsWith("# \n# Sarvelund material file\n# Created with Morvena ZEM\n# \n"
                                     "\nnewmtl default1\nillum 2\n\nnewmtl red_paint\nKa "));
     EXPECT_THAT(Lines("Kd", "New Folder/Scene.mtl"), ElementsAre("0.400000 0.200000 0.000000"));
-    EXPECT_EQ(message, "Object not supported : hidden node, which is shown\n");
+    EXPECT_EQ(message, "Object not supported : hidden node (will be visible)\n");
 }
 
 TEST_F(ObjWriter, SmallPartsKeepTheirSize)
@@ -196,7 +196,7 @@ TEST_F(ObjWriter, FacesNameOnlyLinesThatAreThere)
     EXPECT_EQ(Lines("vt")[2], "3.000000 9.000000");
     EXPECT_EQ(Lines("vt")[3], "9.000000 4.000000");
     EXPECT_THAT(Lines("usemtl"), ElementsAre("default1", "default2"));
-    EXPECT_EQ(message, "Object not supported : polygon without its control points\n");
+    EXPECT_EQ(message, "Object not supported : polygon with missing control points\n");
 }
 
 TEST_F(ObjWriter, CornersShareLines)
@@ -278,11 +278,13 @@ TEST_F(ObjWriter, TellsOnceOfEachKindThatItLeavesOut)
     ASSERT_TRUE(Export("out.obj"));
     EXPECT_EQ(Lines("f").size(), 18u);
     EXPECT_THAT(Lines("usemtl"), ElementsAre("wood", "wood", "wood1"));
-    EXPECT_EQ(message, "Object not supported : NurbsCurve\nObject not supported : Nurb that gives no mesh\n"
-                       "Object not supported : texture on the material of a NURBS or patch\n"
-                       "Object not supported : glow of a material\n"
-                       "Object not supported : texture beside the diffuse one\n"
-                       "Object not supported : NurbsSurface that gives no mesh\n");
+    EXPECT_EQ(
+        message,
+        "Object not supported : NurbsCurve\nObject not supported : Nurb that can't be converted to a mesh\n"
+        "Object not supported : texture on the material of a NURBS or patch\n"
+        "Object not supported : emissive color of a material\n"
+        "Object not supported : texture other than the diffuse one\n"
+        "Object not supported : NurbsSurface that can't be converted to a mesh\n");
 }
 
 TEST_F(ObjWriter, UVsOfABumpTextureAreWritten)
@@ -504,7 +506,8 @@ TEST_F(ObjWriter, WhatIsCopiedIsAPictureByItsNameOnAnySystem)
         EXPECT_EQ(names[i], cases[i].copy);
         EXPECT_EQ(folder.Read(cases[i].copy), cases[i].file);
     }
-    EXPECT_THAT(message, HasSubstr("\".profile\" has no picture's name. It is copied as \"_.profile.pic\""));
+    EXPECT_THAT(message,
+                HasSubstr("\".profile\" isn't named like an image. It was copied as \"_.profile.pic\""));
 }
 
 TEST_F(ObjWriter, UnnamedNodesStayApart)

@@ -21,7 +21,7 @@ constexpr int kRounds = 30;
 
 /// What a reader says when the file names an original in a document that isn't open. Version 7 brings it
 /// along.
-constexpr const char* kMissingOriginal = "The originals of some objects are missing: library";
+constexpr const char* kMissingOriginal = "Some objects refer to originals that were not found: library";
 
 class HostileScenes : public testing::Test {
 protected:

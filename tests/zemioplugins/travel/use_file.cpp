@@ -16,7 +16,7 @@ namespace zemsdk_vq_infra {
 namespace {
 
 /// What a reader says first when the file names an original in a document that isn't open.
-constexpr const char* kMissingOriginal = "The originals of some objects are missing";
+constexpr const char* kMissingOriginal = "Some objects refer to originals that were not found";
 
 /// The writers of other formats take a sample for each frame: hours of it, if a file's last key says so.
 constexpr int64_t kLongestMotion = 60 * KTime::kSecondTicks;

@@ -142,7 +142,7 @@ OBJECT_NODE_TAG
   NODE_ID 0
   NODE_HDR "Ball" 0 0 -1
 )"));
-    EXPECT_THAT(message, HasSubstr("nowhere in the hierarchy"));
+    EXPECT_THAT(message, HasSubstr("outside of the hierarchy"));
     EXPECT_EQ(CountLiving<KZemMesh>(), 0);
 }
 
@@ -506,6 +506,10 @@ TEST_F(WxsReader, ReadTellsWhatIsMissing)
         EXPECT_EQ(reader.GetLastErrorID(), c.error);
         EXPECT_STREQ(reader.GetLastErrorString(), c.text);
     }
+    reader.GetError().ClearLastError();
+    EXPECT_TRUE(reader.FileOpen(folder.Write("notes.wxs", "Buy more paint\n").c_str()));
+    EXPECT_FALSE(reader.Read(scene, nullptr));
+    EXPECT_STREQ(reader.GetLastErrorString(), "The file is not a WXS scene");
 }
 
 TEST_F(WxsReader, HostsSeeTheToolkitErrorsOfTheLastImport)

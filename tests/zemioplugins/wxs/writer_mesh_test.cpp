@@ -380,7 +380,7 @@ TEST_F(WxsMeshWriter, TexturesOnFurtherUVsTravelBesideAStack)
     EXPECT_EQ(message, "");
     frozen->GetSpecularColor().ConnectSrcObject(dirt);
     Write();
-    EXPECT_THAT(message, HasSubstr("texture beside the first two diffuse ones"));
+    EXPECT_THAT(message, HasSubstr("texture other than the first two diffuse ones"));
 }
 
 TEST_F(WxsMeshWriter, AMeshThatARecordCantHoldTravelsInPieces)

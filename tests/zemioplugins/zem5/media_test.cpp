@@ -137,7 +137,7 @@ TEST_F(Zem5Media, PicturesOfLightsArentPackedAndAreNamed)
         EXPECT_TRUE(file.ProjectClose());
         KString message;
         exporter->GetMessage(message);
-        EXPECT_EQ(message.Find("gobo.png\" isn't packed") >= 0, isPacked) << message.Buffer();
+        EXPECT_EQ(message.Find("gobo.png\" wasn't embedded") >= 0, isPacked) << message.Buffer();
     }
 }
 

@@ -209,16 +209,16 @@ TEST_F(Zem5Writer, TheMessageNamesWhatTheFileCantHold)
         writer.NoteUnwrittenObjects(*scene);
         return std::string(owner.GetMessage().Buffer());
     };
-    EXPECT_EQ(getMessage(), "Version 5 has no record for these, so they are not in the file:\n"
-                            "    further skin of first\n"
-                            "    further skin of second\n"
+    EXPECT_EQ(getMessage(), "Version 5 files can't hold these, so they were not saved:\n"
+                            "    additional skin of first\n"
+                            "    additional skin of second\n"
                             "    NurbsSurface of sheet\n"
                             "    inherit type of twice\n"
                             "    rotation order of twice\n"
                             "    animation stack Walk\n"
                             "    constraint gaze\n"
                             "    texture texture1\n"
-                            "    UVs that belong to neither control points nor corners\n");
+                            "    UVs that are mapped neither by control point nor by polygon corner\n");
 
     writer.PreprocessScene(*scene);
     EXPECT_THAT(getMessage(), testing::Not(testing::HasSubstr("sheet")));
@@ -243,11 +243,11 @@ TEST_F(Zem5Writer, TheMessageNamesEachKindOfSettingOnce)
         place.GetKFCurveNode(true, name)->Get(0)->FCurveGet()->KeyAdd(KTime(0));
     }
     writer.NoteUnwrittenObjects(*scene);
-    EXPECT_STREQ(owner.GetMessage(), "Version 5 has no record for these, so they are not in the file:\n"
-                                     "    \"Show\" apart from the visibility\n"
+    EXPECT_STREQ(owner.GetMessage(), "Version 5 files can't hold these, so they were not saved:\n"
+                                     "    \"Show\" of nodes, if it differs from their visibility\n"
+                                     "    animation of the root node\n"
                                      "    axes of the scene\n"
                                      "    decay of lights\n"
-                                     "    keys of the root node\n"
                                      "    quaternion interpolation\n"
                                      "    shadows of lights\n"
                                      "    unit of the scene\n");
@@ -261,7 +261,7 @@ TEST_F(Zem5Writer, TheMessageNamesObjectsWithoutARecord)
     KZemCache::Create(scene, "waves");
     KZemCache::Create(scene, "preview")->SetObjectFlags(KZemObject::eObjectNotSaved, true);
     writer.NoteUnwrittenObjects(*scene);
-    EXPECT_STREQ(owner.GetMessage(), "Version 5 has no record for these, so they are not in the file:\n"
+    EXPECT_STREQ(owner.GetMessage(), "Version 5 files can't hold these, so they were not saved:\n"
                                      "    collection props\n"
                                      "    container rig\n"
                                      "    document inner\n"
@@ -282,13 +282,13 @@ TEST_F(Zem5Writer, TheMessageNamesWhatTheLayersLose)
         KZemLayerElement::EMappingMode mapping;
         const char* line;
     } cases[] = {{KZemLayerElement::eByControlPoint, ""},
-                 {KZemLayerElement::eByPolygon, "    some vertex colours of meshes\n"}};
+                 {KZemLayerElement::eByPolygon, "    some vertex colors of meshes\n"}};
     for (const auto& c : cases) {
         colors->SetMappingMode(c.mapping);
         owner.ClearMessage();
         writer.NoteUnwrittenObjects(*scene);
         EXPECT_EQ(std::string(owner.GetMessage().Buffer()),
-                  std::string("Version 5 has no record for these, so they are not in the file:\n"
+                  std::string("Version 5 files can't hold these, so they were not saved:\n"
                               "    creases of meshes\n") +
                       c.line + "    tangents of meshes\n");
     }
@@ -308,7 +308,7 @@ TEST_F(Zem5Writer, TheMessageNamesNodesThatLoseLayersOfTheirTextures)
     AddNode("second", mesh, {layered});
     writer.NoteUnwrittenObjects(*scene);
     EXPECT_THAT(owner.GetMessage().Buffer(),
-                testing::StartsWith("Of the layered textures on silent, only the lowest are in the file.\n"));
+                testing::StartsWith("Only the lowest of the layered textures on silent were saved.\n"));
     EXPECT_THAT(owner.GetMessage().Buffer(), testing::Not(testing::HasSubstr("second")));
 }
 

@@ -599,7 +599,7 @@ TEST_F(Zem7File, TextThatIsCutInsideARecordFailsTheRead)
     EXPECT_STREQ(reader->GetMessage().Buffer(), "");
     EXPECT_TRUE(loadUpTo("\nConnections:", 0)) << "other programs may write none";
     EXPECT_STREQ(reader->GetMessage().Buffer(),
-                 "The file has no connections between its objects. It may have lost its end.\n");
+                 "The file has no connections between its objects. It may have been cut off.\n");
     EXPECT_FALSE(loadUpTo("\nObjects:", 0));
     EXPECT_EQ(reader->GetLastErrorID(), KZemReader::eFileCorrupted);
 

@@ -157,7 +157,8 @@ KString KZemLastingMedia::Copy(const KString& name)
         platform::WaitForDisk(place.mPath.Buffer());
         return place.mPath;
     }
-    mMessage += KString("The file lies in a temporary folder, and couldn't be copied: ") + name + "\n";
+    mMessage +=
+        KString("This file couldn't be copied from its temporary folder, and may disappear: ") + name + "\n";
     return KString();
 }
 

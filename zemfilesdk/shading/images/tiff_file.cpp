@@ -97,7 +97,7 @@ bool Write(const char* fileName, const KLayout& layout, const std::function<void
 {
     if (!fileName || !*fileName) return false;
     if (IsTooLarge(layout.mWidth, layout.mHeight, layout.mReadSize)) {
-        TIFFError("WriteFile", "the picture is too large\n");
+        TIFFError("WriteFile", "the image is too large\n");
         return false;
     }
     return platform::ReplaceFileBy(fileName, [&](const std::string& path) {

@@ -26,7 +26,7 @@ using KElement = KZemLayerElement;
 constexpr int kNone = -1;
 /// A set is the number of a layer, and all layers below it are made.
 constexpr int kSetLimit = 100;
-constexpr const char* kBadSet = "inputs whose set is not between 0 and 99 are left out";
+constexpr const char* kBadSet = "inputs were ignored: their set is not between 0 and 99";
 
 constexpr const char* kPrimitives[] = {"polygons", "polylist", "triangles"};
 constexpr const char* kUnreadPrimitives[] = {"lines", "linestrips", "trifans", "tristrips"};
@@ -561,7 +561,7 @@ bool KZemReaderColladaPrivate::ImportVertices(xmlNode* element, KZemMesh* mesh)
         normals.SetCount(pointCount);
         StorePointValues(GetElement<KZemLayerElementNormal>(*mesh, 0, KElement::eNormal), normals);
     } else if (normals.GetCount() > 0) {
-        WarnOnce("vertices NORMAL", "normals of fewer vertices than there are were left out");
+        WarnOnce("vertices NORMAL", "normals were ignored: there are fewer normals than vertices");
     }
     return true;
 }
@@ -614,7 +614,7 @@ bool KZemReaderColladaPrivate::ImportPolygons(xmlNode* element, KZemMesh* mesh)
         }
         if (DaeFindChild(primitives[i], "ph")) WarnOnce("ph", "structure ph is not supported.");
         if (!builder.AddPolygons(primitive, material, free))
-            WarnOnce("bad polygon", "polygons with incomplete corners or without vertices are left out");
+            WarnOnce("bad polygon", "polygons were ignored: they have no vertices or incomplete corners");
 
         for (xmlNode* input : primitive.GetInputs()) {
             const KString reference = DaeGetAttribute(input, "source");
@@ -710,7 +710,7 @@ void KZemReaderColladaPrivate::AddTextures(KZemMesh* mesh, const std::vector<KSt
             const int uvSet = findLayer(binding, slot);
             const int layer = findLayerAbove(uvSet, last);
             if (layer == kNone) {
-                WarnOnce("textures", "textures above the hundredth of a colour are left out");
+                WarnOnce("textures", "only the first hundred textures of a color are read");
                 break;
             }
             if (!binding.shared) {

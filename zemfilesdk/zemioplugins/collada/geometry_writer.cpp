@@ -293,7 +293,9 @@ xmlNode* KZemWriterColladaPrivate::ExportLayerElements(xmlNode* element, KZemMes
         if (repeated.count(layerElement) > 0 && !written.insert(layerElement).second) {
             if (!isTold)
                 mWriter.AddNotificationWarning(
-                    ("What hundreds of layers share is written once (node " + mIds.Get(owner) + ")").c_str());
+                    ("Layer elements that hundreds of layers share are written once (node " +
+                     mIds.Get(owner) + ")")
+                        .c_str());
             isTold = true;
             return false;
         }

@@ -110,7 +110,7 @@ bool KZemReaderColladaPrivate::IsElsewhere(const KString& reference, bool canBeH
     if (end == 0 || (end == text.npos && canBeHere) || text.empty()) return false;
     const std::string file = text.substr(0, end);
     if (IsNameOf(mFileName, file) || (canBeHere && file == GetFormerName())) return false;
-    WarnOnce("other document " + reference, "other documents are not read: " + reference);
+    WarnOnce("other document " + reference, "references to other files are not supported: " + reference);
     return true;
 }
 
@@ -162,10 +162,9 @@ bool KZemReaderColladaPrivate::FindNodeElement(xmlNode* child, bool isBelowInsta
         if (!target) return fail("instanced node not found: " + url.url);
         element = *target;
     }
-    if (mOpenElements.count(element))
-        return fail("node is part of itself: " + DaeGetAttribute(element, "id"));
+    if (mOpenElements.count(element)) return fail("node contains itself: " + DaeGetAttribute(element, "id"));
     if (IsNodeInstance(child) && !isBelowInstance && !IsAffordable(element))
-        return fail("node stands for too many others: " + DaeGetAttribute(element, "id"));
+        return fail("node has too many instances below it: " + DaeGetAttribute(element, "id"));
     found = element;
     return true;
 }
@@ -349,7 +348,7 @@ bool KZemReaderColladaPrivate::RepeatMotion()
             if (KZemNodeAttribute* other = node ? node->GetNodeAttribute() : nullptr) repeat(moving, *other);
         }
     }
-    if (!isWhole) mReader.AddNotificationError("nodes that are instanced too often stand still");
+    if (!isWhole) mReader.AddNotificationError("too many animated instances: some won't move");
     return isWhole;
 }
 

@@ -299,7 +299,7 @@ bool KZemReaderColladaPrivate::ImportEffect(xmlNode* effect)
         const KParameter* parameter = FindParameter(element);
         if (!parameter || parameter->uses[model] == eIsIgnored) continue;
         if (DaeFindChild(element, "param"))
-            WarnOnce("param", "Material parameters whose value is that of a <param> are not supported");
+            WarnOnce("param", "Material parameters that refer to a <param> are not supported");
         if (parameter->uses[model] == eIsReported) {
             WarnOnce(parameter->name, KString("Material parameter not supported: ") + parameter->name);
             continue;

@@ -576,7 +576,8 @@ xmlNode* KZemWriterColladaPrivate::ExportNode(xmlNode* parent, KZemNode* node)
 {
     xmlNode* element = AddNodeElement(parent, mIds.Get(*node).c_str(), mIds.GetName(*node));
     if (!node->GetVisibility() && !IsAnimated(node->mVisibility))
-        mWriter.AddNotificationWarning(KString("Hidden nodes will be shown (node ") + node->GetName() + ").");
+        mWriter.AddNotificationWarning(KString("Hidden nodes will be visible (node ") + node->GetName() +
+                                       ").");
     if (node->GetTarget()) {
         mWriter.AddNotificationWarning(KString("Targets are not written: node ") + node->GetName() +
                                        " will not aim at " + node->GetTarget()->GetName() + ".");

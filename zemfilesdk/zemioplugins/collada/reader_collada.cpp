@@ -22,6 +22,7 @@
 #include "zemfilesdk/geometry/geometry.h"
 #include "zemfilesdk/geometry/geometry_converter_p.h"
 #include "zemfilesdk/geometry/mesh.h"
+#include "zemfilesdk/io/memory_guard_p.h"
 #include "zemfilesdk/io/scene_renamer.h"
 #include "zemfilesdk/property/property_page.h"
 #include "zemfilesdk/scene/global_light_settings.h"
@@ -183,6 +184,7 @@ bool KZemReaderCollada::Read(KZemDocument* document, KZemStreamOptions*)
     const uint64_t firstNewId = scene->GetFirstNewGeometryId();
     bool isRead = false;
     bool hasNodes = false;
+    bool lacksMemory = false;
     try {
         KString reason;
         mPrivate->mXmlDocument = ParseDocument(mFile, reason);
@@ -206,13 +208,16 @@ bool KZemReaderCollada::Read(KZemDocument* document, KZemStreamOptions*)
         }
     } catch (const std::bad_alloc&) {
         isRead = hasNodes = false;
+        lacksMemory = true;
     }
     mPrivate->DestroyTemporaries();
     mPrivate->DestroyUnused();
     mPrivate->mPictures.ReportMissing(GetMessage());
     mPrivate.reset();
     addition.Settle(isRead);
-    if (!isRead && hasNodes) {
+    if (lacksMemory) {
+        KZemTellNoMemory(GetError(), eFileCorrupted);
+    } else if (!isRead && hasNodes) {
         GetError().SetLastErrorID(eIncomplete);
     } else if (!isRead) {
         GetError().SetLastError(eFileCorrupted, kNotParsed);

@@ -233,8 +233,8 @@ void KZemReaderColladaPrivate::SettleScaling()
                 left = other;
             }
             if (left > kTolerance) {
-                WarnOnce("shear", KString("shear is not supported by ZEM: node ") + node.GetName() +
-                                      " is straightened");
+                WarnOnce("shear",
+                         KString("shear is not supported: it was removed from node ") + node.GetName());
             }
         }
 

@@ -508,7 +508,8 @@ bool KZemWriterColladaPrivate::ExportTextures(KZemNode* node, KZemExportMesh& so
         }
     }
     if (hasOthers) {
-        mWriter.AddNotificationWarning(KString("Only textures of colors are supported (node ") + name + ")");
+        mWriter.AddNotificationWarning(KString("Only the textures of colors were exported (node ") + name +
+                                       ")");
     }
     if (isLost) {
         mWriter.AddNotificationWarning(

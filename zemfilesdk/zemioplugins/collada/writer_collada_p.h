@@ -346,6 +346,8 @@ struct ZEMSDK_API KZemWriterColladaPrivate {
     KZemSdkManager& mManager;
     /// Of the last step.
     bool mStatus = true;
+    /// Text of the last error notification: the reason if the write fails.
+    KString mLastProblem;
     KZemScene* mScene = nullptr;
     /// The whole path of the document. Empty for one without a file.
     KString mFileName;

@@ -128,15 +128,20 @@ void ReportLinksOutside(const KZemDocument& document, KString& message)
         if (!home && source->GetObjectFlags(KZemObject::eObjectNotSaved)) continue;
         if (IsViewerCamera(*source, document)) continue;
         std::string& lines = home ? ofOthers : ofNone;
-        lines.append("\n    ").append(GetNameOrType(*source)).append(" for ").append(GetNameOrType(*user));
+        lines.append("\n    ")
+            .append(GetNameOrType(*source))
+            .append(" (used by ")
+            .append(GetNameOrType(*user))
+            .append(")");
     }
     const auto tell = [&message](const char* where, const std::string& lines) {
         if (lines.empty()) return;
-        message +=
-            (std::string("These ") + where + ", so the file has no links to them:" + lines + "\n").c_str();
+        message += (std::string("Connections to these objects are not in the file, because they ") + where +
+                    ":" + lines + "\n")
+                       .c_str();
     };
     tell("belong to another scene", ofOthers);
-    tell("are in no scene", ofNone);
+    tell("don't belong to a scene", ofNone);
 }
 
 KZemProperty FindConnectedProperty(const KZemObject& object, const char* name)

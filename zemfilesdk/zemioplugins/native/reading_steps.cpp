@@ -219,11 +219,11 @@ bool CheckReadFile(KZem& file, bool isOwn, KError& error, KString& message)
     // Hosts put scenes into records of their own files, and only they find them there.
     if (isOwn && HasOnlyForeignRecords(file)) {
         error.SetLastError(KZemReader::eFileCorrupted,
-                           "The file has no scene outside of its program's own records.");
+                           "The file has no scene of its own, only data of the program that wrote it.");
         return false;
     }
     if (isText && !file.IsBeforeVersion6() && file.FieldGetInstanceCount("Connections") == 0)
-        message += "The file has no connections between its objects. It may have lost its end.\n";
+        message += "The file has no connections between its objects. It may have been cut off.\n";
     const KZem::EError id = file.GetLastErrorID();
     // The scene is whole without its media.
     if (id == KZem::eOutOfDiskSpace && error.GetLastErrorID() == KZemReader::eNoError)

@@ -51,7 +51,10 @@ void ReportSceneOnlyObjects(KZemDocument& document, KString& message)
         for (const KZemTakeInfo* take : ListWrittenTakes(document)) add("take", take->mName);
     }
     if (!lines.empty())
-        message += ("Only scenes keep these, so they won't come back from the file:" + lines + "\n").c_str();
+        message +=
+            ("These can only be saved with a scene, and will be missing when the file is read:" + lines +
+             "\n")
+                .c_str();
 }
 
 }  // namespace zemsdk_vq_infra::native

@@ -14,12 +14,13 @@ bool KTakeFiles::Open(KZem& scene, const KString& name, KZem& takeFile)
     // The layout decides by which names a reader finds its objects.
     takeFile.SetIsBeforeVersion6(scene.IsBeforeVersion6());
     if (scene.GetSourceFile().IsEmpty()) {
-        takeFile.GetError().SetLastError(KZem::eFileNotOpened, "The scene has no place for the file " + name);
+        takeFile.GetError().SetLastError(KZem::eFileNotOpened, "Can't look for the take file " + name +
+                                                                   ": the scene wasn't read from a file");
         return false;
     }
     if (!KZemMakeSafePath(scene.GetFullPath(""), name, path)) return false;
     if (HasRoomFor(path.Buffer())) return takeFile.ProjectOpenReadOnly(path);
-    takeFile.GetError().SetLastError(KZem::eFileNotOpened, "Too many takes name the file " + path);
+    takeFile.GetError().SetLastError(KZem::eFileNotOpened, "Too many takes refer to the file " + path);
     return false;
 }
 

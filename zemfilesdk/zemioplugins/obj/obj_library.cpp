@@ -115,12 +115,12 @@ void ReportLost(const KMaterial& material, KString& message)
     const KColor glow = KZemFindValue<KColor>(material, KMaterial::sEmissive).value_or(KColor(0, 0, 0));
     const double factor = KZemFindValue<double>(material, KMaterial::sEmissiveFactor).value_or(1);
     if (factor != 0 && (glow[0] != 0 || glow[1] != 0 || glow[2] != 0))
-        KZemReportNotWritten(message, "glow of a material");
+        KZemReportNotWritten(message, "emissive color of a material");
     for (KZemPropertyHandle handle = material.GetPropertyHandle().GetNextConnected(); handle.Valid();
          handle = handle.GetNextConnected()) {
         if (std::strcmp(handle.GetName(), KMaterial::sDiffuse) != 0 &&
             KZemProperty(handle).GetSrcObjectCount(KZemTexture::ClassId) > 0)
-            KZemReportNotWritten(message, "texture beside the diffuse one");
+            KZemReportNotWritten(message, "texture other than the diffuse one");
     }
 }
 
@@ -237,9 +237,9 @@ bool KZemWriterObj::CopyTextureFile(const char* path)
     if (!KZemCopyTextureFile(path, mPrivate->GetPathBeside(name), GetMessage(), &GetError())) return false;
     const std::string own = ExtractFileName(path).Buffer();
     if (KZemGetCopyName(path, mPrivate->mFileName, own) != own)
-        GetMessage() +=
-            ("The texture file \"" + own + "\" has no picture's name. It is copied as \"" + name + "\".\n")
-                .c_str();
+        GetMessage() += ("The texture file \"" + own + "\" isn't named like an image. It was copied as \"" +
+                         name + "\".\n")
+                            .c_str();
     return true;
 }
 

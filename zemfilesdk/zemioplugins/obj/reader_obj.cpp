@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "zemfilesdk/base/path.h"
+#include "zemfilesdk/io/memory_guard_p.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/shading/materials/material_converter.h"
@@ -79,7 +80,10 @@ bool KZemReaderObj::Read(KZemDocument* document, KZemStreamOptions*)
         std::rewind(mFile);
         mState->lines.Follow(mFile);
         isRead = ReadStatements(*scene);
-        if (std::ferror(mFile)) isRead = Fail("reading the file failed");
+        if (std::ferror(mFile)) {
+            GetError().SetLastError(eFileCorrupted, "Unable to read the file");
+            isRead = false;
+        }
         CloseMtlLibrary();
         // A single object gives its name to the whole. Where something stands before it, the whole has none.
         const auto& groups = mState->groups;
@@ -96,7 +100,8 @@ bool KZemReaderObj::Read(KZemDocument* document, KZemStreamOptions*)
         KZemFollowHand(*scene, firstChild);
     } catch (const std::bad_alloc&) {
         DeleteObjMeshes();
-        isRead = Fail("out of memory");
+        KZemTellNoMemory(GetError(), eFileEngineError);
+        isRead = false;
     }
     DestroyUnusedMaterials();
     GetMessage() += mState->message.c_str();

@@ -453,7 +453,7 @@ void KZemWriterObj::WriteGroup(KZemNode& node)
     const KZemXMatrix place = state.mMesh->GetPlaceInFile();
     KZemReportTexturesOfSurface(node, GetMessage());
     KZemReportVertexColors(node, GetMessage());
-    if (!node.GetVisibility()) KZemReportNotWritten(GetMessage(), "hidden node, which is shown");
+    if (!node.GetVisibility()) KZemReportNotWritten(GetMessage(), "hidden node (will be visible)");
 
     state.mText.AddName("g", state.GetGroupName(node).c_str());
     const KLineNumbers vertices = WritePoints(state, place);
@@ -471,7 +471,7 @@ void KZemWriterObj::WriteGroup(KZemNode& node)
             dress(i);
             WriteFace(state, mesh.mPolygons[i], vertices, uvs, normals);
         } else {
-            KZemReportNotWritten(GetMessage(), "polygon without its control points");
+            KZemReportNotWritten(GetMessage(), "polygon with missing control points");
         }
     }
 }

@@ -125,7 +125,7 @@ bool KZemReaderWXS::ImportMaterials()
         state.materialsByName.emplace(record.name, &row);
         if (!state.options.texture) continue;
 
-        if (HasOtherMaps(record)) ReportNotRead("map of a material beside its first two textures");
+        if (HasOtherMaps(record)) ReportNotRead("map of a material other than its first two textures");
         const struct {
             const texmapwxs& map;
             const char* suffix;

@@ -245,7 +245,7 @@ bool KZemReaderWXS::ConvertMeshWXStoZM(const meshwxs* record, KZemMesh* mesh)
     state.materialsOfMesh[mesh] = materials.GetItems();
 
     if (faceCount == record->nfaces) return true;
-    GetError().SetLastErrorID(eFileEngineError);
+    GetError().SetLastError(eFileEngineError, GetError().GetErrorString(eFileCorrupted));
     return false;
 }
 

@@ -229,7 +229,7 @@ bool KZemReaderWXS::CreateWXSNodeToKModelLookup()
     if ((state.options.mesh && HasObjectWithoutNode(state.meshes)) ||
         HasObjectWithoutNode(state.omnilights) || HasObjectWithoutNode(state.spotlights) ||
         HasObjectWithoutNode(state.cameras))
-        ReportNotRead("object that is nowhere in the hierarchy");
+        ReportNotRead("object outside of the hierarchy");
     return true;
 }
 

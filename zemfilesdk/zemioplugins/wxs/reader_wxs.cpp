@@ -14,6 +14,7 @@
 #include "zemfilesdk/base/path.h"
 #include "zemfilesdk/core/change_hold_p.h"
 #include "zemfilesdk/geometry/mesh.h"
+#include "zemfilesdk/io/memory_guard_p.h"
 #include "zemfilesdk/property/property_page.h"
 #include "zemfilesdk/scene/global_camera_settings.h"
 #include "zemfilesdk/scene/global_light_settings.h"
@@ -201,6 +202,7 @@ bool KZemReaderWXS::Read(KZemDocument* document, KZemStreamOptions*)
         // Its answer is false for every mesh with a second map, whose textures stay in its layers.
         if (isRead) KZemMaterialConverter(mManager).ConnectTexturesToMaterials(*scene, firstNewId);
     } catch (const std::bad_alloc&) {
+        KZemTellNoMemory(GetError(), eFileEngineError);
         isRead = false;
     }
     if (!isRead) Fail();
@@ -240,7 +242,7 @@ bool KZemReaderWXS::FetchRecords()
             areMaterialsWhole &= wxsftk::GetKnownMaterial(database, i, &material);
             if (material) state.materials.emplace_back().record.reset(material);
         }
-        if (!areMaterialsWhole) ReportNotRead("setting of a material that isn't known");
+        if (!areMaterialsWhole) ReportNotRead("unknown setting of a material");
         return !ftkerrwxs;
     };
     const auto fetchNodes = [&](auto& rows, ulongwxs tag, auto get, const auto& objects, auto init) {
@@ -381,7 +383,11 @@ bool KZemReaderWXS::Fail()
     KError& error = GetError();
     if (GetLastErrorID() == eNoError) error.SetLastErrorID(eFileEngineError);
     // The first failure is the cause of the others.
-    if (ftkerrwxs && !*error.GetLastErrorString()) error.SetLastErrorString(ReturnErrListwxs()->text);
+    if (ftkerrwxs && !*error.GetLastErrorString()) {
+        const ErrorEntrywxs& first = *ReturnErrListwxs();
+        error.SetLastErrorString(first.code == ERR_WRONG_DATABASE ? "The file is not a WXS scene"
+                                                                  : first.text);
+    }
     return false;
 }
 

@@ -244,7 +244,7 @@ materialwxs* KZemWriterWXS::ConvMaterialZMtoWXS(KZemMesh* mesh, int material, in
     const auto pick = [&](int number) {
         KZemTexture* texture = KState::FindTexture(*mesh, number);
         if (!texture || IsWritten(*texture)) return texture;
-        KZemReportNotWritten(GetMessage(), "texture without a file, or that isn't laid on by UVs");
+        KZemReportNotWritten(GetMessage(), "texture without a file or without UV mapping");
         return static_cast<KZemTexture*>(nullptr);
     };
     KZemTexture* first = pick(texture1);
@@ -295,9 +295,9 @@ materialwxs* KZemWriterWXS::ConvMaterialZMtoWXS(KZemMesh* mesh, int material, in
             const bool isPicture = KZemGetCopyName(path, state.fileName, own) == own;
             GetMessage() +=
                 ("Texture filename: \"" + own +
-                 (!isPicture  ? "\" isn't that of a picture"
+                 (!isPicture  ? "\" isn't named like an image"
                   : isTooLong ? "\" is too long"
-                              : "\" is that of another file") +
+                              : "\" is already used by another file") +
                  ".\nTexture filename changed to: \"" + copy + "\" in material \"" + record->name +
                  "\" by \"" + path.Buffer() + "\" in order to function properly.\n\n")
                     .c_str();

@@ -152,7 +152,7 @@ struct KZemWriterWXSPrivate {
 
     /// A material has as many maps.
     static constexpr int kTextureLayers = 2;
-    static constexpr const char* kOtherTextures = "texture beside the first two diffuse ones";
+    static constexpr const char* kOtherTextures = "texture other than the first two diffuse ones";
     /// The diffuse ones of a material, the lowest first, and null behind the last.
     using KTextures = std::array<KZemTexture*, kTextureLayers>;
     /// Those of each material of a node.

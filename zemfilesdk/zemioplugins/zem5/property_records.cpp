@@ -62,7 +62,7 @@ void KZemWriterZemImpl::WritePlainProperties(KZemObject& object)
             if (property.GetFlag(ZemPropertyFlags::eFlagUserDefined)) return;
             mWriter->GetMessage() += KString("The property \"") + property.GetName() + "\" of " +
                                      object.GetName() +
-                                     " isn't in the file: version 5 can't hold its name.\n";
+                                     " was not saved: version 5 files can't hold its name.\n";
             return;
         }
         const native::KWriteRecord record(*mFile, property.GetName());

@@ -128,8 +128,8 @@ void KZemWriterZemImpl::WriteGobo(const KGobo& gobo)
     mFile->FieldWriteC("GoboName", gobo.mName);
     mFile->FieldWriteC("GoboPath", gobo.mPath);
     if (mSettings.mEmbedded && mFile->IsBinary())
-        GetMessage() +=
-            "The file \"" + gobo.mPath + "\" isn't packed: version 5 packs no pictures of lights.\n";
+        GetMessage() += "The file \"" + gobo.mPath +
+                        "\" wasn't embedded: version 5 files can't embed the images of lights.\n";
     const native::KWriteRecord record(*mFile, "DrawComponent");
     mFile->FieldWriteI(gobo.mDrawsGroundProjection);
     mFile->FieldWriteI(gobo.mDrawsVolumetricLight);

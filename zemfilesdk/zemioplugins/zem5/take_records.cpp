@@ -353,8 +353,8 @@ void KZemWriterZemImpl::WriteChannels(KZemTakeNodeContainer& object, const char*
             Store(*mFile, channel, onlyDefaults);
         } else if (!onlyDefaults && native::CurveNodeHasKeys(channel)) {
             // A reader would take it for the node's.
-            mWriter->GetMessage() += KString("The keys of ") + name + " in the attribute of " +
-                                     node->GetName() + " are not in the file: the node has a " + name +
+            mWriter->GetMessage() += KString("The animation of ") + name + " in the attribute of " +
+                                     node->GetName() + " was not saved: the node itself has a " + name +
                                      " too.\n";
         }
     }

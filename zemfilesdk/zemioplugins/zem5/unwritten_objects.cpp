@@ -56,7 +56,7 @@ public:
         std::string lines = mLines;
         for (const std::string& kind : mSettings) lines += "\n    " + kind;
         if (lines.empty()) return;
-        message += ("Version 5 has no record for these, so they are not in the file:" + lines + "\n").c_str();
+        message += ("Version 5 files can't hold these, so they were not saved:" + lines + "\n").c_str();
     }
 
 private:
@@ -73,7 +73,8 @@ void ListTransformSettings(const KZemNode& node, bool withRotationOrder, KUnwrit
     if (withRotationOrder && order != eEulerXYZ) list.Add("rotation order of", node.GetName());
     if (withRotationOrder && node.GetUseQuaternionForInterpolation(KZemNode::eSourceSet))
         list.AddSetting("quaternion interpolation");
-    if (node.mShow.Get() != node.GetVisibility()) list.AddSetting("\"Show\" apart from the visibility");
+    if (node.mShow.Get() != node.GetVisibility())
+        list.AddSetting("\"Show\" of nodes, if it differs from their visibility");
 
     const auto isSet = [](const KZemVector4& vector) {
         return vector.x != 0 || vector.y != 0 || vector.z != 0;
@@ -91,7 +92,7 @@ void ListUserProperties(const KZemNode& node, KUnwrittenList& list)
          property = node.GetNextProperty(property)) {
         if (property.GetFlag(ZemPropertyFlags::eFlagUserDefined) &&
             !KZemWriterZemImpl::HasUserValue(property.GetPropertyDataType()))
-            list.AddSetting("texts and choices of user properties");
+            list.AddSetting("values of text and enumeration properties");
     }
 }
 
@@ -108,20 +109,20 @@ const struct {
     {&KZemLight::ClassId, "hot spots of lights", {"HotSpot"}},
     {&KZemCamera::ClassId, "motion blur of cameras",
      {"UseMotionBlur", "UseRealTimeMotionBlur", "Motion Blur Intensity"}},
-    {&KZemCamera::ClassId, "plates of cameras",
+    {&KZemCamera::ClassId, "front and back plates of cameras",
      {"ShowBackplate", "BackPlaneRotation", "FrontPlateFitImage", "FrontPlateCrop", "FrontPlateCenter",
       "FrontPlateKeepRatio", "Foreground Opacity", "FrontPlaneRotation", "FrontPlaneDistance",
       "FrontPlaneDistanceMode", "ViewFrustumFrontPlaneMode"}},
-    {&KZemCamera::ClassId, "display of cameras",
+    {&KZemCamera::ClassId, "display settings of cameras",
      {"FilmFormatIndex", "GateFit", "ShowOpticalCenter", "AutoComputeClipPanes", "LockInterestNavigation",
       "SafeAreaAspectRatio", "Use2DMagnifierZoom", "2D Magnifier Zoom", "2D Magnifier X", "2D Magnifier Y",
       "DisplayTurnTableIcon"}},
     {&KZemMarker::ClassId, "pivots of markers", {"IKPivot"}},
-    {&KZemNull::ClassId, "look of nulls", {"Look"}},
-    {&KZemNull::ClassId, "display colours", {"Color"}},
-    {&KZemCamera::ClassId, "display colours", {"Color"}},
-    {&KZemGeometry::ClassId, "display colours", {"Color"}},
-    {&KZemOpticalReference::ClassId, "display colours", {"Color"}},
+    {&KZemNull::ClassId, "display style of nulls", {"Look"}},
+    {&KZemNull::ClassId, "display colors", {"Color"}},
+    {&KZemCamera::ClassId, "display colors", {"Color"}},
+    {&KZemGeometry::ClassId, "display colors", {"Color"}},
+    {&KZemOpticalReference::ClassId, "display colors", {"Color"}},
 };
 // clang-format on
 
@@ -139,13 +140,13 @@ void ListAttributeSettings(const KZemNodeAttribute& attribute, KUnwrittenList& l
     if (light && light->FileName.Get().IsEmpty() &&
         (!light->DrawVolumetricLight.Get() || !light->DrawGroundProjection.Get() ||
          light->DrawFrontFacingVolumetricLight.Get()))
-        list.AddSetting("display of lights");
+        list.AddSetting("display settings of lights");
     const auto* skeleton = KZemCheckedCast<KZemSkeleton>(&attribute);
     if (skeleton && skeleton->GetSkeletonType() == KZemSkeleton::eEffector)
-        list.AddSetting("effectors of skeletons, which become roots");
+        list.AddSetting("effectors of skeletons (saved as roots)");
     if (skeleton && skeleton->GetSkeletonType() == KZemSkeleton::eRoot) {
         KZemProperty color = skeleton->mColor;
-        if (!KZemProperty::HasDefaultValue(color)) list.AddSetting("display colours");
+        if (!KZemProperty::HasDefaultValue(color)) list.AddSetting("display colors");
     }
 }
 
@@ -160,7 +161,7 @@ void ListUVSets(const KZemMesh& mesh, KUnwrittenList& list)
 {
     for (const KZemLayerElementUV* uvs : Zem5ListUVSets(mesh)) {
         if (!Zem5HasUVRecords(*uvs) && uvs->GetDirectArray().GetCount() > 0)
-            list.AddSetting("UVs that belong to neither control points nor corners");
+            list.AddSetting("UVs that are mapped neither by control point nor by polygon corner");
     }
 }
 
@@ -185,7 +186,7 @@ void ListLayerElements(const KZemMesh& mesh, KUnwrittenList& list)
             if (layer->GetLayerElementOfType(row.mType)) list.AddSetting(row.mKind);
         }
         if (layer->GetVertexColors() && !KZemWriterZemImpl::HasColorRecords(mesh, *layer))
-            list.AddSetting("some vertex colours of meshes");
+            list.AddSetting("some vertex colors of meshes");
     }
 }
 
@@ -221,7 +222,7 @@ void ListDeformers(const KZemNode& node, KUnwrittenList& list)
     for (int i = 0; geometry && i < geometry->GetDeformerCount(); ++i) {
         const KZemDeformer* deformer = geometry->GetDeformer(i);
         if (!deformer || deformer == skin) continue;
-        list.Add(deformer->GetDeformerType() == KZemDeformer::eSkin ? "further skin of" : "deformer of",
+        list.Add(deformer->GetDeformerType() == KZemDeformer::eSkin ? "additional skin of" : "deformer of",
                  node.GetName());
     }
 }
@@ -289,8 +290,8 @@ void KZemWriterZemImpl::NoteUnwrittenObjects(KZemScene& scene)
         CollectWrittenTextures(*node, writtenTextures);
         writtenTextures.insert(mTexturesWithoutLayer.begin(), mTexturesWithoutLayer.end());
         if (!mTexturesWithoutLayer.empty() && HasTexturedMaterial(*node, 1)) {
-            mWriter->GetMessage() += KString("Of the layered textures on ") + node->GetName() +
-                                     ", only the lowest are in the file.\n";
+            mWriter->GetMessage() +=
+                KString("Only the lowest of the layered textures on ") + node->GetName() + " were saved.\n";
         }
         TakeTexturesBack();
     }
@@ -298,7 +299,8 @@ void KZemWriterZemImpl::NoteUnwrittenObjects(KZemScene& scene)
     const KZemNode& root = *scene.GetRootNode();
     for (int i = 0; mSettings.mAnimation && i < root.GetTakeNodeCount(); ++i) {
         KTime start, stop;
-        if (root.GetTakeNode(i)->GetAnimationInterval(start, stop)) list.AddSetting("keys of the root node");
+        if (root.GetTakeNode(i)->GetAnimationInterval(start, stop))
+            list.AddSetting("animation of the root node");
     }
     if (mSettings.mGlobalSettings) ListSceneSettings(scene, list);
     for (const KZemAnimStack* stack : KZemSources<KZemAnimStack>(scene))

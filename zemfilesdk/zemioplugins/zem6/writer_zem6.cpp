@@ -170,7 +170,7 @@ bool KZemWriterZem6Impl::Write(KZemDocument& document, KZemStreamOptions* option
     mWritesSmoothingAsBools = versionCode > 0 && versionCode < kVersion2009;
     if (!version.IsEmpty() && versionCode == 0 && !mUsesProperties70)
         mWriter->GetMessage() +=
-            KString("This format has no version \"") + version + "\": the file has its newest one.\n";
+            KString("Unknown file version \"") + version + "\": the newest one was written.\n";
 
     FlattenDocumentHierarchy(document, mHierarchy);
     if (mScene) {

@@ -57,7 +57,7 @@ void KZemWriterZem7Impl::ReportBarInName(const char* name)
 {
     if (!mNamesWithBars.insert(name).second) return;
     mWriter->GetMessage() += KString("The property \"") + name +
-                             "\" won't come back from the file: its name has a vertical bar.\n";
+                             "\" will be missing when the file is read: its name has a vertical bar.\n";
 }
 
 void KZemWriterZem7Impl::WriteProperty(KZemProperty& property)
