@@ -35,12 +35,12 @@ KFigures Run(const std::function<KWork()>& prepare, double touchedBytes)
 bool Measure(const KCase& row)
 {
     constexpr int kRuns = 2;
-    constexpr int kMostRuns = 8;
+    constexpr int kMaxRuns = 8;
     KFigures work = Run(row.mPrepare, 0), reference = Run(row.mPrepareReference, 0);
     const bool isDone = std::isfinite(work.mSeconds + reference.mSeconds);
     bool isGood = false;
     work.mSeconds = reference.mSeconds = std::numeric_limits<double>::infinity();
-    for (int i = 0; isDone && (i < kRuns || (!isGood && i < kMostRuns)); ++i) {
+    for (int i = 0; isDone && (i < kRuns || (!isGood && i < kMaxRuns)); ++i) {
         work.mSeconds = std::min(work.mSeconds, Run(row.mPrepare, work.mPeakBytes).mSeconds);
         reference.mSeconds =
             std::min(reference.mSeconds, Run(row.mPrepareReference, reference.mPeakBytes).mSeconds);

@@ -34,7 +34,7 @@ void KeyAngle(KZemNode* joint, const char* axis, double seconds, float degrees)
     curve->KeySetInterpolation(key, KFCURVE_INTERP_LINEAR);
 }
 
-void PrintWay(KZemNode* node)
+void PrintPath(KZemNode* node)
 {
     for (double seconds = 0; seconds <= 2; seconds += 0.5) {
         const KZemVector4 place = node->GetGlobalFromCurrentTake(Seconds(seconds)).GetT();
@@ -69,12 +69,12 @@ int main()
     limits.SetLimitMinActive(false, false, true);
 
     std::printf("The arm lifts:\n");
-    PrintWay(hand);
+    PrintPath(hand);
 
     // All that hangs below a node follows it.
     base->SetDefaultT({10, 0, 5});
     std::printf("The same with its base at 10 0 5:\n");
-    PrintWay(hand);
+    PrintPath(hand);
 
     // Animation stacks hold layers of curves, for hosts that mix them in their own way. Nodes go by takes
     // alone.

@@ -25,11 +25,11 @@ protected:
     {
         node->SetNodeAttribute(camera);
         node->SetTarget(target);
-        Place();
+        ResetCamera();
         manipulator->Initialize(*camera);
     }
 
-    void Place()
+    void ResetCamera()
     {
         node->mLclTranslation.Set({0, 0, 400});
         target->mLclTranslation.Set({0, 0, 0});
@@ -43,7 +43,7 @@ protected:
         EXPECT_LT(interest.Distance(target->mLclTranslation.Get()), 1e-6);
     }
 
-    KZemXMatrix GetPlace() const
+    KZemXMatrix GetTransform() const
     {
         return {node->mLclTranslation.Get(), node->mLclRotation.Get(), {1, 1, 1}};
     }
@@ -51,7 +51,7 @@ protected:
     bool LooksAtInterest() const
     {
         const KZemVector4 interest = camera->InterestPosition.Get();
-        return GetPlace().MultT({interest.Distance(node->mLclTranslation.Get()), 0, 0}) == interest;
+        return GetTransform().MultT({interest.Distance(node->mLclTranslation.Get()), 0, 0}) == interest;
     }
 
     /// What the camera sees: its place in the world with axes of length 1.
@@ -101,7 +101,7 @@ TEST_F(CameraManipulator, DragsCountFromTheirStart)
     };
     for (const auto& drag : cases) {
         SCOPED_TRACE(&drag - cases);
-        Place();
+        ResetCamera();
         camera->Roll.Set(drag.roll);
         camera->TurnTable.Set(drag.turnTable);
         ASSERT_TRUE(manipulator->ManipBegin(drag.action, 100, 200));
@@ -199,7 +199,7 @@ TEST_F(CameraManipulator, AMirroredSceneFollowsTheMouseAsItIsSeen)
     for (const auto action : {Manipulator::eOrbit, Manipulator::eDolly, Manipulator::ePan}) {
         KZemXMatrix views[2];
         for (const bool isMirrored : {false, true}) {
-            Place();
+            ResetCamera();
             if (isMirrored) KZemAxisSystem::DirectX.ConvertScene(scene);
             Drag(action, 30, -20);
             if (isMirrored) KZemAxisSystem::ToviYUp.ConvertScene(scene);
@@ -333,7 +333,7 @@ TEST_F(CameraManipulator, AlignsWithTheUpOfTheScene)
     scene->GetGlobalSettings().SetAxisSystem(KZemAxisSystem::ToviZUp);
     node->mLclTranslation.Set({0, -50, 0});
     manipulator->Initialize(*camera, Manipulator::eTurnCameraToInterest);
-    EXPECT_TRUE(GetPlace().MultT({50, 1, 0}) == KZemVector4(0, 0, 1));
+    EXPECT_TRUE(GetTransform().MultT({50, 1, 0}) == KZemVector4(0, 0, 1));
 
     node->mLclRotation.Set({0, 0, 180});
     manipulator->Initialize(*camera, Manipulator::eMoveInterestInFront);
@@ -392,10 +392,10 @@ TEST_F(CameraManipulator, OnlyATargetThatShowsNothingIsMovedToBeFramed)
         for (const bool hasChild : {false, true}) {
             SCOPED_TRACE(testing::Message() << &c - cases << ' ' << hasChild);
             if (hasChild) target->AddChild(box);
-            Place();
+            ResetCamera();
             manipulator->FrameAll();
             EXPECT_EQ(target->mLclTranslation.Get()[0] != 0, c.isFree && !hasChild);
-            Place();
+            ResetCamera();
             manipulator->Initialize(*camera, Manipulator::eMoveInterestInFront);
             EXPECT_EQ(target->mLclTranslation.Get()[0] != 0, c.isFree && !hasChild);
             if (hasChild) target->RemoveChild(box);

@@ -2,7 +2,7 @@
 
 #include "tests/core/registered_object.h"
 #include "tests/core/stand_in.h"
-#include "zemfilesdk/core/change_hold_p.h"
+#include "zemfilesdk/core/notification_batch_p.h"
 #include "zemfilesdk/core/object_property_changed.h"
 #include "zemfilesdk/shading/binding/implementation.h"
 
@@ -46,7 +46,7 @@ TEST_F(ObjectNotify, PropertiesThatAreGoneWhenAHoldEndsAreNotTold)
     Node* node = Node::Create(manager, "node");
     Log log(*node);
     {
-        const KZemChangeHold changes;
+        const KZemNotificationBatch changes;
         KZemProperty passing = KZemProperty::Create(node, "Url", DTString);
         node->SetUrl("a.zem");
         passing.Destroy();
@@ -62,7 +62,7 @@ TEST_F(ObjectNotify, AHoldTellsAllBeforeItPassesOnAnException)
     Failing failing(*first);
     Log log(*second);
     const auto change = [&] {
-        const KZemChangeHold changes;
+        const KZemNotificationBatch changes;
         first->SetNumber(2);
         second->SetNumber(2);
     };

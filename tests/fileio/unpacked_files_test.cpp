@@ -12,8 +12,8 @@ namespace {
 /// Where the file is put, seen from the folder, with "+" when it is new.
 std::string Put(KZemUnpackedFiles& files, const TemporaryFolder& folder, const char* name, const char* bytes)
 {
-    KZemUnpackedFiles::KPlace place;
-    if (!files.Put((folder / "media").c_str(), name, KZemBroughtFile::FromBytes(bytes), place)) return "none";
+    KZemUnpackedFiles::KUnpackedFile place;
+    if (!files.Put((folder / "media").c_str(), name, KZemFileContent::FromBytes(bytes), place)) return "none";
     EXPECT_EQ(folder.Read(std::string("media/") + place.mName.Buffer()), bytes) << name;
     EXPECT_EQ(place.mPath.Buffer(), folder / "media/" + place.mName.Buffer());
     return place.mName.Buffer() + std::string(place.mIsNew ? "+" : "");
@@ -55,9 +55,9 @@ TEST(UnpackedFiles, AreWholeOrNotThere)
 {
     const TemporaryFolder folder;
     KZemUnpackedFiles files;
-    KZemUnpackedFiles::KPlace place;
-    KZemBroughtFile cut = KZemBroughtFile::FromBytes("oak");
-    cut.mSend = [](const KZemBroughtFile::KTake& take) { return take("o") && false; };
+    KZemUnpackedFiles::KUnpackedFile place;
+    KZemFileContent cut = KZemFileContent::FromBytes("oak");
+    cut.mSend = [](const KZemFileContent::KPieceConsumer& consume) { return consume("o") && false; };
     for (const std::string older : {"", "ash"}) {
         if (!older.empty()) folder.Write("media/wood.png", older);
         EXPECT_FALSE(files.Put((folder / "media").c_str(), "wood.png", cut, place));
@@ -76,9 +76,9 @@ TEST(UnpackedFiles, StayBelowTheFolderOfTheirSceneAndAmongItsReaders)
         std::filesystem::create_directory_symlink("../home", folder / link);
     std::filesystem::create_directory_symlink("scenes", folder / "chosen");
     const auto put = [&](const std::string& media, const KString& sceneFile) {
-        KZemUnpackedFiles::KPlace place;
+        KZemUnpackedFiles::KUnpackedFile place;
         return KZemUnpackedFiles().Put((folder / media).c_str(), "wood.png",
-                                       KZemBroughtFile::FromBytes("oak"), place, sceneFile);
+                                       KZemFileContent::FromBytes("oak"), place, sceneFile);
     };
     EXPECT_FALSE(put("scenes/a.zmf", scene) || put("scenes/a.zmf/deep", scene) || folder.Has("home/deep"));
     EXPECT_TRUE(put("scenes/media", scene) && put("elsewhere/media", scene));

@@ -17,7 +17,7 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-using Pose = Portrait::Pose;
+using Pose = SceneSnapshot::Pose;
 
 constexpr const char* kOtherFiles[] = {"scene.obj", "scene.hrl", "scene.wxs", "scene.dae", "five.zem"};
 
@@ -35,12 +35,12 @@ protected:
     }
 
     /// What either has and the other doesn't.
-    static std::string Compare(const Portrait& expected, const Portrait& found)
+    static std::string Compare(const SceneSnapshot& expected, const SceneSnapshot& found)
     {
         std::string lines;
-        for (const auto& [part, sights] : expected.mParts) lines += FindLost(expected, found, part);
+        for (const auto& [part, sights] : expected.mParts) lines += FindDifferences(expected, found, part);
         std::string added;
-        for (const auto& [part, sights] : found.mParts) added += FindLost(found, expected, part);
+        for (const auto& [part, sights] : found.mParts) added += FindDifferences(found, expected, part);
         return lines + (added.empty() ? "" : "added:\n" + added);
     }
 };
@@ -49,15 +49,15 @@ TEST_F(Chains, WhatAnotherFormatHadStaysInTheNativeOnes)
 {
     for (const char* name : kOtherFiles) {
         KZemScene* scene = Import(name);
-        const Portrait still(*scene, Pose::eStill), moving(*scene, Pose::eDeforming);
+        const SceneSnapshot still(*scene, Pose::eStill), moving(*scene, Pose::eDeforming);
         EXPECT_FALSE(still.mParts.at("corners").empty());
         for (const EForm form : {eBinary6, eBinary, eText6, eText}) {
             SCOPED_TRACE(testing::Message() << name << " " << form);
             Export("saved.zem", form, scene);
             scene->Destroy();
             scene = Import("saved.zem");
-            EXPECT_EQ(Compare(still, Portrait(*scene, Pose::eStill)), "");
-            EXPECT_EQ(Compare(moving, Portrait(*scene, Pose::eDeforming)), "");
+            EXPECT_EQ(Compare(still, SceneSnapshot(*scene, Pose::eStill)), "");
+            EXPECT_EQ(Compare(moving, SceneSnapshot(*scene, Pose::eDeforming)), "");
         }
         scene->Destroy();
     }
@@ -70,16 +70,17 @@ TEST_F(Chains, AStreamGivesTheSameShapesAsAName)
     names.push_back("six.zem");
     for (const std::string& name : names) {
         SCOPED_TRACE(name);
-        KZemScene *named = Import(name), *streamed = KZemScene::Create(studio.mManager.get(), "");
+        KZemScene *named = Import(name), *streamed = KZemScene::Create(testScene.mManager.get(), "");
         auto stream = std::make_unique<KFile>();
         ASSERT_TRUE(stream->Open((folder + name).c_str(), "rb"));
-        KZemImporter* importer = KZemImporter::Create(studio.mManager.get(), "");
+        KZemImporter* importer = KZemImporter::Create(testScene.mManager.get(), "");
         const std::string extension = name.substr(name.find('.') + 1);
         importer->SetFileFormat(Formats().FindReaderIDByExtension(extension.c_str()));
         EXPECT_TRUE(importer->Initialize(stream.release()) && importer->Import(streamed));
         // Materials and pictures may lie beside the file.
-        const Portrait expected(*named, Pose::eDeforming), found(*streamed, Pose::eDeforming);
-        EXPECT_EQ(FindLost(expected, found, "corners") + FindLost(found, expected, "corners"), "");
+        const SceneSnapshot expected(*named, Pose::eDeforming), found(*streamed, Pose::eDeforming);
+        EXPECT_EQ(FindDifferences(expected, found, "corners") + FindDifferences(found, expected, "corners"),
+                  "");
         for (KZemObject* object : std::initializer_list<KZemObject*>{importer, named, streamed})
             object->Destroy();
     }
@@ -89,7 +90,7 @@ TEST_F(Chains, AnImportLeavesTheTexturesInOtherLayersThere)
 {
     for (const char* name : {"scene.obj", "scene.wxs", "scene.dae"}) {
         SCOPED_TRACE(name);
-        KZemScene* scene = KZemScene::Create(studio.mManager.get(), "");
+        KZemScene* scene = KZemScene::Create(testScene.mManager.get(), "");
         KZemMesh* mesh = KZemMesh::Create(scene, "");
         KZemNode::Create(scene->GetRootNode(), "")->SetNodeAttribute(mesh);
         mesh->GetNode()->AddMaterial(KZemSurfaceMaterial::Create(scene, "own"));
@@ -123,17 +124,17 @@ TEST_F(Chains, ImportsLeaveEachOtherAlone)
                 scene->GetGlobalSettings().GetAxisSystem().ConvertScene(other);
                 scene->GetGlobalSettings().GetSystemUnit().ConvertScene(other);
             }
-            const Portrait first(*scene, Pose::eDeforming), second(*other, Pose::eDeforming);
-            Portrait sum = second;
+            const SceneSnapshot first(*scene, Pose::eDeforming), second(*other, Pose::eDeforming);
+            SceneSnapshot sum = second;
             for (const auto& [part, sights] : first.mParts) {
                 if (isAdded) sum.mParts[part].insert(sum.mParts[part].end(), sights.begin(), sights.end());
             }
             KZemScene* both = Import(names[next], Import(names[i]));
-            EXPECT_EQ(Compare(sum, Portrait(*both, Pose::eDeforming)), "");
+            EXPECT_EQ(Compare(sum, SceneSnapshot(*both, Pose::eDeforming)), "");
 
             both->Destroy();
             other->Destroy();
-            EXPECT_EQ(Compare(first, Portrait(*scene, Pose::eDeforming)), "");
+            EXPECT_EQ(Compare(first, SceneSnapshot(*scene, Pose::eDeforming)), "");
             scene->Destroy();
         }
     }

@@ -6,7 +6,7 @@
 #include <functional>
 
 #include "tests/formats/formats_fixture.h"
-#include "tests/zemioplugins/travel/scene_facts.h"
+#include "tests/zemioplugins/round_trip/scene_facts.h"
 #include "zemfilesdk/core/peripheral.h"
 #include "zemfilesdk/io/io_plugin_registry.h"
 #include "zemfilesdk/scene/axis_system.h"
@@ -18,7 +18,7 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-using Pose = Portrait::Pose;
+using Pose = SceneSnapshot::Pose;
 
 struct KFormat {
     std::string mExtension;
@@ -53,9 +53,9 @@ protected:
     /// What the scene is to stay.
     void Remember()
     {
-        mFacts = GatherFacts(*studio.mScene);
+        mFacts = GatherFacts(*testScene.mScene);
         mNames.clear();
-        for (int i = 0; KZemObject* member = studio.mScene->GetSrcObject(i); ++i)
+        for (int i = 0; KZemObject* member = testScene.mScene->GetSrcObject(i); ++i)
             mNames.emplace_back(member, member->GetName());
     }
 
@@ -65,26 +65,26 @@ protected:
         exportTo(name);
         // Those that don't fit a format are encoded.
         for (const auto& [object, former] : mNames) object->SetName(former.c_str());
-        const Facts after = GatherFacts(*studio.mScene);
+        const Facts after = GatherFacts(*testScene.mScene);
         EXPECT_EQ(FindMissing(mFacts, after) + FindMissing(after, mFacts), "");
 
-        KZemScene* copy = KZemScene::Create(studio.mManager.get(), "");
+        KZemScene* copy = KZemScene::Create(testScene.mManager.get(), "");
         if (format.mExtension != "zem") {
             // What a file doesn't tell is as the scene has it.
-            copy->GetGlobalSettings().SetAxisSystem(studio.mScene->GetGlobalSettings().GetAxisSystem());
-            copy->GetGlobalSettings().SetSystemUnit(studio.mScene->GetGlobalSettings().GetSystemUnit());
+            copy->GetGlobalSettings().SetAxisSystem(testScene.mScene->GetGlobalSettings().GetAxisSystem());
+            copy->GetGlobalSettings().SetSystemUnit(testScene.mScene->GetGlobalSettings().GetSystemUnit());
         }
         Import(name, copy);
         if (format.mExtension != "zem") {
-            studio.mScene->GetGlobalSettings().GetAxisSystem().ConvertScene(copy);
-            studio.mScene->GetGlobalSettings().GetSystemUnit().ConvertScene(copy);
+            testScene.mScene->GetGlobalSettings().GetAxisSystem().ConvertScene(copy);
+            testScene.mScene->GetGlobalSettings().GetSystemUnit().ConvertScene(copy);
         }
         // Such files begin when the first thing moves.
         const KTime start(format.mExtension == "wxs" ? KTime::kSecondTicks : 0);
-        const Portrait original(*studio.mScene, format.mPose), read(*copy, format.mPose, start);
+        const SceneSnapshot original(*testScene.mScene, format.mPose), read(*copy, format.mPose, start);
         for (const std::string& part : format.mKeptParts) {
             EXPECT_GT(original.mParts.count(part), 0u) << part;
-            EXPECT_EQ(FindLost(original, read, part), "");
+            EXPECT_EQ(FindDifferences(original, read, part), "");
         }
         for (const std::string& start : format.mKeptFacts) {
             Facts expected;
@@ -120,7 +120,7 @@ TEST_F(EveryFormat, KeepsWhatItPromisesAndLeavesTheOpenSceneAlone)
 {
     TryAll([&](const std::string& name, int format) { Export(name, format); });
     // Version 5 knows surfaces in their older form alone.
-    studio.mScene->FindNodeByName("awning")->SetNodeAttribute(nullptr);
+    testScene.mScene->FindNodeByName("awning")->SetNodeAttribute(nullptr);
     Remember();
     for (const bool isBinary : {false, true}) {
         SCOPED_TRACE(testing::Message() << "version 5, binary: " << isBinary);
@@ -131,9 +131,9 @@ TEST_F(EveryFormat, KeepsWhatItPromisesAndLeavesTheOpenSceneAlone)
 TEST_F(EveryFormat, HoldsALeftHandedSceneAsItStands)
 {
     using Axes = KZemAxisSystem;
-    Axes(Axes::eUpZ, Axes::eFrontSecond, Axes::eLeftHanded).ConvertScene(studio.mScene);
+    Axes(Axes::eUpZ, Axes::eFrontSecond, Axes::eLeftHanded).ConvertScene(testScene.mScene);
     // One that nobody has converted stands as its numbers say.
-    studio.mScene->FindNodeByName("mirrored")->SetDefaultS({2, 1, 1});
+    testScene.mScene->FindNodeByName("mirrored")->SetDefaultS({2, 1, 1});
     Remember();
     for (const KFormat& format : kFormats) {
         // The native versions keep the numbers themselves.
@@ -149,23 +149,24 @@ TEST_F(EveryFormat, ShowsALeftHandedSceneInOtherProgramsAsItIs)
     const auto paint = [&](const KFormat& format) {
         const std::string name = "copy." + format.mExtension;
         Export(name, Formats().FindWriterIDByExtension(format.mExtension.c_str()));
-        return Portrait(*Import(name), format.mPose);
+        return SceneSnapshot(*Import(name), format.mPose);
     };
-    std::vector<Portrait> expected;
+    std::vector<SceneSnapshot> expected;
     for (const KFormat& format : kFormats) expected.push_back(paint(format));
     using Axes = KZemAxisSystem;
-    Axes(Axes::eUpZ, Axes::eFrontVector(-Axes::eFrontSecond), Axes::eLeftHanded).ConvertScene(studio.mScene);
+    Axes(Axes::eUpZ, Axes::eFrontVector(-Axes::eFrontSecond), Axes::eLeftHanded)
+        .ConvertScene(testScene.mScene);
     for (size_t i = 0; i < expected.size(); ++i) {
         if (kFormats[i].mExtension == "zem") continue;
-        const Portrait shown = paint(kFormats[i]);
+        const SceneSnapshot shown = paint(kFormats[i]);
         for (const std::string& part : kFormats[i].mKeptParts)
-            EXPECT_EQ(FindLost(expected[i], shown, part), "") << kFormats[i].mExtension;
+            EXPECT_EQ(FindDifferences(expected[i], shown, part), "") << kFormats[i].mExtension;
     }
 }
 
 TEST_F(EveryFormat, HoldsWhatIsOutOfMemory)
 {
-    KZemScene& scene = *studio.mScene;
+    KZemScene& scene = *testScene.mScene;
     scene.SetPeripheral(TMPFILE_PERIPHERAL);
     TryAll([&](const std::string& name, int format) {
         const int count = scene.UnloadContent();
@@ -177,10 +178,10 @@ TEST_F(EveryFormat, HoldsWhatIsOutOfMemory)
 
 TEST_F(EveryFormat, RefusesASceneThatHasLostContent)
 {
-    studio.mScene->SetPeripheral(NULL_PERIPHERAL);
-    studio.mScene->UnloadContent();
+    testScene.mScene->SetPeripheral(NULL_PERIPHERAL);
+    testScene.mScene->UnloadContent();
     for (int format = 0; format < Formats().GetWriterFormatCount(); ++format)
-        EXPECT_NE(studio.Save(folder + "lost", EForm(format)), "") << format;
+        EXPECT_NE(testScene.Save(folder + "lost", EForm(format)), "") << format;
 }
 
 TEST_F(EveryFormat, PicturesTravelInsideNativeFiles)
@@ -188,12 +189,12 @@ TEST_F(EveryFormat, PicturesTravelInsideNativeFiles)
     // The text files of version 6 can't hold any.
     constexpr EForm kForms[] = {eBinary6, eEncrypted6, eBinary, eText, eEncrypted};
     const auto name = [](EForm form) { return "whole " + std::to_string(form) + ".zem"; };
-    const Portrait original(*studio.mScene, Pose::eStill);
+    const SceneSnapshot original(*testScene.mScene, Pose::eStill);
     for (const EForm form : kForms) Export(name(form), form, nullptr, true);
     std::filesystem::remove_all(folder + "my maps");
     for (const EForm form : kForms) {
         KZemScene* copy = Import(name(form));
-        EXPECT_EQ(FindLost(original, Portrait(*copy, Pose::eStill), "pictures"), "") << form;
+        EXPECT_EQ(FindDifferences(original, SceneSnapshot(*copy, Pose::eStill), "pictures"), "") << form;
         copy->Destroy();
     }
 }

@@ -13,13 +13,13 @@ namespace zemsdk_vq_infra {
 FormatsFixture::FormatsFixture()
 {
     std::filesystem::create_directories(folder);
-    studio.Furnish();
+    testScene.AddTestContent();
     AddKite();
     AddOthers();
     WritePictures();
     // Other formats than the native ones know one kind of skin, one way to scale what hangs on a node, and
     // one to aim.
-    KZemScene* scene = studio.mScene;
+    KZemScene* scene = testScene.mScene;
     for (int i = 0; i < scene->GetSrcObjectCount(KZemCluster::ClassId); ++i) {
         auto* cluster = KZemCheckedCast<KZemCluster>(scene->GetSrcObject(KZemCluster::ClassId, i));
         cluster->SetLinkMode(KZemCluster::eNormalize);
@@ -32,7 +32,7 @@ FormatsFixture::FormatsFixture()
     KZemNode* eye = scene->FindNodeByName("eye");
     eye->SetTargetUp(nullptr);
     eye->SetPostTargetRotation({0, 0, 0});
-    studio.MoveTexturesToMaterials();
+    testScene.MoveTexturesToMaterials();
 
     // By default the reader lays drawings down again, as they are in the file; that of WXS thins out the
     // keys.
@@ -44,24 +44,24 @@ FormatsFixture::FormatsFixture()
 void FormatsFixture::Export(const std::string& name, int format, KZemScene* scene, bool withMedia)
 {
     SCOPED_TRACE(name);
-    KZemScene* own = std::exchange(studio.mScene, scene ? scene : studio.mScene);
-    EXPECT_EQ(studio.Save(std::filesystem::relative(folder + name), EForm(format), withMedia), "");
-    studio.mScene = own;
+    KZemScene* own = std::exchange(testScene.mScene, scene ? scene : testScene.mScene);
+    EXPECT_EQ(testScene.Save(std::filesystem::relative(folder + name), EForm(format), withMedia), "");
+    testScene.mScene = own;
 }
 
 void FormatsFixture::ExportVersion5(const std::string& name, bool isBinary)
 {
-    KZemExporter* exporter = KZemExporter::Create(studio.mManager.get(), "");
+    KZemExporter* exporter = KZemExporter::Create(testScene.mManager.get(), "");
     KZemFileHeaderInfo info;
     info.mFileVersion = 5800;
     KZem file;
     const std::string path = std::filesystem::relative(folder + name);
     EXPECT_TRUE(file.ProjectCreate(path.c_str(), nullptr, isBinary, false, &info));
     // The format has textures in the layers of meshes alone.
-    KZemMaterialConverter converter(*studio.mManager);
-    converter.AssignTexturesToLayerElements(*studio.mScene);
+    KZemMaterialConverter converter(*testScene.mManager);
+    converter.AssignTexturesToLayerElements(*testScene.mScene);
     KZemStreamOptions* options = exporter->GetExportOptions(&file);
-    EXPECT_TRUE(exporter->Export(studio.mScene, options, &file)) << exporter->GetLastErrorString();
+    EXPECT_TRUE(exporter->Export(testScene.mScene, options, &file)) << exporter->GetLastErrorString();
     EXPECT_TRUE(file.ProjectClose());
     converter.RestoreScene();
     exporter->ReleaseExportOptions(options);
@@ -71,10 +71,10 @@ void FormatsFixture::ExportVersion5(const std::string& name, bool isBinary)
 KZemScene* FormatsFixture::Import(const std::string& name, KZemScene* scene)
 {
     using std::filesystem::perms;
-    if (!scene) scene = KZemScene::Create(studio.mManager.get(), "");
+    if (!scene) scene = KZemScene::Create(testScene.mManager.get(), "");
     std::filesystem::permissions(folder, perms::owner_read | perms::owner_exec);
     std::string error;
-    const bool isRead = ImportFile(scene, std::filesystem::relative(folder + name), studio.mManager.get(),
+    const bool isRead = ImportFile(scene, std::filesystem::relative(folder + name), testScene.mManager.get(),
                                    [&](KZemImporter& importer) { error = importer.GetLastErrorString(); });
     std::filesystem::permissions(folder, perms::owner_all);
     EXPECT_TRUE(isRead) << name << ": " << error;
@@ -84,8 +84,8 @@ KZemScene* FormatsFixture::Import(const std::string& name, KZemScene* scene)
 /// A mesh as every format knows it, with a camera on it. It flies to the right.
 void FormatsFixture::AddKite()
 {
-    KZemScene* scene = studio.mScene;
-    TexturedScene builder(studio.mManager.get());
+    KZemScene* scene = testScene.mScene;
+    TexturedScene builder(testScene.mManager.get());
     builder.scene->Destroy();
     builder.scene = scene;
 
@@ -114,10 +114,10 @@ void FormatsFixture::AddKite()
     pilot->SetDefaultR({90, 0, 30});
 }
 
-/// The kinds of objects that the studio has none of.
+/// The kinds of objects that the test scene doesn't have.
 void FormatsFixture::AddOthers()
 {
-    KZemScene* scene = studio.mScene;
+    KZemScene* scene = testScene.mScene;
     KZemNode* pilot = scene->FindNodeByName("pilot");
     const auto tie = [&](auto* constraint) {
         constraint->SetConstrainedObject(pilot);
@@ -156,7 +156,7 @@ void FormatsFixture::AddOthers()
     mirrored->SetDefaultT({5, 6, 7});
     mirrored->SetDefaultS({-1, 2, 1});
 
-    KZemSdkManager& manager = *studio.mManager;
+    KZemSdkManager& manager = *testScene.mManager;
     for (const char* className :
          {"KzemConstraintCustom", "KZemEnvironment", "KZemExposureControl", "KZemContainer",
           "KZemObjectMetaData", "KZemSwatchScene", "KZemDeformer", "KZemSubDeformer", "KZemLodGroup",
@@ -181,8 +181,8 @@ void FormatsFixture::AddOthers()
 void FormatsFixture::WritePictures()
 {
     std::filesystem::create_directory(folder + "my maps");
-    for (int i = 0; i < studio.mScene->GetTextureCount(); ++i) {
-        KZemTexture& texture = *studio.mScene->GetTexture(i);
+    for (int i = 0; i < testScene.mScene->GetTextureCount(); ++i) {
+        KZemTexture& texture = *testScene.mScene->GetTexture(i);
         if (KZemCheckedCast<KZemLayeredTexture>(&texture)) continue;
         const std::string name = std::string(texture.GetName()) + ".tif";
         std::ofstream(folder + "my maps/" + name) << name;

@@ -2,9 +2,9 @@
 
 #include <gtest/gtest.h>
 
-#include "tests/formats/portrait.h"
+#include "tests/formats/scene_snapshot.h"
 #include "tests/temporary_folder.h"
-#include "tests/zemioplugins/travel/studio.h"
+#include "tests/zemioplugins/round_trip/test_scene.h"
 
 namespace zemsdk_vq_infra {
 
@@ -13,11 +13,11 @@ class FormatsFixture : public testing::Test {
 protected:
     FormatsFixture();
 
-    const KZemIOPluginRegistry& Formats() const { return *studio.mManager->GetIOPluginRegistry(); }
+    const KZemIOPluginRegistry& Formats() const { return *testScene.mManager->GetIOPluginRegistry(); }
 
     // All of these name the file from the current folder.
 
-    /// Saves the studio's scene, or another, in a format of the registry.
+    /// Saves the test scene, or another one, in a format of the registry.
     void Export(const std::string& name, int format, KZemScene* scene = nullptr, bool withMedia = false);
     /// Version 5 is written into a file that the host has opened, and has no id.
     void ExportVersion5(const std::string& name, bool isBinary);
@@ -28,7 +28,7 @@ protected:
     /// Its name is one that hosts are given.
     const TemporaryFolder top;
     const std::string folder = top / "Größe 100%25 %s%n für alle/";
-    Studio studio;
+    TestScene testScene;
 
 private:
     void AddKite();

@@ -20,7 +20,7 @@ namespace {
 constexpr unsigned kNobody = 65534;
 
 /// Gives numbers a decimal comma, in streams too.
-bool SpeakGerman(const TemporaryFolder& folder)
+bool UseCommaLocale(const TemporaryFolder& folder)
 {
     const std::string name = folder / "de_DE.UTF-8";
     const std::string command = "localedef -i de_DE -f UTF-8 '" + name + "' 2>/dev/null";
@@ -47,8 +47,8 @@ int RunElsewhere()
     const pid_t child = fork();
     if (child == 0) {
         setenv("TMPDIR", own.c_str(), 1);
-        std::cout << (SpeakGerman(folder) ? "Elsewhere, with a decimal comma:"
-                                          : "Elsewhere; SKIPPED the decimal comma, for want of a locale:")
+        std::cout << (UseCommaLocale(folder) ? "Elsewhere, with a decimal comma:"
+                                             : "Elsewhere; SKIPPED the decimal comma, for want of a locale:")
                   << std::endl;
         const int result = BecomeNobody() && chdir(own.c_str()) == 0 ? RUN_ALL_TESTS() : 1;
         std::cout.flush();

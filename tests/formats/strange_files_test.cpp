@@ -8,7 +8,7 @@
 
 #include "tests/temporary_folder.h"
 #include "tests/zemioplugins/import_file.h"
-#include "tests/zemioplugins/travel/studio.h"
+#include "tests/zemioplugins/round_trip/test_scene.h"
 
 using namespace zemsdk_vq_infra;
 
@@ -17,22 +17,22 @@ namespace {
 TEST(StrangeFiles, GiveAReasonAndSpoilNoLaterImport)
 {
     const TemporaryFolder folder;
-    Studio studio;
-    studio.AddSurfaces();
-    const KZemIOPluginRegistry& formats = *studio.mManager->GetIOPluginRegistry();
+    TestScene testScene;
+    testScene.AddSurfaces();
+    const KZemIOPluginRegistry& formats = *testScene.mManager->GetIOPluginRegistry();
     // By extension, and with one nobody reads.
     std::vector<std::pair<std::string, std::string>> contents = {{"", ""}, {"txt", "Dear Ada,\n"}};
     std::vector<std::string> extensions;
     for (int format = 0; format < formats.GetWriterFormatCount(); ++format) {
         const std::string extension = formats.GetWriterFormatExtension(format);
-        EXPECT_EQ(studio.Save(folder / "saved." + extension, EForm(format)), "");
+        EXPECT_EQ(testScene.Save(folder / "saved." + extension, EForm(format)), "");
         contents.emplace_back(extension, folder.Read("saved." + extension));
         if (!formats.WriterIsZEM(format) || format == eBinary) extensions.push_back(extension);
     }
 
     const auto import = [&](const std::string& path, std::string& reason) {
-        KZemScene* scene = KZemScene::Create(studio.mManager.get(), "");
-        const bool isRead = ImportFile(scene, path, studio.mManager.get(), [&](KZemImporter& importer) {
+        KZemScene* scene = KZemScene::Create(testScene.mManager.get(), "");
+        const bool isRead = ImportFile(scene, path, testScene.mManager.get(), [&](KZemImporter& importer) {
             reason = importer.GetLastErrorString();
         });
         scene->Destroy();

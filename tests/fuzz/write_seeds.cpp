@@ -8,8 +8,8 @@
 
 #include "tests/temporary_folder.h"
 #include "tests/zemioplugins/import_file.h"
-#include "tests/zemioplugins/travel/studio.h"
-#include "tests/zemioplugins/travel/unwritten_records.h"
+#include "tests/zemioplugins/round_trip/test_scene.h"
+#include "tests/zemioplugins/round_trip/unwritten_records.h"
 #include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/zemsdk.h"
 
@@ -56,29 +56,29 @@ class SeedWriter {
 public:
     explicit SeedWriter(const std::string& folder) : mFolder(folder) {}
 
-    void WriteInAllFormats(const Studio& studio, const std::string& name)
+    void WriteInAllFormats(const TestScene& testScene, const std::string& name)
     {
         for (const EForm form : {eBinary5, eText5, eBinary6, eText6, eBinary, eText})
-            Write(studio, name, form);
-        const KZemIOPluginRegistry& formats = *studio.mManager->GetIOPluginRegistry();
+            Write(testScene, name, form);
+        const KZemIOPluginRegistry& formats = *testScene.mManager->GetIOPluginRegistry();
         for (int format = 0; format < formats.GetWriterFormatCount(); ++format) {
-            if (!formats.WriterIsZEM(format)) Write(studio, name, EForm(format));
+            if (!formats.WriterIsZEM(format)) Write(testScene, name, EForm(format));
         }
     }
 
-    void Write(const Studio& studio, const std::string& name, EForm form)
+    void Write(const TestScene& testScene, const std::string& name, EForm form)
     {
         const bool isForeign = form > eEncrypted && form < eBinary5;
         const std::string extension =
-            isForeign ? studio.mManager->GetIOPluginRegistry()->GetWriterFormatExtension(form) : "zem";
+            isForeign ? testScene.mManager->GetIOPluginRegistry()->GetWriterFormatExtension(form) : "zem";
         const TemporaryFolder folder;
-        const std::string error = studio.Save(folder / "scene." + extension, form);
+        const std::string error = testScene.Save(folder / "scene." + extension, form);
         if (!error.empty()) Report(name, form, error);
         std::string bytes = folder.Read("scene." + extension);
         // The fuzzer has one file, which is also its own material library.
         if (folder.Has("scene.mtl")) bytes = "mtllib scene.obj\n" + bytes + folder.Read("scene.mtl");
         bytes = AddUnwrittenRecords(bytes, form);
-        const Studio reader;
+        const TestScene reader;
         if (!ImportFile(reader.mScene, folder.Write("scene." + extension, bytes), reader.mManager.get()))
             Report(name, form, "can't be read");
 
@@ -106,18 +106,18 @@ int main(int count, char** arguments)
     if (count != 2) return 1;
     SeedWriter writer(arguments[1]);
     std::set<std::string> kinds;
-    Studio whole;
-    whole.Furnish();
+    TestScene whole;
+    whole.AddTestContent();
     for (const KZemObject* member : KZemListSources<KZemObject>(*whole.mScene))
         kinds.insert(member->GetRuntimeClassId().GetName());
     // All of the scene hangs on its nodes.
     kinds.erase("KZemNode");
     for (const std::string& kind : kinds) {
-        Studio studio;
-        studio.Furnish();
-        KeepOnly(*studio.mScene, kind);
-        writer.WriteInAllFormats(studio, kind);
+        TestScene testScene;
+        testScene.AddTestContent();
+        KeepOnly(*testScene.mScene, kind);
+        writer.WriteInAllFormats(testScene, kind);
     }
-    for (const EForm form : {eEncrypted6, eEncrypted}) writer.Write(Studio(), "encrypted", form);
+    for (const EForm form : {eEncrypted6, eEncrypted}) writer.Write(TestScene(), "encrypted", form);
     return writer.mHasFailed;
 }

@@ -174,9 +174,9 @@ TEST_F(Geometry, WhatIsFlattenedHasNoOtherSide)
     const KZemXMatrix mirror({}, {}, {1, -2, 1}), flat({}, {}, {1, 1, 0});
     for (int angle = 0; angle < 360; angle += 7) {
         const KZemXMatrix turn({}, KZemVector4(angle, 2 * angle, 3 * angle), {1, 1, 1});
-        EXPECT_TRUE(KZemIsMirror(turn * mirror * turn)) << angle;
-        EXPECT_FALSE(KZemIsMirror(mirror * turn * mirror)) << angle;
-        EXPECT_FALSE(KZemIsMirror(turn * flat * turn)) << angle;
+        EXPECT_TRUE(KZemReversesWinding(turn * mirror * turn)) << angle;
+        EXPECT_FALSE(KZemReversesWinding(mirror * turn * mirror)) << angle;
+        EXPECT_FALSE(KZemReversesWinding(turn * flat * turn)) << angle;
     }
 }
 

@@ -98,12 +98,12 @@ TEST_F(MeshRemoval, PolygonsThatAreTurnedOverKeepAllValues)
         expected[name] = value;
     }
 
-    KZemTurnPolygonsOver(*mesh);
+    KZemReverseWinding(*mesh);
     EXPECT_EQ(PolygonsOf(*mesh), turned);
     EXPECT_EQ(FirstDifference(ReadTags(*mesh), expected), "");
     EXPECT_EQ(Ints({indices.GetAt(0), indices.GetAt(1), indices.GetAt(2), indices.GetAt(3)}),
               Ints({0, 3, 2, 1}));
-    KZemTurnPolygonsOver(*mesh);
+    KZemReverseWinding(*mesh);
     EXPECT_EQ(PolygonsOf(*mesh), kCube);
     EXPECT_EQ(FirstDifference(ReadTags(*mesh), before), "");
     EXPECT_EQ(EdgesOf(*mesh), edges);

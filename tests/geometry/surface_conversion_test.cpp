@@ -52,7 +52,7 @@ int SkinnedPoint(const KZemGeometry& geometry)
 class SurfaceConversion : public ManagerFixture {
 protected:
     /// Point i lies at x = i, also in the shape, which lacks the last. The skin has point 4.
-    void Furnish(KZemGeometry& geometry)
+    void AddTestContent(KZemGeometry& geometry)
     {
         KZemShape* shape = KZemShape::Create(manager, "");
         geometry.InitNormals();
@@ -77,7 +77,7 @@ protected:
         surface->InitControlPoints(3, Surface::eOpen, 2, Surface::ePeriodic);
         for (int i = 0; i < surface->GetUKnotCount(); ++i) surface->GetUKnotVector()[i] = i / 3;
         for (int i = 0; i < surface->GetVKnotCount(); ++i) surface->GetVKnotVector()[i] = i;
-        Furnish(*surface);
+        AddTestContent(*surface);
         return surface;
     }
 
@@ -86,7 +86,7 @@ protected:
         KZemPatch* patch = KZemPatch::Create(manager, "sail");
         patch->InitControlPoints(count, type, 2, KZemPatch::eLinear);
         patch->SetClosed(isClosed, false);
-        Furnish(*patch);
+        AddTestContent(*patch);
         return patch;
     }
 

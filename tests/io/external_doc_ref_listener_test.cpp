@@ -266,7 +266,7 @@ protected:
     }
 
     /// Where the original stands; -1 without one.
-    static double GetOriginalPlace(KZemDocument* document, const char* name)
+    static double GetOriginalPosition(KZemDocument* document, const char* name)
     {
         KZemNode* clone = Find(document, name);
         KZemNode* original = clone ? KZemCheckedCast<KZemNode>(clone->GetReferenceTo()) : nullptr;
@@ -287,8 +287,8 @@ TEST_F(BorrowingFiles, TheFileDecidesAmongLibrariesOfOneName)
 
         MakeLibrary("stranger.zem", 3, format);
         room = Open("room.zem");
-        EXPECT_EQ(GetOriginalPlace(room, "from a"), 1) << format;
-        EXPECT_EQ(GetOriginalPlace(room, "from b"), 2) << format;
+        EXPECT_EQ(GetOriginalPosition(room, "from a"), 1) << format;
+        EXPECT_EQ(GetOriginalPosition(room, "from b"), 2) << format;
         EXPECT_EQ(message, "") << format;
         CloseAll();
     }
@@ -322,8 +322,8 @@ TEST_F(BorrowingFiles, AReferenceOutlivesSavesWithoutItsFile)
         ASSERT_TRUE(platform::RenameFile(folder / "away", folder / "lib.zem"));
         room = Open("room.zem");
         EXPECT_EQ(message, "");
-        EXPECT_EQ(GetOriginalPlace(room, "seat"), 1) << format;
-        EXPECT_EQ(GetOriginalPlace(room, "mine"), 2) << format;
+        EXPECT_EQ(GetOriginalPosition(room, "seat"), 1) << format;
+        EXPECT_EQ(GetOriginalPosition(room, "mine"), 2) << format;
         EXPECT_EQ(Find(room, "seat")->GetLocalRFromDefaultTake().y, 45) << format;
         EXPECT_EQ(KZemGet<double>(Find(room, "seat")->FindProperty("Visibility")), 1.0) << format;
         CloseAll();
@@ -394,7 +394,7 @@ TEST_F(BorrowingFiles, AReferenceOutlivesSavesAfterItsFileWasClosed)
 
             room = Open("room.zem");
             EXPECT_EQ(message, "");
-            EXPECT_EQ(GetOriginalPlace(room, "seat"), 1) << format << isCleared;
+            EXPECT_EQ(GetOriginalPosition(room, "seat"), 1) << format << isCleared;
             CloseAll();
             room = Open("alone.zem");
             EXPECT_EQ(message, "");
@@ -428,7 +428,7 @@ TEST_F(BorrowingFiles, NamesakesOfOneFileKeepTheirClones)
         for (int day = 0; day < 2; ++day) {
             room = Open("room.zem");
             for (const auto& clone : clones)
-                EXPECT_EQ(GetOriginalPlace(room, clone.first), std::atof(clone.first)) << format << day;
+                EXPECT_EQ(GetOriginalPosition(room, clone.first), std::atof(clone.first)) << format << day;
             Export(room, "room.zem", format);
             Export(Find(room, "1")->GetReferenceTo()->GetDocument(), "lib.zem", format);
             CloseAll();
@@ -453,7 +453,7 @@ TEST_F(BorrowingFiles, ANameMayEndLikeThatOfANamesake)
         CloseAll();
         room = Open("room.zem");
         for (const auto& clone : clones)
-            EXPECT_EQ(GetOriginalPlace(room, clone.first), std::atof(clone.first)) << format;
+            EXPECT_EQ(GetOriginalPosition(room, clone.first), std::atof(clone.first)) << format;
         CloseAll();
     }
 }
@@ -473,7 +473,7 @@ TEST_F(BorrowingFiles, AFileInTheCurrentFolderNeedsNoPath)
     KZemImporter* importer = KZemImporter::Create(manager, "");
     EXPECT_TRUE(importer->Initialize("room.zem") && importer->Import(room));
     EXPECT_TRUE(platform::SetCurrentFolder(before));
-    EXPECT_EQ(GetOriginalPlace(room, "seat"), 1);
+    EXPECT_EQ(GetOriginalPosition(room, "seat"), 1);
 }
 
 }  // namespace

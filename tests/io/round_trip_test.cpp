@@ -391,7 +391,7 @@ TEST_F(RoundTrip, AStreamThatBeginsToThrowFailsTheRead)
         }
         int mCalls;
     };
-    constexpr int kMostCalls = 1000;
+    constexpr int kMaxCalls = 1000;
     const KZemIOPluginRegistry& registry = *manager->GetIOPluginRegistry();
     for (const char* extension : {"zem", "dae"}) {
         SCOPED_TRACE(extension);
@@ -400,13 +400,13 @@ TEST_F(RoundTrip, AStreamThatBeginsToThrowFailsTheRead)
         ASSERT_TRUE(exporter->Initialize(file.c_str()) && exporter->Export(scene));
         importer->SetFileFormat(registry.FindReaderIDByExtension(extension));
         int calls = 0;
-        for (bool isRead = false; !isRead && calls < kMostCalls; ++calls) {
+        for (bool isRead = false; !isRead && calls < kMaxCalls; ++calls) {
             Stream* stream = new Stream(calls);
             ASSERT_TRUE(stream->Open(file.c_str(), "rb"));
             isRead = importer->Initialize(stream) && importer->Import(KZemScene::Create(manager, ""));
         }
         EXPECT_GT(calls, 3);
-        EXPECT_LT(calls, kMostCalls);
+        EXPECT_LT(calls, kMaxCalls);
     }
 }
 

@@ -13,7 +13,7 @@
 #include "tests/core/registered_object.h"
 #include "tests/scene/freed_memory.h"
 #include "tests/temporary_folder.h"
-#include "zemfilesdk/core/change_hold_p.h"
+#include "zemfilesdk/core/notification_batch_p.h"
 #include "zemfilesdk/core/object_property_changed.h"
 #include "zemfilesdk/core/sdk_manager_p.h"
 #include "zemfilesdk/zemioplugins/zem5/writer_zem.h"
@@ -276,7 +276,7 @@ TEST_F(DestroyingListener, MayThrowWhileTheChangeFailsItself)
     const Thrower thrower(*node);
     const auto change = [&](bool fails) -> std::string {
         try {
-            const KZemChangeHold changes;
+            const KZemNotificationBatch changes;
             node->mLclScaling.Set({2, 2, 2});
             if (fails) throw std::runtime_error("change");
         } catch (const std::runtime_error& error) {

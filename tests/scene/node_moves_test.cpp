@@ -68,16 +68,16 @@ TEST_F(NodeMoves, TakeTheirMeshWithAllThatIsItsOwn)
     mesh->AT(bump, 0, KZemLayerElement::eBumpTextures);
     auto* painted = KZemSurfaceMaterial::Create(from, "painted");
     mesh->AM(painted, 0, nullptr, true);
-    auto* worn = KZemSurfaceMaterial::Create(from, "worn");
+    auto* assigned = KZemSurfaceMaterial::Create(from, "worn");
     auto* picture = KZemTexture::Create(from, "picture");
-    KZemProperty::Create(worn, "Look", DTReferenceObject).ConnectSrcObject(picture);
+    KZemProperty::Create(assigned, "Look", DTReferenceObject).ConnectSrcObject(picture);
     auto* shared = KZemSurfaceMaterial::Create(from, "shared");
-    body->AddMaterial(worn);
+    body->AddMaterial(assigned);
     for (KZemNode* node : {body, other}) node->AddMaterial(shared);
 
     EXPECT_TRUE(target->AddChild(body));
     for (const KZemObject* object :
-         std::vector<KZemObject*>{mesh, skin, cluster, shape, bump, painted, worn, picture})
+         std::vector<KZemObject*>{mesh, skin, cluster, shape, bump, painted, assigned, picture})
         EXPECT_EQ(object->GetDocument(), to) << object->GetName();
     for (const KZemObject* object : std::vector<KZemObject*>{bone, other, shared})
         EXPECT_EQ(object->GetDocument(), from) << object->GetName();
@@ -327,12 +327,12 @@ TEST_F(NodeMoves, TakeAPictureAlongThatOnlySpareMaterialsShowToo)
                  {"a spare one, and the layers of a mesh", materials[0], from, painted}};
     for (const auto& c : cases) {
         auto* picture = KZemTexture::Create(from, "");
-        auto* worn = KZemSurfaceMaterial::Create(from, "");
-        for (KZemObject* user : {c.user, static_cast<KZemObject*>(worn)})
+        auto* assigned = KZemSurfaceMaterial::Create(from, "");
+        for (KZemObject* user : {c.user, static_cast<KZemObject*>(assigned)})
             KZemProperty::Create(user, "Look", DTReferenceObject).ConnectSrcObject(picture);
         if (c.mesh) c.mesh->AT(picture, 0, KZemLayerElement::eDiffuseTextures);
         KZemNode* node = AddNode("");
-        node->AddMaterial(worn);
+        node->AddMaterial(assigned);
         target->AddChild(node);
         EXPECT_EQ(picture->GetDocument(), c.home) << c.name;
     }

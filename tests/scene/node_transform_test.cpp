@@ -61,11 +61,11 @@ Eigen::Matrix3d GetTurns(const KZemVector4& angles, ERotationOrder order)
 }
 
 /// Where a node is, by the book and from its getters.
-struct Place {
-    Place(KZemNode* node, KZemNode::EPivotSet set)
+struct WorldTransform {
+    WorldTransform(KZemNode* node, KZemNode::EPivotSet set)
     {
         if (!node) return;
-        const Place parent(node->GetParent(), set);
+        const WorldTransform parent(node->GetParent(), set);
         KZemVector4 t, r, s;
         ERotationOrder order;
         ETransformInheritType inherit;
@@ -140,7 +140,7 @@ TEST_F(NodeTransformTest, RandomTreesAgreeWithEigen)
     for (int i = 0; i < 1500 && !HasFailure(); ++i) {
         KZemNode* asked = nodes[size_t(values.Below(400))];
         const auto set = KZemNode::EPivotSet(values.Below(2));
-        const Eigen::Matrix4d expected = Place(asked, set).mMatrix.matrix();
+        const Eigen::Matrix4d expected = WorldTransform(asked, set).mMatrix.matrix();
         const double tolerance = 1e-9 * expected.cwiseAbs().maxCoeff();
         EXPECT_CLOSE(Mapped(asked->GetGlobalFromCurrentTake(Seconds(1), set)), expected, tolerance);
         EXPECT_CLOSE(Mapped(asked->GetGlobalFromDefaultTake(set)), expected, tolerance);

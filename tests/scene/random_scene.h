@@ -42,7 +42,7 @@ public:
             nodes.push_back(isClone ? nodes[size_t(Pick(i))]->TypedClone(nullptr, KZemObject::eReferenceClone)
                                     : KZemNode::Create(manager, "node"));
             parent->AddChild(nodes.back());
-            if (!isClone) Furnish(*nodes.back());
+            if (!isClone) AddTestContent(*nodes.back());
         }
     }
 
@@ -93,7 +93,7 @@ private:
         return mUniformScales ? KZemVector4(x, x, x) : KZemVector4(x, Number(0.5, 2), Number(0.5, 2));
     }
 
-    void Furnish(KZemNode& node)
+    void AddTestContent(KZemNode& node)
     {
         constexpr auto kSet = KZemNode::eSourceSet;
         node.SetDefaultT(Vector(10));

@@ -109,7 +109,7 @@ protected:
     }
 
     /// The letter of each polygon; '-' for none.
-    static std::string Worn(const std::string& items, const Indices& indices)
+    static std::string AssignedMaterials(const std::string& items, const Indices& indices)
     {
         std::string letters;
         for (int index : indices) letters += size_t(index) < items.size() ? items[size_t(index)] : '-';
@@ -173,7 +173,7 @@ TEST_F(SceneMaterials, AMaterialThatAHostExchangedOrDestroyedStaysAway)
     node = AddInstance();
     Named<Material>('b')->Destroy();
     scene->ConnectMaterials();
-    EXPECT_EQ(Worn(ListOf<Material>(node), IndicesOf(owning)), "a-c");
+    EXPECT_EQ(AssignedMaterials(ListOf<Material>(node), IndicesOf(owning)), "a-c");
 }
 
 TEST_F(SceneMaterials, DestroyingMaterialsLeavesTheOthersOnTheirPolygons)
@@ -181,7 +181,7 @@ TEST_F(SceneMaterials, DestroyingMaterialsLeavesTheOthersOnTheirPolygons)
     const struct {
         const char* exchangedFor;
         const char* destroyed;
-        const char* worn;
+        const char* assigned;
     } cases[] = {
         {"abc", "a", "-bc"}, {"abc", "ab", "--c"},  {"xbc", "a", "xbc"},
         {"axc", "b", "axc"}, {"xyz", "abc", "xyz"},
@@ -196,7 +196,7 @@ TEST_F(SceneMaterials, DestroyingMaterialsLeavesTheOthersOnTheirPolygons)
             node->AddMaterial(Named<Material>(*letter));
         for (const char* letter = c.destroyed; *letter; ++letter) Named<Material>(*letter)->Destroy();
         scene->ConnectMaterials();
-        EXPECT_EQ(Worn(ListOf<Material>(node), IndicesOf(element)), c.worn);
+        EXPECT_EQ(AssignedMaterials(ListOf<Material>(node), IndicesOf(element)), c.assigned);
     }
 }
 
@@ -220,7 +220,7 @@ TEST_F(SceneMaterials, EachInstanceGoesOnWearingItsOwn)
     const struct {
         const char* name;
         std::function<void()> change;
-        const char* worn[3];
+        const char* assigned[3];
     } cases[] = {
         {"nothing", [] {}, {"aba", "cdc", "---"}},
         {"the first goes", [&] { std::exchange(first, nullptr)->Destroy(); }, {"", "cdc", "---"}},
@@ -277,7 +277,8 @@ TEST_F(SceneMaterials, EachInstanceGoesOnWearingItsOwn)
                 for (int i = 0; i < 3; ++i) {
                     if (!nodes[i]) continue;
                     const KZemLayer* layer = nodes[i]->GetMesh()->GetLayer(0);
-                    EXPECT_EQ(Worn(ListOf<Material>(nodes[i]), IndicesOf(layer->GetMaterials())), c.worn[i]);
+                    EXPECT_EQ(AssignedMaterials(ListOf<Material>(nodes[i]), IndicesOf(layer->GetMaterials())),
+                              c.assigned[i]);
                 }
             }
         }
@@ -313,8 +314,8 @@ TEST_F(SceneMaterials, AMaterialWrittenThroughAReferenceGoesToTheFirstInstance)
     auto* element = AddMaterials(Element::eIndexToDirect, "", {0, 1});
     element->GetDirectArray()[0] = Named<Material>('x');
     scene->ConnectMaterials();
-    EXPECT_EQ(Worn(ListOf<Material>(first), IndicesOf(element)), "xb");
-    EXPECT_EQ(Worn(ListOf<Material>(second), IndicesOf(element)), "cd");
+    EXPECT_EQ(AssignedMaterials(ListOf<Material>(first), IndicesOf(element)), "xb");
+    EXPECT_EQ(AssignedMaterials(ListOf<Material>(second), IndicesOf(element)), "cd");
 }
 
 TEST_F(SceneMaterials, TexturesOfAnInstanceThatWentAreNotPassedOn)
@@ -329,7 +330,7 @@ TEST_F(SceneMaterials, TexturesOfAnInstanceThatWentAreNotPassedOn)
     gone->Destroy();
     scene->ConnectTextures();
     EXPECT_EQ(ListOf<KZemTexture>(left), "st");
-    EXPECT_EQ(Worn(ItemsOf(element), IndicesOf(element)), "st");
+    EXPECT_EQ(AssignedMaterials(ItemsOf(element), IndicesOf(element)), "st");
 }
 
 TEST_F(SceneMaterials, TexturesAreListedInTheOrderOfTheChannels)
@@ -354,7 +355,7 @@ TEST_F(SceneMaterials, ATextureForAllPolygonsNeedsNoIndex)
     for (int save = 0; save < 2; ++save) {
         scene->ConnectTextures();
         EXPECT_EQ(ListOf<KZemTexture>(node), "ust");
-        EXPECT_EQ(Worn(ItemsOf(element), IndicesOf(element)), "t");
+        EXPECT_EQ(AssignedMaterials(ItemsOf(element), IndicesOf(element)), "t");
     }
 }
 
@@ -395,7 +396,7 @@ TEST_F(SceneMaterials, ALockedElementIsLeftAlone)
     element->GetIndexArray().ReadLock();
     scene->ConnectMaterials();
     element->GetIndexArray().ReadUnlock();
-    EXPECT_EQ(Worn(ItemsOf(element), IndicesOf(element)), "ab");
+    EXPECT_EQ(AssignedMaterials(ItemsOf(element), IndicesOf(element)), "ab");
 }
 
 TEST_F(SceneMaterials, BuildingTakesTheItemsFromTheNode)
@@ -434,12 +435,12 @@ TEST_F(SceneMaterials, BuildingAgainChangesNoPolygon)
     const auto* textures = AddTextures(Element::eBumpTextures, Element::eIndexToDirect, "uv", {1, 0});
     const auto* direct = AddTextures(Element::eDiffuseTextures, Element::eDirect, "", {});
     KZemNode* node = AddInstance("ab", "st");
-    for (const char* worn : {"st", "sx"}) {
+    for (const char* assigned : {"st", "sx"}) {
         scene->BuildMaterialLayersDirectArray();
         scene->BuildTextureLayersDirectArray();
-        EXPECT_EQ(Worn(ItemsOf(materials), IndicesOf(materials)), "bab");
-        EXPECT_EQ(Worn(ItemsOf(textures), IndicesOf(textures)), "vu");
-        EXPECT_EQ(ItemsOf(direct), worn);
+        EXPECT_EQ(AssignedMaterials(ItemsOf(materials), IndicesOf(materials)), "bab");
+        EXPECT_EQ(AssignedMaterials(ItemsOf(textures), IndicesOf(textures)), "vu");
+        EXPECT_EQ(ItemsOf(direct), assigned);
         node->DisconnectSrcObject(Named<KZemTexture>('t'));
         node->ConnectSrcObject(Named<KZemTexture>('x'));
     }
@@ -470,13 +471,13 @@ TEST_F(SceneMaterials, EveryPolygonOfEveryInstanceWearsTheSameHoweverOftenItIsSa
         for (int layer = 0; layer < 2; ++layer) {
             const std::string items = some("abcd", 1);
             materials.push_back(AddMaterials(Element::eIndexToDirect, items, polygons(items), layer));
-            wanted.push_back(Worn(items, IndicesOf(materials.back())));
+            wanted.push_back(AssignedMaterials(items, IndicesOf(materials.back())));
         }
         for (int i = 0; i < 6; ++i) {
             const std::string items = some("stuv", 1);
             textures.push_back(
                 AddTextures(channels[i % 3], Element::eIndexToDirect, items, polygons(items), i / 3));
-            wanted.push_back(Worn(items, IndicesOf(textures.back())));
+            wanted.push_back(AssignedMaterials(items, IndicesOf(textures.back())));
         }
         const std::string own = some("xyz", 1);
         nodes = {AddInstance(some("abe", 0), some("sw", 0)), AddInstance(), AddInstance(own, some("tq", 0))};
@@ -490,12 +491,12 @@ TEST_F(SceneMaterials, EveryPolygonOfEveryInstanceWearsTheSameHoweverOftenItIsSa
             for (size_t i = 0; i < nodes.size(); ++i) ASSERT_EQ(ListOf<Material>(nodes[i]), lists[i]);
             std::vector<std::string> byElement, byNode;
             for (const auto* element : materials) {
-                byElement.push_back(Worn(ItemsOf(element), IndicesOf(element)));
-                byNode.push_back(Worn(first, IndicesOf(element)));
+                byElement.push_back(AssignedMaterials(ItemsOf(element), IndicesOf(element)));
+                byNode.push_back(AssignedMaterials(first, IndicesOf(element)));
             }
             for (const auto* element : textures) {
-                byElement.push_back(Worn(ItemsOf(element), IndicesOf(element)));
-                byNode.push_back(Worn(ListOf<KZemTexture>(mesh->GetNode()), IndicesOf(element)));
+                byElement.push_back(AssignedMaterials(ItemsOf(element), IndicesOf(element)));
+                byNode.push_back(AssignedMaterials(ListOf<KZemTexture>(mesh->GetNode()), IndicesOf(element)));
             }
             ASSERT_EQ(byElement, wanted);
             ASSERT_EQ(byNode, wanted);

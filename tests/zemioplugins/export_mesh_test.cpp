@@ -171,8 +171,8 @@ TEST_F(ExportMesh, FilesHoldWhatIsInALaterLayerAsIfItWereInTheFirst)
     // What Collada documents tell apart by the number of the layer, and when they were written.
     const std::regex numbers("(-Normal|-UV|CHANNEL|wrap[UV]|set=\")[0-9]"), dates("<(created|modified)>.*");
     int number = 0;
-    for (const std::vector<int>& worn : {std::vector<int>{1, 0, 0}, {0}}) {
-        KZemMesh* mesh = MakeQuads(3, worn);
+    for (const std::vector<int>& assigned : {std::vector<int>{1, 0, 0}, {0}}) {
+        KZemMesh* mesh = MakeQuads(3, assigned);
         KZemSurfacePhong *red = builder.Material("red"), *blue = builder.Material("blue");
         red->GetDiffuseColor().Set({1, 0, 0});
         blue->GetDiffuseColor().Set({0, 0, 1});

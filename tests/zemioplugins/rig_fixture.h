@@ -91,7 +91,7 @@ private:
         return body;
     }
 
-    static std::array<Affine3d, 2> PlaceBones(double angle)
+    static std::array<Affine3d, 2> PoseBones(double angle)
     {
         const Affine3d arm = Move(1, 2, 0) * Move(0, 1, 1) * Turn(0, 40) * Turn(2, angle) * Move(0, -1, -1);
         return {arm, arm * Move(3, 0, 0) * Turn(2, 90) * Turn(1, -2 * angle)};
@@ -104,7 +104,7 @@ private:
         Eigen::Matrix4d sum = Eigen::Matrix4d::Zero(), product = identity;
         double total = 0;
         for (int bone = 0; bone < 2; ++bone) {
-            const Affine3d motion = PlaceBones(angle)[bone] * PlaceBones(0)[bone].inverse();
+            const Affine3d motion = PoseBones(angle)[bone] * PoseBones(0)[bone].inverse();
             const double weight = mWeights[bone].at(point);
             sum += weight * motion.matrix();
             product = (weight * motion.matrix() + (1 - weight) * identity) * product;

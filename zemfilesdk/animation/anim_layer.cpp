@@ -3,8 +3,8 @@
 #include <iterator>
 
 #include "zemfilesdk/animation/anim_curve_node.h"
-#include "zemfilesdk/core/change_hold_p.h"
 #include "zemfilesdk/core/class_binding.h"
+#include "zemfilesdk/core/notification_batch_p.h"
 
 namespace zemsdk_vq_infra {
 
@@ -95,7 +95,7 @@ KZemAnimCurveNode* KZemAnimLayer::CreateCurveNode(KZemProperty* property)
 
 void KZemAnimLayer::Reset()
 {
-    const KZemChangeHold changes;
+    const KZemNotificationBatch changes;
     for (const KSetting& setting : kSettings) {
         FindProperty(setting.mName).Set(setting.mDefault, setting.mDefaultType);
     }

@@ -1,7 +1,7 @@
 #include "zemfilesdk/animation/anim_stack.h"
 
-#include "zemfilesdk/core/change_hold_p.h"
 #include "zemfilesdk/core/class_binding.h"
+#include "zemfilesdk/core/notification_batch_p.h"
 
 namespace zemsdk_vq_infra {
 
@@ -26,7 +26,7 @@ bool KZemAnimStack::ConstructProperties(bool forceSet)
 
 KZemAnimStack& KZemAnimStack::operator=(const KZemAnimStack& other)
 {
-    const KZemChangeHold changes;
+    const KZemNotificationBatch changes;
     if (this != &other) {
         KZemCollection::operator=(other);
         CopyPropertiesFrom(other);
@@ -47,7 +47,7 @@ KTimeSpan KZemAnimStack::GetLocalTimeSpan() const
 
 void KZemAnimStack::SetLocalTimeSpan(const KTimeSpan& span)
 {
-    const KZemChangeHold changes;
+    const KZemNotificationBatch changes;
     mLocalStart.Set(span.GetStart());
     mLocalStop.Set(span.GetStop());
 }
@@ -59,7 +59,7 @@ KTimeSpan KZemAnimStack::GetReferenceTimeSpan() const
 
 void KZemAnimStack::SetReferenceTimeSpan(const KTimeSpan& span)
 {
-    const KZemChangeHold changes;
+    const KZemNotificationBatch changes;
     mReferenceStart.Set(span.GetStart());
     mReferenceStop.Set(span.GetStop());
 }

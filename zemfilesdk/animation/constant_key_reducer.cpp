@@ -77,7 +77,7 @@ public:
     {
         const int end = last + 1 + kKeysThatMatter, count = mCurve.KeyGetCount();
         if (count - end > kKeysWorthMoving) {
-            for (int i = count; i-- > end;) mAside.push_back(mCurve.KeyGet(i));
+            for (int i = count; i-- > end;) mKeysAfterEnd.push_back(mCurve.KeyGet(i));
             mCurve.Delete(end, count - 1);
         }
         if (first > 0 && last + 1 < count) mGaps.push_back({mCurve.KeyGetTime(first - 1), band});
@@ -86,8 +86,8 @@ public:
 
     void Finish()
     {
-        mCurve.ResizeKeyBuffer(mCurve.KeyGetCount() + int(mAside.size()));
-        for (auto key = mAside.rbegin(); key != mAside.rend(); ++key)
+        mCurve.ResizeKeyBuffer(mCurve.KeyGetCount() + int(mKeysAfterEnd.size()));
+        for (auto key = mKeysAfterEnd.rbegin(); key != mKeysAfterEnd.rend(); ++key)
             mCurve.KeySet(mCurve.KeyGetCount(), *key);
 
         // Only now do automatic keys have the neighbours that they take their slopes from.
@@ -130,8 +130,8 @@ private:
     }
 
     KFCurve& mCurve;
-    std::vector<KFCurveKey> mAside;  // The last key first.
-    std::vector<Gap> mGaps;          // The last gap first.
+    std::vector<KFCurveKey> mKeysAfterEnd;  // The last key first.
+    std::vector<Gap> mGaps;                 // The last gap first.
 };
 
 // Whether a reduced curve gets further than a limit from a segment of the one that it was made of.

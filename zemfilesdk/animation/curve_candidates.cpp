@@ -125,7 +125,7 @@ void ChangeKey(KFCurve& curve, int index, const Request& request, bool tangentOv
 }
 
 // A key that was the first or the last one becomes an inner one: its new side continues the old one.
-void SmoothFormerEnd(KFCurve& curve, int index, const KFCurveTangeantInfo& oldSide, bool wasFirst)
+void SmoothPreviousEnd(KFCurve& curve, int index, const KFCurveTangeantInfo& oldSide, bool wasFirst)
 {
     const uint32_t mode = curve.KeyGetTangeantMode(index);
     const float autoValue = wasFirst ? curve.KeyGetRightAuto(index) : curve.KeyGetLeftAuto(index);
@@ -177,8 +177,8 @@ void AddKey(KFCurve& curve, const KFCurvePlace& place, const Request& request, i
         // An unbroken user key behind a line or a step goes on with that slope from now on.
         curve.KeySetLeftDerivativeInfo(index + 1, nextLeft);
     }
-    if (!hasPrevious) SmoothFormerEnd(curve, index + 1, nextLeft, true);
-    if (!hasNext) SmoothFormerEnd(curve, index - 1, previousRight, false);
+    if (!hasPrevious) SmoothPreviousEnd(curve, index + 1, nextLeft, true);
+    if (!hasNext) SmoothPreviousEnd(curve, index - 1, previousRight, false);
     if (request.continuity != KFCURVE_CANDIDATE_INSERT) return;
 
     if (hasPrevious && hasNext && (previousRight.mWeighted || nextLeft.mWeighted) &&

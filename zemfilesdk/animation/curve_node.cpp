@@ -268,12 +268,12 @@ struct KPathPart {
 };
 
 template <typename Matches>
-static KFCurveNode* FindBelow(const KFCurveNode& node, const Matches& matches)
+static KFCurveNode* FindDescendant(const KFCurveNode& node, const Matches& matches)
 {
     for (int i = 0, count = node.GetCount(); i < count; ++i) {
         KFCurveNode* child = node.Get(i);
         if (matches(*child)) return child;
-        if (KFCurveNode* found = FindBelow(*child, matches)) return found;
+        if (KFCurveNode* found = FindDescendant(*child, matches)) return found;
     }
     return nullptr;
 }
@@ -287,7 +287,7 @@ KFCurveNode* KFCurveNode::FindRecursive(const char* path) const
         const KPathPart part(rest.substr(0, length));
         rest.remove_prefix(std::min(length + 1, rest.size()));
         if (length == 0) continue;
-        found = FindBelow(*node, [&part](const KFCurveNode& child) { return part.Matches(child); });
+        found = FindDescendant(*node, [&part](const KFCurveNode& child) { return part.Matches(child); });
         if (!found) return nullptr;
         node = found;
     }
@@ -296,7 +296,8 @@ KFCurveNode* KFCurveNode::FindRecursive(const char* path) const
 
 KFCurveNode* KFCurveNode::FindRecursive(const KDataType* dataType) const
 {
-    return FindBelow(*this, [dataType](const KFCurveNode& child) { return child.GetDataType() == dataType; });
+    return FindDescendant(*this,
+                          [dataType](const KFCurveNode& child) { return child.GetDataType() == dataType; });
 }
 
 bool KFCurveNode::GetTransformCurves(KFCurve** translation, KFCurve** rotation, KFCurve** scaling) const

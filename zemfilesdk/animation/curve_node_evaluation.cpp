@@ -252,7 +252,7 @@ bool HasSetCandidate(const KFCurve& curve, KTime time)
 
 }  // namespace
 
-bool KFCurveGetRoundAngles(const KFCurveNode& node, KFCurve* (&angles)[3])
+bool KFCurveGetQuaternionAngles(const KFCurveNode& node, KFCurve* (&angles)[3])
 {
     return node.GetUseQuaternion() && node.GetLayerType() == KFCURVENODE_LAYER_EULER &&
            node.GetCount() == 3 && node.GetValueCount() == (node.FCurveGet() ? 4 : 3) &&

@@ -100,7 +100,7 @@ void VisitCurves(const KFCurveNode& node, const bool* mask, bool includeLayers, 
 
 /// The curves of three angles that go from key to key together, through quaternions; false for any other
 /// channel.
-bool KFCurveGetRoundAngles(const KFCurveNode& node, KFCurve* (&angles)[3]);
+bool KFCurveGetQuaternionAngles(const KFCurveNode& node, KFCurve* (&angles)[3]);
 
 /// The Bezier points of such a rotation from a key of its X angle to the next one, as it is shown.
 void KFCurveGetRotationPoints(KFCurve* const* angles, int order, int key, KgeQuaternion (&points)[4]);

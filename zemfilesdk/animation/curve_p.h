@@ -120,7 +120,7 @@ private:
 };
 
 /// Whether a curve shows more than one value.
-bool KFCurveMoves(const KFCurve& curve);
+bool KFCurveIsAnimated(const KFCurve& curve);
 
 /// Whether it moves, and repeats or mirrors its keys.
 bool KFCurveRepeats(const KFCurve& curve);

@@ -14,7 +14,7 @@ namespace {
 
 /// Where a Bezier curve whose points are that far apart is level; it runs from 0 to 1, and the places found
 /// may lie outside. Returns how many there are.
-int FindLevelPlaces(double first, double middle, double last, double (&places)[2])
+int FindLevelParameters(double first, double middle, double last, double (&places)[2])
 {
     // The slope is 3 times a·s² + b·s + c.
     const double a = first - 2 * middle + last, b = 2 * (middle - first), c = first;
@@ -46,7 +46,7 @@ int KFCurve::FindPeaks(int index, KTime& peakTime1, KTime& peakTime2) const
     const double last = KeyGetLeftDerivative(index + 1) * duration / 3;
     const double middle = double(KeyGetValue(index + 1)) - KeyGetValue(index) - first - last;
     double places[2];
-    const int count = FindLevelPlaces(first, middle, last, places);
+    const int count = FindLevelParameters(first, middle, last, places);
 
     KTime* const times[] = {&peakTime1, &peakTime2};
     int inside = 0;

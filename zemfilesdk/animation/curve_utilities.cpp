@@ -404,7 +404,7 @@ void KFCurveScaleValues(KFCurve& curve, double factor)
     slopes.Restore(float(factor));
 }
 
-bool KFCurveMoves(const KFCurve& curve)
+bool KFCurveIsAnimated(const KFCurve& curve)
 {
     for (int key = 0; key < curve.KeyGetCount(); ++key) {
         if (curve.KeyGetValue(key) != curve.KeyGetValue(0) || curve.KeyGetLeftDerivative(key) != 0 ||
@@ -422,7 +422,7 @@ static bool IsRepetition(uint32_t extrapolation)
 bool KFCurveRepeats(const KFCurve& curve)
 {
     return (IsRepetition(curve.GetPreExtrapolation()) || IsRepetition(curve.GetPostExtrapolation())) &&
-           KFCurveMoves(curve);
+           KFCurveIsAnimated(curve);
 }
 
 void KFCurveShareRepetition(const KFCurve* const* before, KFCurve* const* after, int count)
@@ -432,7 +432,7 @@ void KFCurveShareRepetition(const KFCurve* const* before, KFCurve* const* after,
     if (found == before + count) return;
     const KFCurve& model = **found;
     for (int i = 0; i < count; ++i) {
-        if (KFCurveMoves(*before[i]) || !KFCurveMoves(*after[i])) continue;
+        if (KFCurveIsAnimated(*before[i]) || !KFCurveIsAnimated(*after[i])) continue;
         if (IsRepetition(model.GetPreExtrapolation())) {
             after[i]->SetPreExtrapolation(model.GetPreExtrapolation());
             after[i]->SetPreExtrapolationCount(model.GetPreExtrapolationCount());

@@ -32,7 +32,7 @@ public:
 // The segment of a curve that lies beside a span, outside of it.
 class Seam {
 public:
-    enum ESide { eBefore, eBehind };
+    enum ESide { eBefore, eAfter };
 
     Seam(const KFCurve& curve, int index, ESide side)
         : mSide(side), mKey(curve.KeyGet(index)), mStart(curve.KeyGetRightDerivativeInfo(index)),
@@ -48,7 +48,7 @@ public:
         const int index = curve.KeyFindPlace(mKey.GetTime()).mKey;
         const float sign = isMirrored ? -1.0f : 1.0f;
         const float left = mSide == eBefore ? sign * mOuterSlope : curve.KeyGetLeftDerivative(index);
-        const float right = mSide == eBehind ? sign * mOuterSlope : curve.KeyGetRightDerivative(index + 1);
+        const float right = mSide == eAfter ? sign * mOuterSlope : curve.KeyGetRightDerivative(index + 1);
 
         KFCurveKey key = curve.KeyGet(index);
         if (mKey.GetInterpolation() == KFCURVE_INTERP_CONSTANT) {
@@ -93,7 +93,7 @@ void ReplaceSpan(KFCurve& curve, const KFCurve& source, KTime start, KTime stop,
     if (hasBehind) Pin(curve, stop);
     std::optional<Seam> before, behind;
     if (hasBefore) before.emplace(curve, curve.KeyFindPlace(start).mKey - 1, Seam::eBefore);
-    if (hasBehind) behind.emplace(curve, curve.KeyFindPlace(stop).mKey, Seam::eBehind);
+    if (hasBehind) behind.emplace(curve, curve.KeyFindPlace(stop).mKey, Seam::eAfter);
 
     curve.ReplaceForEulerXYZ(&source, start, stop, 0.0f, behindOffset, false, isBehindMirrored);
     if (before) before->Restore(curve, false);

@@ -87,7 +87,7 @@ std::vector<Pose> FollowKeys(KEulerCurves& curves, int first, int last, const KQ
 }
 
 // Makes automatic keys of the poses, in place of all keys behind one.
-void ReplaceKeysBehind(KFCurve& curve, int index, const std::vector<Pose>& poses, int axis)
+void ReplaceKeysAfter(KFCurve& curve, int index, const std::vector<Pose>& poses, int axis)
 {
     if (poses.empty()) return;
     // The next key turns automatic, and would read its derivative as an auto value.
@@ -141,7 +141,7 @@ bool KFCurveFilterGimbleKiller::Apply(KFCurveNode& node, bool)
     if (first == last && (start < GetStartTime() || start > GetStopTime())) return true;
     const std::vector<Pose> poses =
         FollowKeys(curves, first, last, KQDRotationOrder(node.GetRotationOrder()));
-    for (int axis = 0; axis < 3; ++axis) ReplaceKeysBehind(curves[axis], first, poses, axis);
+    for (int axis = 0; axis < 3; ++axis) ReplaceKeysAfter(curves[axis], first, poses, axis);
     curves.WriteBack(start, stop);
     return true;
 }

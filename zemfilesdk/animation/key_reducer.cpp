@@ -324,7 +324,7 @@ bool KFCurveFilterKeyReducer::Apply(KFCurveNode& node, bool recursive)
     const bool keySync = std::exchange(mKeySync, false);
     bool result = true;
     KFCurve* angles[3];
-    if (recursive && KFCurveGetRoundAngles(node, angles) && angles[0]->KeyGetCount() > 1) {
+    if (recursive && KFCurveGetQuaternionAngles(node, angles) && angles[0]->KeyGetCount() > 1) {
         if (!KFCurveReduceRotation(node, angles, GetStartTime(), GetStopTime(), mPrecision))
             Fail(eLeftUnchanged, "KeyReducer, No key were changed by filter.");
         if (KFCurve* curve = node.FCurveGet()) Apply(*curve);

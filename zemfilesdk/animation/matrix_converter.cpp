@@ -126,10 +126,10 @@ struct KFCurveFilterMatrixConverter::Products {
         mOffsetAfterRotation = get(isActive(eAfterRotation) ? eAfterRotation : eOffsetAfterRotation);
         mMovesTranslation = mHasOffset || isActive(eRotationPivot) || isActive(eScalingPivot);
 
-        mUndoBeforeScaling = Invert(Chain(get(eBeforeAll), get(eBeforeScaling)));
-        mUndoBeforeRotation = Invert(Chain(get(eAfterScaling), get(eBeforeRotation)));
-        mUndoAfterRotation = Invert(Chain(get(eAfterRotation), get(eBeforeTranslation)));
-        mUndoAfterTranslation = Invert(mAfterTranslation);
+        mInverseBeforeScaling = Invert(Chain(get(eBeforeAll), get(eBeforeScaling)));
+        mInverseBeforeRotation = Invert(Chain(get(eAfterScaling), get(eBeforeRotation)));
+        mInverseAfterRotation = Invert(Chain(get(eAfterRotation), get(eBeforeTranslation)));
+        mInverseAfterTranslation = Invert(mAfterTranslation);
         for (const EMatrixID id : {eAfterScaling, eBeforeRotation, eAfterRotation, eBeforeTranslation}) {
             const KgeSVector scale(get(id));
             for (int axis = 0; axis < 3; ++axis) mInnerScale[axis] *= scale[axis];
@@ -154,7 +154,7 @@ struct KFCurveFilterMatrixConverter::Products {
     bool mMovesTranslation;
 
     /// Inverses without pivots and offset, which neither turn nor scale.
-    KgeAMatrix mUndoBeforeScaling, mUndoBeforeRotation, mUndoAfterRotation, mUndoAfterTranslation;
+    KgeAMatrix mInverseBeforeScaling, mInverseBeforeRotation, mInverseAfterRotation, mInverseAfterTranslation;
     /// Of the matrices between scaling and translation.
     KgeSVector mInnerScale;
 };
@@ -370,7 +370,7 @@ bool KFCurveFilterMatrixConverter::FindTimeInterval(KTime& start, KTime& stop, K
     for (KFCurve** const triple : {translation, rotation, scaling}) {
         for (int axis = 0; axis < 3; ++axis) {
             const KFCurve& curve = *triple[axis];
-            if (curve.KeyGetCount() == 0 || (repeats && !KFCurveMoves(curve))) continue;
+            if (curve.KeyGetCount() == 0 || (repeats && !KFCurveIsAnimated(curve))) continue;
             hasKeys = true;
             start = std::min(start, curve.KeyGetTime(0));
             stop = std::max(stop, curve.KeyGetTime(curve.KeyGetCount() - 1));
@@ -386,7 +386,7 @@ void KFCurveFilterMatrixConverter::ExtractTransforms(KgeSVector& scaling, KgeRVe
                                                      KgeTVector& translation, const KgeAMatrix& total,
                                                      const Products& cell) const
 {
-    const KgeAMatrix inner = Chain(cell.mUndoBeforeScaling, total, cell.mUndoAfterTranslation);
+    const KgeAMatrix inner = Chain(cell.mInverseBeforeScaling, total, cell.mInverseAfterTranslation);
     const KgeSVector scale(inner);
     for (int axis = 0; axis < 3; ++axis)
         scaling[axis] = cell.mInnerScale[axis] != 0 ? scale[axis] / cell.mInnerScale[axis] : 0;
@@ -395,9 +395,9 @@ void KFCurveFilterMatrixConverter::ExtractTransforms(KgeSVector& scaling, KgeRVe
         // An axis that is scaled to 0 has to get its direction back before other matrices mix the rows.
         KgeAMatrix unscaled;
         KgeMatrixRemoveScale(unscaled, inner, scale);
-        rotation = GetAngles(
-            Chain(cell.mUndoBeforeRotation, KgeAMatrix(cell.mInnerScale), unscaled, cell.mUndoAfterRotation),
-            mDestRotateOrder);
+        rotation = GetAngles(Chain(cell.mInverseBeforeRotation, KgeAMatrix(cell.mInnerScale), unscaled,
+                                   cell.mInverseAfterRotation),
+                             mDestRotateOrder);
     }
 
     // The translation makes up for wherever rotation and scaling alone take the origin.
@@ -406,7 +406,7 @@ void KFCurveFilterMatrixConverter::ExtractTransforms(KgeSVector& scaling, KgeRVe
     for (int row = 0; row < 3; ++row) {
         const double missing = total.m[3][row] - unmoved.m[3][row];
         for (int axis = 0; axis < 3; ++axis)
-            translation[axis] += missing * cell.mUndoAfterTranslation.m[row][axis];
+            translation[axis] += missing * cell.mInverseAfterTranslation.m[row][axis];
     }
 }
 

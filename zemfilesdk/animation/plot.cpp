@@ -75,14 +75,14 @@ private:
 class KeySamples {
 public:
     KeySamples(KFCurveNode& node, KTime start, KTime step)
-        : mKeys(node), mStep(std::max(step, KTime(0))), mKey(start), mBehind(KFCurveMoveTime(start, mStep))
+        : mKeys(node), mStep(std::max(step, KTime(0))), mKey(start), mNext(KFCurveMoveTime(start, mStep))
     {
     }
 
     /// The sample that follows the last one: the regular one, unless a key asks for an earlier one.
     KTime Choose(KTime last, KTime regular) const
     {
-        for (const KTime time : {KFCurveMoveTime(mKey, KTime(0) - mStep), mKey, mBehind}) {
+        for (const KTime time : {KFCurveMoveTime(mKey, KTime(0) - mStep), mKey, mNext}) {
             if (last < time && time < regular) return time;
         }
         return regular;
@@ -102,14 +102,14 @@ public:
             }
             mKey = mKeys.FindAfter(time).value_or(KFCURVE_INFINITE_TIME);
         }
-        if (mBehind <= time) mBehind = KFCurveMoveTime(mKey, mStep);
+        if (mNext <= time) mNext = KFCurveMoveTime(mKey, mStep);
     }
 
 private:
     KFCurveLayerKeys mKeys;
     const KTime mStep;
     KTime mKey;
-    KTime mBehind;
+    KTime mNext;
     bool mIsStart = true;
 };
 

@@ -54,7 +54,7 @@ bool KFCurveFilterResample::Apply(KFCurve& curve)
 bool KFCurveFilterResample::Apply(KFCurveNode& node, bool recursive)
 {
     KFCurve* angles[3];
-    if (!recursive || !KFCurveGetRoundAngles(node, angles)) return KFCurveFilter::Apply(node, recursive);
+    if (!recursive || !KFCurveGetQuaternionAngles(node, angles)) return KFCurveFilter::Apply(node, recursive);
     SampleRotation(node, angles);
     if (KFCurve* curve = node.FCurveGet()) Apply(*curve);
     return true;

@@ -4,8 +4,8 @@
 #include <cmath>
 #include <vector>
 
-#include "zemfilesdk/core/change_hold_p.h"
 #include "zemfilesdk/core/connected_objects_p.h"
+#include "zemfilesdk/core/notification_batch_p.h"
 #include "zemfilesdk/geometry/clone_p.h"
 #include "zemfilesdk/geometry/nurbs_curve.h"
 #include "zemfilesdk/property/property_page.h"
@@ -102,7 +102,7 @@ void KZemBoundary::Construct(const KZemObject* from)
 
 KZemBoundary& KZemBoundary::operator=(const KZemBoundary& other)
 {
-    const KZemChangeHold changes;
+    const KZemNotificationBatch changes;
     if (this == &other) return *this;
     ClearCurves();
     CopyCurves(other);

@@ -4,7 +4,7 @@
 #include <cmath>
 
 #include "zemfilesdk/attributes/camera.h"
-#include "zemfilesdk/core/change_hold_p.h"
+#include "zemfilesdk/core/notification_batch_p.h"
 
 namespace zemsdk_vq_infra {
 
@@ -81,7 +81,7 @@ void SetWithinLimits(KZemTypedProperty<double>& property, double value)
 
 void SetFilmValue(KZemCamera& camera, KZemTypedProperty<double>& property, double value)
 {
-    const KZemChangeHold changes;
+    const KZemNotificationBatch changes;
     if (value == property.Get()) return;
     property.Set(std::max(value, kMinFilmValue));
     camera.SetApertureFormat(KZemCamera::eCustomApertureFormat);
@@ -106,7 +106,7 @@ KZemCamera::ECameraFormat KZemCamera::GetFormat() const
 
 void KZemCamera::SetFormat(ECameraFormat format)
 {
-    const KZemChangeHold changes;
+    const KZemNotificationBatch changes;
     const KFrame* frame = FindPreset(kFrames, format);
     if (!frame) {
         CameraFormat.Set(eCustomFormat);
@@ -140,7 +140,7 @@ KZemCamera::ECameraAspectRatioMode KZemCamera::GetAspectRatioMode() const
 
 void KZemCamera::SetAspect(ECameraAspectRatioMode mode, double width, double height)
 {
-    const KZemChangeHold changes;
+    const KZemNotificationBatch changes;
     const auto store = [this](double newWidth, double newHeight) {
         AspectWidth.Set(newWidth);
         AspectHeight.Set(newHeight);
@@ -173,7 +173,7 @@ double KZemCamera::GetPixelRatio() const
 
 void KZemCamera::SetPixelRatio(double ratio)
 {
-    const KZemChangeHold changes;
+    const KZemNotificationBatch changes;
     if (ratio == GetPixelRatio()) return;
     SetWithinLimits(PixelAspectRatio, ratio);
     SetFormat(eCustomFormat);
@@ -193,7 +193,7 @@ KZemCamera::ECameraApertureFormat KZemCamera::GetApertureFormat() const
 
 void KZemCamera::SetApertureFormat(ECameraApertureFormat format)
 {
-    const KZemChangeHold changes;
+    const KZemNotificationBatch changes;
     const KFilmBack* back = FindPreset(kFilmBacks, format);
     FilmFormatIndex.Set(back ? format : eCustomApertureFormat);
     if (back) {
@@ -267,7 +267,7 @@ double KZemCamera::GetNearPlane() const
 
 void KZemCamera::SetNearPlane(double value)
 {
-    const KZemChangeHold changes;
+    const KZemNotificationBatch changes;
     SetWithinLimits(NearPlane, value);
     FarPlane.Set(std::max(GetFarPlane(), GetNearPlane()));
 }
@@ -279,7 +279,7 @@ double KZemCamera::GetFarPlane() const
 
 void KZemCamera::SetFarPlane(double value)
 {
-    const KZemChangeHold changes;
+    const KZemNotificationBatch changes;
     SetWithinLimits(FarPlane, value);
     NearPlane.Set(std::min(GetNearPlane(), GetFarPlane()));
 }

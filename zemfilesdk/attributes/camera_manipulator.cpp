@@ -5,16 +5,16 @@
 #include <optional>
 
 #include "zemfilesdk/attributes/camera.h"
-#include "zemfilesdk/core/change_hold_p.h"
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/core/connected_objects_p.h"
+#include "zemfilesdk/core/notification_batch_p.h"
 #include "zemfilesdk/core/weak_pointer.h"
 #include "zemfilesdk/geometry/mesh.h"
 #include "zemfilesdk/math/geometry.h"
 #include "zemfilesdk/scene/global_settings.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/scene.h"
-#include "zemfilesdk/scene/world_place_p.h"
+#include "zemfilesdk/scene/world_position_p.h"
 
 namespace zemsdk_vq_infra {
 
@@ -103,7 +103,7 @@ bool IsInterestFree(const KZemCamera& camera)
 }
 
 /// Puts a target that hangs on the camera back, which has taken it along.
-void HoldInterest(KZemCamera& camera, const KZemVector4& interest)
+void RestoreInterest(KZemCamera& camera, const KZemVector4& interest)
 {
     KZemNode* target = camera.GetNode()->GetTarget();
     for (const KZemNode* above = target; above; above = above->GetParent()) {
@@ -117,14 +117,14 @@ KZemVector4 GetRight(const KZemXMatrix& place)
     return Normalized(place.GetRow(0).CrossProduct(place.GetRow(1)));
 }
 
-void TurnToInterest(KZemCamera& camera)
+void RotateToInterest(KZemCamera& camera)
 {
     KZemNode& node = *camera.GetNode();
     const KZemXMatrix place = node.GetGlobalFromDefaultTake();
     const KZemVector4 interest = GetInterest(camera);
     const KBasis basis(interest - place.GetT(), KZemGetWorldUp(camera), GetRounding(camera), GetRight(place));
-    KZemTurnInWorld(node, basis.mForward, basis.mUp);
-    HoldInterest(camera, interest);
+    KZemOrientInWorld(node, basis.mForward, basis.mUp);
+    RestoreInterest(camera, interest);
 }
 
 bool CanOrbit(const KZemCamera& camera)
@@ -184,7 +184,7 @@ struct KZemCameraManipulator::KState {
 
     void Begin(const KZemCamera& camera, eAction action, const KZemVector2& mouse);
     /// After something else has changed the view, a drag under way counts from there.
-    void GoOn();
+    void RestartDrag();
     void PrepareSteps(const KZemCamera& camera);
     void Orbit(KZemCamera& camera, double dx, double dy) const;
     void Dolly(KZemCamera& camera, double dx, double dy) const;
@@ -228,7 +228,7 @@ void KZemCameraManipulator::KState::Begin(const KZemCamera& camera, eAction acti
     PrepareSteps(camera);
 }
 
-void KZemCameraManipulator::KState::GoOn()
+void KZemCameraManipulator::KState::RestartDrag()
 {
     const KZemCamera* camera = GetUsableCamera();
     if (camera && mAction != eNoAction) Begin(*camera, mAction, mLastMouse);
@@ -254,7 +254,7 @@ void KZemCameraManipulator::KState::PrepareSteps(const KZemCamera& camera)
 
 void KZemCameraManipulator::KState::Orbit(KZemCamera& camera, double dx, double dy) const
 {
-    const KZemChangeHold changes;
+    const KZemNotificationBatch changes;
     const auto orbit = [&](const KZemVector4& v) {
         return Turn(Turn(v, -dy * kDegreesPerPixel, mFirstStep), -dx * kDegreesPerPixel, mSecondStep);
     };
@@ -266,9 +266,9 @@ void KZemCameraManipulator::KState::Orbit(KZemCamera& camera, double dx, double 
     const KBasis start(mInterest - mEye, up, mRounding, mRight);
     const KZemVector4 sight = move(mInterest - mEye);
     const KBasis level(sight, up, mRounding, move(start.mRight));
-    KZemTurnInWorld(*camera.GetNode(), level.mForward, level.mUp);
+    KZemOrientInWorld(*camera.GetNode(), level.mForward, level.mUp);
     KZemMoveInWorld(*camera.GetNode(), mInterest - sight);
-    HoldInterest(camera, mInterest);
+    RestoreInterest(camera, mInterest);
 
     // The node stays upright. Past the pole the view is upside down, and the roll turns the picture back.
     const bool isPastPole = move(start.mUp).DotProduct(level.mUp) < 0;
@@ -278,19 +278,19 @@ void KZemCameraManipulator::KState::Orbit(KZemCamera& camera, double dx, double 
 
 void KZemCameraManipulator::KState::Dolly(KZemCamera& camera, double dx, double dy) const
 {
-    const KZemChangeHold changes;
+    const KZemNotificationBatch changes;
     const double step = mDollyStep.Length();
     const double nearPlane = camera.NearPlane.Get();
     const KZemVector4 eye = mEye + mDollyStep * (dx - dy);
     const double distanceLeft = (mInterest - eye).DotProduct(mDollyStep) / step;
     KZemMoveInWorld(*camera.GetNode(),
                     nearPlane > distanceLeft ? mInterest - mDollyStep * (nearPlane / step) : eye);
-    HoldInterest(camera, mInterest);
+    RestoreInterest(camera, mInterest);
 }
 
 void KZemCameraManipulator::KState::Pan(KZemCamera& camera, double dx, double dy) const
 {
-    const KZemChangeHold changes;
+    const KZemNotificationBatch changes;
     const KZemVector4 way = mSecondStep * dy - mFirstStep * dx;
     KZemMoveInWorld(*camera.GetNode(), mEye + way);
     SetInterest(camera, mInterest + way);
@@ -300,14 +300,14 @@ void KZemCameraManipulator::KState::Pan(KZemCamera& camera, double dx, double dy
 
 void KZemCameraManipulator::KState::Frame(bool selectedOnly)
 {
-    const KZemChangeHold changes;
+    const KZemNotificationBatch changes;
     KZemCamera* camera = GetUsableCamera();
     const auto centre =
         camera && IsInterestFree(*camera) ? ComputeCentre(*camera->GetScene(), selectedOnly) : std::nullopt;
     if (!centre) return;
     SetInterest(*camera, *centre);
-    TurnToInterest(*camera);
-    GoOn();
+    RotateToInterest(*camera);
+    RestartDrag();
 }
 
 KZemCameraManipulator::KZemCameraManipulator(KZemSdkManager& manager, const char* name)
@@ -319,7 +319,7 @@ KZemCameraManipulator::~KZemCameraManipulator() = default;
 
 KZemCameraManipulator& KZemCameraManipulator::operator=(const KZemCameraManipulator& other)
 {
-    const KZemChangeHold changes;
+    const KZemNotificationBatch changes;
     if (this != &other) {
         KZemObject::operator=(other);
         CopyPropertiesFrom(other);
@@ -335,7 +335,7 @@ KZemObject* KZemCameraManipulator::Clone(KZemObject* container, ECloneType type)
 
 void KZemCameraManipulator::Initialize(const KZemCamera& camera, eAlignment alignment)
 {
-    const KZemChangeHold changes;
+    const KZemNotificationBatch changes;
     KZemCamera& driven = const_cast<KZemCamera&>(camera);
     if (mState->mCamera.Get() != &driven) ManipEnd();
     mState->mCamera = &driven;
@@ -344,13 +344,13 @@ void KZemCameraManipulator::Initialize(const KZemCamera& camera, eAlignment alig
     if (!node || alignment == eNoAlignment) return;
 
     if (alignment == eTurnCameraToInterest) {
-        TurnToInterest(driven);
+        RotateToInterest(driven);
     } else if (alignment == eMoveInterestInFront && IsInterestFree(camera)) {
         const KZemXMatrix place = node->GetGlobalFromDefaultTake();
         const double distance = place.GetT().Distance(GetInterest(camera));
         SetInterest(driven, place.GetT() + Normalized(place.GetRow(0)) * distance);
     }
-    mState->GoOn();
+    mState->RestartDrag();
 }
 
 bool KZemCameraManipulator::ManipBegin(eAction action, int x, int y)

@@ -1,9 +1,9 @@
 #include "zemfilesdk/attributes/character.h"
 
 #include "zemfilesdk/attributes/control_set_plug.h"
-#include "zemfilesdk/core/change_hold_p.h"
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/core/membership_hold.h"
+#include "zemfilesdk/core/notification_batch_p.h"
 #include "zemfilesdk/scene/node.h"
 
 namespace zemsdk_vq_infra {
@@ -95,7 +95,7 @@ KZemObject* KZemCharacter::Clone(KZemObject* container, ECloneType type) const
 
 KZemCharacter& KZemCharacter::operator=(const KZemCharacter& other)
 {
-    const KZemChangeHold changes;
+    const KZemNotificationBatch changes;
     if (this == &other) return *this;
     const KZemMembershipHold hold;
     KZemObject::operator=(other);

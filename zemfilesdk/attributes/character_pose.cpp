@@ -5,8 +5,8 @@
 #include <vector>
 
 #include "zemfilesdk/attributes/character.h"
-#include "zemfilesdk/core/change_hold_p.h"
 #include "zemfilesdk/core/class_binding.h"
+#include "zemfilesdk/core/notification_batch_p.h"
 #include "zemfilesdk/scene/node_p.h"
 #include "zemfilesdk/scene/scene.h"
 
@@ -138,7 +138,7 @@ KZemObject* KZemCharacterPose::Clone(KZemObject* container, ECloneType type) con
 
 KZemCharacterPose& KZemCharacterPose::operator=(const KZemCharacterPose& other)
 {
-    const KZemChangeHold changes;
+    const KZemNotificationBatch changes;
     if (this == &other) return *this;
     KZemObject::operator=(other);
 

@@ -89,69 +89,69 @@ static void CopyValueAndCurves(const KZemConstraint& owner, KZemProperty from, K
 struct KZemConstraint::KSources {
     /// In the order of their connection.
     std::list<KSource> mList;
-    std::unordered_map<const KZemObject*, std::list<KSource>::iterator> mPlaces;
+    std::unordered_map<const KZemObject*, std::list<KSource>::iterator> mByObject;
     KNumberedNames mNames;
 
     /// By their names, those that were taken off. What they had waits for them.
-    std::unordered_map<std::string, KSource> mFormer;
-    std::unordered_map<const KZemObject*, std::string> mNamesOfFormer;
-    size_t mFormerSinceLook = 0;
+    std::unordered_map<std::string, KSource> mDisconnected;
+    std::unordered_map<const KZemObject*, std::string> mDisconnectedNames;
+    size_t mDisconnectedSinceCheck = 0;
 
     KSource* Find(const KZemObject* object) const
     {
-        const auto found = mPlaces.find(object);
-        return found != mPlaces.end() ? &*found->second : nullptr;
+        const auto found = mByObject.find(object);
+        return found != mByObject.end() ? &*found->second : nullptr;
     }
 
-    const KSource* FindFormer(const KZemObject* object) const
+    const KSource* FindDisconnected(const KZemObject* object) const
     {
-        const auto name = mNamesOfFormer.find(object);
-        return name != mNamesOfFormer.end() ? &mFormer.at(name->second) : nullptr;
+        const auto name = mDisconnectedNames.find(object);
+        return name != mDisconnectedNames.end() ? &mDisconnected.at(name->second) : nullptr;
     }
 
     KString Add(const KZemObject* object, const KString& name)
     {
         const auto place = mList.insert(
             mList.end(), {object, mNames.Add(name), KZemWeakPointer(const_cast<KZemObject*>(object))});
-        mPlaces[object] = place;
+        mByObject[object] = place;
         return place->mName;
     }
 
     KSource Remove(const KZemObject* object)
     {
-        const auto found = mPlaces.find(object);
+        const auto found = mByObject.find(object);
         const KSource source = *found->second;
         mNames.Remove(source.mName);
         mList.erase(found->second);
-        mPlaces.erase(found);
+        mByObject.erase(found);
         return source;
     }
 
-    void AddFormer(const KSource& source)
+    void AddDisconnected(const KSource& source)
     {
-        mFormer[source.mName.Buffer()] = source;
-        mNamesOfFormer[source.mObject] = source.mName.Buffer();
+        mDisconnected[source.mName.Buffer()] = source;
+        mDisconnectedNames[source.mObject] = source.mName.Buffer();
     }
 
     /// The names of the former ones that are gone. It looks only when as many have come as there are.
     std::vector<KString> ListDestroyedOnes()
     {
         std::vector<KString> names;
-        if (++mFormerSinceLook < mFormer.size()) return names;
-        mFormerSinceLook = 0;
-        for (const auto& [name, source] : mFormer) {
+        if (++mDisconnectedSinceCheck < mDisconnected.size()) return names;
+        mDisconnectedSinceCheck = 0;
+        for (const auto& [name, source] : mDisconnected) {
             if (!source.mLife.Get()) names.push_back(source.mName);
         }
         return names;
     }
 
     /// Whether there was one of that name.
-    bool RemoveFormer(const KString& name)
+    bool RemoveDisconnected(const KString& name)
     {
-        const auto found = mFormer.find(name.Buffer());
-        if (found == mFormer.end()) return false;
-        mNamesOfFormer.erase(found->second.mObject);
-        mFormer.erase(found);
+        const auto found = mDisconnected.find(name.Buffer());
+        if (found == mDisconnected.end()) return false;
+        mDisconnectedNames.erase(found->second.mObject);
+        mDisconnected.erase(found);
         return true;
     }
 
@@ -307,11 +307,12 @@ void KZemConstraint::NoteSource(const KZemObject& object)
 {
     KString name = FindSourceName(&object);
     if (!name.IsEmpty()) {
-        mSources->RemoveFormer(name);
+        mSources->RemoveDisconnected(name);
     } else {
         name = object.GetNameWithoutNameSpacePrefix();
         // Another object was at its address.
-        if (const KSource* former = mSources->FindFormer(&object)) DropFormerSource(KString(former->mName));
+        if (const KSource* disconnected = mSources->FindDisconnected(&object))
+            DropFormerSource(KString(disconnected->mName));
     }
     DropFormerSource(mSources->Add(&object, name));
 }
@@ -321,14 +322,14 @@ void KZemConstraint::ForgetSource(const KZemObject* object)
     if (!mSources->Find(object)) return;
     const KSource source = mSources->Remove(object);
     if (!source.mLife.Get()) return DestroySourceProperties(source.mName);
-    mSources->AddFormer(source);
+    mSources->AddDisconnected(source);
     // Nobody tells when one is destroyed after it was taken off.
     for (const KString& name : mSources->ListDestroyedOnes()) DropFormerSource(name);
 }
 
 void KZemConstraint::DropFormerSource(const KString& name)
 {
-    if (mSources->RemoveFormer(name)) DestroySourceProperties(name);
+    if (mSources->RemoveDisconnected(name)) DestroySourceProperties(name);
 }
 
 void KZemConstraint::DestroySourceProperties(const KString& name)
@@ -348,14 +349,14 @@ KString KZemConstraint::GetSourcePropertyName(const KZemObject* object, const ch
 KString KZemConstraint::FindSourceName(const KZemObject* object) const
 {
     if (const KSource* source = mSources->Find(object)) return source->mName;
-    const KSource* former = mSources->FindFormer(object);
-    return former && former->mLife.Get() ? former->mName : KString();
+    const KSource* disconnected = mSources->FindDisconnected(object);
+    return disconnected && disconnected->mLife.Get() ? disconnected->mName : KString();
 }
 
 std::vector<KString> KZemConstraint::GetFormerSourceNames() const
 {
     std::vector<KString> names;
-    for (const auto& [name, source] : mSources->mFormer) names.push_back(source.mName);
+    for (const auto& [name, source] : mSources->mDisconnected) names.push_back(source.mName);
     return names;
 }
 
@@ -376,12 +377,12 @@ void KZemConstraint::NameSourcesAnew()
 {
     std::list<KSource>& sources = mSources->mList;
     for (KSource& source : sources) {
-        const KString former = source.mName;
+        const KString disconnected = source.mName;
         mSources->Rename(source, source.mObject->GetNameWithoutNameSpacePrefix());
         DropFormerSource(source.mName);
-        if (source.mName == former) continue;
+        if (source.mName == disconnected) continue;
         for (const char* suffix : kSourceSuffixes) {
-            const KZemProperty property = FindProperty(former + suffix);
+            const KZemProperty property = FindProperty(disconnected + suffix);
             if (!property.IsValid()) continue;
             MoveProperty(property,
                          MakeSourceProperty(*source.mObject, suffix, property.GetPropertyDataType()));

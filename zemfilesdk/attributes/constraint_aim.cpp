@@ -1,7 +1,7 @@
 #include "zemfilesdk/attributes/constraint_aim.h"
 
-#include "zemfilesdk/core/change_hold_p.h"
 #include "zemfilesdk/core/class_binding.h"
+#include "zemfilesdk/core/notification_batch_p.h"
 #include "zemfilesdk/core/property_table.h"
 
 namespace zemsdk_vq_infra {
@@ -62,7 +62,7 @@ KZemObject* KZemConstraintAim::Clone(KZemObject* container, ECloneType type) con
 
 KZemConstraintAim& KZemConstraintAim::operator=(const KZemConstraintAim& other)
 {
-    const KZemChangeHold changes;
+    const KZemNotificationBatch changes;
     if (this == &other) return *this;
     using T = KZemConstraintAim;
     KZemConstraint::operator=(other);

@@ -1,6 +1,6 @@
 #include "zemfilesdk/attributes/constraint_channel.h"
 
-#include "zemfilesdk/core/change_hold_p.h"
+#include "zemfilesdk/core/notification_batch_p.h"
 #include "zemfilesdk/core/property_table.h"
 
 namespace zemsdk_vq_infra {
@@ -32,7 +32,7 @@ bool KZemConstraintChannel::ConstructProperties(bool forceSet)
 
 KZemConstraintChannel& KZemConstraintChannel::operator=(const KZemConstraintChannel& other)
 {
-    const KZemChangeHold changes;
+    const KZemNotificationBatch changes;
     if (this == &other) return *this;
     using T = KZemConstraintChannel;
     KZemConstraint::operator=(other);

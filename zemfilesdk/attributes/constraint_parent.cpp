@@ -1,7 +1,7 @@
 #include "zemfilesdk/attributes/constraint_parent.h"
 
-#include "zemfilesdk/core/change_hold_p.h"
 #include "zemfilesdk/core/class_binding.h"
+#include "zemfilesdk/core/notification_batch_p.h"
 #include "zemfilesdk/core/property_table.h"
 
 namespace zemsdk_vq_infra {
@@ -48,7 +48,7 @@ KZemObject* KZemConstraintParent::Clone(KZemObject* container, ECloneType type) 
 
 KZemConstraintParent& KZemConstraintParent::operator=(const KZemConstraintParent& other)
 {
-    const KZemChangeHold changes;
+    const KZemNotificationBatch changes;
     if (this == &other) return *this;
     using T = KZemConstraintParent;
     KZemConstraint::operator=(other);
@@ -80,7 +80,7 @@ KZemObject* KZemConstraintParent::GetConstrainedObject() const
 
 void KZemConstraintParent::AddConstraintSource(KZemObject* source, double weight)
 {
-    const KZemChangeHold changes;
+    const KZemNotificationBatch changes;
     if (!source) return;
     AddWeightedSource(Source, source, weight);
     MakeSourceProperty(*source, kTranslationSuffix, DTTranslation);

@@ -1,7 +1,7 @@
 #include "zemfilesdk/attributes/constraint_single_chain_ik.h"
 
-#include "zemfilesdk/core/change_hold_p.h"
 #include "zemfilesdk/core/class_binding.h"
+#include "zemfilesdk/core/notification_batch_p.h"
 #include "zemfilesdk/core/property_table.h"
 
 namespace zemsdk_vq_infra {
@@ -52,7 +52,7 @@ KZemObject* KZemConstraintSingleChainIK::Clone(KZemObject* container, ECloneType
 
 KZemConstraintSingleChainIK& KZemConstraintSingleChainIK::operator=(const KZemConstraintSingleChainIK& other)
 {
-    const KZemChangeHold changes;
+    const KZemNotificationBatch changes;
     if (this == &other) return *this;
     using T = KZemConstraintSingleChainIK;
     KZemConstraint::operator=(other);

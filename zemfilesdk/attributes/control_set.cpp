@@ -5,7 +5,7 @@
 
 #include "zemfilesdk/attributes/character.h"
 #include "zemfilesdk/attributes/control_set_plug.h"
-#include "zemfilesdk/core/change_hold_p.h"
+#include "zemfilesdk/core/notification_batch_p.h"
 #include "zemfilesdk/scene/node.h"
 
 namespace zemsdk_vq_infra {
@@ -98,7 +98,7 @@ KZemControlSet::KZemControlSet(const KZemControlSet& other)
 
 KZemControlSet& KZemControlSet::operator=(const KZemControlSet& other)
 {
-    const KZemChangeHold changes;
+    const KZemNotificationBatch changes;
     if (this == &other) return *this;
     if (!mCharacter) Owner = other.Owner;
     mType = other.mType;

@@ -4,10 +4,10 @@
 #include <iterator>
 
 #include "zemfilesdk/attributes/character.h"
-#include "zemfilesdk/core/change_hold_p.h"
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/core/membership_hold.h"
+#include "zemfilesdk/core/notification_batch_p.h"
 #include "zemfilesdk/core/property_table.h"
 
 namespace zemsdk_vq_infra {
@@ -18,7 +18,7 @@ namespace {
 
 constexpr const char* kErrorTexts[] = {"Error"};
 
-KZemProperty MakePlace(KZemObject& plug, const char* name, int id)
+KZemProperty CreateNodeProperty(KZemObject& plug, const char* name, int id)
 {
     KZemProperty property = KZemProperty::Create(&plug, name, DTReferenceObject);
     property.SetUserTag(kCharacterFirstUserTag + id);
@@ -65,10 +65,11 @@ void KZemControlSetPlug::Construct(const KZemControlSetPlug* from)
     for (int id = 0; id < eCharacterNodeIdCount; ++id) {
         char* name = nullptr;
         KZemCharacter::GetCharacterNodeNameFromNodeId(ECharacterNodeId(id), name);
-        mLinks[id] = MakePlace(*this, name, id);
+        mLinks[id] = CreateNodeProperty(*this, name, id);
     }
     for (int id = 0; id < eEffectorNodeIdCount; ++id) {
-        mEffectors[id] = MakePlace(*this, KZemControlSet::GetEffectorNodeName(EEffectorNodeId(id)), id);
+        mEffectors[id] =
+            CreateNodeProperty(*this, KZemControlSet::GetEffectorNodeName(EEffectorNodeId(id)), id);
     }
     GetRootProperty().EndCreateOrFindProperty();
 }
@@ -90,7 +91,7 @@ KZemObject* KZemControlSetPlug::Clone(KZemObject* container, ECloneType type) co
 
 KZemControlSetPlug& KZemControlSetPlug::operator=(const KZemControlSetPlug& other)
 {
-    const KZemChangeHold changes;
+    const KZemNotificationBatch changes;
     if (this == &other) return *this;
     const KZemMembershipHold hold;
     KZemTakeNodeContainer::operator=(other);

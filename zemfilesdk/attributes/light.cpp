@@ -1,9 +1,9 @@
 #include "zemfilesdk/attributes/light.h"
 
 #include "zemfilesdk/base/path.h"
-#include "zemfilesdk/core/change_hold_p.h"
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/core/named_file_p.h"
+#include "zemfilesdk/core/notification_batch_p.h"
 #include "zemfilesdk/core/object_p.h"
 #include "zemfilesdk/core/property_table.h"
 #include "zemfilesdk/scene/node.h"
@@ -64,7 +64,7 @@ KZemLight::~KZemLight() = default;
 
 bool KZemLight::ConstructProperties(bool forceSet)
 {
-    const KZemChangeHold changes;
+    const KZemNotificationBatch changes;
     KZemNodeAttribute::ConstructProperties(forceSet);
     GetPropertyTable().Construct(*this, forceSet);
     return true;
@@ -82,7 +82,7 @@ KZemObject* KZemLight::Clone(KZemObject* container, ECloneType type) const
 
 KZemLight& KZemLight::operator=(const KZemLight& other)
 {
-    const KZemChangeHold changes;
+    const KZemNotificationBatch changes;
     if (this == &other) return *this;
     CopyPropertiesFrom(other);
     // Last: the current take follows what is set.
@@ -231,15 +231,15 @@ const char* KZemLight::GetFileName() const
 
 bool KZemLight::SetFileName(const char* fileName)
 {
-    const KZemChangeHold changes;
-    const KString name = KZemTakeGivenName(fileName);
-    const KString former = ExtractFileName(FileName.Get());
+    const KZemNotificationBatch changes;
+    const KString name = KZemResolveHostPath(fileName);
+    const KString previous = ExtractFileName(FileName.Get());
     FileName.Set(name);
 
     // The video that a save has made for the picture would go on embedding the former one.
     const auto tellVideo = [&](const KZemObject& holder) {
         KZemVideo* video = KZemCheckedCast<KZemVideo>(holder.GetSrcObject(KZemVideo::ClassId));
-        if (video && (former.IsEmpty() || ExtractFileName(video->GetFileName()) == former))
+        if (video && (previous.IsEmpty() || ExtractFileName(video->GetFileName()) == previous))
             video->SetFileName(name);
     };
     tellVideo(*this);

@@ -2,8 +2,8 @@
 
 #include <string>
 
-#include "zemfilesdk/core/change_hold_p.h"
 #include "zemfilesdk/core/class_binding.h"
+#include "zemfilesdk/core/notification_batch_p.h"
 #include "zemfilesdk/core/property_table.h"
 
 namespace zemsdk_vq_infra {
@@ -79,7 +79,7 @@ KZemObject* KZemLodGroup::Clone(KZemObject* container, ECloneType type) const
 
 KZemLodGroup& KZemLodGroup::operator=(const KZemLodGroup& other)
 {
-    const KZemChangeHold changes;
+    const KZemNotificationBatch changes;
     if (this == &other) return *this;
     MinMaxDistance.Set(other.MinMaxDistance.Get());
     MinDistance.Set(other.MinDistance.Get());

@@ -1,7 +1,7 @@
 #include "zemfilesdk/attributes/marker.h"
 
-#include "zemfilesdk/core/change_hold_p.h"
 #include "zemfilesdk/core/class_binding.h"
+#include "zemfilesdk/core/notification_batch_p.h"
 #include "zemfilesdk/core/property_table.h"
 
 namespace zemsdk_vq_infra {
@@ -75,7 +75,7 @@ void KZemMarker::Reset()
 
 void KZemMarker::Reset(bool resetProperties)
 {
-    const KZemChangeHold changes;
+    const KZemNotificationBatch changes;
     mType = eStandard;
     if (!resetProperties) return;
     GetPropertyTable().Reset(*this);
@@ -99,7 +99,7 @@ KZemObject* KZemMarker::Clone(KZemObject* container, ECloneType type) const
 
 KZemMarker& KZemMarker::operator=(const KZemMarker& other)
 {
-    const KZemChangeHold changes;
+    const KZemNotificationBatch changes;
     SetType(other.mType);
     Look.Set(other.Look.Get());
     Size.Set(other.Size.Get());
@@ -136,7 +136,7 @@ KStringList KZemMarker::GetTypeFlags() const
 
 void KZemMarker::SetType(EType type)
 {
-    const KZemChangeHold changes;
+    const KZemNotificationBatch changes;
     if (type == mType) return;
     KZemNode* node = GetNode();
     UnsetNode();

@@ -1,7 +1,7 @@
 #include "zemfilesdk/attributes/null.h"
 
-#include "zemfilesdk/core/change_hold_p.h"
 #include "zemfilesdk/core/class_binding.h"
+#include "zemfilesdk/core/notification_batch_p.h"
 #include "zemfilesdk/core/property_table.h"
 
 namespace zemsdk_vq_infra {
@@ -31,7 +31,7 @@ bool KZemNull::ConstructProperties(bool forceSet)
 
 void KZemNull::Reset()
 {
-    const KZemChangeHold changes;
+    const KZemNotificationBatch changes;
     Size.Set(sDefaultSize);
     mSizeIsSet = false;
     Look.Set(sDefaultLook);
@@ -46,7 +46,7 @@ KZemObject* KZemNull::Clone(KZemObject* container, ECloneType type) const
 
 KZemNull& KZemNull::operator=(const KZemNull& other)
 {
-    const KZemChangeHold changes;
+    const KZemNotificationBatch changes;
     Look.Set(other.Look.Get());
     Size.Set(other.Size.Get());
     mSizeIsSet = other.mSizeIsSet;

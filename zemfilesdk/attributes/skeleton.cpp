@@ -1,7 +1,7 @@
 #include "zemfilesdk/attributes/skeleton.h"
 
-#include "zemfilesdk/core/change_hold_p.h"
 #include "zemfilesdk/core/class_binding.h"
+#include "zemfilesdk/core/notification_batch_p.h"
 #include "zemfilesdk/core/property_table.h"
 
 namespace zemsdk_vq_infra {
@@ -47,7 +47,7 @@ void KZemSkeleton::Reset(bool resetProperties)
     mIsSet = {};
     if (!resetProperties) return;
     mColor.ModifyFlag(ZemPropertyFlags::eFlagNotSaved, true);
-    const KZemChangeHold changes;
+    const KZemNotificationBatch changes;
     SetColor(GetLimbNodeColorDefaultValue());
     Size.Set(sDefaultSize);
     LimbLength.Set(sDefaultLimbLength);
@@ -72,7 +72,7 @@ KZemObject* KZemSkeleton::Clone(KZemObject* container, ECloneType type) const
 
 KZemSkeleton& KZemSkeleton::operator=(const KZemSkeleton& other)
 {
-    const KZemChangeHold changes;
+    const KZemNotificationBatch changes;
     if (this == &other) return *this;
     // Read first: the other may be a reference clone of this skeleton.
     const double size = other.GetLimbNodeSize();

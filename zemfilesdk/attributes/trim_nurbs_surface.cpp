@@ -4,8 +4,8 @@
 #include <climits>
 
 #include "zemfilesdk/attributes/boundary.h"
-#include "zemfilesdk/core/change_hold_p.h"
 #include "zemfilesdk/core/membership_hold.h"
+#include "zemfilesdk/core/notification_batch_p.h"
 #include "zemfilesdk/geometry/clone_p.h"
 #include "zemfilesdk/geometry/nurbs_surface.h"
 #include "zemfilesdk/property/property_page.h"
@@ -33,7 +33,7 @@ KZemTrimNurbsSurface::~KZemTrimNurbsSurface() = default;
 
 KZemTrimNurbsSurface& KZemTrimNurbsSurface::operator=(const KZemTrimNurbsSurface& other)
 {
-    const KZemChangeHold changes;
+    const KZemNotificationBatch changes;
     if (this == &other) return *this;
     const KZemMembershipHold hold;
     ClearBoundaries();
@@ -170,7 +170,7 @@ bool KZemTrimNurbsSurface::ConnecNotify(const KZemConnectEvent& event)
 
 bool KZemTrimNurbsSurface::AddBoundary(KZemBoundary* boundary)
 {
-    const KZemChangeHold changes;
+    const KZemNotificationBatch changes;
     KZemTypedProperty<bool> flag = FindOuterFlag(boundary);
     if (!flag.IsValid()) return false;
     if (IsConnectedSrcObject(boundary)) {

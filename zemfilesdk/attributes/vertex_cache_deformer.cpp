@@ -1,9 +1,9 @@
 #include "zemfilesdk/attributes/vertex_cache_deformer.h"
 
 #include "zemfilesdk/attributes/cache.h"
-#include "zemfilesdk/core/change_hold_p.h"
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/core/membership_hold.h"
+#include "zemfilesdk/core/notification_batch_p.h"
 #include "zemfilesdk/core/property_table.h"
 
 namespace zemsdk_vq_infra {
@@ -35,7 +35,7 @@ KZemObject* KZemVertexCacheDeformer::Clone(KZemObject* container, ECloneType typ
 
 KZemVertexCacheDeformer& KZemVertexCacheDeformer::operator=(const KZemVertexCacheDeformer& other)
 {
-    const KZemChangeHold changes;
+    const KZemNotificationBatch changes;
     if (this == &other) return *this;
     const KZemMembershipHold hold;
     SetActive(other.IsActive());

@@ -16,7 +16,7 @@ namespace {
 using WideTicks = __int128;
 
 constexpr int64_t kSecondsOfDay = 86400;
-constexpr int kMostDays = std::numeric_limits<int>::max();
+constexpr int kMaxDays = std::numeric_limits<int>::max();
 constexpr int kFirstYear = 1970;
 constexpr int kLastYear = 2036;
 constexpr int kKindCount = 3;
@@ -318,7 +318,7 @@ void KDateTime::AdjustTime(const Amount& amount)
 {
     const int64_t day = GetDayLength().Get();
     const WideTicks days = amount.ticks / day - (amount.ticks % day < 0);
-    if (mKind != TIME_ONLY && (days > kMostDays || days < -kMostDays)) {
+    if (mKind != TIME_ONLY && (days > kMaxDays || days < -kMaxDays)) {
         mIsValid = false;
         mDate = 0;
         mLastError = "Invalid day";

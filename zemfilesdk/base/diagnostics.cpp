@@ -21,7 +21,7 @@ namespace {
 constexpr int kMaxEvents = 163840;
 constexpr int kMaxIds = 100;
 constexpr int kClosesAnother = -2;
-constexpr size_t kLongestTrace = 2047;
+constexpr size_t kMaxTraceLength = 2047;
 
 using Name = char[52];
 
@@ -144,7 +144,7 @@ void KTraceFnc(const char* format, ...)
     va_start(arguments, format);
     const std::string text = FormatText(format, arguments);
     va_end(arguments);
-    std::fwrite(text.data(), 1, std::min(text.size(), kLongestTrace), stdout);
+    std::fwrite(text.data(), 1, std::min(text.size(), kMaxTraceLength), stdout);
     std::fflush(stdout);
 }
 

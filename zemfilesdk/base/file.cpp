@@ -78,7 +78,7 @@ char* ReadLine(char* buffer, int size, FILE* stream, bool text)
     return out == buffer ? nullptr : buffer;
 }
 
-kFileMode ModeOfLetters(const char* letters)
+kFileMode ParseFileMode(const char* letters)
 {
     if (std::strchr(letters, 'a')) return kFileAppend;
     if (std::strchr(letters, '+')) return kFileReadWrite;
@@ -135,7 +135,7 @@ bool KFile::Open(const char* name, const char* mode)
     mPrivate->mOpened = WideCharFileOpen(&mPrivate->mStream, name, mode);
     mPrivate->mText = mode && !std::strchr(mode, 'b');
     mFullFileName = name;
-    mFileMode = ModeOfLetters(mode ? mode : "");
+    mFileMode = ParseFileMode(mode ? mode : "");
     return mPrivate->mOpened;
 }
 

@@ -3,7 +3,7 @@
 #include <cstdlib>
 #include <cstring>
 
-#include "zemfilesdk/base/memory_demand_p.h"
+#include "zemfilesdk/base/throw_on_alloc_failure_p.h"
 #include "zemfilesdk/platform/heap.h"
 
 namespace zemsdk_vq_infra {
@@ -44,7 +44,7 @@ Unit* DuplicateDebug(const Unit* text, int blockType, const char* file, int line
 /// A block of no size may be null.
 void* OrNoMemory(void* block, bool isNeeded)
 {
-    return block || !isNeeded ? block : KMemoryDemand::NoMemory();
+    return block || !isNeeded ? block : KThrowOnAllocFailure::ReturnNullOrThrow();
 }
 
 }  // namespace

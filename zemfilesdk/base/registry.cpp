@@ -11,8 +11,8 @@ using namespace platform;
 
 namespace {
 
-constexpr size_t kLongestString = 2048;
-constexpr size_t kLongestClassName = 2047;
+constexpr size_t kMaxStringLength = 2048;
+constexpr size_t kMaxClassNameLength = 2047;
 
 const char* NameOfRoot(RegistryRoot root)
 {
@@ -65,7 +65,7 @@ bool KRegistryConnection::OpenKey(const char* path, uint32_t access)
     // A key may be open for writing only; then it says nothing about itself.
     if (Finish(mKey.GetInfo(info))) {
         mKeyInfo = info;
-        mKeyInfo.className.resize(std::min(info.className.size(), kLongestClassName));
+        mKeyInfo.className.resize(std::min(info.className.size(), kMaxClassNameLength));
     }
     return true;
 }
@@ -124,7 +124,7 @@ bool KRegistryConnection::ReadDword(const char* name, uint32_t* value)
 bool KRegistryConnection::ReadString(const char* name, KString& text)
 {
     std::string data;
-    if (!Read(name, kLongestString, data)) return false;
+    if (!Read(name, kMaxStringLength, data)) return false;
     text = data.c_str();
     return true;
 }

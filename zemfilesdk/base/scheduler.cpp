@@ -15,7 +15,7 @@ bool IsRepeated(const KMpTask& task)
     return task.periodOccurrences > 0 && task.periodMicroseconds > 0;
 }
 
-bool IsAskedToGo(const KMpTask& task)
+bool IsStopRequested(const KMpTask& task)
 {
     return (task.flags & KMpTask::kRemovalRequested) != 0;
 }
@@ -95,7 +95,7 @@ void KMpScheduler::remove(KMpTask* task)
     if (mScheduled.count(task) == 0) return;
     task->flags |= KMpTask::kRemovalRequested;
     ++mRequests;
-    mRemoved.wait(lock, [task] { return !IsAskedToGo(*task); });
+    mRemoved.wait(lock, [task] { return !IsStopRequested(*task); });
     --mRequests;
 }
 
@@ -149,7 +149,7 @@ void KMpScheduler::RemoveRequested()
     while (!places.empty()) {
         KMpTask** place = places.back();
         places.pop_back();
-        while (*place != nullptr && IsAskedToGo(**place)) {
+        while (*place != nullptr && IsStopRequested(**place)) {
             KMpTask* task = *place;
             *place = merge(task->right, task->left);
             task->left = task->right = nullptr;
@@ -170,9 +170,9 @@ void KMpScheduler::LetGo(KMpTask* task)
 
 void KMpScheduler::Run(uint64_t now)
 {
-    while (mHeap != nullptr && (mHeap->dueTime <= now || IsAskedToGo(*mHeap))) {
+    while (mHeap != nullptr && (mHeap->dueTime <= now || IsStopRequested(*mHeap))) {
         KMpTask* task = remove();
-        if (IsAskedToGo(*task)) {
+        if (IsStopRequested(*task)) {
             LetGo(task);
             continue;
         }

@@ -18,7 +18,7 @@ namespace {
 
 constexpr int kFirstBufferSize = 10240;
 constexpr int kBufferGrowth = 10239;
-constexpr size_t kLongestString = 1023;
+constexpr size_t kMaxStringLength = 1023;
 
 bool BeginsWithNoCase(const char* text, const char* beginning)
 {
@@ -222,7 +222,7 @@ bool KTextFile::GetString(KString& text)
 {
     if (!*mCursor) return false;
     const char* begin = mCursor;
-    text = KString(begin, PassString(kLongestString));
+    text = KString(begin, PassString(kMaxStringLength));
     return true;
 }
 

@@ -23,7 +23,7 @@ KTime::ETimeProtocol KTime::gsGlobalTimeProtocol = KTime::eProtocolFrameCount;
 namespace {
 
 constexpr int kModeCount = 14;
-constexpr double kHighestCustomRate = 6000.0;
+constexpr double kMaxCustomRate = 6000.0;
 
 char gCustomRateText[20] = "";
 
@@ -359,11 +359,11 @@ bool KTime_IsValidCustomFramerate(double rate)
 
 bool KTime_GetNearestCustomFramerate(double rate, double& result)
 {
-    if (!(rate < kHighestCustomRate)) return false;
+    if (!(rate < kMaxCustomRate)) return false;
     if (rate < 1.0) rate = 1.0;
     while (!KTime_IsValidCustomFramerate(rate)) {
         rate = std::floor(rate + 1.0);
-        if (rate >= kHighestCustomRate) return false;
+        if (rate >= kMaxCustomRate) return false;
     }
     result = rate;
     return true;

@@ -12,8 +12,8 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-constexpr size_t kLongestReadText = 18;
-constexpr size_t kLongestWrittenText = 26;
+constexpr size_t kMaxReadTextLength = 18;
+constexpr size_t kMaxWrittenTextLength = 26;
 
 // In drop-frame time code every minute but each tenth leaves out its first two frame numbers.
 constexpr int64_t kDropped = 2;
@@ -257,14 +257,14 @@ char* KTime::GetTimeString(char* text, int info, int mode, int protocol, double 
     const std::string result = protocol == eProtocolTimeCode ? TimeCodeText(*this, info, mode, frameRate)
                                                              : FrameCountText(*this, info, mode, frameRate);
     // Only a custom rate of a hundred million frames a second or more needs more, and a file may name one.
-    text[result.copy(text, kLongestWrittenText)] = '\0';
+    text[result.copy(text, kMaxWrittenTextLength)] = '\0';
     return text;
 }
 
 void KTime::SetTimeString(const char* text, int mode, int protocol, double frameRate)
 {
     const size_t size = text ? std::strlen(text) : 0;
-    if (size < 1 || size > kLongestReadText || !FindTimeModeLengths(mode)) return;
+    if (size < 1 || size > kMaxReadTextLength || !FindTimeModeLengths(mode)) return;
     if (protocol == eProtocolGlobal) protocol = gsGlobalTimeProtocol;
     std::string rest = text;
     std::string token;

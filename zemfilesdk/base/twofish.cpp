@@ -106,7 +106,7 @@ uint32_t EncodeKeyHalf(const unsigned char* half)
     return word;
 }
 
-uint32_t LoadLowFirst(const unsigned char* bytes)
+uint32_t LoadLittleEndian(const unsigned char* bytes)
 {
     return bytes[0] | uint32_t(bytes[1]) << 8 | uint32_t(bytes[2]) << 16 | uint32_t(bytes[3]) << 24;
 }
@@ -120,8 +120,8 @@ KTwofish::KTwofish(const unsigned char* key, EByteOrder order) : mOrder(order)
         return uint8_t(word >> 8 * (order == eFileOrder ? 3 - lane : lane));
     };
 
-    const uint32_t keyWords[4] = {LoadLowFirst(key), LoadLowFirst(key + 4), LoadLowFirst(key + 8),
-                                  LoadLowFirst(key + 12)};
+    const uint32_t keyWords[4] = {LoadLittleEndian(key), LoadLittleEndian(key + 4), LoadLittleEndian(key + 8),
+                                  LoadLittleEndian(key + 12)};
     for (int i = 0; i < 40; i += 2) {
         uint32_t even = 0;
         uint32_t odd = 0;
@@ -152,7 +152,7 @@ inline uint32_t KTwofish::Mix(uint32_t word) const
 
 inline uint32_t KTwofish::Load(const unsigned char* bytes) const
 {
-    const uint32_t word = LoadLowFirst(bytes);
+    const uint32_t word = LoadLittleEndian(bytes);
     return mOrder == eFileOrder ? __builtin_bswap32(word) : word;
 }
 

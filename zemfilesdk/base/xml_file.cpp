@@ -143,12 +143,12 @@ xmlDoc* KReadXmlFile(const char* name, int options, xmlParserCtxt* context)
     xmlParserCtxt* parser = context ? context : own.get();
     if (!parser) return nullptr;
 
-    const xmlSAXHandler former = *parser->sax;
+    const xmlSAXHandler previous = *parser->sax;
     parser->sax->resolveEntity = ResolveEntity;
     parser->sax->entityDecl = DeclareEntity;
     xmlDoc* document = xmlCtxtReadIO(parser, ReadBytes, nullptr, source.get(), nativeName.c_str(), nullptr,
                                      options | XML_PARSE_NONET);
-    *parser->sax = former;
+    *parser->sax = previous;
     if (document && KXmlEntitiesFit(*document)) return document;
     xmlFreeDoc(document);
     return nullptr;

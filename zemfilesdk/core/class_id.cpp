@@ -2,7 +2,7 @@
 
 #include <new>
 
-#include "zemfilesdk/base/memory_demand_p.h"
+#include "zemfilesdk/base/throw_on_alloc_failure_p.h"
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/core/class_id_info.h"
 #include "zemfilesdk/core/class_registry_p.h"
@@ -67,7 +67,7 @@ KZemPlug* kZemClassId::Create(KZemSdkManager& manager, const char* name, const K
         construction.Undo();
         throw;
     }
-    return KMemoryDemand::NoMemory();
+    return KThrowOnAllocFailure::ReturnNullOrThrow();
 }
 
 bool kZemClassId::Override(KZemClassCreateFunction create)

@@ -6,14 +6,14 @@
 #include <unordered_map>
 
 #include "zemfilesdk/base/shared_state_p.h"
-#include "zemfilesdk/core/belongings_p.h"
 #include "zemfilesdk/core/object.h"
+#include "zemfilesdk/core/ownership_rules_p.h"
 
 namespace zemsdk_vq_infra {
 
 namespace {
 
-struct KNote {
+struct KTrackedObject {
     /// The count that the last destruction at this address led to; 0 before the first.
     uint64_t mDestroyedAt = 0;
     bool mIsAlive = true;
@@ -21,23 +21,23 @@ struct KNote {
 
 /// Guarded, since a thread may read its meshes while another destroys a scene that has nothing to do with
 /// them.
-struct KNotes {
-    std::unordered_map<const void*, KNote> mByAddress;
+struct KTrackedObjects {
+    std::unordered_map<const void*, KTrackedObject> mByAddress;
 };
 
 std::atomic<uint64_t> sCount{0};
 
 /// Never destroyed: a host may end its manager in the destructor of a static object.
-KNotes& GetNotes()
+KTrackedObjects& GetTrackedObjects()
 {
-    static KNotes& notes = *new KNotes;
+    static KTrackedObjects& notes = *new KTrackedObjects;
     return notes;
 }
 
-bool IsNoted(const KZemObject& object)
+bool IsTracked(const KZemObject& object)
 {
     const kZemClassId classId = object.GetClassId();
-    return std::any_of(kZemNotedClasses.begin(), kZemNotedClasses.end(),
+    return std::any_of(kZemTrackedClasses.begin(), kZemTrackedClasses.end(),
                        [&](const kZemClassId* noted) { return classId.Is(*noted); });
 }
 
@@ -50,7 +50,7 @@ uint64_t KZemDestroyedObjects::GetCount()
 
 void KZemDestroyedObjects::ClearPointers(void* pointers, int count, uint64_t seen, bool mayBeNewer)
 {
-    KNotes& notes = GetNotes();
+    KTrackedObjects& notes = GetTrackedObjects();
     const KSharedStateLock lock(gSharedStateMutex);
     char* place = static_cast<char*>(pointers);
     for (int i = 0; i < count; ++i, place += sizeof(void*)) {
@@ -65,18 +65,18 @@ void KZemDestroyedObjects::ClearPointers(void* pointers, int count, uint64_t see
 }
 
 // The note is made here already, so that destroying needs no memory.
-void KZemDestroyedObjects::NoteConstructed(const KZemObject& object)
+void KZemDestroyedObjects::TrackConstructed(const KZemObject& object)
 {
-    if (!IsNoted(object)) return;
-    KNotes& notes = GetNotes();
+    if (!IsTracked(object)) return;
+    KTrackedObjects& notes = GetTrackedObjects();
     const KSharedStateLock lock(gSharedStateMutex);
     notes.mByAddress[&object].mIsAlive = true;
 }
 
-void KZemDestroyedObjects::NoteDestroyed(const KZemObject& object)
+void KZemDestroyedObjects::TrackDestroyed(const KZemObject& object)
 {
-    if (!IsNoted(object)) return;
-    KNotes& notes = GetNotes();
+    if (!IsTracked(object)) return;
+    KTrackedObjects& notes = GetTrackedObjects();
     const KSharedStateLock lock(gSharedStateMutex);
     notes.mByAddress[&object] = {++sCount, false};
 }

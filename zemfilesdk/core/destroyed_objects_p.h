@@ -24,8 +24,8 @@ public:
 private:
     friend class KZemObject;
 
-    static void NoteConstructed(const KZemObject& object);
-    static void NoteDestroyed(const KZemObject& object);
+    static void TrackConstructed(const KZemObject& object);
+    static void TrackDestroyed(const KZemObject& object);
 };
 
 }  // namespace zemsdk_vq_infra

@@ -1,12 +1,12 @@
 #include "zemfilesdk/core/document.h"
 
-#include "zemfilesdk/core/change_hold_p.h"
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/core/document_info_holder_p.h"
 #include "zemfilesdk/core/document_p.h"
 #include "zemfilesdk/core/known_names_p.h"
 #include "zemfilesdk/core/missing_originals_p.h"
 #include "zemfilesdk/core/named_file_p.h"
+#include "zemfilesdk/core/notification_batch_p.h"
 #include "zemfilesdk/core/object_p.h"
 
 namespace zemsdk_vq_infra {
@@ -54,7 +54,7 @@ KZemDocument::KZemDocument(KZemSdkManager& manager, const char* name)
 
 KZemDocument::~KZemDocument()
 {
-    KZemForgetPlaces(*this);
+    KZemForgetDocumentPaths(*this);
     KZemKnownNames::Forget(*this);
 }
 
@@ -99,14 +99,14 @@ void KZemDocument::Clear()
 {
     KZemNoteClosedOriginals(*this);
     SetDocumentInfo(nullptr);
-    KZemForgetPlaces(*this);
+    KZemForgetDocumentPaths(*this);
     KZemKnownNames::Forget(*this);
     KZemCollection::Clear();
 }
 
 void KZemDocument::SetDocument(KZemDocument* document)
 {
-    const KZemChangeHold changes;
+    const KZemNotificationBatch changes;
     // Its members stay its own. One that refers to this document leads it to itself, which is no move.
     KZemDocument* current = GetDocument();
     if (current == document || (document && document->IsWithin(*this))) return;
@@ -145,14 +145,14 @@ bool KZemDocument::ConnecNotify(const KZemConnectEvent& event)
 
 void KZemDocument::AddRootMember(KZemObject* object)
 {
-    const KZemChangeHold changes;
+    const KZemNotificationBatch changes;
     ConnectSrcObject(object);
     if (IsMember(object) && !IsRootMember(object)) mSourceObject.ConnectSrcObject(object);
 }
 
 void KZemDocument::RootRootRemoveMember(KZemObject* object)
 {
-    const KZemChangeHold changes;
+    const KZemNotificationBatch changes;
     DisconnectSrcObject(object);
     // A file may have connected it there alone.
     if (IsRootMember(object)) mSourceObject.DisconnectSrcObject(object);
@@ -193,12 +193,12 @@ KZemDocumentInfo* KZemDocument::GetDocumentInfo() const
 void KZemDocument::SetDocumentInfo(KZemDocumentInfo* info)
 {
     if (mDocumentInfo && mDocumentInfo == info) return;
-    const KZemDocumentPlaces places = KZemGetPlaces(*this);
+    const KZemDocumentPaths documentPaths = KZemGetDocumentPaths(*this);
     // First: without memory for it, all stays as it was.
     if (info) KZemHoldDocumentInfo(info, &mDocumentInfo);
     if (mDocumentInfo) mDocumentInfo->Destroy();
     mDocumentInfo = info;
-    KZemSetPlaces(*this, places);
+    KZemSetDocumentPaths(*this, documentPaths);
 }
 
 // Content.

@@ -16,7 +16,7 @@ class KZemDocument;
 class KZemObject;
 
 /// Where the original of a clone lies.
-struct KZemOriginalPlace {
+struct KZemOriginalLocation {
     /// The files, joined with "|"; empty when they aren't known.
     KString mFileNames;
     /// The names of the documents, the root first.
@@ -33,9 +33,9 @@ struct KZemOriginalPlace {
 };
 
 /// Remembered for as long as the object lives.
-ZEMSDK_API void KZemNoteMissingOriginal(KZemObject& clone, const KZemOriginalPlace& place);
+ZEMSDK_API void KZemNoteMissingOriginal(KZemObject& clone, const KZemOriginalLocation& location);
 /// Null for any other object.
-ZEMSDK_API const KZemOriginalPlace* KZemFindMissingOriginal(const KZemObject& clone);
+ZEMSDK_API const KZemOriginalLocation* KZemFindMissingOriginal(const KZemObject& clone);
 
 /// For a document that closes: notes the place of each original in it for its clones elsewhere. One without a
 /// file leaves no notes.
@@ -48,13 +48,13 @@ ZEMSDK_API KString KZemGetDocumentTypeWord(const KZemDocument& document);
 ZEMSDK_API std::vector<KString> KZemGetDocumentPathNames(const KZemDocument& document);
 
 /// The places of objects among their namesakes in the same document, in the order in which a file lists them.
-class ZEMSDK_API KZemNamesakePlaces {
+class ZEMSDK_API KZemNamesakeIndices {
 public:
     /// 0 for the first.
     int Get(const KZemObject& object);
 
 private:
-    std::unordered_map<const KZemObject*, int> mPlaces;
+    std::unordered_map<const KZemObject*, int> mIndices;
 };
 
 }  // namespace zemsdk_vq_infra

@@ -26,19 +26,19 @@ class SpellingSearch;
 
 /// The name that a host gives to an object, as the object keeps it: one that leads to a file from the current
 /// folder becomes its whole path, for the host may change the folder afterwards. Others stay, and so do all
-/// while a `KZemNamesOfFiles` lives.
-ZEMSDK_API KString KZemTakeGivenName(const char* name);
+/// while a `KZemNamesFromFile` lives.
+ZEMSDK_API KString KZemResolveHostPath(const char* name);
 
 /// While one lives in a thread, the names that objects get there come from a file or from other objects.
-class ZEMSDK_API KZemNamesOfFiles {
+class ZEMSDK_API KZemNamesFromFile {
 public:
-    KZemNamesOfFiles();
-    ~KZemNamesOfFiles();
-    KZemNamesOfFiles(const KZemNamesOfFiles&) = delete;
-    KZemNamesOfFiles& operator=(const KZemNamesOfFiles&) = delete;
+    KZemNamesFromFile();
+    ~KZemNamesFromFile();
+    KZemNamesFromFile(const KZemNamesFromFile&) = delete;
+    KZemNamesFromFile& operator=(const KZemNamesFromFile&) = delete;
 
     /// Whether one lives in this thread.
-    static bool AreGiven();
+    static bool IsActive();
 };
 
 /// The path of the file that an object of the document means by a name, as the manager's references find it.
@@ -50,7 +50,7 @@ ZEMSDK_API KString KZemFindNamedFile(KZemSdkManager& manager, const KZemDocument
 /// none.
 ZEMSDK_API KString KZemFindInOtherSpelling(platform::SpellingSearch& spellings, const KString& path);
 /// That one in place of a path that leads nowhere; else the path itself.
-KString KZemFindSpelt(platform::SpellingSearch& spellings, const KString& path);
+KString KZemCorrectSpelling(platform::SpellingSearch& spellings, const KString& path);
 
 /// The paths that a URL property lists. One by one, `KString::GetToken` would look through them each time.
 ZEMSDK_API std::vector<KString> KZemSplitPaths(const KString& paths);
@@ -68,12 +68,12 @@ std::vector<KZemProperty> KZemGetPathProperties(const KZemObject& object);
 
 /// The document that the paths of a URL property count from. What a clone reads from its original counts from
 /// the original's.
-const KZemDocument* KZemGetHomeOfPaths(const KZemProperty& property);
+const KZemDocument* KZemGetBaseDocument(const KZemProperty& property);
 
 /// The paths with the whole one in place of each relative one that leads somewhere from the document. Empty
 /// when there is none.
-ZEMSDK_API KString KZemMakePathsWhole(const KString& paths, const KZemDocument* document);
-ZEMSDK_API KString KZemMakePathsWhole(const KZemProperty& property);
+ZEMSDK_API KString KZemMakePathsAbsolute(const KString& paths, const KZemDocument* document);
+ZEMSDK_API KString KZemMakePathsAbsolute(const KZemProperty& property);
 
 /// The file that a relative path means among the media that came with the document; else empty.
 KString KZemFindEmbeddedFile(const KString& path, const KZemDocument* document);
@@ -82,7 +82,7 @@ KString KZemFindEmbeddedFile(const KString& path, const KZemDocument* document);
 class KZemNamedPaths {
 public:
     explicit KZemNamedPaths(const KZemObject& object);
-    void PutBack() const;
+    void Restore() const;
 
 private:
     std::vector<std::pair<KZemProperty, KString>> mPaths;
@@ -95,7 +95,7 @@ void KZemKeepFiles(KZemObject& object);
 void KZemKeepFilesOfClones(const KZemObject& original);
 
 /// Where a document and its media lie. It keeps that when a host gives it another information, or none.
-struct KZemDocumentPlaces {
+struct KZemDocumentPaths {
     KString mDocumentUrl;
     KString mSrcDocumentUrl;
     KString mDocumentEmbeddedUrl;
@@ -111,8 +111,8 @@ struct KZemDocumentPlaces {
     }
 };
 
-KZemDocumentPlaces KZemGetPlaces(const KZemDocument& document);
-void KZemSetPlaces(const KZemDocument& document, const KZemDocumentPlaces& places);
+KZemDocumentPaths KZemGetDocumentPaths(const KZemDocument& document);
+void KZemSetDocumentPaths(const KZemDocument& document, const KZemDocumentPaths& documentPaths);
 /// For one that is about to be read. What it names counts from its file from then on.
 void KZemSetSource(const KZemDocument& document, const KString& file);
 /// For a scene that a native file empties first. What others keep of it still names files beside its own.
@@ -132,12 +132,12 @@ void KZemSetNameForOthers(const KZemDocument& document, const KZemDocument& borr
 KString KZemGetNameForOthers(const KZemDocument& document, const KZemDocument& borrower);
 /// The copies that saves have made of the media in temporary folders, the best one last, by the names that
 /// the document goes on giving these.
-std::unordered_map<std::string, std::vector<KString>>& KZemGetLastingCopies(const KZemDocument& document);
+std::unordered_map<std::string, std::vector<KString>>& KZemGetPersistentCopies(const KZemDocument& document);
 /// The best copy of one of them that is left; empty when there was none.
-KString KZemGetLastingCopy(const KZemDocument& document, const KString& name);
+KString KZemGetPersistentCopy(const KZemDocument& document, const KString& name);
 /// The same for a file that has gone; else empty.
-KString KZemFindLastingCopy(const KZemDocument& document, const KString& name);
+KString KZemFindPersistentCopy(const KZemDocument& document, const KString& name);
 /// For a document that is emptied or goes.
-void KZemForgetPlaces(const KZemDocument& document);
+void KZemForgetDocumentPaths(const KZemDocument& document);
 
 }  // namespace zemsdk_vq_infra

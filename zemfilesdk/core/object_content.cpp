@@ -11,7 +11,7 @@ namespace {
 enum EContentResult {
     eContentFailed = 0,
     eContentMoved = 1,
-    eContentWasThere = 2,
+    eContentWasLoaded = 2,
 };
 
 /// What a failed load has read so far goes again.
@@ -43,21 +43,21 @@ private:
 int KZemObject::ContentLoad()
 {
     // The peripheral may fill the object by operations that ask for its content.
-    if (mPrivate->mIsContentLoading) return eContentWasThere;
+    if (mPrivate->mIsContentLoading) return eContentWasLoaded;
     KZemPeripheral* peripheral = mPrivate->mDestroying ? nullptr : GetPeripheral();
     if (!peripheral) return eContentFailed;
     const bool wasLoaded = ContentIsLoaded();
     if (!wasLoaded && !KLoading(*this, mPrivate->mIsContentLoading).Run(*peripheral)) return eContentFailed;
     SetObjectFlags(eObjectContentLoaded, true);
     ContentIncrementLockCount();
-    return wasLoaded ? eContentWasThere : eContentMoved;
+    return wasLoaded ? eContentWasLoaded : eContentMoved;
 }
 
 int KZemObject::ContentUnload()
 {
     KZemPeripheral* peripheral = GetPeripheral();
     if (!peripheral) return eContentFailed;
-    if (!ContentIsLoaded()) return eContentWasThere;
+    if (!ContentIsLoaded()) return eContentWasLoaded;
     ContentDecrementLockCount();
     // Whoever else loaded the content still holds it.
     if (ContentIsLocked() || !peripheral->OffloadContent(this)) return eContentFailed;

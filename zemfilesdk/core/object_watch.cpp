@@ -18,7 +18,7 @@ KZemObjectWatch::~KZemObjectWatch()
     sInnermost = mOuter;
 }
 
-void KZemObjectWatch::NoteDestroyed(const KZemPlug& object)
+void KZemObjectWatch::TrackDestroyed(const KZemPlug& object)
 {
     for (KZemObjectWatch* watch = sInnermost; watch; watch = watch->mOuter) {
         if (watch->mObject == &object) watch->mObject = nullptr;

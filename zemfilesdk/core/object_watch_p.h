@@ -7,7 +7,7 @@ namespace zemsdk_vq_infra {
 
 /// Tells whether an object is still there. Whoever changes a property tells listeners, and any of them may
 /// destroy the object: ask before you go on with it. Where several changes follow each other,
-/// `KZemChangeHold` is simpler.
+/// `KZemNotificationBatch` is simpler.
 ///
 /// A local variable, so that it costs next to nothing. Those of a thread end in the reverse order of their
 /// making.
@@ -18,12 +18,12 @@ public:
     KZemObjectWatch& operator=(const KZemObjectWatch&) = delete;
     ~KZemObjectWatch();
 
-    bool IsThere() const { return mObject != nullptr; }
+    bool IsAlive() const { return mObject != nullptr; }
 
 private:
     friend class KZemPlug;
 
-    static void NoteDestroyed(const KZemPlug& object);
+    static void TrackDestroyed(const KZemPlug& object);
 
     const KZemPlug* mObject;
     KZemObjectWatch* mOuter;

@@ -42,7 +42,7 @@ void KZemPlug::Destroy(bool recursive, bool dependents)
     Destruct(recursive, dependents);
     // A listener may have taken a new one meanwhile.
     KZemClearWeakHandle(this);
-    KZemObjectWatch::NoteDestroyed(*this);
+    KZemObjectWatch::TrackDestroyed(*this);
     delete this;
 }
 

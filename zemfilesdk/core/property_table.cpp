@@ -7,7 +7,7 @@
 #include <string>
 
 #include "zemfilesdk/base/thread_value_p.h"
-#include "zemfilesdk/core/change_hold_p.h"
+#include "zemfilesdk/core/notification_batch_p.h"
 #include "zemfilesdk/property/property_page.h"
 
 namespace zemsdk_vq_infra {
@@ -23,13 +23,13 @@ struct KFoundRows {
 /// The latest searches of a thread.
 using KFoundTables = std::array<KFoundRows, 1024>;
 
-static void GiveLimits(KZemProperty& property, const KZemPropertyTable::KRange& limits)
+static void SetLimits(KZemProperty& property, const KZemPropertyTable::KRange& limits)
 {
     if (limits.mMin) property.SetMinLimit(*limits.mMin);
     if (limits.mMax) property.SetMaxLimit(*limits.mMax);
 }
 
-static void GiveLabels(KZemProperty& property, const std::vector<const char*>& labels)
+static void SetLabels(KZemProperty& property, const std::vector<const char*>& labels)
 {
     for (const char* label : labels) property.AddEnumValue(label);
 }
@@ -76,9 +76,9 @@ bool KZemPropertyTable::BindInherited(KZemObject& object) const
         KZemProperty property = KZemPropertyHandle(page, ids[i]);
         if (row.mMember) row.mMember(object) = property;
         // All objects share these, and one of them may have changed the limits or removed a label.
-        GiveLimits(property, row.mLimits);
+        SetLimits(property, row.mLimits);
         if (!row.mLabels.empty() && size_t(property.GetEnumCount()) < row.mLabels.size()) {
-            GiveLabels(property, row.mLabels);
+            SetLabels(property, row.mLabels);
         }
     }
     return true;
@@ -86,7 +86,7 @@ bool KZemPropertyTable::BindInherited(KZemObject& object) const
 
 void KZemPropertyTable::Construct(KZemObject& object, bool forceSet) const
 {
-    const KZemChangeHold changes;
+    const KZemNotificationBatch changes;
     if (!forceSet && BindInherited(object)) return;
     for (const KRow& row : mRows) {
         bool wasFound = false;
@@ -96,14 +96,14 @@ void KZemPropertyTable::Construct(KZemObject& object, bool forceSet) const
             property.ModifyFlag(row.mFlags, true);
             row.mDefault.WriteTo(property, false);
         }
-        GiveLimits(property, row.mLimits);
-        GiveLabels(property, row.mLabels);
+        SetLimits(property, row.mLimits);
+        SetLabels(property, row.mLabels);
     }
 }
 
 void KZemPropertyTable::Reset(KZemObject& object) const
 {
-    const KZemChangeHold changes;
+    const KZemNotificationBatch changes;
     for (const KRow& row : mRows) {
         KZemProperty property = row.mMember ? row.mMember(object) : object.FindProperty(row.mName);
         row.mDefault.WriteTo(property, true);

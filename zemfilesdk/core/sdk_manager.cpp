@@ -1,7 +1,7 @@
 #include "zemfilesdk/core/sdk_manager.h"
 
 #include "zemfilesdk/base/memory.h"
-#include "zemfilesdk/core/change_pause_p.h"
+#include "zemfilesdk/core/notification_batch_pause_p.h"
 #include "zemfilesdk/core/object_p.h"
 #include "zemfilesdk/core/sdk_manager_p.h"
 #include "zemfilesdk/shading/ui/localization.h"
@@ -137,7 +137,7 @@ int KZemSdkManager::GetPluginCount() const
 
 bool KZemSdkManager::EmitPluginsEvent(const kzemevents::KZemEventBase& event)
 {
-    const KZemChangePause pause;
+    const KZemNotificationBatchPause pause;
     // By index: a handler may load plug-ins, or unload them all.
     const auto& emitters = mPrivate->mPluginEmitters;
     const KZemHostCall call;

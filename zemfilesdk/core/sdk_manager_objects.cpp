@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
-#include "zemfilesdk/core/belongings_p.h"
 #include "zemfilesdk/core/object.h"
 #include "zemfilesdk/core/object_p.h"
+#include "zemfilesdk/core/ownership_rules_p.h"
 #include "zemfilesdk/core/sdk_manager_p.h"
 #include "zemfilesdk/property/property_page.h"
 
@@ -39,7 +39,7 @@ uint64_t KZemSdkManagerPrivate::AddNumber(KZemObject* object)
     return mLastNumber;
 }
 
-uint64_t KZemSdkManagerPrivate::TakeNumber(KZemObject* object)
+uint64_t KZemSdkManagerPrivate::RemoveNumber(KZemObject* object)
 {
     KZemObjectPrivate& state = *object->mPrivate;
     const bool isOwn = state.mListNumber != 0 && &Of(*state.mManager) == this;
@@ -64,7 +64,7 @@ void KZemSdkManager::RegisterObject(KZemPlug* plug)
 void KZemSdkManager::UnregisterObject(KZemPlug* plug)
 {
     KZemObject* object = KZemCheckedCast<KZemObject>(plug);
-    if (const uint64_t number = object ? mPrivate->TakeNumber(object) : 0) {
+    if (const uint64_t number = object ? mPrivate->RemoveNumber(object) : 0) {
         ForListsOf(*mPrivate, object, [=](KZemObjectList& list) { list.Remove(number); });
     }
 }
@@ -74,7 +74,7 @@ void KZemSdkManagerPrivate::ForgetObject(KZemPlug* plug)
     KZemObject* object = KZemCheckedCast<KZemObject>(plug);
     if (!object) return;
     bool isListed = false;
-    while (const uint64_t number = TakeNumber(object)) {
+    while (const uint64_t number = RemoveNumber(object)) {
         ForListsOf(*this, object, [=](KZemObjectList& list) { list.Remove(number); });
         isListed = true;
     }
@@ -140,12 +140,13 @@ bool KZemSdkManager::CanDestroyZemSrcObject(const KZemObject* object, const KZem
                                             bool recursive, bool) const
 {
     if (!object || !source) return false;
-    for (const KZemBelonging& row : kZemBelongings) {
-        if (row.mInDestruction == KZemBelonging::eStays || !object->Is(row.mOwner) ||
+    for (const KZemOwnershipRule& row : kZemOwnershipRules) {
+        if (row.mInDestruction == KZemOwnershipRule::eKept || !object->Is(row.mOwner) ||
             !source->Is(row.mSource))
             continue;
-        if (row.mInDestruction == KZemBelonging::eGoesWithTree) return recursive;
-        return row.mInDestruction == KZemBelonging::eGoes || source->GetDstObjectCount(row.mOwner) <= 1;
+        if (row.mInDestruction == KZemOwnershipRule::eDestroyedWithTree) return recursive;
+        return row.mInDestruction == KZemOwnershipRule::eDestroyed ||
+               source->GetDstObjectCount(row.mOwner) <= 1;
     }
     return false;
 }

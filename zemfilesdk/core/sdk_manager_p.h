@@ -46,7 +46,7 @@ struct ZEMSDK_API KZemSdkManagerPrivate {
     void Stop(KZemSdkManager& manager);
 
     /// The oldest manager that isn't ending, or null.
-    static KZemSdkManager* FindLasting();
+    static KZemSdkManager* FindOldest();
     /// Makes the options that all managers share, with the defaults of all formats.
     static void MakeIOSettings(KZemSdkManager& manager);
 
@@ -58,7 +58,7 @@ struct ZEMSDK_API KZemSdkManagerPrivate {
     /// Gives an object that is registered its number in the lists.
     uint64_t AddNumber(KZemObject* object);
     /// The lowest number of an object, which loses it; 0 when it has none.
-    uint64_t TakeNumber(KZemObject* object);
+    uint64_t RemoveNumber(KZemObject* object);
 
     /// For an object that is being destroyed: takes it out of all lists, however often it stands there.
     void ForgetObject(KZemPlug* object);
@@ -94,7 +94,7 @@ struct ZEMSDK_API KZemSdkManagerPrivate {
     KZemObject* mUserLibraries = nullptr;
 
     /// False when a class binds itself to no row of the class table, or to a taken one.
-    bool mClassesAreSound = true;
+    bool mClassesAreValid = true;
     bool mIsEnding = false;
 
     std::unique_ptr<KZemPreviewManager> mPreviewManager;

@@ -49,7 +49,7 @@ struct KFolder {
     bool mIsMedia;
 };
 
-void AddFolders(const KZemDocumentPlaces& places, std::vector<KFolder>& folders)
+void AddFolders(const KZemDocumentPaths& documentPaths, std::vector<KFolder>& folders)
 {
     // Most documents lie where they lay.
     const auto add = [&folders, first = folders.size()](const KString& folder, bool isMedia) {
@@ -62,8 +62,8 @@ void AddFolders(const KZemDocumentPlaces& places, std::vector<KFolder>& folders)
     const auto addMedia = [&add](const KString& folder) {
         if (!folder.IsEmpty() && !KZemLeadsThroughLink(folder)) add(folder, true);
     };
-    addMedia(MakeFolder(places.mDocumentEmbeddedUrl));
-    for (const KString& url : {places.mSrcDocumentUrl, places.mDocumentUrl}) {
+    addMedia(MakeFolder(documentPaths.mDocumentEmbeddedUrl));
+    for (const KString& url : {documentPaths.mSrcDocumentUrl, documentPaths.mDocumentUrl}) {
         const KString file = GetFilePath(url);
         if (file.IsEmpty()) continue;
         add(MakeFolder(ExtractDirectory(file)), false);
@@ -80,9 +80,9 @@ std::vector<KFolder> GetFolders(const KZemDocument* document)
     std::set<const KZemDocument*> seen;
     bool isHosts = document != nullptr;
     for (const KZemDocument* each = document; each && seen.insert(each).second; each = each->GetDocument()) {
-        const KZemDocumentPlaces places = KZemGetPlaces(*each);
-        AddFolders(places, folders);
-        isHosts = isHosts && places.AreUnknown();
+        const KZemDocumentPaths documentPaths = KZemGetDocumentPaths(*each);
+        AddFolders(documentPaths, folders);
+        isHosts = isHosts && documentPaths.AreUnknown();
     }
     if (isHosts) folders.push_back({KString(), false});
     return folders;
@@ -177,9 +177,9 @@ bool KZemXRefManager::AddXRefProject(const char* name, const char* extension, co
 bool KZemXRefManager::AddXRefProject(KZemDocument* document)
 {
     if (!document) return false;
-    const KZemDocumentPlaces places = KZemGetPlaces(*document);
-    KString url = KCleanPath(places.mDocumentEmbeddedUrl);
-    if (url.IsEmpty()) url = GetMediaFolder(GetFilePath(places.mSrcDocumentUrl));
+    const KZemDocumentPaths documentPaths = KZemGetDocumentPaths(*document);
+    KString url = KCleanPath(documentPaths.mDocumentEmbeddedUrl);
+    if (url.IsEmpty()) url = GetMediaFolder(GetFilePath(documentPaths.mSrcDocumentUrl));
     return !url.IsEmpty() && !KZemLeadsThroughLink(url) && AddXRefProject(document->GetName(), url);
 }
 
@@ -319,7 +319,7 @@ bool KZemXRefManager::GetPlacedUrl(const char* url, const KZemDocument* document
 
 bool KZemXRefManager::GetResolvedUrl(const KZemProperty& property, int index, KString& result) const
 {
-    return GetResolvedUrl(GetUrl(property, index), KZemGetHomeOfPaths(property), result);
+    return GetResolvedUrl(GetUrl(property, index), KZemGetBaseDocument(property), result);
 }
 
 bool KZemXRefManager::GetFirstMatchingUrl(const char* prefix, const char* extension,

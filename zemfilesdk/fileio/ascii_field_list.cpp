@@ -24,7 +24,7 @@ bool IsLetter(char c)
 }
 
 /// A block that the text of a level leaves out.
-struct BlockPlace {
+struct OmittedBlock {
     /// Where it stood in that text.
     size_t mTextPosition;
     /// Behind its opening and its closing brace in the file.
@@ -38,14 +38,14 @@ class LevelText {
 public:
     /// Blocks that `places` has are passed in one step. `found`, when given, gets those below the level's
     /// own.
-    LevelText(KZemBuffer& text, int64_t end, const KZemBlockPlaces* places = nullptr,
-              KZemBlockPlaces* found = nullptr)
-        : mText(text), mLevelEnd(end), mEnd(end), mPlaces(places), mFound(found)
+    LevelText(KZemBuffer& text, int64_t end, const KZemBlockPositions* places = nullptr,
+              KZemBlockPositions* found = nullptr)
+        : mText(text), mLevelEnd(end), mEnd(end), mPositions(places), mFound(found)
     {
     }
 
     size_t GetSize() const { return mSize; }
-    const std::vector<BlockPlace>& GetBlocks() const { return mBlocks; }
+    const std::vector<OmittedBlock>& GetBlocks() const { return mBlocks; }
     bool IsInBlock() const { return mDepth > 0; }
     /// Whether the brace that ends the level was met, and where.
     bool IsEnded() const { return mDepth < 0; }
@@ -117,7 +117,7 @@ private:
                 const int64_t start = position + (next + 1 - line);
                 if (mDepth == 0) {
                     Append(taken, next);
-                    const int64_t known = mPlaces ? mPlaces->FindEnd(start) : 0;
+                    const int64_t known = mPositions ? mPositions->FindEnd(start) : 0;
                     const bool isKnown = known > 0 && known < mLevelEnd;
                     mBlocks.push_back({mSize, start, isKnown ? known : mEnd});
                     Append("\n", 1);
@@ -156,15 +156,15 @@ private:
 
     KZemBuffer& mText;
     size_t mSize = 0;
-    std::vector<BlockPlace> mBlocks;
+    std::vector<OmittedBlock> mBlocks;
     int64_t mDepth = 0;
     const int64_t mLevelEnd;
     int64_t mEnd;
     bool mEndsInLine = false;
     /// What comes next is the rest of a line, behind a block.
     bool mIsInLine = false;
-    const KZemBlockPlaces* mPlaces;
-    KZemBlockPlaces* mFound;
+    const KZemBlockPositions* mPositions;
+    KZemBlockPositions* mFound;
 };
 
 /// A run of the text up to a separator: a name when that is ':', else a value.
@@ -305,35 +305,35 @@ int64_t FillBuffer(KZemFieldListPrivate& list, LevelText& text, Condition isEnou
 
 }  // namespace
 
-void KZemBlockPlaces::Begin(int64_t start)
+void KZemBlockPositions::Begin(int64_t start)
 {
     if (mDepth++ >= kZemMaxRecordLevels) return;
-    mOpen.push_back(mPlaces.size());
-    mPlaces.push_back({start, 0});
+    mOpen.push_back(mPositions.size());
+    mPositions.push_back({start, 0});
 }
 
-void KZemBlockPlaces::End(int64_t end)
+void KZemBlockPositions::End(int64_t end)
 {
     if (--mDepth >= kZemMaxRecordLevels) return;
-    Place& place = mPlaces[mOpen.back()];
+    BlockPosition& place = mPositions[mOpen.back()];
     mOpen.pop_back();
     place.mEnd = end;
     // Those within it are smaller, and gone already.
-    if (end - place.mStart < kSmallBlock) mPlaces.pop_back();
+    if (end - place.mStart < kSmallBlock) mPositions.pop_back();
 }
 
-int64_t KZemBlockPlaces::FindEnd(int64_t start) const
+int64_t KZemBlockPositions::FindEnd(int64_t start) const
 {
     const auto place =
-        std::lower_bound(mPlaces.begin(), mPlaces.end(), start,
-                         [](const Place& place, int64_t start) { return place.mStart < start; });
-    return place != mPlaces.end() && place->mStart == start ? place->mEnd : 0;
+        std::lower_bound(mPositions.begin(), mPositions.end(), start,
+                         [](const BlockPosition& place, int64_t start) { return place.mStart < start; });
+    return place != mPositions.end() && place->mStart == start ? place->mEnd : 0;
 }
 
 void KZemFieldListPrivate::AsciiParse()
 {
-    LevelText level(mText, mEnd, mParent ? &GetOutermost().mBlockPlaces : nullptr,
-                    mParent ? nullptr : &mBlockPlaces);
+    LevelText level(mText, mEnd, mParent ? &GetOutermost().mBlockPositions : nullptr,
+                    mParent ? nullptr : &mBlockPositions);
     mParsedEnd = FillBuffer(*this, level, [] { return false; });
     // The window may hold a line of any length, which every level below would then hold again.
     if (!mBytes) mWindow.Release();
@@ -423,7 +423,7 @@ bool KZemFieldListPrivate::AsciiSetPositionToFirstBlock(const char* name)
     FillBuffer(*this, level, [&] { return !level.GetBlocks().empty() && !level.IsInBlock(); });
     if (level.GetBlocks().empty()) return false;
 
-    const BlockPlace block = level.GetBlocks().front();
+    const OmittedBlock block = level.GetBlocks().front();
     Tokenizer tokenizer(mText.Data(), block.mTextPosition);
     std::string_view found;
     bool named = false;

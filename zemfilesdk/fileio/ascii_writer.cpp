@@ -17,7 +17,7 @@ constexpr char kQuotedNameCharacters[] = "@:;, \t\n\r{}";
 /// Whether a reader finds the name that is written so. Names have no escapes, and readers go line by line:
 /// they drop leading blanks and comments, take any line end for a line feed, and see a brace as text only
 /// between two quotes of one line.
-bool IsReadBack(std::string_view written)
+bool CanBeReadBack(std::string_view written)
 {
     if (written.empty()) return true;
     if (written.front() != '"') return !IsBlank(written.front()) && written.find('"') == written.npos;
@@ -37,7 +37,7 @@ bool KZemIsRecordName(const char* name, bool isBinary)
     if (isBinary) return std::strlen(name) <= kZemMaxRecordName;
     KString quoted;
     KZemEnginePrivate::QuoteFieldName(name, quoted);
-    return IsReadBack(quoted.Buffer());
+    return CanBeReadBack(quoted.Buffer());
 }
 
 void KZemEnginePrivate::WriteText(std::string_view text)

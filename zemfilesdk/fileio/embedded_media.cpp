@@ -36,7 +36,7 @@ bool OpenOrCreateFolder(const char* path)
 }
 
 /// Whether a folder stands there, or nothing does. A link is no folder.
-bool IsPlaceForFolder(const char* path)
+bool IsFolderOrMissing(const char* path)
 {
     std::error_code ignored;
     const auto status = std::filesystem::symlink_status(platform::NativePath(path), ignored);
@@ -46,7 +46,7 @@ bool IsPlaceForFolder(const char* path)
 /// For the folders that a scene's name leads to.
 bool OpenOrCreateOwnFolder(const char* path)
 {
-    return IsPlaceForFolder(path) && OpenOrCreateFolder(path);
+    return IsFolderOrMissing(path) && OpenOrCreateFolder(path);
 }
 
 bool OpenSource(KFile& file, const char* name)
@@ -154,9 +154,9 @@ bool KZem::FieldReadEmbeddedFile(KString& fileName, KString& relativeFileName, c
         engine.mError = error;
 
         const KString name = GetNameInFolder(folder, fileName);
-        const auto file = KZemBroughtFile::FromBytes({static_cast<const char*>(content), size_t(size)});
+        const auto file = KZemFileContent::FromBytes({static_cast<const char*>(content), size_t(size)});
         const auto extract = [&](const KString& place) {
-            KZemUnpackedFiles::KPlace copy;
+            KZemUnpackedFiles::KUnpackedFile copy;
             if (place.IsEmpty() || !engine.mUnpackedFiles.Put(place, name, file, copy, engine.mSourceFile))
                 return false;
             path = copy.mPath;

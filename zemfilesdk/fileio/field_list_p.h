@@ -23,7 +23,7 @@ struct alignas(16) KZemField::Block {
 
 /// Where the larger blocks of an ASCII section lie. The pass over the whole section notes them, so that no
 /// level reads again what stands below it. A block ends in the same place for every level that meets it.
-class KZemBlockPlaces {
+class KZemBlockPositions {
 public:
     /// Behind the opening and the closing brace of the innermost block.
     void Begin(int64_t start);
@@ -35,11 +35,11 @@ private:
     /// Smaller ones are read as fast as they are found.
     static constexpr int64_t kSmallBlock = 1024;
 
-    struct Place {
+    struct BlockPosition {
         int64_t mStart;
         int64_t mEnd;
     };
-    std::vector<Place> mPlaces;
+    std::vector<BlockPosition> mPositions;
     std::vector<size_t> mOpen;
     int64_t mDepth = 0;
 };
@@ -78,14 +78,14 @@ struct KZemFieldListPrivate {
     KZemArena mArena;
     /// The texts of an ASCII level, and where the numbers of its arrays lie, in the order of their heads.
     KZemBuffer mText;
-    struct ArrayPlace {
+    struct ArrayPosition {
         const char* mHead;
         int64_t mStart;
         int64_t mEnd;
     };
-    std::vector<ArrayPlace> mArrays;
+    std::vector<ArrayPosition> mArrays;
     /// Of the outermost list.
-    KZemBlockPlaces mBlockPlaces;
+    KZemBlockPositions mBlockPositions;
 
     std::vector<KZemField> mFields;
     /// A bit for each kind of name that a field has: most of the records that readers ask for aren't there.

@@ -18,16 +18,16 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-constexpr uint32_t kLargestSmallScratch = 4096;
+constexpr uint32_t kMaxSmallScratchSize = 4096;
 
-constexpr uint32_t kMostArrayItems = 1u << 30;
-constexpr uint64_t kMostArrayBytes = 0x7FFFFFFF;
+constexpr uint32_t kMaxArrayItems = 1u << 30;
+constexpr uint64_t kMaxArrayBytes = 0x7FFFFFFF;
 /// No zlib stream grows by more than that.
-constexpr uint64_t kMostInflation = 1032;
+constexpr uint64_t kMaxInflation = 1032;
 /// What all of them together may become: each can be a plane of equal normals or an animation that stands
 /// still, but a large file has other things too.
 constexpr uint64_t kFreeInflation = 1 << 30;
-constexpr uint64_t kMostInflationOfFile = 200;
+constexpr uint64_t kMaxFileInflation = 200;
 
 /// Behind the code of an array: the count, the encoding with three zero bytes, the length of the data.
 constexpr uint32_t kArrayHeadSize = 12;
@@ -242,18 +242,18 @@ bool KZemFieldListPrivate::CanInflate(uint64_t size)
     KZemFieldListPrivate& outermost = GetOutermost();
     outermost.mInflated += size;
     const uint64_t stored = uint64_t(outermost.mEnd - outermost.mStart);
-    return outermost.mInflated <= kFreeInflation + kMostInflationOfFile * stored;
+    return outermost.mInflated <= kFreeInflation + kMaxFileInflation * stored;
 }
 
 char* KZemFieldInstance::GetScratch(uint64_t size)
 {
     if (size <= mScratchSize) return mScratch;
-    if (mScratchSize > kLargestSmallScratch) mList->ReleaseLargeScratch(mScratch);
+    if (mScratchSize > kMaxSmallScratchSize) mList->ReleaseLargeScratch(mScratch);
     char* scratch = nullptr;
     // Small pieces stay in the arena when larger ones take their place, so each is twice as large.
-    uint64_t capacity = std::max(size, std::min<uint64_t>(2 * uint64_t(mScratchSize), kLargestSmallScratch));
+    uint64_t capacity = std::max(size, std::min<uint64_t>(2 * uint64_t(mScratchSize), kMaxSmallScratchSize));
     mScratchSize = 0;
-    if (capacity > kLargestSmallScratch) {
+    if (capacity > kMaxSmallScratchSize) {
         scratch = mList->AllocateLargeScratch(capacity);
     } else {
         try {
@@ -505,7 +505,7 @@ char* KZemFieldInstance::GetValueC(int index, bool swap, bool* lost)
     const Value value = FindValue(index);
     if (value.mCode != 'S') return empty;
     const uint64_t length = std::min(
-        {uint64_t(LoadWhole<uint32_t>(value.mData, value.mSize, swap)), value.mPayloadSize, kMostArrayBytes});
+        {uint64_t(LoadWhole<uint32_t>(value.mData, value.mSize, swap)), value.mPayloadSize, kMaxArrayBytes});
     if (length == 0) return empty;
     char* text = CopyPayload(value, length, lost);
     if (!text) return empty;
@@ -531,7 +531,7 @@ void* KZemFieldInstance::GetValueR(int index, bool swap, int* size, bool* lost)
     if (IsText()) {
         const char* text = FindText(index);
         const size_t length = text ? std::strlen(text) : 0;
-        if (length == 0 || length > kMostArrayBytes) return nullptr;
+        if (length == 0 || length > kMaxArrayBytes) return nullptr;
         char* data = GetScratch(length);
         if (!data && lost) *lost = true;
         const int decoded = data ? KZemBase64Decoder::Decode(text, int(length), data, int(length)) : 0;
@@ -543,7 +543,7 @@ void* KZemFieldInstance::GetValueR(int index, bool swap, int* size, bool* lost)
     const Value value = FindValue(index);
     if (value.mCode != 'R' && value.mCode != 'S') return nullptr;
     const uint32_t length = LoadWhole<uint32_t>(value.mData, value.mSize, swap);
-    if (length == 0 || length > value.mPayloadSize || length > kMostArrayBytes) return nullptr;
+    if (length == 0 || length > value.mPayloadSize || length > kMaxArrayBytes) return nullptr;
     char* data = value.mPayload ? const_cast<char*>(value.mPayload) : CopyPayload(value, length, lost);
     if (data) *size = int(length);
     return data;
@@ -563,7 +563,7 @@ bool KZemFieldInstance::ReadBinaryArray(int index, bool swap, KZemFieldArray<T>&
     const uint32_t stored = Load<uint32_t>(value.mData + 8, value.mSize - 8, swap);
     if (count == 0) return true;
     const uint64_t size = uint64_t(count) * sizeof(T);
-    if (count > kMostArrayItems || size > kMostArrayBytes || stored > value.mPayloadSize) return false;
+    if (count > kMaxArrayItems || size > kMaxArrayBytes || stored > value.mPayloadSize) return false;
 
     char* copy = nullptr;
     if (encoding == eStored) {
@@ -579,7 +579,7 @@ bool KZemFieldInstance::ReadBinaryArray(int index, bool swap, KZemFieldArray<T>&
         copy = GetScratch(size);
         if (!copy || !value.ReadPayload(mList->mFile, copy, size)) return false;
     } else {
-        if (encoding != eCompressed || size > kMostInflation * stored || !mList->CanInflate(size))
+        if (encoding != eCompressed || size > kMaxInflation * stored || !mList->CanInflate(size))
             return false;
         KZemBuffer compressed;
         const char* stream = value.mPayload;
@@ -626,8 +626,8 @@ bool KZemFieldInstance::ReadTextArray(int index, KZemFieldArray<T>& array)
 
     // Every number takes a character and a separator.
     const int64_t blockSize = place->mEnd - place->mStart;
-    if (count < 0 || count > (blockSize + 1) / 2 || count > kMostArrayItems ||
-        uint64_t(count) * sizeof(T) > kMostArrayBytes) {
+    if (count < 0 || count > (blockSize + 1) / 2 || count > kMaxArrayItems ||
+        uint64_t(count) * sizeof(T) > kMaxArrayBytes) {
         return false;
     }
     T* numbers = reinterpret_cast<T*>(GetScratch(uint64_t(count) * sizeof(T)));

@@ -135,11 +135,11 @@ bool KZemEnginePrivate::BinaryHasOwnFooter()
 bool KZemEnginePrivate::BinaryLeavesOnlyFooter()
 {
     // Other programs may fill up in another way.
-    constexpr int kMostFooterBytes = kZemStampSize + 2 * kAlignment + kFooterSize;
+    constexpr int kMaxFooterBytes = kZemStampSize + 2 * kAlignment + kFooterSize;
     const size_t next = size_t(mCurrentSection) + 1;
     const bool isLast = next == mSectionPositions.size();
     const int64_t rest = (isLast ? GetFileEnd() : mSectionPositions[next]) - mReadList->GetEndPosition();
-    return rest <= kMostFooterBytes && (!isLast || !mEndsInFooter || rest >= kFooterSize);
+    return rest <= kMaxFooterBytes && (!isLast || !mEndsInFooter || rest >= kFooterSize);
 }
 
 bool KZemEnginePrivate::BinaryReadSectionPosition()

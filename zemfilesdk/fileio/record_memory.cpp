@@ -10,12 +10,12 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-constexpr size_t kSmallestChunk = 4 * 1024;
-constexpr size_t kLargestChunk = 1024 * 1024;
+constexpr size_t kMinChunkSize = 4 * 1024;
+constexpr size_t kMaxChunkSize = 1024 * 1024;
 
-constexpr uint64_t kLeastAhead = 4 * 1024;
+constexpr uint64_t kMinReadAhead = 4 * 1024;
 /// More no longer fits the processor's cache, and gains nothing.
-constexpr uint64_t kMostAhead = 512 * 1024;
+constexpr uint64_t kMaxReadAhead = 512 * 1024;
 
 }  // namespace
 
@@ -47,7 +47,7 @@ KZemArena::~KZemArena()
 
 void* KZemArena::AllocateChunk(size_t size)
 {
-    const size_t grown = mLast ? std::min(2 * mLast->mSize, kLargestChunk) : kSmallestChunk;
+    const size_t grown = mLast ? std::min(2 * mLast->mSize, kMaxChunkSize) : kMinChunkSize;
     const size_t chunkSize = std::max(size, grown);
     void* memory = ZemSdkMalloc(sizeof(Chunk) + chunkSize);
     if (!memory) throw std::bad_alloc();
@@ -63,7 +63,7 @@ void KZemArena::Clear()
     Chunk* kept = nullptr;
     while (mLast) {
         Chunk* previous = mLast->mPrevious;
-        if (!kept && mLast->mSize <= kLargestChunk) {
+        if (!kept && mLast->mSize <= kMaxChunkSize) {
             kept = mLast;
         } else {
             ZemSdkFree(mLast);
@@ -84,7 +84,7 @@ void KZemFileWindow::Open(KChainedFile* file, int64_t end)
     mLimit = end;
     mStart = 0;
     mSize = 0;
-    mAhead = kLeastAhead;
+    mAhead = kMinReadAhead;
 }
 
 const char* KZemFileWindow::Load(int64_t position, uint64_t size)
@@ -92,7 +92,7 @@ const char* KZemFileWindow::Load(int64_t position, uint64_t size)
     if (position < 0 || position > mLimit || size > uint64_t(mLimit - position)) return nullptr;
     const uint64_t offset = uint64_t(position - mStart);
     const bool forward = offset <= mSize + mAhead;
-    mAhead = forward ? std::min(2 * mAhead, kMostAhead) : kLeastAhead;
+    mAhead = forward ? std::min(2 * mAhead, kMaxReadAhead) : kMinReadAhead;
 
     const uint64_t wanted = std::min(std::max(size, mAhead), uint64_t(mLimit - position));
     const uint64_t kept = offset < mSize ? mSize - offset : 0;

@@ -13,12 +13,12 @@
 namespace zemsdk_vq_infra::content_stream {
 
 /// A stream counts in `int`, and an array may have more bytes than that.
-constexpr size_t kLargestPiece = size_t(1) << 30;
+constexpr size_t kMaxPieceSize = size_t(1) << 30;
 
 inline bool WriteBytes(KZemStream& stream, const void* data, size_t size)
 {
-    for (size_t done = 0; done < size; done += kLargestPiece) {
-        const int piece = static_cast<int>(std::min(size - done, kLargestPiece));
+    for (size_t done = 0; done < size; done += kMaxPieceSize) {
+        const int piece = static_cast<int>(std::min(size - done, kMaxPieceSize));
         if (stream.Write(static_cast<const char*>(data) + done, piece) != piece) return false;
     }
     return true;
@@ -27,7 +27,7 @@ inline bool WriteBytes(KZemStream& stream, const void* data, size_t size)
 inline bool ReadBytes(const KZemStream& stream, void* data, size_t size)
 {
     for (size_t done = 0; done < size;) {
-        const int piece = static_cast<int>(std::min(size - done, kLargestPiece));
+        const int piece = static_cast<int>(std::min(size - done, kMaxPieceSize));
         // A host's stream may give less at a time than it has.
         const int count = stream.Read(static_cast<char*>(data) + done, piece);
         if (count <= 0 || count > piece) return false;

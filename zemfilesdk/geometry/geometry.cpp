@@ -6,14 +6,14 @@
 
 #include "zemfilesdk/attributes/geometry_weighted_map.h"
 #include "zemfilesdk/attributes/shape.h"
-#include "zemfilesdk/core/change_hold_p.h"
 #include "zemfilesdk/core/class_binding.h"
+#include "zemfilesdk/core/notification_batch_p.h"
 #include "zemfilesdk/geometry/clone_p.h"
 #include "zemfilesdk/geometry/geometry_p.h"
+#include "zemfilesdk/geometry/loaded_geometry_p.h"
 #include "zemfilesdk/geometry/mesh.h"
 #include "zemfilesdk/geometry/mesh_corners_p.h"
 #include "zemfilesdk/geometry/surface_directions_p.h"
-#include "zemfilesdk/geometry/whole_content_p.h"
 
 namespace zemsdk_vq_infra {
 
@@ -73,7 +73,7 @@ void KZemGeometry::Destruct(bool recursive, bool dependents)
 
 KZemGeometry& KZemGeometry::operator=(const KZemGeometry& other)
 {
-    const KZemChangeHold changes;
+    const KZemNotificationBatch changes;
     if (this != &other) {
         KZemGeometryBase::operator=(other);
         CopyDeformers(&other);
@@ -222,8 +222,8 @@ void KZemGeometry::CopyPivot(const KZemGeometry* source)
 void KZemGeometry::ApplyPivot()
 {
     if (!mGeometry->mPivot) return;
-    const KZemWholeContentHold content(*this);
-    if (!content.IsThere()) return;
+    const KZemLoadedGeometry content(*this);
+    if (!content.IsLoaded()) return;
     const KZemXMatrix& pivot = *mGeometry->mPivot;
     const int count = GetControlPointsCount();
     Transform(*this, count, pivot);
@@ -233,7 +233,7 @@ void KZemGeometry::ApplyPivot()
     }
     // The side of a NURBS or patch is the order of U and V, on which its pictures lie.
     auto* mesh = KZemCheckedCast<KZemMesh>(this);
-    if (mesh && KZemIsMirror(pivot)) KZemTurnPolygonsOver(*mesh);
+    if (mesh && KZemReversesWinding(pivot)) KZemReverseWinding(*mesh);
 }
 
 // The last failure.

@@ -6,9 +6,9 @@
 #include <cstdint>
 #include <new>
 
-#include "zemfilesdk/core/change_hold_p.h"
 #include "zemfilesdk/core/class_binding.h"
-#include "zemfilesdk/core/content_hold_p.h"
+#include "zemfilesdk/core/loaded_content_p.h"
+#include "zemfilesdk/core/notification_batch_p.h"
 #include "zemfilesdk/core/property_table.h"
 #include "zemfilesdk/geometry/content_stream_p.h"
 #include "zemfilesdk/geometry/copy_items_p.h"
@@ -142,14 +142,14 @@ void KZemGeometryBase::Destruct(bool recursive, bool dependents)
 
 KZemGeometryBase& KZemGeometryBase::operator=(const KZemGeometryBase& other)
 {
-    const KZemChangeHold changes;
+    const KZemNotificationBatch changes;
     if (this == &other) return *this;
-    const KZemContentHold content(other);
+    const KZemLoadedContent content(other);
     DropContent();
     KZemLayerContainer::operator=(other);
     CopyItems(mControlPoints, other.mControlPoints);
     // A copy of what can't be loaded is not an empty geometry: saving it has to fail, too.
-    SetObjectFlags(eObjectContentLoaded, content.IsThere());
+    SetObjectFlags(eObjectContentLoaded, content.IsLoaded());
     return *this;
 }
 
@@ -221,7 +221,7 @@ KZemVector4* KZemGeometryBase::GetControlPoints() const
 
 void KZemGeometryBase::ComputeBBox()
 {
-    const KZemChangeHold changes;
+    const KZemNotificationBatch changes;
     if (!HasControlPoints()) return;
     const int count = GetControlPointsCount();
     const KZemVector4* points = GetControlPoints();

@@ -13,8 +13,8 @@
 #include "zemfilesdk/geometry/geometry_converter.h"
 #include "zemfilesdk/geometry/geometry_converter_p.h"
 #include "zemfilesdk/geometry/geometry_exchange_p.h"
+#include "zemfilesdk/geometry/loaded_geometry_p.h"
 #include "zemfilesdk/geometry/shape_normals_p.h"
-#include "zemfilesdk/geometry/whole_content_p.h"
 #include "zemfilesdk/scene/node.h"
 
 namespace zemsdk_vq_infra {
@@ -172,32 +172,33 @@ void KZemGeometryConverter::ConvertShapes(const KZemGeometry* source, KZemGeomet
 {
     if (!source || !destination || !mapping) return;
     const int count = destination->GetControlPointsCount();
-    KZemCarryShapes(*this, *source, *destination, count,
-                    [&](const KZemShape& old, const std::vector<KZemVector4>& points, KZemShape& shape) {
-                        KZemCarryShapeNormals(*source, old, *destination, *mapping, shape);
-                        for (int point = 0; point < count; ++point) {
-                            KZemVector4& sum = shape.GetControlPoints()[point];
-                            const int relationCount = mapping->GetRelationCount(kDestination, point);
-                            // Nothing moves such a point.
-                            if (relationCount == 0) sum = destination->GetControlPoints()[point];
-                            for (int i = 0; i < relationCount; ++i) {
-                                const auto [from, weight] = mapping->GetRelation(kDestination, point, i);
-                                if (size_t(from) >= points.size()) continue;
-                                for (int axis = 0; axis < 3; ++axis) sum[axis] += weight * points[from][axis];
-                            }
-                        }
-                    });
+    KZemCloneMissingShapes(
+        *this, *source, *destination, count,
+        [&](const KZemShape& old, const std::vector<KZemVector4>& points, KZemShape& shape) {
+            KZemMapShapeNormals(*source, old, *destination, *mapping, shape);
+            for (int point = 0; point < count; ++point) {
+                KZemVector4& sum = shape.GetControlPoints()[point];
+                const int relationCount = mapping->GetRelationCount(kDestination, point);
+                // Nothing moves such a point.
+                if (relationCount == 0) sum = destination->GetControlPoints()[point];
+                for (int i = 0; i < relationCount; ++i) {
+                    const auto [from, weight] = mapping->GetRelation(kDestination, point, i);
+                    if (size_t(from) >= points.size()) continue;
+                    for (int axis = 0; axis < 3; ++axis) sum[axis] += weight * points[from][axis];
+                }
+            }
+        });
 }
 
-void KZemCarryShapes(KZemGeometryConverter& converter, const KZemGeometry& source, KZemGeometry& destination,
-                     int pointCount, const KZemShapeFiller& fill)
+void KZemCloneMissingShapes(KZemGeometryConverter& converter, const KZemGeometry& source,
+                            KZemGeometry& destination, int pointCount, const KZemShapeFiller& fill)
 {
     std::vector<KZemVector4> points;
     for (int i = 0, count = source.GetShapeCount(); i < count; ++i) {
         const KZemShape* shape = source.GetShape(i);
         if (!shape) continue;
-        const KZemContentHold content(*shape);
-        KZemShape* clone = content.IsThere() ? shape->TypedClone(nullptr, KZemObject::eDeepClone) : nullptr;
+        const KZemLoadedContent content(*shape);
+        KZemShape* clone = content.IsLoaded() ? shape->TypedClone(nullptr, KZemObject::eDeepClone) : nullptr;
         if (!clone) continue;
         clone->InitControlPoints(pointCount);
         clone->InitNormals();
@@ -247,8 +248,8 @@ bool KZemGeometryConverter::ConvertGeometryAnimation(KZemNode* node, KZemGeometr
     const KZemGeometryWeightedMap* map = destination->GetSourceGeometryWeightedMap();
     if (!map || map->GetSourceGeometry() != source || !map->GetValues()) return false;
 
-    const KZemWholeContentHold content(*source);
-    if (!content.IsThere() || !destination->ContentEnsure()) return false;
+    const KZemLoadedGeometry content(*source);
+    if (!content.IsLoaded() || !destination->ContentEnsure()) return false;
 
     // A skin takes the signs from its mapping, and the shapes of a Cardinal patch need them.
     KZemWeightedMapping* mapping = map->GetValues();

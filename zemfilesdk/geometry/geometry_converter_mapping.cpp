@@ -15,13 +15,13 @@
 #include "zemfilesdk/geometry/geometry_converter_p.h"
 #include "zemfilesdk/geometry/layer_element_kinds.h"
 #include "zemfilesdk/geometry/layer_remap_p.h"
+#include "zemfilesdk/geometry/loaded_geometry_p.h"
 #include "zemfilesdk/geometry/mesh.h"
 #include "zemfilesdk/geometry/nurb.h"
 #include "zemfilesdk/geometry/nurbs_surface.h"
 #include "zemfilesdk/geometry/patch.h"
 #include "zemfilesdk/geometry/shape_normals_p.h"
 #include "zemfilesdk/geometry/triangle_tree_p.h"
-#include "zemfilesdk/geometry/whole_content_p.h"
 
 namespace zemsdk_vq_infra {
 
@@ -126,7 +126,7 @@ void BorrowFromNeighbours(const KZemMesh& mesh, const KZemMesh::KZemComponentMap
                           KZemWeightedMapping& mapping)
 {
     // Borrowed relations are lent on, and would multiply with each point of a region without hits.
-    constexpr size_t kMostRelations = 64;
+    constexpr size_t kMaxRelations = 64;
 
     const KZemVector4* positions = mesh.GetControlPoints();
     std::vector<int> neighbourOf(mesh.GetControlPointsCount(), -1);
@@ -152,7 +152,7 @@ void BorrowFromNeighbours(const KZemMesh& mesh, const KZemMesh::KZemComponentMap
                 relations.back().mWeight *= share;
             }
         }
-        const size_t limit = std::max(kMostRelations, 3 * neighbours.size());
+        const size_t limit = std::max(kMaxRelations, 3 * neighbours.size());
         if (relations.size() > limit) Thin(relations, limit);
         for (const KRelation& relation : relations) mapping.Add(relation.mIndex, point, relation.mWeight);
     }
@@ -313,8 +313,8 @@ bool KZemGeometryConverter::ComputeGeometryControlPointsWeightedMapping(KZemGeom
 {
     KZemMesh* mesh = KZemCheckedCast<KZemMesh>(destination);
     if (!CanBeMapped(source, mesh, mapping)) return false;
-    const KZemWholeContentHold content(*source);
-    if (!content.IsThere()) return false;
+    const KZemLoadedGeometry content(*source);
+    if (!content.IsLoaded()) return false;
     KZemTemporary<KZemNurbsSurface> converted;
     if (KZemNurb* nurb = KZemCheckedCast<KZemNurb>(source)) {
         converted.reset(ConvertNurbToNurbsSurface(nurb));

@@ -51,7 +51,7 @@ using KZemShapeFiller =
 
 /// Gives the destination a clone of each shape whose name it doesn't have yet. `fill` finds `pointCount`
 /// points and normals of (0, 0, 0, 1) in it.
-void KZemCarryShapes(KZemGeometryConverter& converter, const KZemGeometry& source, KZemGeometry& destination,
-                     int pointCount, const KZemShapeFiller& fill);
+void KZemCloneMissingShapes(KZemGeometryConverter& converter, const KZemGeometry& source,
+                            KZemGeometry& destination, int pointCount, const KZemShapeFiller& fill);
 
 }  // namespace zemsdk_vq_infra

@@ -13,26 +13,26 @@
 #include "zemfilesdk/geometry/geometry_converter.h"
 #include "zemfilesdk/geometry/geometry_converter_p.h"
 #include "zemfilesdk/geometry/layer_element_kinds.h"
+#include "zemfilesdk/geometry/loaded_geometry_p.h"
 #include "zemfilesdk/geometry/mesh.h"
 #include "zemfilesdk/geometry/nurb.h"
 #include "zemfilesdk/geometry/nurb_surface_evaluator.h"
 #include "zemfilesdk/geometry/nurbs_surface.h"
 #include "zemfilesdk/geometry/patch.h"
-#include "zemfilesdk/geometry/whole_content_p.h"
 #include "zemfilesdk/scene/node.h"
 
 namespace zemsdk_vq_infra {
 
 namespace {
 
-constexpr int kHighestOrder = 6;
+constexpr int kMaxOrder = 6;
 constexpr int kDefaultStep = 4;
 /// 2 GiB of positions.
-constexpr uint64_t kMostSamples = 1 << 26;
+constexpr uint64_t kMaxSamples = 1 << 26;
 
 bool IsOrder(int order)
 {
-    return order >= 1 && order <= kHighestOrder;
+    return order >= 1 && order <= kMaxOrder;
 }
 
 const double* AsDoubles(const KZemVector4* points)
@@ -45,7 +45,7 @@ int CountSamples(KZEMSurfaceEvaluator& evaluator)
 {
     const uint64_t u = evaluator.GetUVertexCount(), v = evaluator.GetVVertexCount();
     const bool hasSpans = (evaluator.GetUClosed() == 1 || u > 1) && (evaluator.GetVClosed() == 1 || v > 1);
-    return hasSpans && u * v <= kMostSamples ? int(u * v) : 0;
+    return hasSpans && u * v <= kMaxSamples ? int(u * v) : 0;
 }
 
 /// Into control points and normals that have the room.
@@ -71,7 +71,7 @@ class KSampler {
 public:
     KSampler(const KZemGeometry* surface, int density) : mSurface(surface), mDensity(density)
     {
-        if (!surface || !mContent.emplace(*surface).IsThere()) return;
+        if (!surface || !mContent.emplace(*surface).IsLoaded()) return;
         if (const KZemNurb* nurb = KZemCheckedCast<KZemNurb>(surface)) SetUp(*nurb);
         if (const KZemPatch* patch = KZemCheckedCast<KZemPatch>(surface)) SetUp(*patch);
         if (mEvaluator) mSampleCount = CountSamples(*mEvaluator);
@@ -114,7 +114,7 @@ private:
         return form == KZemNurb::ePeriodic || form == KZemNurb::eClosed;
     }
 
-    bool IsSound(KZemNurb::ENurbType form, int count, int order, int knotCount) const
+    bool IsValid(KZemNurb::ENurbType form, int count, int order, int knotCount) const
     {
         return IsOrder(order) && count >= (IsClosed(form) ? 1 : order) && knotCount >= 0 &&
                knotCount <= int64_t(mSurface->GetControlPointsCount()) + order + (form == KZemNurb::eOpen);
@@ -134,8 +134,8 @@ private:
     {
         const KZemNurb::ENurbType uForm = nurb.GetNurbUType(), vForm = nurb.GetNurbVType();
         const int uOrder = nurb.GetUOrder(), vOrder = nurb.GetVOrder();
-        if (!HasGrid(nurb) || !IsSound(uForm, nurb.GetUCount(), uOrder, nurb.GetUKnotCount()) ||
-            !IsSound(vForm, nurb.GetVCount(), vOrder, nurb.GetVKnotCount())) {
+        if (!HasGrid(nurb) || !IsValid(uForm, nurb.GetUCount(), uOrder, nurb.GetUKnotCount()) ||
+            !IsValid(vForm, nurb.GetVCount(), vOrder, nurb.GetVKnotCount())) {
             return;
         }
         Adopt(KZEMNURBSurfaceEvaluatorCreate(uOrder, vOrder), nurb, IsClosed(uForm), IsClosed(vForm));
@@ -182,7 +182,7 @@ private:
     }
 
     const KZemGeometry* mSurface;
-    std::optional<KZemWholeContentHold> mContent;
+    std::optional<KZemLoadedGeometry> mContent;
     int mDensity;
     int mUCount = 0;
     int mVCount = 0;
@@ -246,7 +246,7 @@ void KZemGeometryConverter::TriangulateContinuousSurface(KZemMesh* mesh, KZEMSur
     constexpr int kUVOrders[2][4] = {{0, 1, 2, 3}, {0, 3, 2, 1}};
 
     const uint64_t sampleCount = uint64_t(uCount) * vCount;
-    if (!mesh || !evaluator || sampleCount > kMostSamples) return;
+    if (!mesh || !evaluator || sampleCount > kMaxSamples) return;
     KZemLayerElementUV& uvs = FindOrCreateUVs(*mesh);
     uvs.SetMappingMode(KZemLayerElement::eByPolygonVertex);
     uvs.SetReferenceMode(KZemLayerElement::eIndexToDirect);
@@ -289,11 +289,11 @@ void KZemGeometryConverter::ConvertShapes(const KZemGeometry* source, KZemGeomet
     giveOwnPoints();
     const int count = CountSamples(*evaluator);
     if (count == 0) return;
-    KZemCarryShapes(*this, *source, *destination, count,
-                    [&](const KZemShape&, const std::vector<KZemVector4>& points, KZemShape& shape) {
-                        evaluator->SetControlPoints(AsDoubles(points.data()), uCount, vCount);
-                        Evaluate(*evaluator, shape, nullptr);
-                    });
+    KZemCloneMissingShapes(*this, *source, *destination, count,
+                           [&](const KZemShape&, const std::vector<KZemVector4>& points, KZemShape& shape) {
+                               evaluator->SetControlPoints(AsDoubles(points.data()), uCount, vCount);
+                               Evaluate(*evaluator, shape, nullptr);
+                           });
     giveOwnPoints();
 }
 

@@ -80,7 +80,7 @@ KZemLayerElementSmoothing* ReplaceSmoothing(KZemMesh& mesh)
 std::vector<int> CompareNormalsAcrossEdges(const KZemMesh& mesh, const KZemLayerElementNormal& element)
 {
     const int edgeCount = mesh.GetMeshEdgeCount(), cornerCount = mesh.GetPolygonVertexCount();
-    const std::vector<int64_t> ways = KZemListWaysOfCorners(mesh);
+    const std::vector<int64_t> ways = KZemListCornerDirections(mesh);
     std::vector<int> edgeOfWay(2 * size_t(edgeCount), -1);
     for (int edge = edgeCount - 1; edge >= 0; --edge) {
         const int corner = mesh.mEdges[edge];

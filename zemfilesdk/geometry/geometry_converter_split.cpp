@@ -8,7 +8,7 @@
 
 #include "zemfilesdk/attributes/shape.h"
 #include "zemfilesdk/attributes/weighted_mapping.h"
-#include "zemfilesdk/base/memory_demand_p.h"
+#include "zemfilesdk/base/throw_on_alloc_failure_p.h"
 #include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/core/weak_pointer.h"
 #include "zemfilesdk/geometry/geometry_converter.h"
@@ -16,9 +16,9 @@
 #include "zemfilesdk/geometry/layer_element_kinds.h"
 #include "zemfilesdk/geometry/layer_element_material.h"
 #include "zemfilesdk/geometry/layer_remap_p.h"
+#include "zemfilesdk/geometry/loaded_geometry_p.h"
 #include "zemfilesdk/geometry/mesh.h"
 #include "zemfilesdk/geometry/shape_normals_p.h"
-#include "zemfilesdk/geometry/whole_content_p.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/scene.h"
 
@@ -132,7 +132,7 @@ public:
         for (const KSaved& saved : mSaved) {
             auto& values = saved.mElement->GetDirectArray();
             if (values.GetCount() == saved.mValueCount) continue;
-            KInsist([&] {
+            KRetryOnAllocFailure([&] {
                 values.SetCount(saved.mValueCount);
                 KZemAssignItems(saved.mElement->GetIndexArray(), saved.mIndices.data(),
                                 int(saved.mIndices.size()));
@@ -225,7 +225,7 @@ void CarryNormalsOfPoints(const KZemMesh& part, const KZemMesh& source, const KZ
         return;
     KZemWeightedMapping mapping(source.GetControlPointsCount(), int(oldPoints.size()));
     for (size_t i = 0; i < oldPoints.size(); ++i) mapping.Add(oldPoints[i], int(i), 1);
-    KZemCarryShapeNormals(source, shape, part, mapping, copy);
+    KZemMapShapeNormals(source, shape, part, mapping, copy);
 }
 
 void CopyShapes(KZemMesh& part, const KZemMesh& source, const KComponents& old)
@@ -260,7 +260,8 @@ void CopyShapes(KZemMesh& part, const KZemMesh& source, const KComponents& old)
 bool KZemGeometryConverter::SplitMeshPerMaterial(KZemMesh* mesh)
 {
     KZemNode* node = mesh ? mesh->GetNode() : nullptr;
-    if (!node || !KZemEnsureWholeContent(*mesh) || mesh->GetLayerCount(KElement::eMaterial) > 1) return false;
+    if (!node || !KZemEnsureGeometryLoaded(*mesh) || mesh->GetLayerCount(KElement::eMaterial) > 1)
+        return false;
     const KZemLayer* layer = mesh->GetLayer(0, KElement::eMaterial);
     if (!layer || layer->GetMaterials()->GetMappingMode() != KElement::eByPolygon) return true;
     const std::vector<std::vector<int>> buckets = SortPolygons(*mesh, *layer->GetMaterials(), *node);

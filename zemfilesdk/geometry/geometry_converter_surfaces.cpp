@@ -11,11 +11,11 @@
 #include "zemfilesdk/geometry/geometry_exchange_p.h"
 #include "zemfilesdk/geometry/layer_element_kinds.h"
 #include "zemfilesdk/geometry/layer_remap_p.h"
+#include "zemfilesdk/geometry/loaded_geometry_p.h"
 #include "zemfilesdk/geometry/nurb.h"
 #include "zemfilesdk/geometry/nurbs_curve.h"
 #include "zemfilesdk/geometry/nurbs_surface.h"
 #include "zemfilesdk/geometry/patch.h"
-#include "zemfilesdk/geometry/whole_content_p.h"
 #include "zemfilesdk/scene/node.h"
 
 namespace zemsdk_vq_infra {
@@ -76,7 +76,7 @@ void CopyParts(KZemGeometry& destination, const KZemGeometry& source)
     destination.CopyPivot(&source);
 }
 
-void MendWeights(KZemVector4* points, int count)
+void FixWeights(KZemVector4* points, int count)
 {
     for (int i = 0; i < count; ++i) {
         if (!(points[i].w > 0)) points[i].w = 1;
@@ -163,8 +163,8 @@ void Flip(Surface& surface, bool swapUV, bool swapClusters)
 template <class Result, class Source>
 Result* ChangeForm(KZemSdkManager* manager, const Source& source, bool flip)
 {
-    const KZemWholeContentHold content(source);
-    Result* result = content.IsThere() ? Result::Create(manager, source.GetName()) : nullptr;
+    const KZemLoadedGeometry content(source);
+    Result* result = content.IsLoaded() ? Result::Create(manager, source.GetName()) : nullptr;
     if (!result) return nullptr;
     auto [u, v] = GetDirections(source);
     for (int* form : {&u.mForm, &v.mForm}) {
@@ -216,8 +216,8 @@ Surface* CreateFromPatch(KZemSdkManager* manager, const KZemPatch* patch)
 {
     if (!patch || !IsConvertible(patch->GetPatchUType()) || !IsConvertible(patch->GetPatchVType()))
         return nullptr;
-    const KZemWholeContentHold content(*patch);
-    Surface* surface = content.IsThere() ? Surface::Create(manager, "") : nullptr;
+    const KZemLoadedGeometry content(*patch);
+    Surface* surface = content.IsLoaded() ? Surface::Create(manager, "") : nullptr;
     if (!surface) return nullptr;
     CopyParts(*surface, *patch);
     SetGrid(
@@ -248,7 +248,7 @@ KZemNurbsSurface* KZemGeometryConverter::ConvertNurbToNurbsSurface(KZemNurb* nur
 KZemNurb* KZemGeometryConverter::ConvertNurbsSurfaceToNurb(KZemNurbsSurface* surface)
 {
     KZemNurb* nurb = surface ? ChangeForm<KZemNurb>(mManager, *surface, !surface->GetFlipNormals()) : nullptr;
-    if (nurb) MendWeights(nurb->GetControlPoints(), nurb->GetControlPointsCount());
+    if (nurb) FixWeights(nurb->GetControlPoints(), nurb->GetControlPointsCount());
     return nurb;
 }
 
@@ -280,14 +280,14 @@ void KZemGeometryConverter::CheckForZeroWeightInShape(KZemGeometry* geometry)
 {
     for (int i = 0; geometry && i < geometry->GetShapeCount(); ++i) {
         KZemShape* shape = geometry->GetShape(i);
-        MendWeights(shape->GetControlPoints(), shape->GetControlPointsCount());
+        FixWeights(shape->GetControlPoints(), shape->GetControlPointsCount());
         for (int layer = 0; layer < shape->GetLayerCount(); ++layer) {
             KZemLayerElementNormal* element = shape->GetLayer(layer)->GetNormals();
             if (!element) continue;
             KZemLayerElementArrayTemplate<KZemVector4>& array = element->GetDirectArray();
             const int count = array.GetCount();
             if (KZemVector4* normals = array.GetLocked(KZemLayerElementArray::eReadWriteLock)) {
-                MendWeights(normals, count);
+                FixWeights(normals, count);
                 array.Release(&normals);
             }
         }
@@ -299,8 +299,8 @@ void KZemGeometryConverter::CheckForZeroWeightInShape(KZemGeometry* geometry)
 KZemNurb* KZemGeometryConverter::FlipNurb(KZemNurb* nurb, bool swapUV, bool swapClusters)
 {
     if (!nurb) return nullptr;
-    const KZemWholeContentHold content(*nurb);
-    KZemNurb* copy = content.IsThere() ? KZemNurb::Create(mManager, "") : nullptr;
+    const KZemLoadedGeometry content(*nurb);
+    KZemNurb* copy = content.IsLoaded() ? KZemNurb::Create(mManager, "") : nullptr;
     if (!copy) return nullptr;
     *copy = *nurb;
     Flip(*copy, swapUV, swapClusters);
@@ -311,9 +311,9 @@ KZemNurbsSurface* KZemGeometryConverter::FlipNurbsSurface(KZemNurbsSurface* surf
                                                           bool swapClusters)
 {
     if (!surface) return nullptr;
-    const KZemWholeContentHold content(*surface);
+    const KZemLoadedGeometry content(*surface);
     KZemNurbsSurface* copy =
-        content.IsThere() ? KZemNurbsSurface::Create(mManager, surface->GetName()) : nullptr;
+        content.IsLoaded() ? KZemNurbsSurface::Create(mManager, surface->GetName()) : nullptr;
     if (!copy) return nullptr;
     *copy = *surface;
     Flip(*copy, swapUV, swapClusters);

@@ -10,19 +10,19 @@
 #include <optional>
 #include <vector>
 
-#include "zemfilesdk/core/content_hold_p.h"
+#include "zemfilesdk/core/loaded_content_p.h"
 #include "zemfilesdk/geometry/control_points_p.h"
 #include "zemfilesdk/geometry/copy_items_p.h"
 #include "zemfilesdk/geometry/geometry_converter.h"
 #include "zemfilesdk/geometry/layer_element_kinds.h"
 #include "zemfilesdk/geometry/layer_element_material.h"
 #include "zemfilesdk/geometry/layer_remap_p.h"
+#include "zemfilesdk/geometry/loaded_geometry_p.h"
 #include "zemfilesdk/geometry/mesh.h"
 #include "zemfilesdk/geometry/mesh_edges_p.h"
 #include "zemfilesdk/geometry/polygon_triangles_p.h"
 #include "zemfilesdk/geometry/shape_normals_p.h"
 #include "zemfilesdk/geometry/surface_directions_p.h"
-#include "zemfilesdk/geometry/whole_content_p.h"
 
 namespace zemsdk_vq_infra {
 
@@ -200,13 +200,13 @@ public:
         if (3 * mExpectedCount > INT_MAX) throw std::bad_alloc();
         mRemap.mPolygons.emplace().mOld.reserve(mExpectedCount);
         mRemap.mCorners.emplace().mOld.reserve(3 * mExpectedCount);
-        if (source.GetMeshEdgeCount() > 0) mSidePlaces.assign(source.GetPolygonVertexCount(), -1);
+        if (source.GetMeshEdgeCount() > 0) mSideStarts.assign(source.GetPolygonVertexCount(), -1);
     }
 
     int GetCornerCount() const { return int(mRemap.mCorners->mOld.size()); }
     bool IsComplete() const { return GetCornerCount() == 3 * mExpectedCount; }
     /// For a mesh with edges: the new corner at which each old side starts, or -1.
-    const std::vector<int>& GetSidePlaces() const { return mSidePlaces; }
+    const std::vector<int>& GetSideStarts() const { return mSideStarts; }
 
     /// With `firstUses`, corners that share a control point have the values of the first of them.
     void Add(int polygon, const std::vector<int>& triangles, const KFirstUses* firstUses = nullptr)
@@ -214,9 +214,9 @@ public:
         const KPolygon& run = mSource.mPolygons[polygon];
         for (size_t i = 0; i < triangles.size(); ++i) {
             const int corner = run.mStart + triangles[i];
-            if (!mSidePlaces.empty()) {
+            if (!mSideStarts.empty()) {
                 const int next = triangles[i % 3 == 2 ? i - 2 : i + 1];
-                if (next == (triangles[i] + 1) % run.mSize) mSidePlaces[corner] = GetCornerCount();
+                if (next == (triangles[i] + 1) % run.mSize) mSideStarts[corner] = GetCornerCount();
             }
             mRemap.mCorners->mOld.push_back(
                 firstUses ? run.mStart + firstUses->Find(mSource.mPolygonVertices[corner]) : corner);
@@ -229,8 +229,8 @@ public:
     template <class ListEdges>
     KZemMesh* MakeMesh(KZemSdkManager* manager, ListEdges listEdges)
     {
-        const KZemWholeContentHold content(mSource);
-        KZemMesh* mesh = content.IsThere() ? KZemMesh::Create(manager, "") : nullptr;
+        const KZemLoadedGeometry content(mSource);
+        KZemMesh* mesh = content.IsLoaded() ? KZemMesh::Create(manager, "") : nullptr;
         if (!mesh) return nullptr;
         *mesh = mSource;
         IndexFirstDirectMaterials(*mesh);
@@ -255,7 +255,7 @@ private:
     const KZemMesh& mSource;
     int64_t mExpectedCount = 0;
     KZemLayerRemap mRemap;
-    std::vector<int> mSidePlaces;
+    std::vector<int> mSideStarts;
 };
 
 // Single polygons.
@@ -314,12 +314,13 @@ KZemMesh* KZemGeometryConverter::TriangulateMesh(const KZemMesh* mesh)
         if (run.mSize < 3) continue;
         for (int k = 0; hasEdges && k < run.mSize - 3; ++k)
             diagonals.push_back(result.GetCornerCount() + (k == 0 ? 2 : 3 * k + 1));
-        KZemCutPolygon(positions, pointCount, mesh->GetPolygonVertices() + run.mStart, run.mSize, triangles);
+        KZemTriangulatePolygon(positions, pointCount, mesh->GetPolygonVertices() + run.mStart, run.mSize,
+                               triangles);
         result.Add(i, triangles);
     }
 
     return result.MakeMesh(mManager, [&](KZemMesh& target) {
-        KZemMovedEdges edges = KZemMoveEdges(*mesh, result.GetSidePlaces(), result.GetCornerCount());
+        KZemMovedEdges edges = KZemMoveEdges(*mesh, result.GetSideStarts(), result.GetCornerCount());
         edges.mCorners.insert(edges.mCorners.end(), diagonals.begin(), diagonals.end());
         edges.mOld.resize(edges.mCorners.size(), KZemRemapTable::kNew);
         CopyItems(target.mEdges, edges.mCorners);
@@ -333,7 +334,7 @@ KZemMesh* KZemGeometryConverter::TriangulateMesh2(const KZemMesh* mesh, bool& st
         status = false;
         return nullptr;
     }
-    const KZemContentHold content(*mesh);
+    const KZemLoadedContent content(*mesh);
     std::optional<KZemValueReader<KZemVector4>> normals;
     if (const KZemLayer* layer = mesh->GetLayer(0); layer && layer->GetNormals())
         normals.emplace(*layer->GetNormals());
@@ -354,8 +355,8 @@ KZemMesh* KZemGeometryConverter::TriangulateMesh2(const KZemMesh* mesh, bool& st
                          triangles);
         }
         if (triangles.empty())
-            KZemCutPolygon(mesh->GetControlPoints(), mesh->GetControlPointsCount(), points, run.mSize,
-                           triangles);
+            KZemTriangulatePolygon(mesh->GetControlPoints(), mesh->GetControlPointsCount(), points, run.mSize,
+                                   triangles);
         firstUses.SetPolygon(points, run.mSize);
         result.Add(i, triangles, &firstUses);
     }
@@ -366,7 +367,7 @@ KZemMesh* KZemGeometryConverter::TriangulateMesh2(const KZemMesh* mesh, bool& st
         const std::vector<int> before = KZemListEdgesOfCorners(*mesh), after = KZemListEdgesOfCorners(target);
         std::vector<int> old(target.GetMeshEdgeCount(), KZemRemapTable::kNew);
         for (size_t corner = 0; corner < before.size(); ++corner) {
-            const int place = result.GetSidePlaces()[corner];
+            const int place = result.GetSideStarts()[corner];
             if (place >= 0) old[after[place]] = before[corner];
         }
         return old;

@@ -27,7 +27,7 @@ void ShareCurveNodes(const KZemProperty& source, KZemProperty destination)
 }
 
 /// What moves in "Default" shows in every take that an object lacks, so the copy needs them all before.
-void CopyTakesBesideMotionInDefault(const KZemGeometry& source, KZemGeometry& destination)
+void CopyOtherTakesBesideDefault(const KZemGeometry& source, KZemGeometry& destination)
 {
     KTime start, stop;
     if (!source.GetDefaultTakeNode()->GetAnimationInterval(start, stop)) return;
@@ -38,17 +38,17 @@ void CopyTakesBesideMotionInDefault(const KZemGeometry& source, KZemGeometry& de
 }
 
 /// Without keys, "Default" says what the properties do.
-bool HasOwnMotion(const KFCurveNode* curves, int take)
+bool HasOwnAnimation(const KFCurveNode* curves, int take)
 {
     return curves && (take > 0 || curves->KeyGetCount(true) > 0);
 }
 
 /// What moves the properties that both have, and what their references name. Weights of shapes have their own
 /// rule.
-void CopyMotion(KZemGeometry& source, KZemGeometry& destination)
+void CopyAnimation(KZemGeometry& source, KZemGeometry& destination)
 {
     const KZemMembershipHold hold;
-    CopyTakesBesideMotionInDefault(source, destination);
+    CopyOtherTakesBesideDefault(source, destination);
     for (KZemProperty property = source.GetFirstProperty(); property.IsValid();
          property = source.GetNextProperty(property)) {
         KZemProperty copy = destination.FindProperty(property.GetName());
@@ -56,7 +56,8 @@ void CopyMotion(KZemGeometry& source, KZemGeometry& destination)
         for (int take = 0; take < source.GetTakeNodeCount(); ++take) {
             const char* takeName = source.GetTakeNodeName(take);
             KFCurveNode* curves = property.GetKFCurveNode(false, takeName);
-            KFCurveNode* copied = HasOwnMotion(curves, take) ? copy.GetKFCurveNode(true, takeName) : nullptr;
+            KFCurveNode* copied =
+                HasOwnAnimation(curves, take) ? copy.GetKFCurveNode(true, takeName) : nullptr;
             if (copied) copied->CopyFrom(curves);
         }
         for (KZemObject* object : KZemSources(property)) {
@@ -71,7 +72,7 @@ void KZemCopyShapeWeights(KZemGeometry& source, KZemGeometry& destination)
 {
     if (&source == &destination) return;
     const KZemMembershipHold hold;
-    CopyTakesBesideMotionInDefault(source, destination);
+    CopyOtherTakesBesideDefault(source, destination);
     for (int shape = 0; shape < source.GetShapeCount(); ++shape) {
         const char* name = source.GetShapeName(shape);
         // First, since setting a weight also reaches its curves.
@@ -107,7 +108,7 @@ bool KZemExchangeGeometry(KZemNode& node, KZemGeometry& replacement)
     }
     const int place = node.GetDefaultNodeAttributeIndex();
     if (!node.IsConnectedSrcObject(&replacement) && !node.AddNodeAttribute(&replacement)) return false;
-    CopyMotion(*old, replacement);
+    CopyAnimation(*old, replacement);
     KZemCopyShapeWeights(*old, replacement);
     node.RemoveNodeAttribute(old);
 

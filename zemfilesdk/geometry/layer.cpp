@@ -218,12 +218,12 @@ void KZemLayer::Store(EType type, bool isUV, KZemLayerElement* element)
 
 void KZemLayer::SetSlot(int slot, KZemLayerElement* element)
 {
-    KZemCountLayerItemChange();
+    KZemMarkLayerItemsChanged();
     KZemLayerElement** place = &mSlots[slot];
     if (element) element->mSlots.push_back(place);
-    if (KZemLayerElement* former = std::exchange(*place, element)) {
+    if (KZemLayerElement* previous = std::exchange(*place, element)) {
         // From the back, since layers go in the reverse order of their coming.
-        std::vector<KZemLayerElement**>& places = former->mSlots;
+        std::vector<KZemLayerElement**>& places = previous->mSlots;
         places.erase(std::find(places.rbegin(), places.rend(), place).base() - 1);
     }
 }

@@ -9,11 +9,11 @@
 #include <utility>
 #include <vector>
 
-#include "zemfilesdk/base/memory_demand_p.h"
-#include "zemfilesdk/core/change_hold_p.h"
+#include "zemfilesdk/base/throw_on_alloc_failure_p.h"
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/core/document.h"
 #include "zemfilesdk/core/membership_hold.h"
+#include "zemfilesdk/core/notification_batch_p.h"
 #include "zemfilesdk/core/object_p.h"
 #include "zemfilesdk/geometry/layer_container_items_p.h"
 #include "zemfilesdk/geometry/layer_element_loan_p.h"
@@ -130,7 +130,7 @@ KZemLayer* KZemLayerContainer::MakeLayer(int index)
     const auto destroy = [](KZemLayer* layer) { delete layer; };
     while (index >= mLayers.GetCount()) {
         std::unique_ptr<KZemLayer, decltype(destroy)> layer(new (std::nothrow) KZemLayer(*this), destroy);
-        if (!layer || mLayers.Add(layer.get()) < 0) return KMemoryDemand::NoMemory();
+        if (!layer || mLayers.Add(layer.get()) < 0) return KThrowOnAllocFailure::ReturnNullOrThrow();
         layer.release();
     }
     return index >= 0 ? mLayers[index] : nullptr;
@@ -362,7 +362,7 @@ bool KZemLayerContainer::ConnecNotify(const KZemConnectEvent& event)
         if (document && isRequest && KZemIsUsedOutside(*this, document) &&
             document->GetRootDocument() != GetRootDocument())
             return false;
-        if (document && !isRequest) KZemCountLayersIn(*document);
+        if (document && !isRequest) KZemInvalidateLayerUsers(*document);
     }
     if (!KZemNodeAttribute::ConnecNotify(event)) return false;
     if (event.GetDirection() != eZemConnectDirectionSrc || event.GetType() != eZemConnectAfter ||
@@ -399,8 +399,8 @@ void KZemLayerContainer::JoinClones(const KZemObject&, const KZemFindClone& find
         };
         if (array.IsLent()) {
             // They still follow the node of the clone. One that has none gets them.
-            KLentItems::KLoan::Exchange(*static_cast<LayerElementArrayImp*>(array.GetImplementation()),
-                                        [&](void* item) { return getClone(static_cast<Item*>(item)); });
+            KLoanAccess::KLoan::Exchange(*static_cast<LayerElementArrayImp*>(array.GetImplementation()),
+                                         [&](void* item) { return getClone(static_cast<Item*>(item)); });
             return;
         }
         const auto originals = items;
@@ -416,7 +416,7 @@ void KZemLayerContainer::JoinClones(const KZemObject&, const KZemFindClone& find
 
 void KZemLayerContainer::SetDocument(KZemDocument* document)
 {
-    const KZemChangeHold changes;
+    const KZemNotificationBatch changes;
     if (document) {
         if (GetDocument() == document) return;
         if (!IsConnectedDstObject(document) && KZemIsUsedOutside(*this, document)) return;

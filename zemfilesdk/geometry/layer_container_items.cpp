@@ -52,12 +52,12 @@ KFoundUsers& Found()
 
 }  // namespace
 
-void KZemCountLayerItemChange()
+void KZemMarkLayerItemsChanged()
 {
     gChangeCount.fetch_add(1, std::memory_order_relaxed);
 }
 
-void KZemCountLayersIn(const KZemDocument& document)
+void KZemInvalidateLayerUsers(const KZemDocument& document)
 {
     JoinCountOf(document).fetch_add(1, std::memory_order_relaxed);
 }

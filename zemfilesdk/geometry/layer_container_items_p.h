@@ -8,9 +8,9 @@ class KZemDocument;
 // by a search through its document. What that finds serves until one of these tells of a change.
 
 /// The materials or textures in any layer change.
-void KZemCountLayerItemChange();
+void KZemMarkLayerItemsChanged();
 
 /// A container, with what is in its layers, has joined the document.
-void KZemCountLayersIn(const KZemDocument& document);
+void KZemInvalidateLayerUsers(const KZemDocument& document);
 
 }  // namespace zemsdk_vq_infra

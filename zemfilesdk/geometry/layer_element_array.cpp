@@ -4,7 +4,7 @@
 #include <new>
 
 #include "zemfilesdk/base/memory.h"
-#include "zemfilesdk/base/memory_demand_p.h"
+#include "zemfilesdk/base/throw_on_alloc_failure_p.h"
 #include "zemfilesdk/core/destroyed_objects_p.h"
 #include "zemfilesdk/geometry/content_stream_p.h"
 #include "zemfilesdk/geometry/layer_container_items_p.h"
@@ -203,7 +203,7 @@ bool KZemLayerElementArray::ReadWriteLock() const
         return false;
     }
     RunLockHook();
-    if (mDataType == eZemReference) KZemCountLayerItemChange();
+    if (mDataType == eZemReference) KZemMarkLayerItemsChanged();
     mWriteLock = true;
     return true;
 }
@@ -216,7 +216,7 @@ void KZemLayerElementArray::ReadWriteUnlock() const
     }
     ClearDestroyedItems();
     if (mImplementation) mImplementation->OnUnlock();
-    if (mDataType == eZemReference) KZemCountLayerItemChange();
+    if (mDataType == eZemReference) KZemMarkLayerItemsChanged();
     mWriteLock = false;
 }
 
@@ -359,7 +359,7 @@ void* KZemLayerElementArray::GetDataPtr()
 {
     mDirectAccess = true;
     ClearDestroyedItems();
-    if (mDataType == eZemReference) KZemCountLayerItemChange();
+    if (mDataType == eZemReference) KZemMarkLayerItemsChanged();
     return mImplementation ? mImplementation->GetAt(0) : nullptr;
 }
 
@@ -394,7 +394,7 @@ void KZemLayerElementArray::ChangeAll(int count, Change change)
     ReadWriteUnlock();
     if (isDone) return;
     SetStatus(Status::eBadValue);
-    KMemoryDemand::NoMemory();
+    KThrowOnAllocFailure::ReturnNullOrThrow();
 }
 
 void KZemLayerElementArray::SetCount(int count)
@@ -440,7 +440,7 @@ int KZemLayerElementArray::InsertAt(int index, const void* item, EZemType type)
     ReadWriteUnlock();
     if (isDone && index >= 0) return index;
     SetStatus(Status::eBadValue);
-    KMemoryDemand::NoMemory();
+    KThrowOnAllocFailure::ReturnNullOrThrow();
     return -1;
 }
 
@@ -624,11 +624,11 @@ bool KZemLayerElementArray::ReplaceOwnItems(const void* items, int count)
     if (!mImplementation || mWriteLock || mReadLockCount > 0 || mOutstandingMode != 0) return false;
     ClearDestroyedItems();
     if (!Succeeds([&] { AssignItems(*mImplementation, items, count); })) {
-        KMemoryDemand::NoMemory();
+        KThrowOnAllocFailure::ReturnNullOrThrow();
         return false;
     }
     mImplementation->mLoan.reset();
-    KZemCountLayerItemChange();
+    KZemMarkLayerItemsChanged();
     return true;
 }
 
@@ -654,7 +654,7 @@ void KZemLayerElementArray::Lend(uint64_t node, const void* list, int count)
 
 std::vector<int> KZemLayerElementArray::GetLentPlaces() const
 {
-    return IsLent() ? mImplementation->mLoan->mPlaces : std::vector<int>();
+    return IsLent() ? mImplementation->mLoan->mIndices : std::vector<int>();
 }
 
 void KZemLayerElementArray::KeepToNode()

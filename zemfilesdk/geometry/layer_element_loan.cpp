@@ -45,15 +45,15 @@ void LayerElementArrayImp::KLoan::CloseUpLike(const std::vector<void*>& list)
     int left = 0;
     bool hasMoved = false;
     for (size_t i = 0; i < mList.size(); ++i) {
-        places.push_back(mList[i] ? left++ : kNoPlace);
+        places.push_back(mList[i] ? left++ : kNoIndex);
         if (!mList[i] || places[i] == int(i)) continue;
         if (isAt(i, mList[i])) return;
         hasMoved = hasMoved || isAt(size_t(places[i]), mList[i]);
     }
     if (!hasMoved) return;
     const int shift = int(mList.size()) - left;
-    for (int& place : mPlaces) {
-        if (place != kNoPlace) place = size_t(place) < places.size() ? places[size_t(place)] : place - shift;
+    for (int& place : mIndices) {
+        if (place != kNoIndex) place = size_t(place) < places.size() ? places[size_t(place)] : place - shift;
     }
 }
 
@@ -69,14 +69,14 @@ bool LayerElementArrayImp::KLoan::WriteTo(KZemStream& stream) const
 {
     using namespace content_stream;
     return Write(stream, mNode) && Write(stream, mIsMirror) && Write(stream, mIsCopy) &&
-           WriteList(stream, mList) && WriteList(stream, mPlaces);
+           WriteList(stream, mList) && WriteList(stream, mIndices);
 }
 
 bool LayerElementArrayImp::KLoan::ReadFrom(const KZemStream& stream)
 {
     using namespace content_stream;
     return Read(stream, mNode) && Read(stream, mIsMirror) && Read(stream, mIsCopy) &&
-           ReadList(stream, mList) && ReadList(stream, mPlaces);
+           ReadList(stream, mList) && ReadList(stream, mIndices);
 }
 
 void*& LayerElementArrayImp::GetObject(int item) const
@@ -95,7 +95,7 @@ bool LayerElementArrayImp::IsMirror() const
 
 bool LayerElementArrayImp::IsAsLent() const
 {
-    if (!mLoan || size_t(GetCount()) != mLoan->mPlaces.size()) return false;
+    if (!mLoan || size_t(GetCount()) != mLoan->mIndices.size()) return false;
     for (int i = 0; i < GetCount(); ++i) {
         if (GetObject(i) != mLoan->Get(i)) return false;
     }
@@ -116,13 +116,13 @@ void LayerElementArrayImp::Lend(uint64_t node, const std::vector<void*>& list)
     std::unordered_map<const void*, int> placeOf;
     const auto findPlace = [&](int item) {
         const void* object = GetObject(item);
-        if (!object) return KLoan::kNoPlace;
+        if (!object) return KLoan::kNoIndex;
         if (size_t(item) < list.size() && list[size_t(item)] == object) return item;
         if (placeOf.empty()) {
             for (size_t i = 0; i < list.size(); ++i) placeOf.emplace(list[i], int(i));
         }
         const auto place = placeOf.find(object);
-        return place != placeOf.end() ? place->second : KLoan::kNoPlace;
+        return place != placeOf.end() ? place->second : KLoan::kNoIndex;
     };
     auto loan = std::make_unique<KLoan>();
     loan->mNode = node;
@@ -130,8 +130,8 @@ void LayerElementArrayImp::Lend(uint64_t node, const std::vector<void*>& list)
     for (int i = 0; i < GetCount(); ++i) {
         const int place = findPlace(i);
         const bool isStillMissing =
-            mLoan && !GetObject(i) && !mLoan->Get(i) && size_t(i) < mLoan->mPlaces.size();
-        loan->mPlaces.push_back(isStillMissing ? mLoan->mPlaces[size_t(i)] : place);
+            mLoan && !GetObject(i) && !mLoan->Get(i) && size_t(i) < mLoan->mIndices.size();
+        loan->mIndices.push_back(isStillMissing ? mLoan->mIndices[size_t(i)] : place);
     }
     mLoan = std::move(loan);
 }
@@ -150,13 +150,13 @@ void LayerElementArrayImp::Follow(uint64_t node, const std::vector<void*>& list)
         mLoan->mIsMirror = true;
         return;
     }
-    const KLoan former = *mLoan;
+    const KLoan previous = *mLoan;
     mLoan->CloseUpLike(list);
     mLoan->mNode = node;
     mLoan->mList = list;
     mLoan->mIsMirror = mLoan->mIsCopy = false;
     for (int i = 0; i < GetCount(); ++i) {
-        if (GetObject(i) == former.Get(i)) GetObject(i) = mLoan->Get(i);
+        if (GetObject(i) == previous.Get(i)) GetObject(i) = mLoan->Get(i);
     }
 }
 

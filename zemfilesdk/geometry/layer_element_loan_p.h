@@ -10,12 +10,12 @@ namespace zemsdk_vq_infra {
 
 /// The state of a loan; `LayerElementArrayImp` tells what that is.
 struct LayerElementArrayImp::KLoan {
-    static constexpr int kNoPlace = -1;
+    static constexpr int kNoIndex = -1;
 
     /// What the node has lent for an item. Null when its list has become too short.
     void* Get(int item) const
     {
-        const int place = size_t(item) < mPlaces.size() ? mPlaces[size_t(item)] : kNoPlace;
+        const int place = size_t(item) < mIndices.size() ? mIndices[size_t(item)] : kNoIndex;
         return size_t(place) < mList.size() ? mList[size_t(place)] : nullptr;
     }
 
@@ -36,7 +36,7 @@ struct LayerElementArrayImp::KLoan {
     /// Its materials or textures when the array was last in step with them.
     std::vector<void*> mList;
     /// For each item where it stands in the list, or stood before the list became shorter.
-    std::vector<int> mPlaces;
+    std::vector<int> mIndices;
     /// What `KFCurve_GetChangeCount` said then: it also counts the connections of nodes.
     uint64_t mSeenChanges = 0;
     /// The items were read from the node: its whole list, whatever that becomes.
@@ -46,7 +46,7 @@ struct LayerElementArrayImp::KLoan {
 };
 
 /// For the neighbours of the arrays.
-struct KLentItems : LayerElementArrayImp {
+struct KLoanAccess : LayerElementArrayImp {
     using LayerElementArrayImp::KLoan;
 };
 

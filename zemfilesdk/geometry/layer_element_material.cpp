@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "zemfilesdk/animation/curve_event.h"
-#include "zemfilesdk/base/memory_demand_p.h"
+#include "zemfilesdk/base/throw_on_alloc_failure_p.h"
 #include "zemfilesdk/geometry/layer_container.h"
 #include "zemfilesdk/geometry/layer_element_loan_p.h"
 #include "zemfilesdk/property/data_type.h"
@@ -130,7 +130,7 @@ void KZemLayerElementMaterial::LayerElementArrayProxy::SetInstance(int instance)
 
 KZemLayerElementMaterial* KZemLayerElementMaterial::Create(KZemLayerContainer* owner, const char* name)
 {
-    return KOrNoMemory(
+    return KCheckAllocated(
         SetUp(new (std::nothrow) KZemLayerElementMaterial, owner, name, DTLayerElementMaterial));
 }
 

@@ -1,6 +1,6 @@
 #include "zemfilesdk/geometry/layer_element_texture.h"
 
-#include "zemfilesdk/base/memory_demand_p.h"
+#include "zemfilesdk/base/throw_on_alloc_failure_p.h"
 #include "zemfilesdk/geometry/content_stream_p.h"
 #include "zemfilesdk/property/data_type.h"
 
@@ -8,7 +8,8 @@ namespace zemsdk_vq_infra {
 
 KZemLayerElementTexture* KZemLayerElementTexture::Create(KZemLayerContainer* owner, const char* name)
 {
-    return KOrNoMemory(SetUp(new (std::nothrow) KZemLayerElementTexture, owner, name, DTLayerElementTexture));
+    return KCheckAllocated(
+        SetUp(new (std::nothrow) KZemLayerElementTexture, owner, name, DTLayerElementTexture));
 }
 
 int KZemLayerElementTexture::MemorySize() const

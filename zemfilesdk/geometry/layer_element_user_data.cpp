@@ -2,7 +2,7 @@
 
 #include <utility>
 
-#include "zemfilesdk/base/memory_demand_p.h"
+#include "zemfilesdk/base/throw_on_alloc_failure_p.h"
 #include "zemfilesdk/geometry/content_stream_p.h"
 
 namespace zemsdk_vq_infra {
@@ -86,16 +86,16 @@ KZemLayerElementUserData* KZemLayerElementUserData::Create(KZemLayerContainer* o
                                                            const KArrayTemplate<const char*>& names)
 {
     auto* element = new (std::nothrow) KZemLayerElementUserData;
-    if (!element) return KMemoryDemand::NoMemory();
+    if (!element) return KThrowOnAllocFailure::ReturnNullOrThrow();
     try {
         element->mId = id;
         element->mDataTypes.assign(types.GetArray(), types.GetArray() + types.GetCount());
         element->mDataNames.assign(names.GetArray(), names.GetArray() + names.GetCount());
     } catch (const std::bad_alloc&) {
         element->Destroy();
-        return KMemoryDemand::NoMemory();
+        return KThrowOnAllocFailure::ReturnNullOrThrow();
     }
-    return KOrNoMemory(SetUp(element, owner, name, DTLayerElementUserData));
+    return KCheckAllocated(SetUp(element, owner, name, DTLayerElementUserData));
 }
 
 KZemLayerElementUserData* KZemLayerElementUserData::Create(KZemLayerContainer* owner,
@@ -107,7 +107,7 @@ KZemLayerElementUserData* KZemLayerElementUserData::Create(KZemLayerContainer* o
         *element = other;
     } catch (const std::bad_alloc&) {
         element->Destroy();
-        return KMemoryDemand::NoMemory();
+        return KThrowOnAllocFailure::ReturnNullOrThrow();
     }
     return element;
 }

@@ -128,8 +128,8 @@ void RemapPoints(KZemGeometryBase& owner, const KZemGeometryBase& fallback, cons
 }
 
 /// The points that come from an old one are `mFirst[old]`, `mNext` of that and so on, ascending, up to -1.
-struct KHeirs {
-    KHeirs(const std::vector<int>& old, int oldCount) : mFirst(oldCount, -1), mNext(old.size(), -1)
+struct KNewPointsByOld {
+    KNewPointsByOld(const std::vector<int>& old, int oldCount) : mFirst(oldCount, -1), mNext(old.size(), -1)
     {
         for (int point = int(old.size()) - 1; point >= 0; --point) {
             if (old[point] >= 0 && old[point] < oldCount)
@@ -142,18 +142,19 @@ struct KHeirs {
 };
 
 /// The entries that were there stay in their order, and those of further copies follow.
-void RemapCluster(KZemCluster& cluster, const KHeirs& heirs)
+void RemapCluster(KZemCluster& cluster, const KNewPointsByOld& newPointsByOld)
 {
     int kept = 0;
     for (int i = 0; i < cluster.GetControlPointIndicesCount(); ++i) {
         const int point = cluster.GetControlPointIndices()[i];
-        if (point < 0 || point >= int(heirs.mFirst.size()) || heirs.mFirst[point] < 0) continue;
-        cluster.GetControlPointIndices()[kept] = heirs.mFirst[point];
+        if (point < 0 || point >= int(newPointsByOld.mFirst.size()) || newPointsByOld.mFirst[point] < 0)
+            continue;
+        cluster.GetControlPointIndices()[kept] = newPointsByOld.mFirst[point];
         cluster.GetControlPointWeights()[kept++] = cluster.GetControlPointWeights()[i];
     }
     cluster.SetControlPointIWCount(kept);
     for (int i = 0; i < kept; ++i) {
-        for (int copy = cluster.GetControlPointIndices()[i]; (copy = heirs.mNext[copy]) >= 0;)
+        for (int copy = cluster.GetControlPointIndices()[i]; (copy = newPointsByOld.mNext[copy]) >= 0;)
             cluster.AddControlPointIndex(copy, cluster.GetControlPointWeights()[i]);
     }
 }
@@ -260,13 +261,13 @@ void KZemRemapSkins(KZemGeometry& geometry, const KZemRemapTable& table)
 void KZemRemapSkins(KZemGeometry& geometry, const KZemRemapTable& table, int oldCount)
 {
     if (geometry.GetDeformerCount(KZemDeformer::eSkin) == 0) return;
-    const KHeirs heirs(table.mOld, oldCount);
+    const KNewPointsByOld newPointsByOld(table.mOld, oldCount);
     std::unordered_set<const KZemCluster*> seen;
     for (int i = 0, count = geometry.GetDeformerCount(); i < count; ++i) {
         KZemSkin* skin = KZemCheckedCast<KZemSkin>(geometry.GetDeformer(i));
         for (int k = 0, clusterCount = skin ? skin->GetClusterCount() : 0; k < clusterCount; ++k) {
             KZemCluster* cluster = skin->GetCluster(k);
-            if (cluster && seen.insert(cluster).second) RemapCluster(*cluster, heirs);
+            if (cluster && seen.insert(cluster).second) RemapCluster(*cluster, newPointsByOld);
         }
     }
 }

@@ -114,7 +114,7 @@ std::vector<T> KZemCopyItems(KZemLayerElementArrayTemplate<T>& array)
 /// Whether an element shows nothing: it belongs to nothing, nobody has filled it, or no component names any
 /// of its values.
 template <class T>
-bool KZemIsIdle(const KZemLayerElementTemplate<T>& element)
+bool KZemIsUnused(const KZemLayerElementTemplate<T>& element)
 {
     if (element.GetMappingMode() == KZemLayerElement::eNone) return true;
     if (element.GetDirectArray().GetCount() == 0) return true;

@@ -4,8 +4,8 @@
 #include <new>
 
 #include "zemfilesdk/base/string_list.h"
-#include "zemfilesdk/core/change_hold_p.h"
 #include "zemfilesdk/core/class_binding.h"
+#include "zemfilesdk/core/notification_batch_p.h"
 #include "zemfilesdk/geometry/clone_p.h"
 #include "zemfilesdk/geometry/copy_items_p.h"
 #include "zemfilesdk/geometry/layer_element_kinds.h"
@@ -182,7 +182,7 @@ void KZemMesh::Reset()
 
 KZemMesh& KZemMesh::operator=(const KZemMesh& other)
 {
-    const KZemChangeHold changes;
+    const KZemNotificationBatch changes;
     if (this == &other) return *this;
     // They describe the polygons that are being replaced.
     EndAddMeshEdgeIndex();

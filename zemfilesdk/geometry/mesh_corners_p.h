@@ -13,21 +13,21 @@ class KZemMesh;
 /// changed `mPolygons` alone. Polygons keep their numbers, and corners, edges and layers what they have.
 ///
 /// Files store corners without saying whose they are. The content of the mesh is loaded.
-ZEMSDK_API void KZemArrangeCorners(KZemMesh& mesh);
+ZEMSDK_API void KZemCompactPolygonVertices(KZemMesh& mesh);
 
 /// For a mesh whose points were mirrored: the corners of each polygon run the other way round, so that its
 /// outside stays outside. The first corner stays the first, all keep their values in the layers of the mesh
 /// and of its shapes, and edges their numbers. A second time takes it back.
 ///
 /// The corners get their order too.
-ZEMSDK_API void KZemTurnPolygonsOver(KZemMesh& mesh);
+ZEMSDK_API void KZemReverseWinding(KZemMesh& mesh);
 
 /// Gives a mesh the polygons, corners, edges and layers back that it had: a host goes on using a mesh that is
 /// changed for a file.
-class KZemCornerHold {
+class KZemPolygonRestorer {
 public:
-    explicit KZemCornerHold(KZemMesh& mesh);
-    ~KZemCornerHold();
+    explicit KZemPolygonRestorer(KZemMesh& mesh);
+    ~KZemPolygonRestorer();
 
 private:
     struct KBefore;
@@ -42,7 +42,7 @@ public:
     explicit KZemWrittenCorners(KZemMesh& mesh);
 
 private:
-    std::optional<KZemCornerHold> mHold;
+    std::optional<KZemPolygonRestorer> mRestorer;
 };
 
 }  // namespace zemsdk_vq_infra

@@ -18,7 +18,7 @@ namespace {
 
 using KPolygon = KZemMesh::KPolygon;
 
-bool IsBelow(int index, int count)
+bool IsValidIndex(int index, int count)
 {
     return index >= 0 && index < count;
 }
@@ -65,7 +65,7 @@ int FindPolygonOfCorner(const KZemMesh& mesh, int corner)
                              return KZemMesh::PolygonIndexCompare(&key, &polygon) < 0;
                          });
     const auto hasCorner = [corner](const KPolygon& polygon) {
-        return IsBelow(corner - polygon.mStart, polygon.mSize);
+        return IsValidIndex(corner - polygon.mStart, polygon.mSize);
     };
     if (behind != polygons && hasCorner(behind[-1])) return int(behind - polygons) - 1;
     if (corner >= mesh.GetPolygonVertexCount()) return -1;
@@ -79,7 +79,7 @@ int FindPolygonOfCorner(const KZemMesh& mesh, int corner)
 int FindNextCorner(const KZemMesh& mesh, int corner)
 {
     const int index = FindPolygonOfCorner(mesh, corner);
-    if (index < 0) return IsBelow(corner, mesh.GetPolygonVertexCount()) ? corner : -1;
+    if (index < 0) return IsValidIndex(corner, mesh.GetPolygonVertexCount()) ? corner : -1;
     const KPolygon& polygon = mesh.mPolygons[index];
     return corner + 1 < polygon.mStart + polygon.mSize ? corner + 1 : polygon.mStart;
 }
@@ -161,14 +161,14 @@ KZemMeshSideTable* GetSideTable(const KZemMesh& mesh, const KZemMeshEdgeTables& 
 
 void List(KZemMeshSideTable* table, int edge, int corner)
 {
-    if (!table || !IsBelow(corner, table->mFirstSide.GetCount())) return;
+    if (!table || !IsValidIndex(corner, table->mFirstSide.GetCount())) return;
     KZemMeshSideTable::KListing& listing = table->mListings[table->mFirstSide[corner]];
     if (listing.mCount++ == 0 || edge < listing.mFirstEdge) listing.mFirstEdge = edge;
 }
 
 void Unlist(KZemMeshSideTable* table, int edge, int corner)
 {
-    if (!table || !IsBelow(corner, table->mFirstSide.GetCount())) return;
+    if (!table || !IsValidIndex(corner, table->mFirstSide.GetCount())) return;
     KZemMeshSideTable::KListing& listing = table->mListings[table->mFirstSide[corner]];
     --listing.mCount;
     if (listing.mFirstEdge == edge) listing.mFirstEdge = -1;
@@ -205,7 +205,7 @@ int FindSide(const KZemMesh& mesh, const KZemMeshSideTable& table, int start, in
 int FindSide(const KZemMesh& mesh, const KZemMeshEdgeTables& tables, int start, int end)
 {
     const int pointCount = mesh.GetControlPointsCount();
-    if (!IsBelow(start, pointCount) || !IsBelow(end, pointCount)) return -1;
+    if (!IsValidIndex(start, pointCount) || !IsValidIndex(end, pointCount)) return -1;
     if (const KZemMeshSideTable* table = GetSideTable(mesh, tables))
         return FindSide(mesh, *table, start, end);
     const int* points = mesh.mPolygonVertices.GetArray();
@@ -233,7 +233,7 @@ KZemLayerElementArrayTemplate<double>* FindCreases(const KZemMesh& mesh,
 {
     const bool ofEdges = type == KZemLayerElement::eEdgeCrease;
     const KZemLayer* layer = mesh.GetLayer(0, type);
-    if (!layer || !IsBelow(index, ofEdges ? mesh.GetMeshEdgeCount() : mesh.GetControlPointsCount()))
+    if (!layer || !IsValidIndex(index, ofEdges ? mesh.GetMeshEdgeCount() : mesh.GetControlPointsCount()))
         return nullptr;
     const KZemLayerElementCrease* element = ofEdges ? layer->GetEdgeCrease() : layer->GetVertexCrease();
     const bool hasValue = element->GetMappingMode() ==
@@ -278,13 +278,13 @@ std::vector<int> KZemListEdgesOfCorners(const KZemMesh& mesh)
     if (mesh.GetMeshEdgeCount() == 0) return edges;
     const std::vector<int> firstSides = ListFirstSides(mesh);
     for (int edge = mesh.GetMeshEdgeCount() - 1; edge >= 0; --edge) {
-        if (IsBelow(mesh.mEdges[edge], cornerCount)) edges[firstSides[mesh.mEdges[edge]]] = edge;
+        if (IsValidIndex(mesh.mEdges[edge], cornerCount)) edges[firstSides[mesh.mEdges[edge]]] = edge;
     }
     for (int corner = 0; corner < cornerCount; ++corner) edges[corner] = edges[firstSides[corner]];
     return edges;
 }
 
-std::vector<int64_t> KZemListWaysOfCorners(const KZemMesh& mesh)
+std::vector<int64_t> KZemListCornerDirections(const KZemMesh& mesh)
 {
     const std::vector<int> edges = KZemListEdgesOfCorners(mesh);
     const int* points = mesh.GetPolygonVertices();
@@ -361,7 +361,7 @@ void KZemMesh::SetMeshEdgeCount(int count)
 
 void KZemMesh::SetMeshEdge(int edge, int polygonVertex)
 {
-    if (!IsBelow(edge, mEdges.GetCount())) return;
+    if (!IsValidIndex(edge, mEdges.GetCount())) return;
     Unlist(mEdgeTables->mSides.get(), edge, mEdges[edge]);
     mEdges[edge] = polygonVertex;
     List(mEdgeTables->mSides.get(), edge, polygonVertex);
@@ -372,7 +372,7 @@ void KZemMesh::SetMeshEdge(int edge, int polygonVertex)
 int KZemMesh::GetMeshEdgeIndex(int start, int end, bool& reversed) const
 {
     const int pointCount = GetControlPointsCount();
-    if (!IsBelow(start, pointCount) || !IsBelow(end, pointCount)) return -1;
+    if (!IsValidIndex(start, pointCount) || !IsValidIndex(end, pointCount)) return -1;
 
     int from = 0;
     if (const KZemMeshSideTable* table = GetSideTable(*this, *mEdgeTables)) {
@@ -386,7 +386,7 @@ int KZemMesh::GetMeshEdgeIndex(int start, int end, bool& reversed) const
     const int cornerCount = GetPolygonVertexCount();
     for (int edge = from, count = mEdges.GetCount(); edge < count; ++edge) {
         const int corner = mEdges[edge];
-        if (!IsBelow(corner, cornerCount)) continue;
+        if (!IsValidIndex(corner, cornerCount)) continue;
         const int point = mPolygonVertices[corner];
         if (point != start && point != end) continue;
         if (mPolygonVertices[FindNextCorner(*this, corner)] == (point == start ? end : start)) {
@@ -399,7 +399,7 @@ int KZemMesh::GetMeshEdgeIndex(int start, int end, bool& reversed) const
 
 int KZemMesh::GetMeshEdgeIndexForPolygon(int polygon, int corner) const
 {
-    if (!IsBelow(corner, GetPolygonSize(polygon))) return -1;
+    if (!IsValidIndex(corner, GetPolygonSize(polygon))) return -1;
     bool reversed = false;
     return GetMeshEdgeIndex(GetPolygonVertex(polygon, corner), GetNextPoint(*this, polygon, corner),
                             reversed);
@@ -407,7 +407,7 @@ int KZemMesh::GetMeshEdgeIndexForPolygon(int polygon, int corner) const
 
 int KZemMesh::FindPolygonIndex(int edge) const
 {
-    return IsBelow(edge, mEdges.GetCount()) ? FindPolygonOfCorner(*this, mEdges[edge]) : -1;
+    return IsValidIndex(edge, mEdges.GetCount()) ? FindPolygonOfCorner(*this, mEdges[edge]) : -1;
 }
 
 int KZemMesh::PolygonIndexCompare(const void* key, const void* polygon)
@@ -420,9 +420,9 @@ int KZemMesh::PolygonIndexCompare(const void* key, const void* polygon)
 
 void KZemMesh::GetMeshEdgeVertices(int edge, int& start, int& end) const
 {
-    const int corner = IsBelow(edge, mEdges.GetCount()) ? mEdges[edge] : -1;
+    const int corner = IsValidIndex(edge, mEdges.GetCount()) ? mEdges[edge] : -1;
     const KArrayTemplate<int>& ends = mEdgeTables->mEnds;
-    const bool isListed = IsBelow(corner, ends.GetCount()) && ends.GetCount() == GetPolygonVertexCount();
+    const bool isListed = IsValidIndex(corner, ends.GetCount()) && ends.GetCount() == GetPolygonVertexCount();
     const int next = isListed ? ends[corner] : FindNextCorner(*this, corner);
     start = next >= 0 ? mPolygonVertices[corner] : -1;
     end = next >= 0 ? mPolygonVertices[next] : -1;
@@ -442,7 +442,7 @@ void KZemMesh::EndGetMeshEdgeVertices()
 
 int KZemMesh::SetMeshEdgeIndex(int edge, int start, int end, bool checkExistence)
 {
-    if (!IsBelow(edge, mEdges.GetCount()) || (checkExistence && IsListed(*this, start, end))) return -1;
+    if (!IsValidIndex(edge, mEdges.GetCount()) || (checkExistence && IsListed(*this, start, end))) return -1;
     const int side = FindSide(*this, *mEdgeTables, start, end);
     if (side < 0) return -1;
     SetMeshEdge(edge, side);
@@ -451,7 +451,7 @@ int KZemMesh::SetMeshEdgeIndex(int edge, int start, int end, bool checkExistence
 
 bool KZemMesh::SetMeshEdgeIndex(int edge, int polygon, int corner)
 {
-    if (!IsBelow(edge, mEdges.GetCount()) || !IsBelow(corner, GetPolygonSize(polygon)) ||
+    if (!IsValidIndex(edge, mEdges.GetCount()) || !IsValidIndex(corner, GetPolygonSize(polygon)) ||
         GetMeshEdgeIndexForPolygon(polygon, corner) >= 0)
         return false;
     SetMeshEdge(edge, mPolygons[polygon].mStart + corner);
@@ -469,7 +469,7 @@ int KZemMesh::AddMeshEdgeIndex(int start, int end, bool checkExistence)
 
 int KZemMesh::AddMeshEdgeIndexForPolygon(int polygon, int corner)
 {
-    if (!IsBelow(corner, GetPolygonSize(polygon))) return -1;
+    if (!IsValidIndex(corner, GetPolygonSize(polygon))) return -1;
     return AddMeshEdgeIndex(GetPolygonVertex(polygon, corner), GetNextPoint(*this, polygon, corner), true);
 }
 
@@ -488,12 +488,12 @@ void KZemMesh::BeginAddMeshEdgeIndex()
     table->mOffsets.SetCount(pointCount + 1);
     int* offsets = table->mOffsets.GetArray();
     for (int corner = 0; corner < cornerCount; ++corner) {
-        if (IsBelow(mPolygonVertices[corner], pointCount)) ++offsets[mPolygonVertices[corner]];
+        if (IsValidIndex(mPolygonVertices[corner], pointCount)) ++offsets[mPolygonVertices[corner]];
     }
     std::partial_sum(offsets, offsets + pointCount + 1, offsets);
     table->mUses.SetCount(offsets[pointCount]);
     for (int corner = cornerCount - 1; corner >= 0; --corner) {
-        if (IsBelow(mPolygonVertices[corner], pointCount))
+        if (IsValidIndex(mPolygonVertices[corner], pointCount))
             table->mUses[--offsets[mPolygonVertices[corner]]] = corner;
     }
 

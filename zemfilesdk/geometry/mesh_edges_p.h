@@ -47,7 +47,7 @@ std::vector<int> KZemListEdgesOfCorners(const KZemMesh& mesh);
 
 /// For each corner the way that its side runs: twice the lowest edge between its two control points, plus 1
 /// when it starts where that edge ends. -1 without such an edge.
-std::vector<int64_t> KZemListWaysOfCorners(const KZemMesh& mesh);
+std::vector<int64_t> KZemListCornerDirections(const KZemMesh& mesh);
 
 /// The edge list of a mesh whose sides move or go.
 struct KZemMovedEdges {

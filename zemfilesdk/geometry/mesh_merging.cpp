@@ -10,10 +10,10 @@
 
 #include "zemfilesdk/geometry/layer_element_kinds.h"
 #include "zemfilesdk/geometry/layer_remap_p.h"
+#include "zemfilesdk/geometry/loaded_geometry_p.h"
 #include "zemfilesdk/geometry/mesh.h"
 #include "zemfilesdk/geometry/mesh_edges_p.h"
 #include "zemfilesdk/geometry/shape_normals_p.h"
-#include "zemfilesdk/geometry/whole_content_p.h"
 
 namespace zemsdk_vq_infra {
 
@@ -140,7 +140,7 @@ bool HasSeam(const KZemElementView& view, const std::vector<int>& survivors)
 
 /// The normals and plain UVs of layer 0 go from the points to the corners, and the normals of shapes with
 /// them; so do further vectors, colours and UVs where the merge would cost them a seam.
-void GiveValuesToCorners(KZemMesh& mesh, const std::vector<int>& survivors)
+void MoveValuesToCorners(KZemMesh& mesh, const std::vector<int>& survivors)
 {
     const int* points = mesh.GetPolygonVertices();
     const KZemRemapTable table(std::vector<int>(points, points + mesh.GetPolygonVertexCount()));
@@ -206,12 +206,12 @@ void KZemMesh::MergePointsForPolygonVerteNormals(KArrayTemplate<int>& list)
         places[point] = int(points.mOld.size());
         points.mOld.push_back(point);
     }
-    if (points.mOld.size() == survivors.size() || !KZemEnsureWholeContent(*this)) return;
+    if (points.mOld.size() == survivors.size() || !KZemEnsureGeometryLoaded(*this)) return;
 
     EndAddMeshEdgeIndex();
     EndGetMeshEdgeVertices();
     KZemFillUpNormals(*this, {KElement::eByControlPoint});
-    GiveValuesToCorners(*this, survivors);
+    MoveValuesToCorners(*this, survivors);
     for (int corner = 0, count = GetPolygonVertexCount(); corner < count; ++corner)
         mPolygonVertices[corner] = places[survivors[mPolygonVertices[corner]]];
 

@@ -88,8 +88,8 @@ std::optional<std::vector<KZemVector4>> AverageCornerNormals(const KZemMesh& mes
 }
 
 /// For each way of an edge, the polygons with a corner at its start and a neighbour of that at its end.
-struct KPolygonsByWay {
-    KPolygonsByWay(const KZemMesh& mesh, const std::vector<int64_t>& ways)
+struct KPolygonsByEdgeDirection {
+    KPolygonsByEdgeDirection(const KZemMesh& mesh, const std::vector<int64_t>& ways)
         : mOffsets(2 * size_t(mesh.GetMeshEdgeCount()) + 2)
     {
         const int* points = mesh.GetPolygonVertices();
@@ -181,13 +181,13 @@ void KZemMesh::ComputeComponentMaps(KZemComponentMap& edgeToPolygon, KZemCompone
     EndAddMeshEdgeIndex();
     const int polygonCount = GetPolygonCount(), edgeCount = GetMeshEdgeCount();
     const int cornerCount = GetPolygonVertexCount(), pointCount = GetControlPointsCount();
-    const std::vector<int64_t> ways = KZemListWaysOfCorners(*this);
-    const KPolygonsByWay byWay(*this, ways);
+    const std::vector<int64_t> ways = KZemListCornerDirections(*this);
+    const KPolygonsByEdgeDirection byDirection(*this, ways);
     const auto findRun = [&](int edge) -> std::pair<uint32_t, uint32_t> {
         const int corner = mEdges[edge];
         if (corner < 0 || corner >= cornerCount) return {};
         if (mPolygonVertices[corner] < 0 || mPolygonVertices[corner] >= pointCount) return {};
-        return {byWay.mOffsets[ways[corner]], byWay.mOffsets[ways[corner] + 1]};
+        return {byDirection.mOffsets[ways[corner]], byDirection.mOffsets[ways[corner] + 1]};
     };
 
     SetToZeros(polygonToEdge.mValues, cornerCount);
@@ -207,7 +207,7 @@ void KZemMesh::ComputeComponentMaps(KZemComponentMap& edgeToPolygon, KZemCompone
 
     for (int edge = 0, written = 0; edge < edgeCount; ++edge) {
         for (auto [i, end] = findRun(edge); i < end; ++i) {
-            const int polygon = byWay.mPolygons[i];
+            const int polygon = byDirection.mPolygons[i];
             edgeToPolygon.mValues[written++] = polygon;
             if (freeSlots[polygon] < slots[polygon + 1]) polygonToEdge.mValues[freeSlots[polygon]++] = edge;
         }

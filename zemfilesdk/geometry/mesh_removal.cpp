@@ -8,16 +8,16 @@
 #include <vector>
 
 #include "zemfilesdk/attributes/shape.h"
-#include "zemfilesdk/base/memory_demand_p.h"
+#include "zemfilesdk/base/throw_on_alloc_failure_p.h"
 #include "zemfilesdk/geometry/layer_element_kinds.h"
 #include "zemfilesdk/geometry/layer_element_material.h"
 #include "zemfilesdk/geometry/layer_element_texture.h"
 #include "zemfilesdk/geometry/layer_remap_p.h"
+#include "zemfilesdk/geometry/loaded_geometry_p.h"
 #include "zemfilesdk/geometry/mesh.h"
 #include "zemfilesdk/geometry/mesh_corners_p.h"
 #include "zemfilesdk/geometry/mesh_edges_p.h"
 #include "zemfilesdk/geometry/surface_directions_p.h"
-#include "zemfilesdk/geometry/whole_content_p.h"
 
 namespace zemsdk_vq_infra {
 
@@ -31,24 +31,25 @@ void AssignItems(KArrayTemplate<T>& array, const std::vector<T>& items)
     std::copy(items.begin(), items.end(), array.GetArray());
 }
 
-enum class EWay { eAsBefore, eOtherWayRound };
+enum class EWinding { eAsBefore, eReversed };
 
 /// Whether its values move when polygons stay and only their corners change places.
-bool GoesByCorners(const KZemLayerElement& element)
+bool IsMappedToCorners(const KZemLayerElement& element)
 {
     const KZemLayerElement::EMappingMode mapping = element.GetMappingMode();
     return mapping == KZemLayerElement::eByPolygonVertex || mapping == KZemLayerElement::eByEdge;
 }
 
 /// Leaves the `doomed` polygons out, which are ascending, and puts the corners of the others in order.
-void Rearrange(KZemMesh& mesh, const std::vector<int>& doomed, EWay way = EWay::eAsBefore)
+void Rearrange(KZemMesh& mesh, const std::vector<int>& doomed, EWinding way = EWinding::eAsBefore)
 {
     mesh.EndAddMeshEdgeIndex();
     mesh.EndGetMeshEdgeVertices();
     // Direct materials mirror the node's list, which must not change with the polygons.
     for (int i = 0; i < mesh.GetLayerCount(); ++i) {
         const KZemLayerElementMaterial* materials = mesh.GetLayer(i)->GetMaterials();
-        if (materials && (!doomed.empty() || GoesByCorners(*materials))) mesh.ConvertDirectToIndexToDirect(i);
+        if (materials && (!doomed.empty() || IsMappedToCorners(*materials)))
+            mesh.ConvertDirectToIndexToDirect(i);
     }
 
     const int polygonCount = mesh.GetPolygonCount(), cornerCount = mesh.GetPolygonVertexCount();
@@ -68,8 +69,8 @@ void Rearrange(KZemMesh& mesh, const std::vector<int>& doomed, EWay way = EWay::
         const auto [start, size, group] = mesh.mPolygons[i];
         for (int k = 0; k < size; ++k) {
             // The first corner stays the first, and so does the diagonal of a quad.
-            const int corner = way == EWay::eAsBefore ? k : (size - k) % size;
-            const int side = way == EWay::eAsBefore ? k : size - 1 - k;
+            const int corner = way == EWinding::eAsBefore ? k : (size - k) % size;
+            const int side = way == EWinding::eAsBefore ? k : size - 1 - k;
             if (!places.empty()) places[start + side] = int(corners.size());
             corners.push_back(start + corner);
         }
@@ -125,17 +126,17 @@ void RemoveEntries(const KZemMesh& mesh, KZemLayerElementTemplate<T>* element, i
 
 }  // namespace
 
-void KZemArrangeCorners(KZemMesh& mesh)
+void KZemCompactPolygonVertices(KZemMesh& mesh)
 {
     if (!AreCornersInOrder(mesh)) Rearrange(mesh, {});
 }
 
-void KZemTurnPolygonsOver(KZemMesh& mesh)
+void KZemReverseWinding(KZemMesh& mesh)
 {
-    Rearrange(mesh, {}, EWay::eOtherWayRound);
+    Rearrange(mesh, {}, EWinding::eReversed);
 }
 
-struct KZemCornerHold::KBefore {
+struct KZemPolygonRestorer::KBefore {
     explicit KBefore(KZemMesh& mesh)
         : mMesh(mesh), mPolygons(List(mesh.mPolygons)), mCorners(List(mesh.mPolygonVertices)),
           mEdges(List(mesh.mEdges))
@@ -145,7 +146,7 @@ struct KZemCornerHold::KBefore {
     }
     ~KBefore()
     {
-        KInsist([this] {
+        KRetryOnAllocFailure([this] {
             AssignItems(mMesh.mPolygons, mPolygons);
             AssignItems(mMesh.mPolygonVertices, mCorners);
             AssignItems(mMesh.mEdges, mEdges);
@@ -171,7 +172,7 @@ private:
     void KeepElements(const KZemLayerContainer& container)
     {
         for (const KZemElementView& view : KZemViewElements(container)) {
-            if (!GoesByCorners(*view.mElement)) continue;
+            if (!IsMappedToCorners(*view.mElement)) continue;
             if (view.mType == KZemLayerElement::eMaterial) {
                 // Direct ones get indices.
                 mModes.emplace_back(view.mElement, view.mElement->GetReferenceMode());
@@ -201,22 +202,22 @@ private:
     std::vector<KItems> mItems;
 };
 
-KZemCornerHold::KZemCornerHold(KZemMesh& mesh) : mBefore(std::make_unique<const KBefore>(mesh)) {}
+KZemPolygonRestorer::KZemPolygonRestorer(KZemMesh& mesh) : mBefore(std::make_unique<const KBefore>(mesh)) {}
 
-KZemCornerHold::~KZemCornerHold() = default;
+KZemPolygonRestorer::~KZemPolygonRestorer() = default;
 
 KZemWrittenCorners::KZemWrittenCorners(KZemMesh& mesh)
 {
     KZemXMatrix pivot;
-    const bool isMirrored = KZemIsMirror(mesh.GetPivot(pivot));
+    const bool isMirrored = KZemReversesWinding(mesh.GetPivot(pivot));
     if (!isMirrored && AreCornersInOrder(mesh)) return;
-    mHold.emplace(mesh);
-    isMirrored ? KZemTurnPolygonsOver(mesh) : KZemArrangeCorners(mesh);
+    mRestorer.emplace(mesh);
+    isMirrored ? KZemReverseWinding(mesh) : KZemCompactPolygonVertices(mesh);
 }
 
 int KZemMesh::RemovePolygon(int polygon)
 {
-    if (polygon < 0 || polygon >= GetPolygonCount() || !KZemEnsureWholeContent(*this)) return -1;
+    if (polygon < 0 || polygon >= GetPolygonCount() || !KZemEnsureGeometryLoaded(*this)) return -1;
     Rearrange(*this, {polygon});
     return polygon;
 }
@@ -268,7 +269,7 @@ int KZemMesh::RemoveBadPolygons()
     for (int i = 0; i < GetPolygonCount(); ++i) {
         if (IsBadPoly(i)) bad.push_back(i);
     }
-    if (bad.empty() || !KZemEnsureWholeContent(*this)) return 0;
+    if (bad.empty() || !KZemEnsureGeometryLoaded(*this)) return 0;
     Rearrange(*this, bad);
     return int(bad.size());
 }

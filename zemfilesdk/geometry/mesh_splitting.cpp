@@ -12,10 +12,10 @@
 #include "zemfilesdk/geometry/control_points_p.h"
 #include "zemfilesdk/geometry/layer_element_kinds.h"
 #include "zemfilesdk/geometry/layer_remap_p.h"
+#include "zemfilesdk/geometry/loaded_geometry_p.h"
 #include "zemfilesdk/geometry/mesh.h"
 #include "zemfilesdk/geometry/mesh_edges_p.h"
 #include "zemfilesdk/geometry/shape_normals_p.h"
-#include "zemfilesdk/geometry/whole_content_p.h"
 
 namespace zemsdk_vq_infra {
 
@@ -202,11 +202,11 @@ void SplitEdges(KZemMesh& mesh, const KSplit& split, KZemLayerRemap& remap)
 /// UVs that show nothing stay out of the way of others, but only until they belong to points.
 bool WouldHideOthers(const KZemMesh& mesh, const KZemLayerElementUV& uvs)
 {
-    if (!KZemIsIdle(uvs)) return false;
+    if (!KZemIsUnused(uvs)) return false;
     for (int i = 0; const KZemLayer* layer = mesh.GetLayer(i); ++i) {
         const KArrayTemplate<const KZemLayerElementUV*> sets = layer->GetUVSets();
         for (int k = 0; k < sets.GetCount(); ++k) {
-            if (!KZemIsIdle(*sets[k])) return true;
+            if (!KZemIsUnused(*sets[k])) return true;
         }
     }
     return false;
@@ -217,7 +217,7 @@ bool WouldHideOthers(const KZemMesh& mesh, const KZemLayerElementUV& uvs)
 void Apply(KZemMesh& mesh, KSplit split, KElement::ELayerElementType channel,
            const KZemMesh::KSplitList* list)
 {
-    if (!KZemEnsureWholeContent(mesh)) return;
+    if (!KZemEnsureGeometryLoaded(mesh)) return;
     mesh.EndAddMeshEdgeIndex();
     mesh.EndGetMeshEdgeVertices();
 

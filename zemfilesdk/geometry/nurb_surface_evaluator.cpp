@@ -7,7 +7,7 @@
 #include <cstring>
 #include <new>
 
-#include "zemfilesdk/base/memory_demand_p.h"
+#include "zemfilesdk/base/throw_on_alloc_failure_p.h"
 
 namespace zemsdk_vq_infra {
 
@@ -312,7 +312,7 @@ void KZEMNURBSurfaceEvaluator::EvaluateWeightedMapping(KZemWeightedMapping* mapp
 KZEMNURBSurfaceEvaluator* KZEMNURBSurfaceEvaluatorCreate(unsigned int uOrder, unsigned int vOrder)
 {
     auto* evaluator = new (std::nothrow) KZEMNURBSurfaceEvaluator;
-    if (!evaluator) return KMemoryDemand::NoMemory();
+    if (!evaluator) return KThrowOnAllocFailure::ReturnNullOrThrow();
     evaluator->SetUOrder(uOrder);
     evaluator->SetVOrder(vOrder);
     return evaluator;

@@ -1,6 +1,6 @@
 #include "zemfilesdk/geometry/nurbs_surface.h"
 
-#include "zemfilesdk/core/change_hold_p.h"
+#include "zemfilesdk/core/notification_batch_p.h"
 #include "zemfilesdk/geometry/clone_p.h"
 #include "zemfilesdk/geometry/control_points_p.h"
 #include "zemfilesdk/scene/node.h"
@@ -32,7 +32,7 @@ void KZemNurbsSurface::Destruct(bool recursive, bool dependents)
 
 KZemNurbsSurface& KZemNurbsSurface::operator=(const KZemNurbsSurface& other)
 {
-    const KZemChangeHold changes;
+    const KZemNotificationBatch changes;
     if (this == &other) return *this;
     mU = other.mU;
     mV = other.mV;

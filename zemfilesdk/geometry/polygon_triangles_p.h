@@ -14,7 +14,7 @@ class KZemVector4;
 /// those with a control point that isn't there.
 ///
 /// Either way the diagonals first come up at the places 2, 4, 7, 10 and so on of the list.
-void KZemCutPolygon(const KZemVector4* positions, int pointCount, const int* points, int size,
-                    std::vector<int>& triangles);
+void KZemTriangulatePolygon(const KZemVector4* positions, int pointCount, const int* points, int size,
+                            std::vector<int>& triangles);
 
 }  // namespace zemsdk_vq_infra

@@ -66,7 +66,7 @@ std::vector<std::pair<const KZemLayerElementNormal*, int>> ListShortNormals(cons
                     : mapping == KElement::eByPolygonVertex ? mesh.GetPolygonVertexCount()
                     : mapping == KElement::eByPolygon       ? mesh.GetPolygonCount()
                                                             : 0;
-        if (count == 0 || CountEntries(*normals) >= count || KZemIsIdle(*normals)) continue;
+        if (count == 0 || CountEntries(*normals) >= count || KZemIsUnused(*normals)) continue;
         if (mapping == KElement::eByControlPoint) {
             if (!usedPoints) usedPoints = CountUsedPoints(mesh);
             count = *usedPoints;
@@ -182,9 +182,8 @@ void KZemFillUpNormals(KZemMesh& mesh, std::initializer_list<KElement::EMappingM
     FillUpShapes(mesh);
 }
 
-void KZemCarryShapeNormals(const KZemGeometry& source, const KZemShape& shape,
-                           const KZemGeometry& destination, const KZemWeightedMapping& mapping,
-                           KZemShape& carried)
+void KZemMapShapeNormals(const KZemGeometry& source, const KZemShape& shape, const KZemGeometry& destination,
+                         const KZemWeightedMapping& mapping, KZemShape& carried)
 {
     KZemLayer* layer = carried.GetLayer(0);
     const KZemLayerElementNormal* normals = FindNormals(shape);

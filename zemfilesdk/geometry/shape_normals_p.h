@@ -34,8 +34,7 @@ void KZemFillUpNormals(KZemMesh& mesh, std::initializer_list<KZemLayerElement::E
 
 /// Gives `carried` the normals that `shape`, one of the source's, has by a mapping between the points: those
 /// of the destination, turned as the shape turns the source's. Without normals of the shape it loses its own.
-void KZemCarryShapeNormals(const KZemGeometry& source, const KZemShape& shape,
-                           const KZemGeometry& destination, const KZemWeightedMapping& mapping,
-                           KZemShape& carried);
+void KZemMapShapeNormals(const KZemGeometry& source, const KZemShape& shape, const KZemGeometry& destination,
+                         const KZemWeightedMapping& mapping, KZemShape& carried);
 
 }  // namespace zemsdk_vq_infra

@@ -27,7 +27,7 @@ KZemVector4 KZemComputePolygonNormal(const KZemVector4* positions, const int* po
     return sum;
 }
 
-bool KZemIsMirror(const KZemXMatrix& transform)
+bool KZemReversesWinding(const KZemXMatrix& transform)
 {
     const double* m = transform;
     const double determinant = KgeDeterminant(m);
@@ -42,7 +42,7 @@ KZemVector4 KZemTransformNormal(const KZemXMatrix& transform, const KZemVector4&
     const KZemVector4 x = transform.GetRow(0), y = transform.GetRow(1), z = transform.GetRow(2);
     const KZemVector4 turned =
         y.CrossProduct(z) * normal.x + z.CrossProduct(x) * normal.y + x.CrossProduct(y) * normal.z;
-    return WithLengthAndW(KZemIsMirror(transform) ? -turned : turned, normal);
+    return WithLengthAndW(KZemReversesWinding(transform) ? -turned : turned, normal);
 }
 
 KZemVector4 KZemTransformDirection(KZemLayerElement::ELayerElementType type, const KZemXMatrix& transform,

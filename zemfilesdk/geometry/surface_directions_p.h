@@ -15,7 +15,7 @@ namespace zemsdk_vq_infra {
 KZemVector4 KZemComputePolygonNormal(const KZemVector4* positions, const int* points, int size);
 
 /// Whether polygons face the other way once their points have gone through it. What it flattens doesn't.
-ZEMSDK_API bool KZemIsMirror(const KZemXMatrix& transform);
+ZEMSDK_API bool KZemReversesWinding(const KZemXMatrix& transform);
 
 /// The normal of what the transform makes of the surface, with its length and w kept. A mirror keeps the
 /// outside outside.

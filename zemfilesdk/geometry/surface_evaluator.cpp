@@ -8,7 +8,7 @@
 #include <new>
 
 #include "zemfilesdk/attributes/weighted_mapping.h"
-#include "zemfilesdk/base/memory_demand_p.h"
+#include "zemfilesdk/base/throw_on_alloc_failure_p.h"
 
 namespace zemsdk_vq_infra {
 
@@ -236,12 +236,12 @@ void KZEMSurfaceEvaluator::Evaluate(KZemWeightedMapping* mapping)
 template <class Visit>
 void KZEMSurfaceEvaluator::VisitPoints(Visit visit) const
 {
-    struct KPlace {
+    struct KSampleSource {
         size_t mSample;
         size_t mControlPoints[kSide];
     };
     const auto findPlaces = [](const KDirection& direction) {
-        std::vector<KPlace> places(CountVertices(direction));
+        std::vector<KSampleSource> places(CountVertices(direction));
         const size_t samples = size_t(direction.mStep) * direction.mStride;
         for (size_t i = 0; i < places.size(); ++i) {
             // The end of an open direction belongs to the patch before it.
@@ -253,12 +253,12 @@ void KZEMSurfaceEvaluator::VisitPoints(Visit visit) const
         }
         return places;
     };
-    const std::vector<KPlace> columns = findPlaces(mU);
+    const std::vector<KSampleSource> columns = findPlaces(mU);
     const size_t samplesInRow = mU.mValues.size() / kSide;
 
     size_t index = 0;
-    for (const KPlace& v : findPlaces(mV)) {
-        for (const KPlace& u : columns) {
+    for (const KSampleSource& v : findPlaces(mV)) {
+        for (const KSampleSource& u : columns) {
             const double* points[kPatchPoints];
             for (size_t n = 0; n < kPatchPoints; ++n) {
                 const size_t point = v.mControlPoints[n / kSide] * mU.mCount + u.mControlPoints[n % kSide];
@@ -401,7 +401,7 @@ void KZEMSurfaceEvaluator::AddPatchWeights(KZemWeightedMapping* mapping, const d
 
 KZEMSurfaceEvaluator* KZEMSurfaceEvaluatorCreate()
 {
-    return KOrNoMemory(new (std::nothrow) KZEMSurfaceEvaluator);
+    return KCheckAllocated(new (std::nothrow) KZEMSurfaceEvaluator);
 }
 
 KZEMSurfaceEvaluator* ZEMCreateGeneralUniformSurface(KZemPatch::EPatchType uType, KZemPatch::EPatchType vType)

@@ -14,7 +14,7 @@ namespace {
 
 /// In shares of the two sides and the direction. Up to it, the line runs along the triangle or that has no
 /// area, in whatever unit the mesh is.
-constexpr double kSmallestDeterminant = 1e-6;
+constexpr double kMinDeterminant = 1e-6;
 /// Boxes grow by this share of the coordinates, so that rounding loses no hit on a border.
 constexpr double kMargin = 1e-10;
 constexpr int kLeafSize = 8;
@@ -125,7 +125,7 @@ double KZemTriangleTree::KNode::GetLeastDistance(const KZemVector4& point, const
         largestDeterminant += std::abs(along[axis]) * std::max(-mNormals.mLow[axis], mNormals.mHigh[axis]);
     }
     const bool mayBeHit =
-        enter <= leave && largestDeterminant >= kSmallestDeterminant * direction.Length() * (1 - kMargin);
+        enter <= leave && largestDeterminant >= kMinDeterminant * direction.Length() * (1 - kMargin);
     return mayBeHit ? std::max({0.0, enter, -leave}) : HUGE_VAL;
 }
 
@@ -137,7 +137,7 @@ std::optional<KZemTriangleTree::KHit> KZemTriangleTree::Intersect(int polygon, c
     const KZemVector4 across = direction.CrossProduct(toThird);
     const double determinant = toSecond.DotProduct(across);
     const double size = toSecond.Length() * toThird.Length() * direction.Length();
-    if (!(std::abs(determinant) > kSmallestDeterminant * size)) return {};
+    if (!(std::abs(determinant) > kMinDeterminant * size)) return {};
     const double second = toPoint.DotProduct(across) / determinant;
     if (!(second >= 0 && second <= 1)) return {};
     const KZemVector4 aside = toPoint.CrossProduct(toSecond);

@@ -113,7 +113,7 @@ KString GetMediaName(const KEntry& entry, const KString& prefix)
     return IsSeparator(*rest.Buffer()) ? rest : "";
 }
 
-bool IsThere(const fs::path& path)
+bool Exists(const fs::path& path)
 {
     std::error_code ignored;
     return fs::exists(fs::symlink_status(path, ignored));
@@ -140,7 +140,7 @@ void MoveContent(const fs::path& from, const fs::path& to, bool withFiles)
         const bool isFolder = IsOwnFolder(from / name);
         if (isFolder && IsOwnFolder(to / name)) {
             MoveContent(from / name, to / name, true);
-        } else if ((isFolder || withFiles) && !IsThere(to / name)) {
+        } else if ((isFolder || withFiles) && !Exists(to / name)) {
             fs::rename(from / name, to / name, ignored);
         } else if (!isFolder) {
             fs::remove(from / name, ignored);
@@ -155,8 +155,8 @@ class KUnpackedLibrary {
 public:
     KUnpackedLibrary(const KString& libraryFile, const KString& mediaFolder)
     {
-        mLibraryFile.mPlace = platform::NativePath(libraryFile.Buffer());
-        mMediaFolder.mPlace = platform::NativePath(mediaFolder.Buffer());
+        mLibraryFile.mPath = platform::NativePath(libraryFile.Buffer());
+        mMediaFolder.mPath = platform::NativePath(mediaFolder.Buffer());
     }
     KUnpackedLibrary(const KUnpackedLibrary&) = delete;
     KUnpackedLibrary& operator=(const KUnpackedLibrary&) = delete;
@@ -164,35 +164,36 @@ public:
     {
         bool isBack = true;
         for (const KPart* part : {&mLibraryFile, &mMediaFolder}) {
-            if (!KInsist([&] { isBack &= Leave(*part); })) isBack = false;
+            if (!KRetryOnAllocFailure([&] { isBack &= Leave(*part); })) isBack = false;
         }
-        if (isBack && !mFolder.empty()) KInsist([this] { platform::DeleteFolder(mFolder, true); });
+        if (isBack && !mFolder.empty())
+            KRetryOnAllocFailure([this] { platform::DeleteFolder(mFolder, true); });
     }
 
     bool Begin()
     {
-        mFolder = platform::MakeTemporaryFolder(mLibraryFile.mPlace.parent_path(), ".zem-package-");
-        for (KPart* part : {&mLibraryFile, &mMediaFolder}) part->mDraft = mFolder / part->mPlace.filename();
+        mFolder = platform::MakeTemporaryFolder(mLibraryFile.mPath.parent_path(), ".zem-package-");
+        for (KPart* part : {&mLibraryFile, &mMediaFolder}) part->mDraft = mFolder / part->mPath.filename();
         return !mFolder.empty() && platform::MakeFolder(mMediaFolder.mDraft);
     }
-    std::string GetFolder() const { return mLibraryFile.mPlace.parent_path(); }
+    std::string GetFolder() const { return mLibraryFile.mPath.parent_path(); }
     KString GetLibraryFile() const { return mLibraryFile.mDraft.c_str(); }
     KString GetMediaFolder() const { return mMediaFolder.mDraft.c_str(); }
 
     /// Whether the former media folder has a folder of that name, which is to stay.
     bool HasFolder(const KString& mediaName) const
     {
-        return IsOwnFolder(mMediaFolder.mPlace) && IsOwnFolder(mMediaFolder.mPlace / mediaName.Buffer());
+        return IsOwnFolder(mMediaFolder.mPath) && IsOwnFolder(mMediaFolder.mPath / mediaName.Buffer());
     }
 
     /// What was there stands in the drafts' places afterwards.
-    bool TakePlace() { return Enter(mMediaFolder) && Enter(mLibraryFile); }
+    bool MoveIntoPlace() { return Enter(mMediaFolder) && Enter(mLibraryFile); }
 
     /// Folders of the former library that can't move over stay where they are.
     void Confirm()
     {
         std::error_code ignored;
-        if (mMediaFolder.mState == eExchanged) MoveContent(mMediaFolder.mDraft, mMediaFolder.mPlace, false);
+        if (mMediaFolder.mState == eExchanged) MoveContent(mMediaFolder.mDraft, mMediaFolder.mPath, false);
         fs::remove(mLibraryFile.mDraft, ignored);
         fs::remove(mFolder, ignored);
         mLibraryFile.mState = mMediaFolder.mState = eDraft;
@@ -202,16 +203,16 @@ public:
 private:
     enum EState { eDraft, eMoved, eExchanged };
     struct KPart {
-        fs::path mPlace;
+        fs::path mPath;
         fs::path mDraft;
         EState mState = eDraft;
     };
 
     static bool Enter(KPart& part)
     {
-        const bool isTaken = IsThere(part.mPlace);
-        if (!(isTaken ? platform::ExchangeNames(part.mDraft, part.mPlace)
-                      : platform::RenameFile(part.mDraft, part.mPlace)))
+        const bool isTaken = Exists(part.mPath);
+        if (!(isTaken ? platform::ExchangeNames(part.mDraft, part.mPath)
+                      : platform::RenameFile(part.mDraft, part.mPath)))
             return false;
         part.mState = isTaken ? eExchanged : eMoved;
         return true;
@@ -219,8 +220,8 @@ private:
 
     static bool Leave(const KPart& part)
     {
-        if (part.mState == eExchanged) return platform::ExchangeNames(part.mDraft, part.mPlace);
-        return part.mState == eDraft || platform::RenameFile(part.mPlace, part.mDraft);
+        if (part.mState == eExchanged) return platform::ExchangeNames(part.mDraft, part.mPath);
+        return part.mState == eDraft || platform::RenameFile(part.mPath, part.mDraft);
     }
 
     KPart mLibraryFile;
@@ -260,7 +261,7 @@ KZemAssetReader::EError ExtractEntry(unzFile archive, const KEntry& entry, const
         if (!readData.Add(unzGetCurrentFileZStreamPos64(archive), entry.mPackedSize))
             return KZemAssetReader::ePackageNotRead;
         const std::string name = fs::path(path.Buffer()).lexically_relative(folder);
-        std::unique_ptr<FILE, KCloser> file(platform::OpenFileBelow(folder, name, "wb"));
+        std::unique_ptr<FILE, KCloser> file(platform::OpenFileInside(folder, name, "wb"));
         if (!file) {
             return platform::IsFolder(ExtractDirectory(path).Buffer()) ? KZemAssetReader::eFileNotCreated
                                                                        : KZemAssetReader::eFolderNotCreated;
@@ -370,7 +371,7 @@ KZemLibrary* KZemAssetReader::GetLibrary() const
 
 bool KZemAssetReader::IsPackagedLibrary(const char* package) const
 try {
-    const KMemoryDemand demand;
+    const KThrowOnAllocFailure throwing;
     mImpl->mError = KError(kErrors, eErrorCount);
     const KZipArchive archive = OpenArchive(package);
     if (!archive) return mImpl->Fail(IsEmptyArchive(package) ? eNotAPackage : ePackageNotOpened);
@@ -386,13 +387,13 @@ try {
                           BeginsWith(second.mName, GetMediaPrefix(first));
     return hasMedia || mImpl->Fail(eNotAPackage);
 } catch (const std::bad_alloc&) {
-    KZemTellNoMemory(mImpl->mError, ePackageNotRead);
+    KZemReportOutOfMemory(mImpl->mError, ePackageNotRead);
     return false;
 }
 
 bool KZemAssetReader::ReadPackagedLibrary(const char* package, const char* libraryFile)
 try {
-    const KMemoryDemand demand;
+    const KThrowOnAllocFailure throwing;
     if (!IsPackagedLibrary(package)) return false;
     const KZipArchive archive = OpenArchive(package);
     if (!archive) return mImpl->Fail(ePackageNotOpened);
@@ -408,18 +409,18 @@ try {
 
     const EError error = Unpack(archive.get(), library);
     if (error != eNoError) return mImpl->Fail(error);
-    if (!library.TakePlace()) return mImpl->Fail(eNotUnpacked);
+    if (!library.MoveIntoPlace()) return mImpl->Fail(eNotUnpacked);
     if (!ReadLibrary(path)) return false;
     library.Confirm();
     return true;
 } catch (const std::bad_alloc&) {
-    KZemTellNoMemory(mImpl->mError, ePackageNotRead);
+    KZemReportOutOfMemory(mImpl->mError, ePackageNotRead);
     return false;
 }
 
 bool KZemAssetReader::ReadLibrary(const char* libraryFile)
 try {
-    const KMemoryDemand demand;
+    const KThrowOnAllocFailure throwing;
     KZemSdkManager& manager = mImpl->mManager;
     const std::unique_ptr<KZemImporter, KImporterDestroyer> importer(KZemImporter::Create(&manager, ""));
     if (!importer) return false;
@@ -434,10 +435,10 @@ try {
     KZemStreamOptions* options = importer->GetImportOptions(KZemImporter::eParseFile);
     const bool isRead = importer->Import(library, options);
     importer->ReleaseImportOptions(options);
-    KZemSpreadMediaNames(*library);
+    KZemPropagateMediaNames(*library);
     return isRead;
 } catch (const std::bad_alloc&) {
-    KZemTellNoMemory(mImpl->mError, ePackageNotRead);
+    KZemReportOutOfMemory(mImpl->mError, ePackageNotRead);
     return false;
 }
 

@@ -18,7 +18,6 @@
 #include "zemfilesdk/core/sdk_manager.h"
 #include "zemfilesdk/core/weak_pointer.h"
 #include "zemfilesdk/fileio/safe_path.h"
-#include "zemfilesdk/io/borrowed_options_p.h"
 #include "zemfilesdk/io/exporter.h"
 #include "zemfilesdk/io/format_stream_options.h"
 #include "zemfilesdk/io/io_plugin_registry.h"
@@ -26,6 +25,7 @@
 #include "zemfilesdk/io/log_msg.h"
 #include "zemfilesdk/io/memory_guard_p.h"
 #include "zemfilesdk/io/message_emitter.h"
+#include "zemfilesdk/io/option_override_p.h"
 #include "zemfilesdk/platform/clock.h"
 #include "zemfilesdk/platform/files.h"
 #include "zemfilesdk/shading/assets/library.h"
@@ -58,9 +58,9 @@ using KOwned = std::unique_ptr<T, KObjectDestroyer<T>>;
 // What a write borrows.
 
 /// Where a library and its media say that they lie. An export moves them to the file that it writes.
-class KPlaces {
+class KLocationRestorer {
 public:
-    explicit KPlaces(KZemLibrary& library) : mLibrary(&library)
+    explicit KLocationRestorer(KZemLibrary& library) : mLibrary(&library)
     {
         if (const KZemDocumentInfo* info = library.GetDocumentInfo()) {
             mDocumentUrl = KZemGet<zemURI>(info->mDocumentUrl);
@@ -81,11 +81,11 @@ public:
             }
         }
     }
-    KPlaces(const KPlaces&) = delete;
-    KPlaces& operator=(const KPlaces&) = delete;
+    KLocationRestorer(const KLocationRestorer&) = delete;
+    KLocationRestorer& operator=(const KLocationRestorer&) = delete;
 
     /// The new places are to stay.
-    void GiveUp()
+    void Commit()
     {
         mLibrary = {};
         mVideos.clear();
@@ -93,14 +93,14 @@ public:
         mPaths.clear();
     }
 
-    ~KPlaces()
+    ~KLocationRestorer()
     {
-        KInsist([this] {
+        KRetryOnAllocFailure([this] {
             for (const auto& [member, paths] : mPaths) {
-                if (member.Get()) paths.PutBack();
+                if (member.Get()) paths.Restore();
             }
-            PutBack(mVideos);
-            PutBack(mTextures);
+            Restore(mVideos);
+            Restore(mTextures);
             const KZemLibrary* library = mLibrary.Get();
             if (KZemDocumentInfo* info = library ? library->GetDocumentInfo() : nullptr) {
                 info->mDocumentUrl.Set(&mDocumentUrl, eZemURI);
@@ -121,7 +121,7 @@ private:
     }
 
     template <class T>
-    static void PutBack(const KRelativeNames<T>& names)
+    static void Restore(const KRelativeNames<T>& names)
     {
         for (const auto& [pointer, name] : names) {
             if (T* object = pointer.Get()) object->SetRelativeURI(name);
@@ -157,11 +157,11 @@ void CountFromNewFile(KZemLibrary& library, KZemProcessorXRefCopy& processor, co
             if (property.GetValueInheritType() != eInheritTypeLocal ||
                 counted.count({member, property.GetHierarchicalName().Buffer()}))
                 continue;
-            const KString paths = KZemMakePathsWhole(property);
+            const KString paths = KZemMakePathsAbsolute(property);
             if (!paths.IsEmpty()) property.Set(&paths, eZemString);
         }
     }
-    KZemSetPlaces(library, {file, file, processor.mOutputDirectory.Get()});
+    KZemSetDocumentPaths(library, {file, file, processor.mOutputDirectory.Get()});
 }
 
 /// A folder of this user alone, gone with all that it holds at the end of the block.
@@ -172,7 +172,7 @@ public:
     KTemporaryFolder& operator=(const KTemporaryFolder&) = delete;
     ~KTemporaryFolder()
     {
-        KInsist([this] {
+        KRetryOnAllocFailure([this] {
             if (!mPath.empty()) platform::DeleteFolder(mPath, true);
         });
     }
@@ -204,9 +204,9 @@ struct KPackedFiles {
 bool AddFile(const std::string& name, KPackedFiles& files)
 {
     // No reader takes a longer one.
-    constexpr size_t kLongestName = 1023;
+    constexpr size_t kMaxNameLength = 1023;
     platform::FileStatus status;
-    if (name.size() > kLongestName || !platform::GetStatus(files.mFolder + name, status)) return false;
+    if (name.size() > kMaxNameLength || !platform::GetStatus(files.mFolder + name, status)) return false;
     files.mFiles.push_back({name, status});
     return true;
 }
@@ -280,7 +280,7 @@ FILE* OpenSource(const KPackedFiles& files, const KPackedFile& file)
     // A pipe would never end.
     if (!platform::IsRegularFile(path)) return nullptr;
     return &file == &files.mFiles.front() ? platform::OpenFile(path, "rb")
-                                          : platform::OpenFileBelow(files.mFolder, file.mName, "rb");
+                                          : platform::OpenFileInside(files.mFolder, file.mName, "rb");
 }
 
 bool WriteContent(zipFile archive, FILE* source, std::vector<char>& block)
@@ -362,7 +362,7 @@ struct KZemAssetWriter::Impl {
     /// The processor, which may be null, goes over the library first.
     bool WriteLibrary(KZemLibrary& library, const KString& libraryFile, KZemProcessorXRefCopy* processor);
 
-    void TellOfLinks(const std::vector<std::string>& names) const;
+    void ReportLinks(const std::vector<std::string>& names) const;
 
     KZemSdkManager& mManager;
     KError mError{nullptr, 0};
@@ -387,7 +387,7 @@ void KZemAssetWriter::Impl::KZemMissingUrlHandlerAsset::HandleMissingUrl(const K
     object->EmitMessage(message);
 }
 
-void KZemAssetWriter::Impl::TellOfLinks(const std::vector<std::string>& names) const
+void KZemAssetWriter::Impl::ReportLinks(const std::vector<std::string>& names) const
 {
     for (const std::string& name : names) {
         KZemLogMsg* message =
@@ -427,20 +427,20 @@ bool KZemAssetWriter::Impl::WriteLibrary(KZemLibrary& library, const KString& li
     exporter->SetFileExportVersion("ZEM200900v7", KZemSceneRenamer::eKeepNames);
 
     // Scenes that other threads save meanwhile keep their animation.
-    KZemThreadOptions borrowed;
+    KZemThreadOptions overrides;
     for (const char* path :
          {"Export|AdvOptGrp|Zem|Material", "Export|AdvOptGrp|Zem|Texture", "Export|AdvOptGrp|Zem|EMBEDDED",
           "Export|AdvOptGrp|Zem|Shape", "Export|AdvOptGrp|Zem|Gobo", "Export|AdvOptGrp|Zem|Embed_Asset_Lib",
           "Export|AdvOptGrp|Zem|Embed_Asset_Extern"}) {
-        borrowed.Set(path, true);
+        overrides.Set(path, true);
     }
-    borrowed.Set("Export|AdvOptGrp|Zem|Animation", false);
-    borrowed.Set("Export|AdvOptGrp|Zem|Global_Settings", false);
+    overrides.Set("Export|AdvOptGrp|Zem|Animation", false);
+    overrides.Set("Export|AdvOptGrp|Zem|Global_Settings", false);
     if (IsNativeName(libraryFile)) {
-        borrowed.SkipOnly({"thumbnail", "DescAbsoluteURL", "DescRelativeURL"});
+        overrides.SkipOnly({"thumbnail", "DescAbsoluteURL", "DescRelativeURL"});
         if (!mUseZem6Format) {
-            borrowed.Set("Export|AdvOptGrp|Zem|COLLAPSE EXTERNALS", true);
-            borrowed.Set("Export|AdvOptGrp|Zem|Compress_Arrays", true);
+            overrides.Set("Export|AdvOptGrp|Zem|COLLAPSE EXTERNALS", true);
+            overrides.Set("Export|AdvOptGrp|Zem|Compress_Arrays", true);
         }
     }
     // They may borrow for themselves, and give that back first.
@@ -511,20 +511,20 @@ bool KZemAssetWriter::ReportMissingAssets() const
 
 bool KZemAssetWriter::WriteReferenceLibrary(KZemLibrary* library, const char* libraryFile)
 try {
-    const KMemoryDemand demand;
+    const KThrowOnAllocFailure throwing;
     return library && mImpl->WriteLibrary(*library, libraryFile, nullptr);
 } catch (const std::bad_alloc&) {
-    KZemTellNoMemory(mImpl->mError, KZemExporter::eOutOfDiskSpace);
+    KZemReportOutOfMemory(mImpl->mError, KZemExporter::eOutOfDiskSpace);
     return false;
 }
 
 bool KZemAssetWriter::WriteStandaloneLibrary(KZemLibrary* library, const char* libraryFile)
 try {
-    const KMemoryDemand demand;
+    const KThrowOnAllocFailure throwing;
     if (!library) return false;
     // The export does much of it anyway, too late for the files to be copied.
     KZemGatherMediaNames(*library);
-    KPlaces places(*library);
+    KLocationRestorer places(*library);
     const KString path = KFullPath(libraryFile);
     KOwned<KZemProcessorXRefCopy> processor;
     if (library->IsSystemLibrary()) {
@@ -547,23 +547,23 @@ try {
         processor->RevertPropertyChanges();
         return false;
     }
-    places.GiveUp();
-    KZemSpreadMediaNames(*library);
+    places.Commit();
+    KZemPropagateMediaNames(*library);
     return true;
 } catch (const std::bad_alloc&) {
-    KZemTellNoMemory(mImpl->mError, KZemExporter::eOutOfDiskSpace);
+    KZemReportOutOfMemory(mImpl->mError, KZemExporter::eOutOfDiskSpace);
     return false;
 }
 
 bool KZemAssetWriter::WritePackagedReferenceLibrary(KZemLibrary* library, const char* package)
 try {
-    const KMemoryDemand demand;
+    const KThrowOnAllocFailure throwing;
     const KTemporaryFolder folder;
     if (!library || folder.GetPath().empty()) return false;
     const KString path = (platform::GetTemporaryName(folder.GetPath(), "zmt") + ".zem").c_str();
     // As for a standalone library; and all that the export moves is there now.
     KZemGatherMediaNames(*library);
-    const KPlaces places(*library);
+    const KLocationRestorer places(*library);
     const KOwned<KZemProcessorXRefCopyUserLibrary> processor(
         KZemProcessorXRefCopyUserLibrary::Create(&mImpl->mManager, ""));
     if (!processor) return false;
@@ -580,13 +580,13 @@ try {
     if (remark.GetLastErrorID() != eNoError) mImpl->mError = remark;
     return true;
 } catch (const std::bad_alloc&) {
-    KZemTellNoMemory(mImpl->mError, KZemExporter::eOutOfDiskSpace);
+    KZemReportOutOfMemory(mImpl->mError, KZemExporter::eOutOfDiskSpace);
     return false;
 }
 
 bool KZemAssetWriter::PackageReferenceLibrary(const char* libraryFile, const char* package)
 try {
-    const KMemoryDemand demand;
+    const KThrowOnAllocFailure throwing;
     KString path = package;
     if (ExtractFileExtension(path).IsEmpty()) path += kPackageExtension;
     const KString library = KFullPath(libraryFile);
@@ -596,13 +596,13 @@ try {
         // A package can't take the place of the library that it holds.
         const bool isLibrary = platform::IsSameFile(path.Buffer(), library.Buffer());
         error = isLibrary ? ePackageNotCreated : WritePackage(path, files);
-        if (error == eNoError) mImpl->TellOfLinks(files.mLinks);
+        if (error == eNoError) mImpl->ReportLinks(files.mLinks);
     }
     mImpl->mError = KError(kErrors, eErrorCount);
     if (error != eNoError) mImpl->mError.SetLastErrorID(error);
     return error == eNoError;
 } catch (const std::bad_alloc&) {
-    KZemTellNoMemory(mImpl->mError, ePackageNotCreated);
+    KZemReportOutOfMemory(mImpl->mError, ePackageNotCreated);
     return false;
 }
 

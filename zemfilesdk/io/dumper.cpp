@@ -16,7 +16,7 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-constexpr int64_t kWidestIndent = 134;
+constexpr int64_t kMaxIndent = 134;
 constexpr char kBlankColumn[] = "        ";
 constexpr char kDottedColumn[] = ". . . . ";
 
@@ -41,7 +41,7 @@ public:
     Walk(FILE* file, const KZemDumperOptions& options)
         : mFile(file), mOptions(options), mBudget(options.mVisitBudget)
     {
-        while (int64_t(mDots.size()) < kWidestIndent) mDots += ". ";
+        while (int64_t(mDots.size()) < kMaxIndent) mDots += ". ";
     }
 
     void Run(const KZemProperty& start)
@@ -60,7 +60,7 @@ public:
                 case Step::eCloseInLine:
                     Close(false);
                     break;
-                case Step::eCloseBelow:
+                case Step::eCloseOnOwnLine:
                     Close(true);
                     break;
             }
@@ -69,7 +69,7 @@ public:
 
 private:
     struct Step {
-        enum Kind { eVisit, eListEntries, eCloseInLine, eCloseBelow };
+        enum Kind { eVisit, eListEntries, eCloseInLine, eCloseOnOwnLine };
 
         Kind kind;
         KZemProperty property;
@@ -98,7 +98,7 @@ private:
         PlanProperty(property);
         const bool hasLinesBelow = std::any_of(mPending.begin() + first, mPending.end(),
                                                [](const Step& step) { return step.kind == Step::eVisit; });
-        mPending.push_back({hasLinesBelow ? Step::eCloseBelow : Step::eCloseInLine, property, ""});
+        mPending.push_back({hasLinesBelow ? Step::eCloseOnOwnLine : Step::eCloseInLine, property, ""});
         std::reverse(mPending.begin() + first, mPending.end());
     }
 
@@ -128,7 +128,7 @@ private:
 
     void BeginLine(const char* column, const char* prefix)
     {
-        const int width = int(std::clamp<int64_t>(mOptions.mIndentWidth * mLevel, 0, kWidestIndent));
+        const int width = int(std::clamp<int64_t>(mOptions.mIndentWidth * mLevel, 0, kMaxIndent));
         std::fprintf(mFile, "\n%-8s%.*s%s", column, width, mDots.c_str(), prefix);
     }
 

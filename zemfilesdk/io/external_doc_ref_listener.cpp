@@ -252,8 +252,8 @@ void KZemExternalDocRefListener::HandleEvent(const KZemEventReferencedDocument* 
 KString KZemExternalDocRefListener::MakeFilenameAbsolute(const KString& path) const
 {
     platform::SpellingSearch spellings;
-    return KZemFindSpelt(spellings,
-                         MakeFullPath(ExtractDirectoryFromFilePath(mData->mDocumentFilePath), path));
+    return KZemCorrectSpelling(spellings,
+                               MakeFullPath(ExtractDirectoryFromFilePath(mData->mDocumentFilePath), path));
 }
 
 KZemDocument* KZemExternalDocRefListener::FindDocument(const KString& fullName)

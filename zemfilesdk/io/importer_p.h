@@ -6,7 +6,7 @@
 
 #include "zemfilesdk/attributes/statistics.h"
 #include "zemfilesdk/base/file.h"
-#include "zemfilesdk/base/memory_demand_p.h"
+#include "zemfilesdk/base/throw_on_alloc_failure_p.h"
 #include "zemfilesdk/core/document.h"
 #include "zemfilesdk/core/document_info.h"
 #include "zemfilesdk/core/weak_pointer.h"
@@ -19,7 +19,7 @@
 namespace zemsdk_vq_infra {
 
 /// The takes of an importer when it last agreed on them with options that it had given out.
-struct KZemGivenTakes {
+struct KZemTakeSnapshot {
     /// That of the importer.
     std::shared_ptr<const int> mGathering;
     std::vector<KZemTakeInfo> mTakes;
@@ -62,7 +62,7 @@ struct KZemImporterPrivate {
     /// False also for a reader of the format that the host has chosen before.
     bool HasReader() const { return mReader && mReadersFormat == mFileFormat; }
 
-    void AgreeOnTakes(KZemStreamOptionsZemReader& options, const KZemGivenTakes& given);
+    void SyncTakes(KZemStreamOptionsZemReader& options, const KZemTakeSnapshot& snapshot);
 
     void ForgetSceneInfo()
     {
@@ -72,20 +72,20 @@ struct KZemImporterPrivate {
 };
 
 /// A reader empties the document, which destroys its members. While this lives, the object is none.
-class KZemLeaveOfAbsence {
+class KZemDetachedMember {
 public:
-    KZemLeaveOfAbsence(KZemDocument* document, KZemObject* object)
+    KZemDetachedMember(KZemDocument* document, KZemObject* object)
         : mDocument(document), mMember(document && object && document->IsMember(object) ? object : nullptr)
     {
         if (KZemObject* member = mMember.Get()) member->DisconnectAllDstObject();
     }
-    KZemLeaveOfAbsence(const KZemLeaveOfAbsence&) = delete;
-    KZemLeaveOfAbsence& operator=(const KZemLeaveOfAbsence&) = delete;
-    ~KZemLeaveOfAbsence()
+    KZemDetachedMember(const KZemDetachedMember&) = delete;
+    KZemDetachedMember& operator=(const KZemDetachedMember&) = delete;
+    ~KZemDetachedMember()
     {
         KZemDocument* document = mDocument.Get();
         KZemObject* member = mMember.Get();
-        if (document && member) KInsist([=] { document->ConnectSrcObject(member); });
+        if (document && member) KRetryOnAllocFailure([=] { document->ConnectSrcObject(member); });
     }
 
 private:

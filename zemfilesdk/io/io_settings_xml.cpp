@@ -25,12 +25,12 @@ using Flags = ZemPropertyFlags;
 using Attributes = std::vector<std::pair<std::string, KString>>;
 
 constexpr char kEnglishLabel[] = "lbENU";
-constexpr int kLargestRegistryValue = 0xA00000;
+constexpr int kMaxRegistryValue = 0xA00000;
 /// Frames, and a mark for an incomplete one.
 constexpr int kTimeInfo = 5;
 constexpr size_t kTimeTextSize = 32;
 /// Those of a matrix.
-constexpr int kMostDoubles = 16;
+constexpr int kMaxDoubles = 16;
 
 bool Always(const KZemProperty&)
 {
@@ -129,7 +129,7 @@ int GetDoubleCount(EZemType type)
         case eZemVector4:
             return 4;
         case eZemMatrix:
-            return kMostDoubles;
+            return kMaxDoubles;
         default:
             return 0;
     }
@@ -140,7 +140,7 @@ std::optional<KString> GetValueText(const KZemProperty& option)
 {
     const EZemType type = option.GetPropertyDataType().GetType();
     if (const int count = GetDoubleCount(type)) {
-        double numbers[kMostDoubles] = {};
+        double numbers[kMaxDoubles] = {};
         option.Get(numbers, type);
         std::string text = FormatShortest(numbers[0]);
         for (int i = 1; i < count; ++i) text += ',' + FormatShortest(numbers[i]);
@@ -231,7 +231,7 @@ xml::Document ParseSettings(std::string_view text)
 }
 
 /// As it stands in the text: to an option, what precedes a ':' is part of its name.
-KString GetWholeName(const xmlNode* element)
+KString GetQualifiedName(const xmlNode* element)
 {
     const char* name = xml::FromXml(element->name);
     if (!element->ns || !element->ns->prefix) return name;
@@ -280,7 +280,7 @@ void ReadText(KZemProperty& option, const KString& text)
         option.Set(&text, eZemString);
         return;
     }
-    double numbers[kMostDoubles] = {};
+    double numbers[kMaxDoubles] = {};
     const char* place = text.Buffer();
     for (int i = 0; i < count; ++i) {
         const char* end = place;
@@ -411,7 +411,7 @@ try {
     const xml::Document document = ParseSettings(text);
     xmlNode* root = xml::GetRoot(document);
     if (!root) return false;
-    const KZemProperty option = GetProperty(GetWholeName(root));
+    const KZemProperty option = GetProperty(GetQualifiedName(root));
     if (!option.IsValid()) return true;
     ReadLabel(root, GetPropInfo(option));
     for (xmlNode* child = root->children; child; child = child->next) CreatePropRecursive(child, option);
@@ -430,7 +430,7 @@ bool KZemIOSettings::ReadXmlPropFromRegistry(const char* subKey, const char* val
     const xml::Document document(ReadXmlDocFromRegistry(subKey, valueName, rootKey));
     xmlNode* root = xml::GetRoot(document);
     if (!root) return false;
-    const KZemProperty option = GetProperty(GetWholeName(root));
+    const KZemProperty option = GetProperty(GetQualifiedName(root));
     for (xmlNode* child = root->children; child; child = child->next) CreatePropRecursive(child, option);
     return true;
 }
@@ -439,9 +439,9 @@ xmlDoc* KZemIOSettings::ReadXmlDocFromRegistry(const char* subKey, const char* v
 {
     KRegistry registry;
     if (!registry.Connect(rootKey, "", false, true, false)) return nullptr;
-    std::vector<char> buffer(kLargestRegistryValue);
+    std::vector<char> buffer(kMaxRegistryValue);
     KString text;
-    registry.ReadLargeString(subKey, valueName, "", buffer.data(), kLargestRegistryValue, text);
+    registry.ReadLargeString(subKey, valueName, "", buffer.data(), kMaxRegistryValue, text);
     return ParseSettings(text.Buffer()).release();
 }
 
@@ -449,7 +449,7 @@ void KZemIOSettings::CreatePropRecursive(xmlNode* element, const KZemProperty& p
 {
     if (element->type != XML_ELEMENT_NODE) return;
     // Only elements that name an option are entered, so no file leads deeper than the options do.
-    KZemProperty option = GetProperty(parent, GetWholeName(element));
+    KZemProperty option = GetProperty(parent, GetQualifiedName(element));
     if (!option.IsValid()) return;
     ReadLabel(element, GetPropInfo(option));
     for (const auto& row : kFlagAttributes) {

@@ -4,8 +4,8 @@
 #include <stdexcept>
 #include <type_traits>
 
-#include "zemfilesdk/base/memory_demand_p.h"
-#include "zemfilesdk/core/change_pause_p.h"
+#include "zemfilesdk/base/throw_on_alloc_failure_p.h"
+#include "zemfilesdk/core/notification_batch_pause_p.h"
 #include "zemfilesdk/io/reader.h"
 #include "zemfilesdk/io/writer.h"
 
@@ -13,7 +13,7 @@ namespace zemsdk_vq_infra {
 
 constexpr char kZemOutOfMemory[] = "Out of memory";
 
-inline void KZemTellNoMemory(KError& error, int id)
+inline void KZemReportOutOfMemory(KError& error, int id)
 {
     try {
         error.SetLastError(id, kZemOutOfMemory);
@@ -24,28 +24,28 @@ inline void KZemTellNoMemory(KError& error, int id)
 /// Does what may need more memory than there is, for a host that expects an answer: memory that runs out
 /// becomes that error, and the answer is empty.
 template <class Operation>
-auto KZemGuardMemory(KError& error, int id, Operation operation) -> decltype(operation())
+auto KZemCatchOutOfMemory(KError& error, int id, Operation operation) -> decltype(operation())
 {
     try {
-        const KMemoryDemand demand;
+        const KThrowOnAllocFailure throwing;
         return operation();
     } catch (const std::bad_alloc&) {
     } catch (const std::length_error&) {  // More than a container can ever hold.
     }
-    KZemTellNoMemory(error, id);
+    KZemReportOutOfMemory(error, id);
     return {};
 }
 
 /// Asks a reader or a writer for something. The error becomes its own.
 template <class Format, class Ask>
-auto KZemAsk(Format& format, Ask ask) -> decltype(ask(format))
+auto KZemCallGuarded(Format& format, Ask ask) -> decltype(ask(format))
 {
     constexpr int kId = std::is_base_of_v<KZemReader, Format> ? int(KZemReader::eFileEngineError)
                                                               : int(KZemWriter::eOutOfDiskSpace);
-    return KZemGuardMemory(format.GetError(), kId, [&] {
+    return KZemCatchOutOfMemory(format.GetError(), kId, [&] {
         const bool isGenuine = format.IsGenuine();
-        const KMemoryDemand demand(isGenuine);
-        const KZemChangePause pause(!isGenuine);
+        const KThrowOnAllocFailure throwing(isGenuine);
+        const KZemNotificationBatchPause pause(!isGenuine);
         return ask(format);
     });
 }

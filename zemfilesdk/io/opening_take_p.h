@@ -20,6 +20,6 @@ std::shared_ptr<KString> KZemShowOpeningTake(const KString& name);
 
 /// Before a read: a choice that the host has made since becomes that of these options. It stays with the file
 /// that the setting shows when the options have no such take.
-void KZemTakeChosenTake(KZemStreamOptionsZemReader& options);
+void KZemApplyChosenTake(KZemStreamOptionsZemReader& options);
 
 }  // namespace zemsdk_vq_infra

@@ -1,6 +1,6 @@
 // How readers and writers let the manager's plug-ins take part.
 
-#include "zemfilesdk/core/change_pause_p.h"
+#include "zemfilesdk/core/notification_batch_pause_p.h"
 #include "zemfilesdk/core/object.h"
 #include "zemfilesdk/core/sdk_manager.h"
 #include "zemfilesdk/fileio/engine.h"
@@ -17,7 +17,7 @@ namespace {
 template <typename Action>
 void ForEachPlugin(KZemSdkManager& manager, Action action)
 {
-    const KZemChangePause pause;
+    const KZemNotificationBatchPause pause;
     const KArrayTemplate<const KZemPlugin*> plugins = manager.GetPlugins();
     for (int i = 0; i < plugins.GetCount(); ++i) action(const_cast<KZemPlugin&>(*plugins[i]));
 }
@@ -46,7 +46,7 @@ void KZemReader::PluginsRead(const char* name, const char* version)
     if (const KZemPlugin* plugin = mManager.FindPlugin(name, version)) {
         const KParameters parameters(mManager, *plugin);
         PluginReadParameters(*parameters);
-        const KZemChangePause pause;
+        const KZemNotificationBatchPause pause;
         const_cast<KZemPlugin*>(plugin)->ReadParameters(*parameters);
     } else if (KZemUserNotification* notification = mManager.GetUserNotification()) {
         const int id = notification->AddEntry(

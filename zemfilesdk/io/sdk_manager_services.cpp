@@ -7,9 +7,9 @@
 
 #include <libxml/parser.h>
 
-#include "zemfilesdk/base/memory_demand_p.h"
 #include "zemfilesdk/base/shared_state_p.h"
 #include "zemfilesdk/base/start_up.h"
+#include "zemfilesdk/base/throw_on_alloc_failure_p.h"
 #include "zemfilesdk/base/time.h"
 #include "zemfilesdk/core/class_table_p.h"
 #include "zemfilesdk/core/sdk_manager_p.h"
@@ -78,7 +78,7 @@ try {
     // One that begins is always listed, so that it can end.
     gManagers.reserve(gManagers.size() + 1);
     KZemSdkManager* manager = new (std::nothrow) KZemSdkManager;
-    if (manager && !manager->mPrivate->mClassesAreSound) {
+    if (manager && !manager->mPrivate->mClassesAreValid) {
         manager->Destroy();
         return nullptr;
     }
@@ -117,7 +117,7 @@ KZemSdkManager::~KZemSdkManager()
 
 void KZemSdkManagerPrivate::Start(KZemSdkManager& manager)
 {
-    const KMemoryDemand demand;
+    const KThrowOnAllocFailure throwing;
     const bool isFirst = gManagers.empty();
     gManagers.push_back(&manager);
     if (isFirst) {
@@ -129,7 +129,7 @@ void KZemSdkManagerPrivate::Start(KZemSdkManager& manager)
     mXRefManager = std::make_unique<KZemXRefManager>();
     mIOPluginRegistry = std::make_unique<KZemIOPluginRegistry>();
     if (isFirst) {
-        mClassesAreSound = manager.ClassInit();
+        mClassesAreValid = manager.ClassInit();
         for (const auto& row : kPrefixes) KZemLogMsg::RegisterMessagePrefix(row.className, row.prefix);
         KZemBindingOperator::RegisterFunctions();
         KZemTypesInit(&manager);
@@ -150,7 +150,7 @@ void KZemSdkManagerPrivate::Start(KZemSdkManager& manager)
     for (int i = 0; i < objects.GetCount(); ++i) mOwnObjects.push_back(objects.Get(i));
 }
 
-KZemSdkManager* KZemSdkManagerPrivate::FindLasting()
+KZemSdkManager* KZemSdkManagerPrivate::FindOldest()
 {
     const KLock lock(gMutex);
     const auto lasting = std::find_if(gManagers.begin(), gManagers.end(),
@@ -160,7 +160,7 @@ KZemSdkManager* KZemSdkManagerPrivate::FindLasting()
 
 void KZemSdkManagerPrivate::MakeIOSettings(KZemSdkManager& manager)
 {
-    const KMemoryDemand demand;
+    const KThrowOnAllocFailure throwing;
     KZemIOSettings::AllocateIOSettings(&manager);
     KZemIOSettings& settings = KZemIOSettings::IOSettingsRef();
     try {
@@ -185,7 +185,7 @@ void KZemSdkManagerPrivate::Stop(KZemSdkManager& manager)
     if (gDefaultManager == &manager) gDefaultManager = nullptr;
     if (KZemIOSettings::IsIOSettingsAllocated()) {
         KZemIOSettings& settings = KZemIOSettings::IOSettingsRef();
-        if (KZemSdkManager* heir = FindLasting()) {
+        if (KZemSdkManager* heir = FindOldest()) {
             HandOver(settings, *heir);
         } else {
             settings.FreeIOSettings();

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "zemfilesdk/base/shared_state_p.h"
-#include "zemfilesdk/core/change_hold_p.h"
+#include "zemfilesdk/core/notification_batch_p.h"
 
 namespace zemsdk_vq_infra {
 
@@ -15,7 +15,7 @@ using KZemSettingsLock = KSharedStateLock;
 /// Locks the options for code that changes them. Listeners hear of the changes as soon as the mutex is
 /// released: they may wait for another thread that reads options.
 class KZemSettingsChange {
-    const KZemChangeHold mChanges;
+    const KZemNotificationBatch mChanges;
     const KZemSettingsLock mLock{KZemSettingsMutex()};
 };
 

@@ -102,7 +102,7 @@ KZemObject* KZemStreamOptionsZemReader::Clone(KZemObject* container, ECloneType 
     KZemObject* made = KZemStreamOptionsZem::Clone(container, type);
     if (auto* clone = dynamic_cast<KZemStreamOptionsZemReader*>(made)) {
         clone->mOpeningTake = mOpeningTake;
-        clone->mGivenTakes = mGivenTakes;
+        clone->mTakeSnapshot = mTakeSnapshot;
     }
     return made;
 }

@@ -11,10 +11,10 @@
 
 namespace zemsdk_vq_infra {
 
-class KZemBorrowedOptions;
+class KZemOptionOverride;
 class KZemDocumentInfo;
 class KZemImporter;
-struct KZemGivenTakes;
+struct KZemTakeSnapshot;
 
 /// What the options of the native readers and writers share. They have no options of their own, for those
 /// stand in `KZemIOSettings`; they carry what a file says about its scene.
@@ -71,7 +71,7 @@ private:
     friend class KZemImporter;
 
     /// What tells the importer what a host has changed here.
-    std::shared_ptr<const KZemGivenTakes> mGivenTakes;
+    std::shared_ptr<const KZemTakeSnapshot> mTakeSnapshot;
 };
 
 /// The takes and the scene information that a native writer is to write.
@@ -82,7 +82,7 @@ public:
     KZemObject* Clone(KZemObject* container, ECloneType type) const override;
 
     /// What a writer has set in `KZemIOSettings` for as long as these options last. May be null.
-    std::shared_ptr<KZemBorrowedOptions> mBorrowed;
+    std::shared_ptr<KZemOptionOverride> mBorrowed;
 
 protected:
     void Construct(const KZemObject* from) override;

@@ -52,7 +52,7 @@ void TreatGroupAsOthers(std::string& list)
     }
 }
 
-bool TakePermissions(int file, int model)
+bool CopyPermissions(int file, int model)
 {
     struct stat status {};
     if (fstat(model, &status) != 0) return false;
@@ -77,10 +77,10 @@ bool TakePermissions(int file, int model)
 
 }  // namespace
 
-bool TakeAccess(int file, int model)
+bool CopyFileAccess(int file, int model)
 {
     static constexpr std::string_view kUserNotes = "user.";
-    if (!TakePermissions(file, model)) return false;
+    if (!CopyPermissions(file, model)) return false;
     std::string names(size_t(std::max<ssize_t>(flistxattr(model, nullptr, 0), 0)), '\0');
     names.resize(size_t(std::max<ssize_t>(flistxattr(model, names.data(), names.size()), 0)));
     for (size_t start = 0; start < names.size(); start = names.find('\0', start) + 1) {
@@ -100,10 +100,10 @@ bool IsOpenToAll(int model)
            fgetxattr(model, kAccessList, nullptr, 0) <= 0;
 }
 
-bool TakeReaders(int file, int model)
+bool CopyFileReaders(int file, int model)
 {
     struct stat status {};
-    return TakePermissions(file, model) && fstat(file, &status) == 0 &&
+    return CopyPermissions(file, model) && fstat(file, &status) == 0 &&
            fchmod(file, (status.st_mode & kReadAndWrite) | S_IRUSR | S_IWUSR) == 0;
 }
 

@@ -13,15 +13,15 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include "zemfilesdk/platform/anchored_path_p.h"
 #include "zemfilesdk/platform/files_p.h"
-#include "zemfilesdk/platform/place_p.h"
 
 namespace zemsdk_vq_infra::platform {
 
 namespace {
 
 /// As many as the system follows.
-constexpr int kMostLinks = 40;
+constexpr int kMaxLinks = 40;
 
 struct ListCloser {
     void operator()(DIR* list) const { closedir(list); }
@@ -86,7 +86,7 @@ int GetOpenFlags(const std::string& letters)
 }
 
 /// A folder is no file.
-FILE* WithoutFolder(FILE* file)
+FILE* RejectFolder(FILE* file)
 {
     struct stat status {};
     if (file == nullptr || fstat(fileno(file), &status) != 0 || !S_ISDIR(status.st_mode)) return file;
@@ -100,7 +100,7 @@ FILE* OpenStream(Descriptor& file, const std::string& letters)
 {
     FILE* const stream = file.IsOpen() ? fdopen(file.Get(), letters.c_str()) : nullptr;
     if (stream != nullptr) file.Release();
-    return WithoutFolder(stream);
+    return RejectFolder(stream);
 }
 
 /// Without the separators at its end; the root becomes empty.
@@ -283,19 +283,20 @@ FILE* OpenFile(const std::string& name, const std::string& mode)
     const std::string path = NativePath(name);
     Descriptor held;
     const bool isHeld = OpenHeld(path, GetOpenFlags(letters), held);
-    return isHeld ? OpenStream(held, letters) : WithoutFolder(std::fopen(path.c_str(), letters.c_str()));
+    return isHeld ? OpenStream(held, letters) : RejectFolder(std::fopen(path.c_str(), letters.c_str()));
 }
 
-FILE* OpenFileBelow(const std::string& folder, const std::string& name, const std::string& mode)
+FILE* OpenFileInside(const std::string& folder, const std::string& name, const std::string& mode)
 {
     constexpr unsigned kNewMode = 0666;
     const std::string letters = GetLetters(mode);
     const int flags = GetOpenFlags(letters);
     const std::string root = NativePath(folder);
     const std::string separator = root.empty() || root.back() == '/' ? "" : "/";
-    const Place place(root + separator + NativePath(name), root,
-                      (flags & O_CREAT) != 0 ? Place::eMakeMissing : Place::eLeaveMissing);
-    Descriptor file(place.Open(flags, kNewMode));
+    const AnchoredPath anchoredPath(root + separator + NativePath(name), root,
+                                    (flags & O_CREAT) != 0 ? AnchoredPath::eMakeMissing
+                                                           : AnchoredPath::eLeaveMissing);
+    Descriptor file(anchoredPath.Open(flags, kNewMode));
     return OpenStream(file, letters);
 }
 
@@ -408,7 +409,7 @@ bool IsSameFile(FILE* file, const std::string& name)
 
 bool ReadLink(const std::string& name, std::string& target)
 {
-    const Place link(NativePath(name));
+    const AnchoredPath link(NativePath(name));
     struct stat status {};
     if (!link.GetStatus(status) || !S_ISLNK(status.st_mode) || link.IsStrangersLink()) return false;
     std::string text(PATH_MAX, '\0');
@@ -424,8 +425,8 @@ std::string FollowLink(const std::string& name)
     const std::string path = NativePath(name);
     std::string last = path;
     std::string next;
-    for (int i = 0; i < kMostLinks && ReadLink(last, next); ++i) last = next;
-    if (last == path || Place(last).IsStrangersLink()) return last;
+    for (int i = 0; i < kMaxLinks && ReadLink(last, next); ++i) last = next;
+    if (last == path || AnchoredPath(last).IsStrangersLink()) return last;
     const std::string target = Resolved(last);
     return target.empty() ? path : target;
 }

@@ -26,7 +26,7 @@ ZEMSDK_API FILE* OpenFile(const std::string& name, const std::string& mode);
 
 /// The same for a file below a folder that others may write to: the name counts from there, and no link is
 /// followed on the way. Who writes has folders made that are missing.
-ZEMSDK_API FILE* OpenFileBelow(const std::string& folder, const std::string& name, const std::string& mode);
+ZEMSDK_API FILE* OpenFileInside(const std::string& folder, const std::string& name, const std::string& mode);
 
 /// The same for a library that takes a descriptor and closes it. -1 when the file can't be opened.
 ZEMSDK_API int OpenDescriptor(const std::string& name, const std::string& mode);

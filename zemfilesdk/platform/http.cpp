@@ -12,8 +12,8 @@ namespace {
 
 constexpr long kSecondsToConnect = 10;
 constexpr long kSecondsInAll = 60;
-constexpr curl_off_t kLongestBody = 64 * 1024 * 1024;
-constexpr size_t kLongestUnannounced = 1'048'576;
+constexpr curl_off_t kMaxBodySize = 64 * 1024 * 1024;
+constexpr size_t kMaxUnannouncedSize = 1'048'576;
 
 struct TransferCloser {
     void operator()(CURL* transfer) const { curl_easy_cleanup(transfer); }
@@ -32,7 +32,7 @@ size_t Receive(char* data, size_t, size_t count, void* target)
     curl_easy_getinfo(reception.transfer, CURLINFO_CONTENT_LENGTH_DOWNLOAD_T, &announced);
     size_t taken = count;
     if (announced <= 0) {
-        taken = std::min(count, kLongestUnannounced - reception.body.size());
+        taken = std::min(count, kMaxUnannouncedSize - reception.body.size());
         reception.isCut = taken < count;
     }
     reception.body.append(data, taken);
@@ -60,7 +60,7 @@ bool HttpGet(const std::string& url, const std::string& agent, std::string& body
                          curl_easy_setopt(handle, CURLOPT_MAXREDIRS, 10L) == CURLE_OK &&
                          curl_easy_setopt(handle, CURLOPT_CONNECTTIMEOUT, kSecondsToConnect) == CURLE_OK &&
                          curl_easy_setopt(handle, CURLOPT_TIMEOUT, kSecondsInAll) == CURLE_OK &&
-                         curl_easy_setopt(handle, CURLOPT_MAXFILESIZE_LARGE, kLongestBody) == CURLE_OK &&
+                         curl_easy_setopt(handle, CURLOPT_MAXFILESIZE_LARGE, kMaxBodySize) == CURLE_OK &&
                          curl_easy_setopt(handle, CURLOPT_NOSIGNAL, 1L) == CURLE_OK &&
                          curl_easy_setopt(handle, CURLOPT_WRITEFUNCTION, &Receive) == CURLE_OK &&
                          curl_easy_setopt(handle, CURLOPT_WRITEDATA, &reception) == CURLE_OK;

@@ -39,14 +39,14 @@ struct Key {
 /// The keys by their path in lower case. The root key, of the empty path, is always there.
 using Tree = std::map<std::string, Key>;
 
-std::mutex gPlaceMutex;
+std::mutex gFilesMutex;
 auto& gUserFile = *new std::string;
 auto& gMachineFile = *new std::string;
 
 /// Empty when the root has no file: nobody's home, or none of the two trees.
 std::string GetFile(RegistryRoot root)
 {
-    const std::lock_guard<std::mutex> lock(gPlaceMutex);
+    const std::lock_guard<std::mutex> lock(gFilesMutex);
     if (root == RegistryRoot::kLocalMachine) return gMachineFile.empty() ? kMachineFile : gMachineFile;
     if (root != RegistryRoot::kCurrentUser) return "";
     if (!gUserFile.empty()) return gUserFile;
@@ -230,7 +230,7 @@ Value* FindValue(Key& key, const std::string& name)
 }
 
 template <class Names>
-uint32_t GetLongest(const Names& names)
+uint32_t GetMaxLength(const Names& names)
 {
     size_t longest = 0;
     for (const std::string& name : names) longest = std::max(longest, name.size());
@@ -385,8 +385,8 @@ RegistryResult RegistryKey::GetInfo(RegistryKeyInfo& info) const
         classes.push_back(child->className);
     }
     info.keyCount = static_cast<uint32_t>(names.size());
-    info.longestKeyName = GetLongest(names);
-    info.longestClassName = GetLongest(classes);
+    info.longestKeyName = GetMaxLength(names);
+    info.longestClassName = GetMaxLength(classes);
     info.valueCount = static_cast<uint32_t>(key.values.size());
     for (const Value& value : key.values) {
         info.longestValueName = std::max(info.longestValueName, static_cast<uint32_t>(value.name.size()));
@@ -397,7 +397,7 @@ RegistryResult RegistryKey::GetInfo(RegistryKeyInfo& info) const
 
 void SetRegistryFile(RegistryRoot root, const std::string& name)
 {
-    const std::lock_guard<std::mutex> lock(gPlaceMutex);
+    const std::lock_guard<std::mutex> lock(gFilesMutex);
     (root == RegistryRoot::kLocalMachine ? gMachineFile : gUserFile) = NativePath(name);
 }
 

@@ -17,10 +17,10 @@
 #include <unistd.h>
 
 #include "zemfilesdk/platform/access_p.h"
+#include "zemfilesdk/platform/anchored_path_p.h"
 #include "zemfilesdk/platform/files.h"
 #include "zemfilesdk/platform/files_p.h"
 #include "zemfilesdk/platform/machine.h"
-#include "zemfilesdk/platform/place_p.h"
 
 namespace zemsdk_vq_infra::platform {
 
@@ -40,7 +40,7 @@ std::set<FileId>& sNotWaitedFor = *new std::set<FileId>;
 
 /// What is being written under a name.
 struct HeldName {
-    Place mPlace;
+    AnchoredPath mPath;
     /// Nothing for what may still be made, or made anew, by whoever writes.
     FileId mFile;
     HeldName* mNext = nullptr;
@@ -57,10 +57,10 @@ void LetGo(const HeldName& name)
     if (*place) *place = name.mNext;
 }
 
-void Hold(HeldName& name, const Place& place, FileId file)
+void Hold(HeldName& name, const AnchoredPath& place, FileId file)
 {
     LetGo(name);
-    name.mPlace = place;
+    name.mPath = place;
     name.mFile = file;
     const std::lock_guard<std::mutex> lock(sHeldMutex);
     name.mNext = sHeldNames;
@@ -81,11 +81,11 @@ bool Fail(int reason)
 }
 
 /// A new, empty file beside the other one and named after that. Nowhere when the folder takes none.
-Place MakeFileBeside(const Place& other, Descriptor& file)
+AnchoredPath MakeFileBeside(const AnchoredPath& other, Descriptor& file)
 {
     const std::string prefix = std::string(other.GetEntry()).substr(0, kMaxPrefixLength) + '.';
     for (int attempt = 0; attempt < kAttempts; ++attempt) {
-        Place place = other.Beside(prefix + GetUniqueSuffix());
+        AnchoredPath place = other.Beside(prefix + GetUniqueSuffix());
         file.Reset(place.Open(O_WRONLY | O_CREAT | O_EXCL, S_IRUSR | S_IWUSR));
         if (file.IsOpen()) return place;
         if (errno != EEXIST) break;
@@ -105,17 +105,17 @@ bool CopyTo(Descriptor& target, Descriptor& source)
     return target.IsOpen() && CopyBytes(stream.get(), target.Get()) && target.Close();
 }
 
-bool CopyTo(Descriptor& target, const Place& source)
+bool CopyTo(Descriptor& target, const AnchoredPath& source)
 {
     Descriptor file(source.Open(O_RDONLY));
     return CopyTo(target, file);
 }
 
 /// Nowhere when the folder doesn't take all of it.
-Place MakeCopyBeside(const Place& other, const Place& source)
+AnchoredPath MakeCopyBeside(const AnchoredPath& other, const AnchoredPath& source)
 {
     Descriptor file;
-    Place copy = MakeFileBeside(other, file);
+    AnchoredPath copy = MakeFileBeside(other, file);
     if (copy.IsEmpty() || CopyTo(file, source)) return copy;
     const int reason = errno;
     copy.Remove();
@@ -124,22 +124,22 @@ Place MakeCopyBeside(const Place& other, const Place& source)
 }
 
 /// For its rights and times alone.
-int OpenModel(const Place& place)
+int OpenReference(const AnchoredPath& place)
 {
     const int file = place.Open(O_RDONLY | O_NONBLOCK);
     return file >= 0 ? file : place.Open(O_WRONLY | O_NONBLOCK);
 }
 
-bool CopyAccess(const Place& from, int to)
+bool CopyAccess(const AnchoredPath& from, int to)
 {
-    const Descriptor model(OpenModel(from));
-    return model.IsOpen() && TakeAccess(to, model.Get());
+    const Descriptor model(OpenReference(from));
+    return model.IsOpen() && CopyFileAccess(to, model.Get());
 }
 
-void CopyTime(const Place& from, const Place& to)
+void CopyTime(const AnchoredPath& from, const AnchoredPath& to)
 {
     struct stat model {};
-    const Descriptor file(OpenModel(to));
+    const Descriptor file(OpenReference(to));
     if (!file.IsOpen() || !from.GetStatus(model)) return;
     const timespec times[2] = {model.st_atim, model.st_mtim};
     futimens(file.Get(), times);
@@ -158,14 +158,14 @@ bool IsUnfinishedHere(int file)
 
 bool OpenHeld(const std::string& nativeName, int flags, Descriptor& file)
 {
-    Place place;
+    AnchoredPath place;
     FileId expected;
     {
         const std::lock_guard<std::mutex> lock(sHeldMutex);
         const HeldName* held = sHeldNames;
-        while (held && held->mPlace.GetName() != nativeName) held = held->mNext;
+        while (held && held->mPath.GetName() != nativeName) held = held->mNext;
         if (!held) return false;
-        place = held->mPlace;
+        place = held->mPath;
         expected = held->mFile;
     }
     constexpr unsigned kNewMode = 0666;
@@ -183,7 +183,7 @@ bool OpenHeld(const std::string& nativeName, int flags, Descriptor& file)
 }
 
 struct FileReplacement::State {
-    State(const Place& file, const Place& beside, unsigned newMode)
+    State(const AnchoredPath& file, const AnchoredPath& beside, unsigned newMode)
         : mFile(file), mBeside(beside), mNewMode(newMode)
     {
     }
@@ -193,20 +193,20 @@ struct FileReplacement::State {
     int OpenTemporary();
     bool FinishTemporary(EWait wait);
     void ReleaseTemporary();
-    bool KeepOld();
+    bool BackUpOldFile();
     bool MoveTemporary();
-    bool GiveName(const Place& written);
-    bool PutBack();
+    bool GiveName(const AnchoredPath& written);
+    bool Restore();
 
-    const Place mFile;
-    const Place mBeside;
+    const AnchoredPath mFile;
+    const AnchoredPath mBeside;
     const unsigned mNewMode;
     /// Of a medium. Empty for others.
     std::string mScene;
     bool mExisted = false;
     bool mMustBeNew = false;
 
-    Place mTemporary;
+    AnchoredPath mTemporary;
     /// Holds it locked, so that nobody takes it for abandoned.
     Descriptor mLock;
     /// Somebody has laid a link in its place at the last moment.
@@ -214,7 +214,7 @@ struct FileReplacement::State {
     /// The file itself may have been changed.
     bool mIsInPlace = false;
     /// A copy of the old file or, when there was no room for one, the old file under another name.
-    Place mKept;
+    AnchoredPath mKept;
     bool mKeptIsCopy = false;
 
     /// The one that `GetNameToWrite` tells.
@@ -223,15 +223,15 @@ struct FileReplacement::State {
 
 FileReplacement::FileReplacement(const std::string& name, const std::string& besideName, unsigned newMode)
 {
-    const Place file(NativePath(name));
-    mState =
-        std::make_unique<State>(file, besideName.empty() ? file : Place(NativePath(besideName)), newMode);
+    const AnchoredPath file(NativePath(name));
+    mState = std::make_unique<State>(file, besideName.empty() ? file : AnchoredPath(NativePath(besideName)),
+                                     newMode);
 }
 
 FileReplacement::FileReplacement(const std::string& name, const SceneOfMedium& scene)
 {
     constexpr unsigned kNewMode = 0666;
-    const Place file(NativePath(name), NativePath(scene.folder), Place::eMakeMissing);
+    const AnchoredPath file(NativePath(name), NativePath(scene.folder), AnchoredPath::eMakeMissing);
     // A stranger has chosen the name.
     mState = std::make_unique<State>(file, file.Beside("medium"), kNewMode);
     mState->mScene = NativePath(scene.file);
@@ -274,12 +274,12 @@ bool FileReplacement::Begin()
 {
     if (!mState->Examine()) return false;
     if (mState->MakeTemporary()) return true;
-    return mState->mExisted && errno != ENOSPC && errno != EDQUOT && mState->KeepOld();
+    return mState->mExisted && errno != ENOSPC && errno != EDQUOT && mState->BackUpOldFile();
 }
 
 bool FileReplacement::BeginInPlace()
 {
-    return mState->Examine() && mState->KeepOld();
+    return mState->Examine() && mState->BackUpOldFile();
 }
 
 bool FileReplacement::State::MakeTemporary()
@@ -288,7 +288,7 @@ bool FileReplacement::State::MakeTemporary()
     for (int attempt = 0; attempt < kAttempts; ++attempt) {
         const std::string ending = '.' + GetUniqueSuffix() + kExtension;
         // The longest name that the system takes has to hold the ending too.
-        const Place place =
+        const AnchoredPath place =
             mBeside.Beside(std::string(mBeside.GetEntry()).substr(0, NAME_MAX - ending.size()) + ending);
         mTemporary = place;
         mLock.Reset(OpenTemporary());
@@ -317,7 +317,7 @@ int FileReplacement::State::OpenTemporary()
     const Descriptor scene(open(mScene.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
     if (scene.IsOpen() && IsOpenToAll(scene.Get())) return mTemporary.Open(kNew, mNewMode);
     const int file = mTemporary.Open(kNew, kOwnersAlone);
-    if (file >= 0 && scene.IsOpen()) TakeReaders(file, scene.Get());
+    if (file >= 0 && scene.IsOpen()) CopyFileReaders(file, scene.Get());
     return file;
 }
 
@@ -331,7 +331,7 @@ void FileReplacement::State::ReleaseTemporary()
     errno = reason;
 }
 
-bool FileReplacement::State::KeepOld()
+bool FileReplacement::State::BackUpOldFile()
 {
     struct stat status {};
     Hold(mHeld, mFile, FileId());
@@ -349,7 +349,7 @@ bool FileReplacement::State::KeepOld()
                 return file.IsOpen();
             }
             if (!mKept.IsEmpty()) mKept.Remove();
-            mKept = MakeCopyBeside(Place(GetTemporaryFolder() + mFile.GetEntry()), mFile);
+            mKept = MakeCopyBeside(AnchoredPath(GetTemporaryFolder() + mFile.GetEntry()), mFile);
             mKeptIsCopy = true;
             if (mKept.IsEmpty()) return false;
         }
@@ -380,14 +380,14 @@ bool FileReplacement::Commit(EWait wait)
         if (!state.FinishTemporary(wait)) return false;
         if (!state.MoveTemporary()) {
             // A mount point, or a file of somebody else in a shared folder.
-            if (!state.mExisted || state.mIsExchanged || !state.KeepOld()) return false;
+            if (!state.mExisted || state.mIsExchanged || !state.BackUpOldFile()) return false;
             Descriptor file(state.mFile.Open(O_WRONLY | O_TRUNC));
             if (!CopyTo(file, state.mTemporary)) return false;
             state.mTemporary.Remove();
         }
         state.mTemporary = {};
     } else if (state.mIsInPlace) {
-        const Descriptor file(OpenModel(state.mFile));
+        const Descriptor file(OpenReference(state.mFile));
         // A new file may be missing: whoever wrote in place may have completed the name.
         const bool isMissing = !file.IsOpen() && !state.mExisted && errno == ENOENT;
         if (!isMissing && !(file.IsOpen() && Sync(file.Get()))) return false;
@@ -410,7 +410,7 @@ bool FileReplacement::State::FinishTemporary(EWait wait)
 {
     struct stat status {};
     // The folder was missing before.
-    if (!mLock.IsOpen()) mLock.Reset(OpenModel(mTemporary));
+    if (!mLock.IsOpen()) mLock.Reset(OpenReference(mTemporary));
     if (!mLock.IsOpen() || !mTemporary.GetStatus(status)) return false;
     const FileId written = GetId(mLock.Get());
     if (written != FileId(status.st_dev, status.st_ino)) return Fail(EACCES);
@@ -429,7 +429,7 @@ bool FileReplacement::State::MoveTemporary()
 {
     if (GiveName(mTemporary)) return true;
     if (errno != EXDEV || mMustBeNew) return false;
-    const Place copy = MakeCopyBeside(mFile, mTemporary);
+    const AnchoredPath copy = MakeCopyBeside(mFile, mTemporary);
     const Descriptor file(copy.IsEmpty() ? -1 : copy.Open(O_RDONLY));
     const bool isMoved = file.IsOpen() && CopyAccess(mTemporary, file.Get()) && GiveName(copy);
     if (!copy.IsEmpty()) (isMoved ? mTemporary : copy).Remove();
@@ -439,7 +439,7 @@ bool FileReplacement::State::MoveTemporary()
 /// A file gets its name by that of what was written, which others may exchange until then where they may
 /// write to the folder. What is a link now would lead the next content elsewhere. Another file is that of a
 /// later save.
-bool FileReplacement::State::GiveName(const Place& written)
+bool FileReplacement::State::GiveName(const AnchoredPath& written)
 {
     Descriptor old(mExisted ? mFile.Open(O_RDONLY | O_NONBLOCK) : -1);
     if (!(mMustBeNew ? written.MoveToNew(mFile) : written.MoveTo(mFile))) return false;
@@ -449,7 +449,7 @@ bool FileReplacement::State::GiveName(const Place& written)
     mFile.Remove();
     if (old.IsOpen()) {
         Descriptor file(mFile.Open(O_WRONLY | O_CREAT | O_EXCL, S_IRUSR | S_IWUSR));
-        if (file.IsOpen()) TakeAccess(file.Get(), old.Get());
+        if (file.IsOpen()) CopyFileAccess(file.Get(), old.Get());
         CopyTo(file, old);
     }
     return Fail(EACCES);
@@ -466,7 +466,7 @@ bool FileReplacement::Undo()
     if (state.mIsInPlace) {
         state.mIsInPlace = false;
         if (state.mExisted) {
-            isBack = state.PutBack();
+            isBack = state.Restore();
         } else {
             state.mFile.Remove();
         }
@@ -475,7 +475,7 @@ bool FileReplacement::Undo()
     return isBack;
 }
 
-bool FileReplacement::State::PutBack()
+bool FileReplacement::State::Restore()
 {
     if (mKeptIsCopy) {
         // Into the same file, which may have further names.
@@ -486,7 +486,7 @@ bool FileReplacement::State::PutBack()
             mKept.Remove();
             return true;
         }
-        const Descriptor kept(OpenModel(mKept));
+        const Descriptor kept(OpenReference(mKept));
         if (kept.IsOpen()) CopyAccess(mFile, kept.Get());
     }
     return mKept.MoveTo(mFile);

@@ -168,7 +168,7 @@ std::string WithSeparator(const std::string& folder)
     return folder.back() == '/' ? folder : folder + '/';
 }
 
-bool IsBelow(const std::string& path, const std::string& folder)
+bool IsInside(const std::string& path, const std::string& folder)
 {
     const std::string start = WithSeparator(folder);
     return path.size() > start.size() && path.compare(0, start.size(), start) == 0;
@@ -207,7 +207,7 @@ std::vector<std::string> Split(const std::string& name)
 }
 
 /// Whether a folder that changes now gets another time than it has.
-bool WillTellOfChange(const timespec& changed)
+bool WillChangeTimestamp(const timespec& changed)
 {
     // Some disks tell no finer ones than these.
     constexpr long kHundredth = 10000000;
@@ -226,12 +226,12 @@ bool IsSameTime(const timespec& one, const timespec& other)
 
 }  // namespace
 
-struct SpellingSearch::KPlace {
+struct SpellingSearch::KFolder {
     std::string mPath;
     std::string mIdentity;
 };
 
-const SpellingSearch::Entries& SpellingSearch::List(const KPlace& folder)
+const SpellingSearch::Entries& SpellingSearch::List(const KFolder& folder)
 {
     std::shared_ptr<const Entries>& entries = mFolders[folder.mIdentity];
     if (!entries) entries = Read(folder);
@@ -240,13 +240,13 @@ const SpellingSearch::Entries& SpellingSearch::List(const KPlace& folder)
 
 /// Scenes are often read one after the other from a folder of thousands, so the last few folders stay known
 /// until they change.
-std::shared_ptr<const SpellingSearch::Entries> SpellingSearch::Read(const KPlace& folder)
+std::shared_ptr<const SpellingSearch::Entries> SpellingSearch::Read(const KFolder& folder)
 {
     struct KKnown {
         struct stat status;
         std::shared_ptr<const Entries> entries;
     };
-    constexpr size_t kMostKnown = 16;
+    constexpr size_t kMaxKnownFolders = 16;
     // Never destroyed: hosts read files while the program ends.
     static std::mutex& sLock = *new std::mutex;
     static auto& sFolders = *new std::unordered_map<std::string, KKnown>;
@@ -254,8 +254,8 @@ std::shared_ptr<const SpellingSearch::Entries> SpellingSearch::Read(const KPlace
     struct stat status {};
     // Programs that sync or unpack files set the first of the times back afterwards; some disks lack the
     // other.
-    const bool isSettled = stat(folder.mPath.c_str(), &status) == 0 && WillTellOfChange(status.st_mtim) &&
-                           WillTellOfChange(status.st_ctim);
+    const bool isSettled = stat(folder.mPath.c_str(), &status) == 0 && WillChangeTimestamp(status.st_mtim) &&
+                           WillChangeTimestamp(status.st_ctim);
     if (isSettled) {
         const std::lock_guard<std::mutex> lock(sLock);
         const auto known = sFolders.find(folder.mIdentity);
@@ -272,20 +272,20 @@ std::shared_ptr<const SpellingSearch::Entries> SpellingSearch::Read(const KPlace
     }
     if (isSettled) {
         const std::lock_guard<std::mutex> lock(sLock);
-        if (sFolders.size() >= kMostKnown) sFolders.clear();
+        if (sFolders.size() >= kMaxKnownFolders) sFolders.clear();
         sFolders[folder.mIdentity] = {status, entries};
     }
     return entries;
 }
 
 /// What the folders hold that the part may mean, each once, whatever links lead to it.
-std::vector<SpellingSearch::KPlace> SpellingSearch::Enter(const std::vector<KPlace>& folders,
-                                                          const std::string& part)
+std::vector<SpellingSearch::KFolder> SpellingSearch::Enter(const std::vector<KFolder>& folders,
+                                                           const std::string& part)
 {
-    std::vector<KPlace> places;
+    std::vector<KFolder> places;
     std::unordered_set<std::string> seen;
     const std::string key = GetKey(part);
-    for (const KPlace& folder : folders) {
+    for (const KFolder& folder : folders) {
         const Entries& entries = List(folder);
         const auto found = entries.find(key);
         if (found == entries.end()) continue;
@@ -295,7 +295,7 @@ std::vector<SpellingSearch::KPlace> SpellingSearch::Enter(const std::vector<KPla
             if (identity.empty() || !seen.insert(identity).second) continue;
             // A link that leads back makes the way no longer.
             const std::string& known = mPaths.try_emplace(identity, path).first->second;
-            places.push_back({IsBelow(path, known) ? known : path, identity});
+            places.push_back({IsInside(path, known) ? known : path, identity});
         }
     }
     return places;
@@ -304,21 +304,21 @@ std::vector<SpellingSearch::KPlace> SpellingSearch::Enter(const std::vector<KPla
 std::string SpellingSearch::Find(const std::string& folder, const std::string& name)
 {
     // Where folders of two spellings lie in such folders, nobody can tell what a name means.
-    constexpr size_t kMostWays = 64;
+    constexpr size_t kMaxCandidates = 64;
     const std::string text = NativePath(name);
     std::string start = NativePath(folder);
-    if (start.rfind('/', 0) != 0 || text.size() > kLongestName) return "";
+    if (start.rfind('/', 0) != 0 || text.size() > kMaxNameLength) return "";
     while (start.size() > 1 && start.back() == '/') start.pop_back();
     const std::vector<std::string> parts = Split(text);
     auto part = parts.begin();
     for (; part != parts.end() && *part == ".." && !start.empty(); ++part) start = GetParent(start);
-    std::vector<KPlace> places = {{start, GetIdentity(start)}};
+    std::vector<KFolder> places = {{start, GetIdentity(start)}};
     if (places[0].mIdentity.empty()) return "";
     mPaths.try_emplace(places[0].mIdentity, start);
-    for (; part != parts.end() && !places.empty() && places.size() <= kMostWays; ++part)
+    for (; part != parts.end() && !places.empty() && places.size() <= kMaxCandidates; ++part)
         places = Enter(places, *part);
 
-    const auto isNone = [](const KPlace& place) { return !IsRegularFile(place.mPath); };
+    const auto isNone = [](const KFolder& place) { return !IsRegularFile(place.mPath); };
     places.erase(std::remove_if(places.begin(), places.end(), isNone), places.end());
     return places.size() == 1 && part == parts.end() ? places[0].mPath : "";
 }

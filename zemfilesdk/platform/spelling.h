@@ -16,7 +16,7 @@ namespace zemsdk_vq_infra::platform {
 class ZEMSDK_API SpellingSearch {
 public:
     /// Longer ones lead nowhere.
-    static constexpr size_t kLongestName = 4096;
+    static constexpr size_t kMaxNameLength = 4096;
 
     /// The path of the only file that a name below the folder may mean, by its folders too. Empty when there
     /// is none, or several, and for a folder without its whole path.
@@ -25,11 +25,11 @@ public:
 private:
     /// By what their names have in common with other spellings.
     using Entries = std::unordered_map<std::string, std::vector<std::string>>;
-    struct KPlace;
+    struct KFolder;
 
-    std::vector<KPlace> Enter(const std::vector<KPlace>& folders, const std::string& part);
-    const Entries& List(const KPlace& folder);
-    static std::shared_ptr<const Entries> Read(const KPlace& folder);
+    std::vector<KFolder> Enter(const std::vector<KFolder>& folders, const std::string& part);
+    const Entries& List(const KFolder& folder);
+    static std::shared_ptr<const Entries> Read(const KFolder& folder);
 
     // By the identities of the folders, to which names with links and ".." lead in many ways.
     std::unordered_map<std::string, std::shared_ptr<const Entries>> mFolders;

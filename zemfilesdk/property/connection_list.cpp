@@ -7,8 +7,8 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-constexpr int kShortMaximum = 64;
-constexpr int kPieceMaximum = 256;
+constexpr int kMaxShortSize = 64;
+constexpr int kMaxPieceSize = 256;
 
 /// The last entry that `matches`, -1 when there is none.
 template <typename Matches>
@@ -134,7 +134,7 @@ struct KZemConnectionList::Long {
     Piece& AddPiece(int number)
     {
         auto piece = std::make_unique<Piece>();
-        piece->entries.reserve(kPieceMaximum);
+        piece->entries.reserve(kMaxPieceSize);
         return **pieces.insert(pieces.begin() + number, std::move(piece));
     }
 
@@ -163,9 +163,9 @@ struct KZemConnectionList::Long {
             Renumber();
         }
         auto [piece, offset] = Locate(index);
-        if (int(piece->entries.size()) == kPieceMaximum) {
+        if (int(piece->entries.size()) == kMaxPieceSize) {
             // A list that grows at its end leaves full pieces behind.
-            const int kept = index < count ? kPieceMaximum / 2 : kPieceMaximum;
+            const int kept = index < count ? kMaxPieceSize / 2 : kMaxPieceSize;
             Piece& next = Split(*piece, kept);
             if (offset >= kept) {
                 piece = &next;
@@ -234,7 +234,7 @@ const KZemConnection& KZemConnectionList::At(int index) const
 
 void KZemConnectionList::Insert(int index, const KZemConnection& connection)
 {
-    if (!mLong && mCount == kShortMaximum) {
+    if (!mLong && mCount == kMaxShortSize) {
         auto grown = std::make_unique<Long>();
         for (int i = 0; i < mCount; ++i) grown->Insert(i, mShort[i], i);
         mLong = std::move(grown);

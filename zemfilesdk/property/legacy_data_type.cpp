@@ -17,9 +17,9 @@ namespace {
 /// Keeps an object that is built before any initialiser runs and never destroyed, since other objects may ask
 /// for it while the process ends.
 template <class T>
-union Lasting {
-    constexpr explicit Lasting(const char* name) : object(name, false) {}
-    ~Lasting() {}
+union NeverDestroyed {
+    constexpr explicit NeverDestroyed(const char* name) : object(name, false) {}
+    ~NeverDestroyed() {}
     T object;
 };
 
@@ -76,7 +76,7 @@ union Lasting {
     TYPE(Weight, "Weight")
 
 #define ZEMSDK_DEFINE(Kind, name)                                                                            \
-    static Lasting<KDataType##Kind> g##Kind(name);                                                           \
+    static NeverDestroyed<KDataType##Kind> g##Kind(name);                                                    \
     KDataType* const KDataType##Kind::DataType = &g##Kind.object;
 ZEMSDK_DATA_TYPES(ZEMSDK_DEFINE)
 #undef ZEMSDK_DEFINE

@@ -4,7 +4,7 @@
 #include <new>
 #include <vector>
 
-#include "zemfilesdk/core/change_hold_p.h"
+#include "zemfilesdk/core/notification_batch_p.h"
 #include "zemfilesdk/core/object.h"
 #include "zemfilesdk/property/property.h"
 #include "zemfilesdk/property/property_page.h"
@@ -121,7 +121,7 @@ bool ChangeConnection(const KConnectStages& stages, eZemConnectEventDirection di
     if (!src.IsValid() || !dst.IsValid()) {
         return false;
     }
-    const KZemChangeHold changes;
+    const KZemNotificationBatch changes;
     KZemObject* const srcObject = src.GetZemObject();
     KZemObject* const dstObject = dst.GetZemObject();
     const auto tell = [&](eZemConnectEventType type) {
@@ -260,7 +260,7 @@ bool KZemProperty::DisconnectAllSrc()
 
 bool KZemProperty::DisconnectAllSrc(const KZemCriteria& criteria)
 {
-    const KZemChangeHold changes;
+    const KZemNotificationBatch changes;
     bool all = true;
     for (int i = GetSrcCount(criteria) - 1; i >= 0; --i) {
         // The owners may disconnect more than they are asked about.
@@ -453,7 +453,7 @@ bool KZemProperty::DisconnectAllDst()
 
 bool KZemProperty::DisconnectAllDst(const KZemCriteria& criteria)
 {
-    const KZemChangeHold changes;
+    const KZemNotificationBatch changes;
     bool all = true;
     for (int i = GetDstCount(criteria) - 1; i >= 0; --i) {
         // The owners may disconnect more than they are asked about.

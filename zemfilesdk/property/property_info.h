@@ -182,7 +182,7 @@ public:
     void ClearConnectCache();
 
 private:
-    friend struct KZemConnectionPlace;
+    friend struct KZemConnectionIndices;
 
     KZemPropertyConnect(KZemPropertyPage* page, int id);
     ~KZemPropertyConnect() = default;

@@ -9,7 +9,7 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-constexpr int kMostSlotsWithoutIndex = 128;
+constexpr int kMaxSlotsWithoutIndex = 128;
 
 thread_local KZemPropertyPage::KTeardown* sOutermostTeardown = nullptr;
 
@@ -259,7 +259,7 @@ KZemPropertyEntry* KZemPropertyPage::InsertEntry(int id, int parentId, KZemPrope
         }
         if (mChildIndex) {
             mChildIndex->emplace(parentId, id);
-        } else if (mSlots.GetCount() > kMostSlotsWithoutIndex) {
+        } else if (mSlots.GetCount() > kMaxSlotsWithoutIndex) {
             auto index = std::make_unique<KChildIndex>();
             for (int i = 0; i < mSlots.GetCount(); ++i) {
                 index->emplace(mSlots[i].mParentId, mSlots[i].mId);

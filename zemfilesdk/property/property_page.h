@@ -183,7 +183,7 @@ protected:
     bool Is(const KZemPropertyPage* page) const { return this == page; }
 
 private:
-    friend struct KZemConnectionPlace;
+    friend struct KZemConnectionIndices;
 
     // An entry in its place among the others. Pages hold few entries and read them all the time, so they
     // stand in one sorted array; new ids are the highest and go to its end.

@@ -3,7 +3,7 @@
 #include <new>
 #include <utility>
 
-#include "zemfilesdk/base/memory_demand_p.h"
+#include "zemfilesdk/base/throw_on_alloc_failure_p.h"
 #include "zemfilesdk/core/object.h"
 #include "zemfilesdk/property/property.h"
 #include "zemfilesdk/property/property_info.h"
@@ -44,7 +44,7 @@ const T* GetSame(const T* query, const KZemQuery* other)
 }
 
 /// Queries of a class that doesn't compare them are equal to themselves all the same.
-bool AskTheSame(KZemQuery* a, KZemQuery* b)
+bool AreSameQuery(KZemQuery* a, KZemQuery* b)
 {
     return a == b || a->IsEqual(b);
 }
@@ -143,7 +143,7 @@ KZemQueryClassId::~KZemQueryClassId() = default;
 
 KZemQueryClassId* KZemQueryClassId::Create(const kZemClassId& classId)
 {
-    return KOrNoMemory(new (std::nothrow) KZemQueryClassId(classId));
+    return KCheckAllocated(new (std::nothrow) KZemQueryClassId(classId));
 }
 
 int KZemQueryClassId::GetUniqueId() const
@@ -174,7 +174,7 @@ KZemQueryIsA::~KZemQueryIsA() = default;
 
 KZemQueryIsA* KZemQueryIsA::Create(const kZemClassId& classId)
 {
-    return KOrNoMemory(new (std::nothrow) KZemQueryIsA(classId));
+    return KCheckAllocated(new (std::nothrow) KZemQueryIsA(classId));
 }
 
 int KZemQueryIsA::GetUniqueId() const
@@ -207,7 +207,7 @@ KZemQueryProperty::~KZemQueryProperty() = default;
 
 KZemQueryProperty* KZemQueryProperty::Create()
 {
-    return KOrNoMemory(new (std::nothrow) KZemQueryProperty);
+    return KCheckAllocated(new (std::nothrow) KZemQueryProperty);
 }
 
 int KZemQueryProperty::GetUniqueId() const
@@ -245,7 +245,7 @@ KZemQueryConnectionType::~KZemQueryConnectionType() = default;
 
 KZemQueryConnectionType* KZemQueryConnectionType::Create(kZemConnectionType mask)
 {
-    return KOrNoMemory(new (std::nothrow) KZemQueryConnectionType(mask));
+    return KCheckAllocated(new (std::nothrow) KZemQueryConnectionType(mask));
 }
 
 int KZemQueryConnectionType::GetUniqueId() const
@@ -287,7 +287,7 @@ KZemQueryOperator::~KZemQueryOperator()
 
 KZemQueryOperator* KZemQueryOperator::Create(KZemQuery* a, eZemQueryOperator operation, KZemQuery* b)
 {
-    return KOrNoMemory(new (std::nothrow) KZemQueryOperator(a, operation, b));
+    return KCheckAllocated(new (std::nothrow) KZemQueryOperator(a, operation, b));
 }
 
 int KZemQueryOperator::GetUniqueId() const
@@ -310,7 +310,7 @@ bool KZemQueryOperator::IsValid(const KZemProperty& property) const
 bool KZemQueryOperator::IsEqual(KZemQuery* other) const
 {
     const auto* same = GetSame(this, other);
-    return same && same->mOperator == mOperator && AskTheSame(mA, same->mA) && AskTheSame(mB, same->mB);
+    return same && same->mOperator == mOperator && AreSameQuery(mA, same->mA) && AreSameQuery(mB, same->mB);
 }
 
 KZemUnaryQueryOperator::KZemUnaryQueryOperator(KZemQuery* a, eZemUnaryQueryOperator operation)
@@ -326,7 +326,7 @@ KZemUnaryQueryOperator::~KZemUnaryQueryOperator()
 
 KZemUnaryQueryOperator* KZemUnaryQueryOperator::Create(KZemQuery* a, eZemUnaryQueryOperator operation)
 {
-    return KOrNoMemory(new (std::nothrow) KZemUnaryQueryOperator(a, operation));
+    return KCheckAllocated(new (std::nothrow) KZemUnaryQueryOperator(a, operation));
 }
 
 int KZemUnaryQueryOperator::GetUniqueId() const
@@ -347,7 +347,7 @@ bool KZemUnaryQueryOperator::IsValid(const KZemProperty& property) const
 bool KZemUnaryQueryOperator::IsEqual(KZemQuery* other) const
 {
     const auto* same = GetSame(this, other);
-    return same && same->mOperator == mOperator && AskTheSame(mA, same->mA);
+    return same && same->mOperator == mOperator && AreSameQuery(mA, same->mA);
 }
 
 // Criteria.

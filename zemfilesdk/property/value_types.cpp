@@ -10,9 +10,9 @@
 #include <new>
 #include <string_view>
 
-#include "zemfilesdk/base/memory_demand_p.h"
 #include "zemfilesdk/base/number_text.h"
 #include "zemfilesdk/base/path.h"
+#include "zemfilesdk/base/throw_on_alloc_failure_p.h"
 #include "zemfilesdk/platform/clock.h"
 #include "zemfilesdk/property/value_types_p.h"
 
@@ -28,8 +28,8 @@ size_t zemGetSize(EZemType type)
 void* zemCreate(EZemType type)
 {
     void* value = nullptr;
-    VisitValueType(type,
-                   [&](auto tag) { value = KOrNoMemory(new (std::nothrow) typename decltype(tag)::Type()); });
+    VisitValueType(
+        type, [&](auto tag) { value = KCheckAllocated(new (std::nothrow) typename decltype(tag)::Type()); });
     return value;
 }
 

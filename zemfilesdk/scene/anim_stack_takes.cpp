@@ -1,14 +1,14 @@
 // What an animation stack takes over from a take, whose description stands above it.
 
 #include "zemfilesdk/animation/anim_stack.h"
-#include "zemfilesdk/core/change_hold_p.h"
+#include "zemfilesdk/core/notification_batch_p.h"
 #include "zemfilesdk/scene/take_info.h"
 
 namespace zemsdk_vq_infra {
 
 void KZemAnimStack::Reset(const KZemTakeInfo* take)
 {
-    const KZemChangeHold changes;
+    const KZemNotificationBatch changes;
     mDescription.Set("");
     SetLocalTimeSpan(take ? take->mLocalTimeSpan : KTimeSpan());
     SetReferenceTimeSpan(take ? take->mReferenceTimeSpan : KTimeSpan());

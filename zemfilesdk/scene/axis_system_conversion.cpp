@@ -8,8 +8,8 @@
 #include "zemfilesdk/animation/anim_curve_node.h"
 #include "zemfilesdk/animation/curve_utilities.h"
 #include "zemfilesdk/attributes/camera.h"
-#include "zemfilesdk/core/change_hold_p.h"
 #include "zemfilesdk/core/connected_objects_p.h"
+#include "zemfilesdk/core/notification_batch_p.h"
 #include "zemfilesdk/scene/axis_system.h"
 #include "zemfilesdk/scene/conversion_p.h"
 #include "zemfilesdk/scene/global_light_settings.h"
@@ -20,9 +20,9 @@
 #include "zemfilesdk/scene/producer_cameras_p.h"
 #include "zemfilesdk/scene/root_node_utility.h"
 #include "zemfilesdk/scene/scene.h"
+#include "zemfilesdk/scene/spatial_properties_p.h"
 #include "zemfilesdk/scene/system_unit.h"
 #include "zemfilesdk/scene/take_channels_p.h"
-#include "zemfilesdk/scene/world_values_p.h"
 
 namespace zemsdk_vq_infra {
 
@@ -154,11 +154,11 @@ void ConvertCurveNode(KZemAnimCurveNode& node, const KZemMatrix& conversion)
 }
 
 /// Lengths are the same in all axes.
-void ConvertWorldValues(const std::vector<KZemWorldValue>& values, const KZemMatrix& conversion)
+void ConvertSpatialProperties(const std::vector<KZemSpatialProperty>& values, const KZemMatrix& conversion)
 {
     std::vector<KZemNode::KZemVectorProperty> vectors;
-    for (const KZemWorldValue& value : values) {
-        if (value.mKind != KZemWorldValue::eLength) vectors.emplace_back(value.mProperty);
+    for (const KZemSpatialProperty& value : values) {
+        if (value.mKind != KZemSpatialProperty::eLength) vectors.emplace_back(value.mProperty);
     }
     std::unordered_set<const KZemAnimCurveNode*> seen;
     for (KZemProperty& vector : vectors) {
@@ -169,10 +169,10 @@ void ConvertWorldValues(const std::vector<KZemWorldValue>& values, const KZemMat
         }
     }
     KZemCurveValues curveValues;
-    KZemCloneShield shield;
+    KZemCloneValueGuard guard;
     for (KZemProperty& vector : vectors) {
         curveValues.Keep(vector);
-        shield.Cover(vector);
+        guard.Cover(vector);
     }
     for (KZemNode::KZemVectorProperty& vector : vectors) ConvertProperty(vector, conversion);
 }
@@ -189,8 +189,8 @@ KZemVector4 ConvertAngles(const KZemVector4& old, const KZemMatrix& conversion)
 /// What the scene itself says about the world.
 void ConvertSettings(KZemScene& scene, const KZemMatrix& conversion)
 {
-    const std::vector<KZemNode*> producerNodes = KZemListMovingProducerNodes(scene);
-    ConvertWorldValues(KZemListWorldValues(scene, producerNodes), conversion);
+    const std::vector<KZemNode*> producerNodes = KZemListAnimatedProducerNodes(scene);
+    ConvertSpatialProperties(KZemListSpatialProperties(scene, producerNodes), conversion);
     const bool isMirror = KgeDeterminant(conversion) < 0;
     for (KZemNode* node : producerNodes) {
         KZemVector4 angles, scaling;
@@ -247,7 +247,7 @@ bool KZemAxisSystem::CanConvertFrom(const KZemAxisSystem& from) const
 
 void KZemAxisSystem::ConvertScene(KZemScene* scene) const
 {
-    const KZemChangeHold changes;
+    const KZemNotificationBatch changes;
     if (!scene) return;
     const KZemAxisSystem from = scene->GetGlobalSettings().GetAxisSystem();
     if (!CanConvertFrom(from)) return;
@@ -265,7 +265,7 @@ void KZemAxisSystem::ConvertScene(KZemScene* scene) const
 
 void KZemAxisSystem::ConvertScene(KZemScene* scene, KZemNode* node) const
 {
-    const KZemChangeHold changes;
+    const KZemNotificationBatch changes;
     if (!scene || !KZemRootNodeUtility::IsZemRootNode(node)) return;
     const KZemAxisSystem from = scene->GetGlobalSettings().GetAxisSystem();
     if (!CanConvertFrom(from)) return;
@@ -276,9 +276,9 @@ void KZemAxisSystem::ConvertScene(KZemScene* scene, KZemNode* node) const
     affine = KgeAMatrix(conversion.Double44());
     const bool isMirror = GetCoorSystem() != from.GetCoorSystem();
     {
-        KZemCloneShield shield;
-        shield.Cover(node->mLclRotation);
-        shield.Cover(node->mLclScaling);
+        KZemCloneValueGuard guard;
+        guard.Cover(node->mLclRotation);
+        guard.Cover(node->mLclScaling);
         KZemSetInAllTakes(*node, node->mLclRotation, affine.GetR());
         KZemVector4 scaling;
         if (isMirror) KZemSetInAllTakes(*node, node->mLclScaling, node->GetDefaultS(scaling) * -1);
@@ -301,7 +301,7 @@ void KZemAxisSystem::ConvertChildren(KZemNode* start, const KZemAxisSystem& from
 
 void KZemAxisSystem::ConvertChildren(KZemNode* start, const KZemAxisSystem& from, bool carrier) const
 {
-    const KZemChangeHold changes;
+    const KZemNotificationBatch changes;
     if (!start || !CanConvertFrom(from)) return;
     if (!carrier) ConvertTransforms(*start, from);
 
@@ -309,9 +309,9 @@ void KZemAxisSystem::ConvertChildren(KZemNode* start, const KZemAxisSystem& from
     GetConversionMatrix(from, conversion);
     const std::vector<KZemNode*> nodes = KZemConversion::GetNodesWithAttributes(*start);
     const std::vector<KZemNode*> cameras = KZemConversion::GetFirstUsers(nodes, &KZemNode::GetCamera);
-    std::vector<KZemWorldValue> values;
-    for (const KZemNode* node : cameras) KZemListWorldValues(*node->GetCamera(), values);
-    ConvertWorldValues(values, conversion);
+    std::vector<KZemSpatialProperty> values;
+    for (const KZemNode* node : cameras) KZemListSpatialProperties(*node->GetCamera(), values);
+    ConvertSpatialProperties(values, conversion);
     KZemConversion::TransformClusters(nodes, conversion);
 }
 
@@ -333,8 +333,8 @@ void KZemAxisSystem::ConvertTransforms(KZemNode& start, const KZemAxisSystem& fr
     for (KZemAnimCurveNode* node : children.mTranslation.mCurveNodes) ConvertCurveNode(*node, conversion);
     ConvertTProperty(children.mNodes, from);
 
-    KZemCloneShield shield;
-    for (int i = 0; i < children.mNodes.GetCount(); ++i) shield.Cover(children.mNodes[i]->mRotationActive);
+    KZemCloneValueGuard guard;
+    for (int i = 0; i < children.mNodes.GetCount(); ++i) guard.Cover(children.mNodes[i]->mRotationActive);
     for (int i = 0; i < children.mNodes.GetCount(); ++i) {
         KZemNode* node = children.mNodes[i];
         ActivateRotation(*node);
@@ -359,11 +359,11 @@ void KZemAxisSystem::ConvertTProperty(const KArrayTemplate<KZemNode*>& nodes,
     KZemMatrix conversion;
     GetConversionMatrix(from, conversion);
     KZemCurveValues curveValues;
-    KZemCloneShield shield;
+    KZemCloneValueGuard guard;
     for (int i = 0; i < nodes.GetCount(); ++i) {
         if (!nodes[i]) continue;
         curveValues.Keep(nodes[i]->mLclTranslation);
-        shield.Cover(nodes[i]->mLclTranslation);
+        guard.Cover(nodes[i]->mLclTranslation);
     }
     for (int i = 0; i < nodes.GetCount(); ++i) {
         if (nodes[i]) ConvertProperty(nodes[i]->mLclTranslation, conversion);
@@ -410,9 +410,9 @@ void KZemAxisSystem::AdjustLimits(KZemNode* node, const KZemMatrix& conversion) 
 
 void KZemAxisSystem::AdjustCamera(KZemNode* node, const KZemMatrix& conversion) const
 {
-    std::vector<KZemWorldValue> values;
-    if (KZemCamera* camera = node ? node->GetCamera() : nullptr) KZemListWorldValues(*camera, values);
-    ConvertWorldValues(values, conversion);
+    std::vector<KZemSpatialProperty> values;
+    if (KZemCamera* camera = node ? node->GetCamera() : nullptr) KZemListSpatialProperties(*camera, values);
+    ConvertSpatialProperties(values, conversion);
 }
 
 void KZemAxisSystem::AdjustCluster(KZemNode* node, const KZemMatrix& conversion) const

@@ -54,14 +54,14 @@ std::optional<KZemMatrix> KZemConversion::FindMirror(const KZemAxisSystem& from,
     return KgeDeterminant(matrix) < 0 ? std::optional(matrix) : std::nullopt;
 }
 
-KZemAxisSystem KZemConversion::WithHandOf(const KZemAxisSystem& axes, const KZemAxisSystem& others)
+KZemAxisSystem KZemConversion::WithHandednessOf(const KZemAxisSystem& axes, const KZemAxisSystem& others)
 {
     struct KAxes : KZemAxisSystem {
         explicit KAxes(const KZemAxisSystem& same) : KZemAxisSystem(same) {}
-        void ChangeHand() { mCoord.mSign = -mCoord.mSign; }
+        void FlipHandedness() { mCoord.mSign = -mCoord.mSign; }
     };
     KAxes result(axes);
-    if (axes.GetCoorSystem() != others.GetCoorSystem()) result.ChangeHand();
+    if (axes.GetCoorSystem() != others.GetCoorSystem()) result.FlipHandedness();
     return result;
 }
 
@@ -168,14 +168,14 @@ void KZemCurveValues::Keep(const KZemProperty& property, const KZemTakeNode& tak
     for (int i = 0; i < channel->GetCount(); ++i) keep(channel->Get(i)->FCurveGet());
 }
 
-KZemCloneShield::~KZemCloneShield()
+KZemCloneValueGuard::~KZemCloneValueGuard()
 {
     for (KPair& pair : mPairs) {
         if (pair.mClone.CompareValue(pair.mOriginal)) pair.mClone.SetValueInheritType(eInheritTypeInherit);
     }
 }
 
-void KZemCloneShield::Cover(const KZemProperty& original)
+void KZemCloneValueGuard::Cover(const KZemProperty& original)
 {
     const KZemObject* owner = original.GetZemObject();
     for (int i = 0, count = owner ? owner->GetReferencedByCount() : 0; i < count; ++i) {

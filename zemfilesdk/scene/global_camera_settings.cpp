@@ -6,8 +6,8 @@
 
 #include "zemfilesdk/attributes/camera.h"
 #include "zemfilesdk/attributes/camera_switcher.h"
-#include "zemfilesdk/core/change_hold_p.h"
 #include "zemfilesdk/core/connected_objects_p.h"
+#include "zemfilesdk/core/notification_batch_p.h"
 #include "zemfilesdk/core/weak_pointer.h"
 #include "zemfilesdk/scene/global_settings.h"
 #include "zemfilesdk/scene/node.h"
@@ -134,7 +134,7 @@ KZemGlobalCameraSettings::~KZemGlobalCameraSettings()
 
 KZemGlobalCameraSettings& KZemGlobalCameraSettings::operator=(const KZemGlobalCameraSettings& other)
 {
-    const KZemChangeHold changes;
+    const KZemNotificationBatch changes;
     const KString camera = other.GetDefaultCamera();
     mPrivate->mDefaultCamera = camera;
     mPrivate->mDefaultNode = mPrivate->FindNode(camera);
@@ -283,9 +283,9 @@ KZemCameraSwitcher* KZemGlobalCameraSettings::GetCameraSwitcher() const
 
 void KZemGlobalCameraSettings::SetCameraSwitcher(KZemCameraSwitcher* switcher)
 {
-    const KZemCameraSwitcher* former = GetCameraSwitcher();
+    const KZemCameraSwitcher* previous = GetCameraSwitcher();
     mPrivate->mSwitcher = switcher;
-    if (former != switcher) DestroyNodeOf(former);
+    if (previous != switcher) DestroyNodeOf(previous);
 }
 
 // What the viewer starts with.
@@ -357,7 +357,7 @@ std::vector<KZemNode*> KZemListProducerNodes(const KZemGlobalCameraSettings& set
     return nodes;
 }
 
-std::vector<KZemNode*> KZemListMovingProducerNodes(const KZemScene& scene)
+std::vector<KZemNode*> KZemListAnimatedProducerNodes(const KZemScene& scene)
 {
     std::vector<KZemNode*> nodes = KZemListProducerNodes(scene.GetGlobalCameraSettings());
     for (KZemNode* node : KZemSources<KZemNode>(scene)) {

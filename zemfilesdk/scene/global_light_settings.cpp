@@ -6,7 +6,7 @@
 namespace zemsdk_vq_infra {
 
 static constexpr const char* kErrorTexts[KZemGlobalLightSettings::eErrorCount] = {"Index out of range."};
-static constexpr double kMostShadowIntensity = 300.0;
+static constexpr double kMaxShadowIntensity = 300.0;
 
 struct KZemGlobalLightSettings::Private {
     /// What is copied and restored, with the defaults.
@@ -128,7 +128,7 @@ bool KZemGlobalLightSettings::GetShadowEnable() const
 
 void KZemGlobalLightSettings::SetShadowIntensity(double intensity)
 {
-    mPrivate->mValues.mShadowIntensity = std::clamp(intensity, 0.0, kMostShadowIntensity);
+    mPrivate->mValues.mShadowIntensity = std::clamp(intensity, 0.0, kMaxShadowIntensity);
 }
 
 double KZemGlobalLightSettings::GetShadowIntensity() const

@@ -1,8 +1,8 @@
 #include "zemfilesdk/scene/global_settings.h"
 
 #include "zemfilesdk/animation/curve_event.h"
-#include "zemfilesdk/core/change_hold_p.h"
 #include "zemfilesdk/core/class_binding.h"
+#include "zemfilesdk/core/notification_batch_p.h"
 #include "zemfilesdk/core/property_table.h"
 
 namespace zemsdk_vq_infra {
@@ -72,7 +72,7 @@ KZemObject* KZemGlobalSettings::Clone(KZemObject* container, ECloneType type) co
 
 KZemGlobalSettings& KZemGlobalSettings::operator=(const KZemGlobalSettings& other)
 {
-    const KZemChangeHold changes;
+    const KZemNotificationBatch changes;
     using Self = KZemGlobalSettings;
     for (auto member :
          {&Self::mUpAxis, &Self::mFrontAxis, &Self::mCoordAxis, &Self::mOriginalUpAxis, &Self::mUpAxisSign,
@@ -85,7 +85,7 @@ KZemGlobalSettings& KZemGlobalSettings::operator=(const KZemGlobalSettings& othe
 
 void KZemGlobalSettings::SetAxisSystem(const KZemAxisSystem& system)
 {
-    const KZemChangeHold changes;
+    const KZemNotificationBatch changes;
     mUpAxis.Set(system.mUp.mIndex);
     mUpAxisSign.Set(system.mUp.mSign);
     mFrontAxis.Set(system.mFront.mIndex);
@@ -108,7 +108,7 @@ KZemAxisSystem KZemGlobalSettings::GetAxisSystem() const
 
 void KZemGlobalSettings::SetOriginalUpAxis(const KZemAxisSystem& system)
 {
-    const KZemChangeHold changes;
+    const KZemNotificationBatch changes;
     mOriginalUpAxis.Set(system.mUp.mIndex);
     mOriginalUpAxisSign.Set(system.mUp.mSign);
 }

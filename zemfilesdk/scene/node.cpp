@@ -6,9 +6,9 @@
 #include <utility>
 
 #include "zemfilesdk/animation/curve_event.h"
-#include "zemfilesdk/core/change_hold_p.h"
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/core/connected_objects_p.h"
+#include "zemfilesdk/core/notification_batch_p.h"
 #include "zemfilesdk/core/object_p.h"
 #include "zemfilesdk/scene/node_attribute.h"
 #include "zemfilesdk/scene/node_p.h"
@@ -98,11 +98,11 @@ int FindAttribute(const KZemNode& node, const KZemObject* object)
 
 /// The default attribute keeps its place among the others, whoever disconnects one of them. When it goes
 /// itself, the one before it takes over.
-void FollowAttributes(KZemNode& node, const KZemObject* former)
+void FollowAttributes(KZemNode& node, const KZemObject* previous)
 {
     const int place = std::exchange(KZemNodePrivate::Of(node).mLeavingAttribute, -1);
     const int defaultIndex = place >= 0 ? node.GetDefaultNodeAttributeIndex() : 0;
-    if (defaultIndex > 0 && place <= defaultIndex && node.GetNodeAttributeByIndex(place) != former)
+    if (defaultIndex > 0 && place <= defaultIndex && node.GetNodeAttributeByIndex(place) != previous)
         node.mDefaultAttributeIndex.Set(defaultIndex - 1);
 }
 
@@ -383,7 +383,7 @@ KZemVector4 KZemNode::GetTargetUpVector() const
 
 void KZemNode::SetVisibility(bool visible)
 {
-    const KZemChangeHold changes;
+    const KZemNotificationBatch changes;
     SetDefaultVisibility(visible ? 1.0 : 0.0);
     mShow.Set(visible);
 }

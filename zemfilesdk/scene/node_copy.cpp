@@ -2,8 +2,8 @@
 
 #include <utility>
 
-#include "zemfilesdk/core/change_hold_p.h"
 #include "zemfilesdk/core/membership_hold.h"
+#include "zemfilesdk/core/notification_batch_p.h"
 #include "zemfilesdk/scene/node_attribute.h"
 #include "zemfilesdk/scene/node_p.h"
 #include "zemfilesdk/scene/pose.h"
@@ -43,7 +43,7 @@ KZemNode& KZemNode::operator=(const KZemNode& source)
 
 KZemNode& KZemNode::DeepCopy(const KZemNode& source, bool cloneAttributes)
 {
-    const KZemChangeHold changes;
+    const KZemNotificationBatch changes;
     if (this == &source) return *this;
     const KZemMembershipHold hold;
     KZemNodePrivate& own = *mPrivate;
@@ -76,7 +76,7 @@ KZemNode& KZemNode::DeepCopy(const KZemNode& source, bool cloneAttributes)
     KZemTakeNodeContainer::operator=(source);
     // The channels are now those of the source.
     own.mRotationUse = other.mRotationUse;
-    KZemFollowRotation(*this);
+    KZemUpdateRotationChannels(*this);
     return *this;
 }
 

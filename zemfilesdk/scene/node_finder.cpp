@@ -7,7 +7,7 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-constexpr int kMostNestedCalls = 256;
+constexpr int kMaxNestedCalls = 256;
 
 }  // namespace
 
@@ -35,7 +35,7 @@ void KZemNodeFinder::ApplyRecursive(KZemNode& node)
     }
 
     std::vector<KZemNode*> pending(children.rbegin(), children.rend());
-    if (++mDepth == kMostNestedCalls) mPending = &pending;
+    if (++mDepth == kMaxNestedCalls) mPending = &pending;
     // Also when a test throws.
     const struct KLeave {
         ~KLeave()

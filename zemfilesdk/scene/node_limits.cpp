@@ -37,7 +37,7 @@ KZemNodeLimits& KZemNodeLimits::operator=(const KZemNodeLimits& other)
 {
     // The three share the engine.
     mTranslationLimits = other.mTranslationLimits;
-    if (mLimitedNode) KZemFollowRotation(*mLimitedNode);
+    if (mLimitedNode) KZemUpdateRotationChannels(*mLimitedNode);
     return *this;
 }
 
@@ -64,7 +64,7 @@ void KZemNodeLimits::SetTranslationLimitActive(bool active)
 void KZemNodeLimits::SetRotationLimitActive(bool active)
 {
     SetActive(mEngine->GetRotationLimit(), active);
-    if (mLimitedNode) KZemFollowRotation(*mLimitedNode);
+    if (mLimitedNode) KZemUpdateRotationChannels(*mLimitedNode);
 }
 
 void KZemNodeLimits::SetScalingLimitActive(bool active)

@@ -38,7 +38,7 @@ namespace KZemNode_internal {
 
 /// What a node hands down to a child, as the transform engine asks for it: its global scaling, and the
 /// factors that it adds itself.
-struct KZemScalingAbove {
+struct KZemParentScaling {
     const KgeSMatrix& mGlobal;
     KgeSVector mOwn;
 };
@@ -47,14 +47,14 @@ struct KZemScalingAbove {
 /// on an axis: elsewhere it can be taken out again.
 class KZemInheritedScaling {
 public:
-    void Keep(const KQDTransform& engine, const KZemScalingAbove& above, const KgeRMatrix& rotation,
+    void Keep(const KQDTransform& engine, const KZemParentScaling& above, const KgeRMatrix& rotation,
               const KgeSVector& own);
     /// For a node without a parent, or one that nobody knows it of.
     void Forget() { mMatrix.reset(); }
 
     /// What the node hands down to a child with that engine.
-    KZemScalingAbove GetAbove(const KQDTransform& child, const KgeSMatrix& global,
-                              const KgeSVector& own) const
+    KZemParentScaling GetForChild(const KQDTransform& child, const KgeSMatrix& global,
+                                  const KgeSVector& own) const
     {
         if (mMatrix && child.GetInheritType() == eQDInheritGrandparent) return {*mMatrix, {1, 1, 1}};
         return {global, own};
@@ -66,7 +66,7 @@ private:
 
 /// Where a node is in the world, and how long the way there is, from the origin and from each node to the
 /// next: in single precision the position is no more exact than that.
-struct KZemAimPlace {
+struct KZemWorldPosition {
     /// The reach of a place below this one.
     double GetReach(const KgVector& below) const { return mReach + (below - mPosition).Length(); }
 
@@ -79,19 +79,19 @@ struct KZemAimPlace {
 /// property that evaluation reads, and of its connections.
 struct KZemTRSCache {
     /// What was asked, and when. An empty entry has a version that no state has.
-    struct KQuestion {
+    struct KCacheKey {
         uint64_t mVersion = UINT64_MAX;
         KTime mTime;
         KZemNode::EPivotSet mSet = KZemNode::eSourceSet;
 
-        bool operator==(const KQuestion& other) const
+        bool operator==(const KCacheKey& other) const
         {
             return mVersion == other.mVersion && mTime == other.mTime && mSet == other.mSet;
         }
     };
 
     struct KLocal {
-        KQuestion mQuestion;
+        KCacheKey mCacheKey;
         bool mLimited = false;
         int mHint = 0;
         /// The curves, or null, as they were found at the version of the question.
@@ -101,7 +101,7 @@ struct KZemTRSCache {
 
     /// Without the aim, as children take it over.
     struct KGlobal {
-        KQuestion mQuestion;
+        KCacheKey mCacheKey;
         /// The answer with the aim: `mAimedMatrix`, or `mMatrix` when there is none. Null until asked.
         KZemXMatrix* mAimed = nullptr;
         KZemXMatrix mMatrix;
@@ -109,7 +109,7 @@ struct KZemTRSCache {
         KgeSMatrix mScaling;
         KgeSVector mLocalScaling;
         KZemInheritedScaling mInheritedScaling;
-        /// That of `KZemAimPlace`.
+        /// That of `KZemWorldPosition`.
         double mReach = 0;
     };
 
@@ -122,9 +122,9 @@ struct KZemTRSCache {
 
     void Reset()
     {
-        mGlobal.mQuestion = KQuestion();
+        mGlobal.mCacheKey = KCacheKey();
         for (KLocal* local : {&mTranslation, &mRotation, &mScaling}) {
-            local->mQuestion = KQuestion();
+            local->mCacheKey = KCacheKey();
             local->mHint = 0;
         }
     }
@@ -206,7 +206,7 @@ struct KZemNodePrivate {
     int mLeavingAttribute = -1;
     /// Of a root node: those of its takes that came with what moves in them, and that no host has made. One
     /// that is played gives way to that of what arrives once no other object has it.
-    std::set<std::string> mBroughtTakes;
+    std::set<std::string> mImportedTakes;
 
     KZemNode::EShadingMode mShadingMode = KZemNode::eLightShading;
     KZemNode::EMultiTakeMode mMultiTakeMode = KZemNode::eMultiTake;
@@ -235,9 +235,9 @@ void KZemFitIntoLimits(KgeRVector& angles, const KQDTransform& engine);
 // but for the order once that of the node changes.
 
 /// For a channel that is new.
-void KZemFollowRotation(const KZemNode& node, KFCurveNode& channel);
+void KZemUpdateRotationChannels(const KZemNode& node, KFCurveNode& channel);
 /// For the channels of all takes; costs nothing while they are up to date.
-void KZemFollowRotation(KZemNode& node);
+void KZemUpdateRotationChannels(KZemNode& node);
 
 /// `KZemNode::ConvertPivotAnimationRecursive` for every take.
 void KZemConvertPivotsOfAllTakes(KZemNode& root, KZemNode::EPivotSet target, double frameRate,
@@ -247,14 +247,14 @@ void KZemConvertPivotsOfAllTakes(KZemNode& root, KZemNode::EPivotSet target, dou
 /// one.
 void KZemCopyPropertyValues(KZemProperty& root, const KZemProperty& fromRoot);
 
-/// Turns the global rotation of a node to one that aims from `place` at `target`, with its Y axis leaning
-/// towards the place `up` or, without one, along the up axis of its scene. So do the axes of its matrix,
-/// whatever the global scaling does: mirrors stay, and turn nothing away. False, with nothing written, when
-/// it stands on the target.
+/// Turns the global rotation of a node to one that aims from `worldPosition` at `target`, with its Y axis
+/// leaning towards the place `up` or, without one, along the up axis of its scene. So do the axes of its
+/// matrix, whatever the global scaling does: mirrors stay, and turn nothing away. False, with nothing
+/// written, when it stands on the target.
 bool KZemGetAimRotation(KgeRMatrix& rotation, const KgeSMatrix& scaling, const KZemNode& node,
-                        const KZemNode_internal::KZemAimPlace& place,
-                        const KZemNode_internal::KZemAimPlace& target,
-                        const KZemNode_internal::KZemAimPlace* up);
+                        const KZemNode_internal::KZemWorldPosition& worldPosition,
+                        const KZemNode_internal::KZemWorldPosition& target,
+                        const KZemNode_internal::KZemWorldPosition* up);
 
 // The sources of a class. A null object has none.
 

@@ -17,8 +17,8 @@
 #include "zemfilesdk/animation/curve_utilities.h"
 #include "zemfilesdk/animation/frame_times_p.h"
 #include "zemfilesdk/animation/matrix_converter.h"
-#include "zemfilesdk/core/change_hold_p.h"
 #include "zemfilesdk/core/connected_objects_p.h"
+#include "zemfilesdk/core/notification_batch_p.h"
 #include "zemfilesdk/scene/conversion_p.h"
 #include "zemfilesdk/scene/node_p.h"
 #include "zemfilesdk/scene/plain_matrices_p.h"
@@ -71,7 +71,7 @@ bool IsZero(const KZemVector4& vector)
     return vector.x == 0 && vector.y == 0 && vector.z == 0;
 }
 
-KZemVector4 TurnBack(const KZemVector4& vector, const KZemVector4& angles)
+KZemVector4 RotateBack(const KZemVector4& vector, const KZemVector4& angles)
 {
     return KZemMakeRotation(angles).Transpose().MultT(vector);
 }
@@ -343,10 +343,10 @@ void ReduceKeys(const KNineCurves& curves, bool isRound, double length)
 }
 
 /// Turns the values that one pivot set moves a node by into those for another, but for the rotation offset.
-class KMotionConverter {
+class KAnimationConverter {
 public:
-    KMotionConverter(const KZemNodePivotSet& from, const KZemNodePivotSet& to, bool isRotationActive,
-                     double frameRate, bool reduceKeys)
+    KAnimationConverter(const KZemNodePivotSet& from, const KZemNodePivotSet& to, bool isRotationActive,
+                        double frameRate, bool reduceKeys)
         : mEndsQuaternions(from.mUseQuaternionForInterpolation && !to.mUseQuaternionForInterpolation),
           mReducesKeys(reduceKeys)
     {
@@ -473,7 +473,7 @@ private:
             if (mBaked.insert(geometry).second) BakeGeometricOffset(*geometry, from, to);
         }
 
-        KMotionConverter converter(from, to, node.GetRotationActive(), mFrameRate, mReduceKeys);
+        KAnimationConverter converter(from, to, node.GetRotationActive(), mFrameRate, mReduceKeys);
         const KZemVector4 offset = Difference(from.mRotationOffset, to.mRotationOffset);
         if (converter.IsNeeded()) MakeTransformChannels(node, GetCurrentTakeName(node));
         for (const char* take : ListTakes(node)) {
@@ -548,7 +548,7 @@ private:
 /// Writes what the limits make of one of the local values into its property and its curves of all takes.
 template <class Local>
 void BakeLimits(KZemNode& node, const Local& local, KTime period, KZemCurveValues& curveValues,
-                KZemCloneShield& shield)
+                KZemCloneValueGuard& guard)
 {
     if (!(node.GetLimits().*local.mLimits).GetLimitSomethingActive()) return;
     const int current = node.GetCurrentTakeNodeIndex();
@@ -572,7 +572,7 @@ void BakeLimits(KZemNode& node, const Local& local, KTime period, KZemCurveValue
     const KZemVector4 limited = (node.*local.mGetDefault)(true);
     if (limited == (node.*local.mGetDefault)(false)) return;
     curveValues.Keep(property);
-    shield.Cover(property);
+    guard.Cover(property);
     property.Set({limited.x, limited.y, limited.z});
 }
 
@@ -583,10 +583,10 @@ void SwitchOff(KZemLimits& limits)
 }
 
 /// Limits hold for values beside pivots, and would bend the poses once those have taken the pivots in.
-void RetireLimits(KZemNode& root, KTime period)
+void DisableLimits(KZemNode& root, KTime period)
 {
     KZemCurveValues curveValues;
-    KZemCloneShield shield;
+    KZemCloneValueGuard guard;
     for (KZemNodeWalk walk(&root); KZemNode* node = walk.Next();) {
         const KZemNodePivotSet set = GetCountedSet(*node, KZemNode::eSourceSet);
         const bool hasPivots =
@@ -600,7 +600,7 @@ void RetireLimits(KZemNode& root, KTime period)
                                   (!IsZero(set.mPreRotation) || !IsZero(set.mPostRotation)));
         if (!movesPlace && !movesAngles) continue;
 
-        for (const auto& local : kLocals) BakeLimits(*node, local, period, curveValues, shield);
+        for (const auto& local : kLocals) BakeLimits(*node, local, period, curveValues, guard);
         if (movesPlace) SwitchOff(node->GetLimits().mTranslationLimits);
         if (movesAngles) SwitchOff(node->GetLimits().mRotationLimits);
     }
@@ -645,30 +645,30 @@ void ShiftBindPoses(KZemNode& node, const KZemXMatrix& shift, const KZemVector4&
 void KZemBakeRotationLimits(KZemNode& node)
 {
     KZemCurveValues curveValues;
-    KZemCloneShield shield;
-    BakeLimits(node, kLocals[1], kDefaultPeriod, curveValues, shield);
+    KZemCloneValueGuard guard;
+    BakeLimits(node, kLocals[1], kDefaultPeriod, curveValues, guard);
 }
 
 void KZemNode::ConvertPivotAnimationRecursive(EPivotSet target, double frameRate, bool reduceKeys)
 {
-    const KZemChangeHold changes;
+    const KZemNotificationBatch changes;
     KTreeConversion(target, frameRate, reduceKeys, KTreeConversion::eCurrentTake).Run(*this);
 }
 
 void KZemConvertPivotsOfAllTakes(KZemNode& root, KZemNode::EPivotSet target, double frameRate,
                                  bool reduceKeys)
 {
-    const KZemChangeHold changes;
+    const KZemNotificationBatch changes;
     KTreeConversion(target, frameRate, reduceKeys, KTreeConversion::eAllTakes).Run(root);
 }
 
 void KZemNode::ResetPivotSetAndConvertAnimation(double frameRate, bool reduceKeys, bool keepPivots)
 {
-    const KZemChangeHold changes;
+    const KZemNotificationBatch changes;
     if (!keepPivots) SetRotationPivotAsCenterRecursive();
     ResetPivotSet(eDestinationSet);
     SetPivotStateRecursive(eSourceSet, ePivotActive);
-    RetireLimits(*this, GetPeriod(frameRate));
+    DisableLimits(*this, GetPeriod(frameRate));
     KTreeConversion(eDestinationSet, frameRate, reduceKeys, KTreeConversion::eAllTakes).Run(*this);
     ResetPivotSet(eSourceSet);
 }
@@ -706,10 +706,10 @@ void KZemNode::SetRotationPivotAsCenterRecursive(KZemVector4 offset)
 
 void KZemNode::ConvertPivotAnimation(EPivotSet target, double frameRate, bool reduceKeys)
 {
-    const KZemChangeHold changes;
+    const KZemNotificationBatch changes;
     const EPivotSet source = GetOtherSet(target);
     const auto getTurnedPivot = [](const KZemNodePivotSet& set) {
-        return TurnBack(set.mRotationPivot, set.mPostRotation);
+        return RotateBack(set.mRotationPivot, set.mPostRotation);
     };
     for (KZemNodeWalk walk(this); KZemNode* node = walk.Next();) {
         const KZemNodePivotSet from = GetCountedSet(*node, source);
@@ -723,7 +723,7 @@ void KZemNode::ConvertPivotAnimation(EPivotSet target, double frameRate, bool re
             KZemXMatrix pivot;
             geometry->GetPivot(pivot);
             geometry->SetPivot(
-                KZemMakeTranslation(Difference({0, 0, 0}, TurnBack(unscaled, from.mPostRotation))) * pivot);
+                KZemMakeTranslation(Difference({0, 0, 0}, RotateBack(unscaled, from.mPostRotation))) * pivot);
         }
 
         offset = Sum(offset, Difference(from.mRotationOffset, to.mRotationOffset));

@@ -22,7 +22,7 @@ int KZemGetUsedOrder(const KQDTransform& engine)
     return usesSpace ? engine.GetRotationSpace().GetRotationOrder().GetOrder() : eKgeXYZ;
 }
 
-void KZemFollowRotation(const KZemNode& node, KFCurveNode& channel)
+void KZemUpdateRotationChannels(const KZemNode& node, KFCurveNode& channel)
 {
     const auto use = GetRotationUse(KZemNodePrivate::Of(node));
     if (channel.GetRotationOrder() != use.mOrder) channel.SetRotationOrder(use.mOrder);
@@ -30,7 +30,7 @@ void KZemFollowRotation(const KZemNode& node, KFCurveNode& channel)
         channel.SetUseQuaternion(use.mUsesQuaternions, false);
 }
 
-void KZemFollowRotation(KZemNode& node)
+void KZemUpdateRotationChannels(KZemNode& node)
 {
     KZemNodePrivate& state = KZemNodePrivate::Of(node);
     const auto use = GetRotationUse(state);
@@ -39,7 +39,7 @@ void KZemFollowRotation(KZemNode& node)
     for (int i = 0; i < node.GetTakeNodeCount(); ++i) {
         const KFCurveNode& take = *node.GetTakeNode(i)->GetKFCurveNode();
         if (KFCurveNode* channel = KZemFindChannel(take, node.mLclRotation))
-            KZemFollowRotation(node, *channel);
+            KZemUpdateRotationChannels(node, *channel);
     }
 }
 

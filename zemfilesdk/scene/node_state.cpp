@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "zemfilesdk/animation/curve_node.h"
-#include "zemfilesdk/core/change_hold_p.h"
+#include "zemfilesdk/core/notification_batch_p.h"
 #include "zemfilesdk/geometry/surface_directions_p.h"
 #include "zemfilesdk/math/geometry.h"
 #include "zemfilesdk/scene/node_p.h"
@@ -14,9 +14,9 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-using KZemNode_internal::KZemAimPlace;
-using KZemNode_internal::KZemScalingAbove;
+using KZemNode_internal::KZemParentScaling;
 using KZemNode_internal::KZemState;
+using KZemNode_internal::KZemWorldPosition;
 
 KZemState& GetOrMake(std::unique_ptr<KZemState>& state)
 {
@@ -89,7 +89,7 @@ KgeTVector Transform(const KZemXMatrix& matrix, const KgeTVector& point)
     return {moved.x, moved.y, moved.z};
 }
 
-KZemAimPlace GetStatePlace(const KZemNode& node)
+KZemWorldPosition GetStatePosition(const KZemNode& node)
 {
     const KZemState& global = Global(node);
     const KZemVector4 position = global.mMatrix.GetT();
@@ -116,8 +116,8 @@ void ComputeGlobal(const KZemNode& node, unsigned int id, KZemNode::EPivotSet se
     if (const KZemNode* parent = node.GetParent()) {
         const KZemState& above = Global(*parent);
         KgeRotationMult(global.mRotation, above.mRotation, rotation);
-        const KZemScalingAbove scaling =
-            above.mInheritedScaling.GetAbove(engine, above.mScaling, KgeSVector(Local(*parent).mScaling));
+        const KZemParentScaling scaling =
+            above.mInheritedScaling.GetForChild(engine, above.mScaling, KgeSVector(Local(*parent).mScaling));
         engine.LSM2GSM(global.mScaling, scaling.mGlobal, local.mScaling, rotation, scaling.mOwn);
         global.mInheritedScaling.Keep(engine, scaling, rotation, KgeSVector(local.mScaling));
         global.mTranslation = Transform(above.mMatrix, global.mTranslation);
@@ -126,14 +126,15 @@ void ComputeGlobal(const KZemNode& node, unsigned int id, KZemNode::EPivotSet se
         global.mScaling = GetDiagonal(local.mScaling);
         global.mInheritedScaling.Forget();
     }
-    const KZemAimPlace above = node.GetParent() ? GetStatePlace(*node.GetParent()) : KZemAimPlace();
+    const KZemWorldPosition above =
+        node.GetParent() ? GetStatePosition(*node.GetParent()) : KZemWorldPosition();
     global.mReach = above.GetReach(global.mTranslation);
 
     if (const KZemNode* target = applyTarget ? node.GetTarget() : nullptr) {
         const KZemNode* upNode = node.GetTargetUp();
-        const KZemAimPlace up = upNode ? GetStatePlace(*upNode) : KZemAimPlace();
+        const KZemWorldPosition up = upNode ? GetStatePosition(*upNode) : KZemWorldPosition();
         KZemGetAimRotation(global.mRotation, global.mScaling, node, {global.mTranslation, global.mReach},
-                           GetStatePlace(*target), upNode ? &up : nullptr);
+                           GetStatePosition(*target), upNode ? &up : nullptr);
     }
     engine.GTRSM2GX(global.mMatrix, global.mTranslation, global.mRotation, global.mScaling);
 }
@@ -164,8 +165,8 @@ void ComputeLocal(KZemNode& node, unsigned int id)
         parent->ComputeGlobalState(id, false);
         const KZemState& above = Global(*parent);
         KgeRotationMultTranspose(rotation, above.mRotation, rotation);
-        const KZemScalingAbove scaling =
-            above.mInheritedScaling.GetAbove(engine, above.mScaling, KgeSVector(Local(*parent).mScaling));
+        const KZemParentScaling scaling =
+            above.mInheritedScaling.GetForChild(engine, above.mScaling, KgeSVector(Local(*parent).mScaling));
         engine.GSM2LSM(local.mScaling, scaling.mGlobal, global.mScaling, rotation, scaling.mOwn);
         global.mInheritedScaling.Keep(engine, scaling, rotation, KgeSVector(local.mScaling));
         // The parent may be sheared, whatever this node inherits.
@@ -248,10 +249,10 @@ void KZemNode::SetGlobalState(const KZemXMatrix& matrix)
     KgeSVector scale;
     KgeSetTRMS(global.mTranslation, global.mRotation, scale, place);
     // Not by the sign of the determinant alone, which rounding chooses for what is flat.
-    if (KZemIsMirror(matrix)) KgeSetRightHandTRMS(global.mTranslation, global.mRotation, scale, place);
+    if (KZemReversesWinding(matrix)) KgeSetRightHandTRMS(global.mTranslation, global.mRotation, scale, place);
     global.mScaling = KgeSMatrix(scale.x, scale.y, scale.z);
     global.mInheritedScaling.Forget();
-    global.mReach = KZemAimPlace().GetReach(global.mTranslation);
+    global.mReach = KZemWorldPosition().GetReach(global.mTranslation);
 }
 
 void KZemNode::SetLocalStateFromCurrentTake(KTime time, bool recursive, bool applyLimits)
@@ -317,7 +318,7 @@ KZemXMatrix KZemNode::GetLXFromLocalState(bool t, bool r, bool s, bool scalingOf
 
 void KZemNode::SetCurrentTakeFromLocalState(KTime time, bool recursive)
 {
-    const KZemChangeHold changes;
+    const KZemNotificationBatch changes;
     ForNodes(*this, recursive, [time](KZemNode& node) {
         node.SetDefaultTakeFromLocalState(false);
         KZemVector4 t, r, s;
@@ -330,7 +331,7 @@ void KZemNode::SetCurrentTakeFromLocalState(KTime time, bool recursive)
 
 void KZemNode::SetDefaultTakeFromLocalState(bool recursive)
 {
-    const KZemChangeHold changes;
+    const KZemNotificationBatch changes;
     ForNodes(*this, recursive, [](KZemNode& node) {
         KZemVector4 t, r, s;
         node.GetLocalState(t, r, s);

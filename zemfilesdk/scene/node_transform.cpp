@@ -11,15 +11,15 @@
 #include "zemfilesdk/math/geometry.h"
 #include "zemfilesdk/scene/node_p.h"
 #include "zemfilesdk/scene/take_index_p.h"
-#include "zemfilesdk/scene/world_place_p.h"
+#include "zemfilesdk/scene/world_position_p.h"
 
 namespace zemsdk_vq_infra {
 
 namespace {
 
-using KZemNode_internal::KZemAimPlace;
-using KZemNode_internal::KZemScalingAbove;
+using KZemNode_internal::KZemParentScaling;
 using KZemNode_internal::KZemTRSCache;
+using KZemNode_internal::KZemWorldPosition;
 using KGlobal = KZemTRSCache::KGlobal;
 using KLocal = KZemTRSCache::KLocal;
 
@@ -52,16 +52,16 @@ private:
 
 /// Lets a rotation channel read its angles as an engine does that may not be the node's own: that of another
 /// pivot set, or one that a host has changed through its pointer.
-class KLentOrder {
+class KTemporaryRotationOrder {
 public:
-    KLentOrder(KFCurveNode& channel, const KQDTransform& engine)
+    KTemporaryRotationOrder(KFCurveNode& channel, const KQDTransform& engine)
         : mChannel(channel), mOwnOrder(channel.GetRotationOrder())
     {
         KVersion::SetRotationOrder(channel, KZemGetUsedOrder(engine));
     }
-    ~KLentOrder() { KVersion::SetRotationOrder(mChannel, mOwnOrder); }
-    KLentOrder(const KLentOrder&) = delete;
-    KLentOrder& operator=(const KLentOrder&) = delete;
+    ~KTemporaryRotationOrder() { KVersion::SetRotationOrder(mChannel, mOwnOrder); }
+    KTemporaryRotationOrder(const KTemporaryRotationOrder&) = delete;
+    KTemporaryRotationOrder& operator=(const KTemporaryRotationOrder&) = delete;
 
 private:
     KFCurveNode& mChannel;
@@ -215,7 +215,7 @@ void ApplyRotationLimit(KZemVector4& value, const KQDTransform& engine, bool spa
     for (int i = 0; i < 3; ++i) value[i] = angles[i];
 }
 
-KZemAimPlace GetPlace(const KGlobal& global)
+KZemWorldPosition GetWorldPosition(const KGlobal& global)
 {
     return {{global.mMatrix.Get(3, 0), global.mMatrix.Get(3, 1), global.mMatrix.Get(3, 2)}, global.mReach};
 }
@@ -247,7 +247,7 @@ public:
 
 private:
     KEvaluation(bool usesCurves, KTime time, KZemNode::EPivotSet set)
-        : mUsesCurves(usesCurves), mQuestion{KVersion::Get(), time, set}
+        : mUsesCurves(usesCurves), mCacheKey{KVersion::Get(), time, set}
     {
     }
 
@@ -269,20 +269,20 @@ private:
                           const KQDTransform& engine) const
     {
         KLocal& entry = GetCache(node).*component.mEntry;
-        if (entry.mQuestion == mQuestion && entry.mLimited == applyLimits) return entry.mValue;
+        if (entry.mCacheKey == mCacheKey && entry.mLimited == applyLimits) return entry.mValue;
 
         KZemNode::KZemVectorProperty& property = node.*component.mProperty;
         const zemVectorTemplate3<double> value = property.Get();
         entry.mValue = {value[0], value[1], value[2], 0};
-        if (mUsesCurves && entry.mQuestion.mVersion != mQuestion.mVersion) {
+        if (mUsesCurves && entry.mCacheKey.mVersion != mCacheKey.mVersion) {
             entry.mChannel =
                 KZemFindTransformChannel(property, FindCurrentTakeName(node), component.mChannel);
         }
         if (entry.mChannel && &component == &kRotation) {
-            const KLentOrder order(*entry.mChannel, engine);
-            EvaluateChannel(entry.mValue, *entry.mChannel, mQuestion.mTime, entry.mHint);
+            const KTemporaryRotationOrder order(*entry.mChannel, engine);
+            EvaluateChannel(entry.mValue, *entry.mChannel, mCacheKey.mTime, entry.mHint);
         } else if (entry.mChannel) {
-            EvaluateChannel(entry.mValue, *entry.mChannel, mQuestion.mTime, entry.mHint);
+            EvaluateChannel(entry.mValue, *entry.mChannel, mCacheKey.mTime, entry.mHint);
         }
 
         if (applyLimits && &component == &kRotation) {
@@ -292,7 +292,7 @@ private:
             ApplyLimit(entry.mValue,
                        &component == &kScaling ? engine.GetScalingLimit() : engine.GetTranslationLimit());
         }
-        entry.mQuestion = mQuestion;
+        entry.mCacheKey = mCacheKey;
         entry.mLimited = applyLimits;
         return entry.mValue;
     }
@@ -301,11 +301,11 @@ private:
     KGlobal& GetGlobal(KZemNode& node) const
     {
         KGlobal& global = GetCache(node).mGlobal;
-        if (global.mQuestion == mQuestion) return global;
+        if (global.mCacheKey == mCacheKey) return global;
 
         std::vector<KZemNode*> stale;
         KZemNode* ancestor = node.GetParent();
-        for (; ancestor && !(GetCache(*ancestor).mGlobal.mQuestion == mQuestion);
+        for (; ancestor && !(GetCache(*ancestor).mGlobal.mCacheKey == mCacheKey);
              ancestor = ancestor->GetParent()) {
             stale.push_back(ancestor);
         }
@@ -318,7 +318,7 @@ private:
     {
         KZemNodePrivate& state = KZemNodePrivate::Of(node);
         if (mUsesCurves) LoadInheritType(node);
-        if (mQuestion.mSet != KZemNode::eDestinationSet) return Compute(node, parent, state.mTransform);
+        if (mCacheKey.mSet != KZemNode::eDestinationSet) return Compute(node, parent, state.mTransform);
 
         // On a copy, so that asking changes nothing.
         KQDTransform engine = state.mTransform;
@@ -334,7 +334,7 @@ private:
         if (type == state.mTransform.GetInheritType()) return;
         state.mTransform.SetInheritType(type);
         const KZemTRSCache* cache = state.mDefaultTakeCache.get();
-        if (cache && cache->mGlobal.mQuestion.mVersion == mQuestion.mVersion) KFCurve_CountChange();
+        if (cache && cache->mGlobal.mCacheKey.mVersion == mCacheKey.mVersion) KFCurve_CountChange();
     }
 
     KGlobal& Compute(KZemNode& node, const KGlobal* parent, const KQDTransform& engine) const
@@ -352,8 +352,8 @@ private:
         KGlobal& global = GetCache(node).mGlobal;
         if (parent) {
             KgeRotationMult(global.mRotation, parent->mRotation, rotation);
-            const KZemScalingAbove above =
-                parent->mInheritedScaling.GetAbove(engine, parent->mScaling, parent->mLocalScaling);
+            const KZemParentScaling above =
+                parent->mInheritedScaling.GetForChild(engine, parent->mScaling, parent->mLocalScaling);
             engine.LSM2GSM(global.mScaling, above.mGlobal, scaling, rotation, above.mOwn);
             global.mInheritedScaling.Keep(engine, above, rotation, {s.x, s.y, s.z});
             const KZemVector4 moved = parent->mMatrix.MultT({position.x, position.y, position.z});
@@ -364,10 +364,10 @@ private:
             global.mInheritedScaling.Forget();
         }
         engine.GTRSM2GX(global.mMatrix, position, global.mRotation, global.mScaling);
-        global.mReach = (parent ? GetPlace(*parent) : KZemAimPlace()).GetReach(position);
+        global.mReach = (parent ? GetWorldPosition(*parent) : KZemWorldPosition()).GetReach(position);
         global.mLocalScaling = KgeSVector(s.x, s.y, s.z);
         global.mAimed = nullptr;
-        global.mQuestion = mQuestion;
+        global.mCacheKey = mCacheKey;
         return global;
     }
 
@@ -376,23 +376,23 @@ private:
     {
         KZemNode* target = node.GetTarget();
         if (!target) return global.mMatrix;
-        const KZemAimPlace place = GetPlace(global);
+        const KZemWorldPosition worldPosition = GetWorldPosition(global);
         KZemNode* upNode = node.GetTargetUp();
-        const KZemAimPlace up = upNode ? GetPlace(GetGlobal(*upNode)) : KZemAimPlace();
+        const KZemWorldPosition up = upNode ? GetWorldPosition(GetGlobal(*upNode)) : KZemWorldPosition();
         KgeRMatrix rotation = global.mRotation;
-        if (!KZemGetAimRotation(rotation, global.mScaling, node, place, GetPlace(GetGlobal(*target)),
-                                upNode ? &up : nullptr))
+        if (!KZemGetAimRotation(rotation, global.mScaling, node, worldPosition,
+                                GetWorldPosition(GetGlobal(*target)), upNode ? &up : nullptr))
             return global.mMatrix;
 
         const KZemNodePrivate& state = KZemNodePrivate::Of(node);
         auto& aimed = GetCache(node).mAimedMatrix;
         if (!aimed) aimed = std::make_unique<KZemXMatrix>();
-        state.mTransform.GTRSM2GX(*aimed, &place.mPosition.x, rotation, global.mScaling);
+        state.mTransform.GTRSM2GX(*aimed, &worldPosition.mPosition.x, rotation, global.mScaling);
         return *aimed;
     }
 
     bool mUsesCurves;
-    KZemTRSCache::KQuestion mQuestion;
+    KZemTRSCache::KCacheKey mCacheKey;
 };
 
 KZemVector4& GetValue(const KZemNode::KZemVectorProperty& property, KZemVector4& out)
@@ -403,7 +403,7 @@ KZemVector4& GetValue(const KZemNode::KZemVectorProperty& property, KZemVector4&
 
 }  // namespace
 
-void KZemNode_internal::KZemInheritedScaling::Keep(const KQDTransform& engine, const KZemScalingAbove& above,
+void KZemNode_internal::KZemInheritedScaling::Keep(const KQDTransform& engine, const KZemParentScaling& above,
                                                    const KgeRMatrix& rotation, const KgeSVector& own)
 {
     if (own.x != 0 && own.y != 0 && own.z != 0) return Forget();
@@ -437,11 +437,12 @@ void KZemFitIntoLimits(KgeRVector& angles, const KQDTransform& engine)
 }
 
 bool KZemGetAimRotation(KgeRMatrix& rotation, const KgeSMatrix& scaling, const KZemNode& node,
-                        const KZemAimPlace& place, const KZemAimPlace& target, const KZemAimPlace* up)
+                        const KZemWorldPosition& worldPosition, const KZemWorldPosition& target,
+                        const KZemWorldPosition* up)
 {
-    const auto getWay = [&place](const KZemAimPlace& to, double& rounding) -> KgeTVector {
-        const KgVector way = to.mPosition - place.mPosition;
-        rounding += KgeGetLeanOfRounding(way.Length(), place.mReach + to.mReach);
+    const auto getWay = [&worldPosition](const KZemWorldPosition& to, double& rounding) -> KgeTVector {
+        const KgVector way = to.mPosition - worldPosition.mPosition;
+        rounding += KgeGetLeanOfRounding(way.Length(), worldPosition.mReach + to.mReach);
         return {way.x, way.y, way.z};
     };
     double rounding = 0;

@@ -49,7 +49,7 @@ struct KZemPosePrivate {
         /// Without a node once that is destroyed. On its own, so that the matrix stays where it is.
         std::unique_ptr<KZemPoseInfo> mInfo;
     };
-    struct KPlace {
+    struct KNodeSlot {
         uint64_t mNumber;
         KZemPoseInfo* mInfo;
     };
@@ -57,7 +57,7 @@ struct KZemPosePrivate {
     /// Closes the gaps that destroyed nodes have left: once for all that went since an index was last needed.
     std::vector<KSlot>& GetSlots()
     {
-        if (mSlots.size() != mPlaces.size()) {
+        if (mSlots.size() != mSlotsByNode.size()) {
             const auto isGap = [](const KSlot& slot) { return !slot.mInfo->mNode; };
             mSlots.erase(std::remove_if(mSlots.begin(), mSlots.end(), isGap), mSlots.end());
         }
@@ -66,13 +66,14 @@ struct KZemPosePrivate {
 
     KZemPoseInfo* GetInfo(int index)
     {
-        return index >= 0 && size_t(index) < mPlaces.size() ? GetSlots()[size_t(index)].mInfo.get() : nullptr;
+        return index >= 0 && size_t(index) < mSlotsByNode.size() ? GetSlots()[size_t(index)].mInfo.get()
+                                                                 : nullptr;
     }
 
     bool mIsBindPose = false;
     uint64_t mNextNumber = 0;
     std::vector<KSlot> mSlots;
-    std::unordered_map<const KZemNode*, KPlace> mPlaces;
+    std::unordered_map<const KZemNode*, KNodeSlot> mSlotsByNode;
 };
 
 // The object.
@@ -88,7 +89,7 @@ KZemPose::~KZemPose() = default;
 void KZemPose::Destruct(bool recursive, bool dependents)
 {
     for (const auto& slot : mPrivate->GetSlots()) KZemNodePrivate::Of(*slot.mInfo->mNode).mPoses.erase(this);
-    mPrivate->mPlaces.clear();
+    mPrivate->mSlotsByNode.clear();
     mPrivate->mSlots.clear();
     KZemObject::Destruct(recursive, dependents);
 }
@@ -156,7 +157,7 @@ void KZemPose::SetIsBindPose(bool isBindPose)
 
 int KZemPose::GetCount() const
 {
-    return static_cast<int>(mPrivate->mPlaces.size());
+    return static_cast<int>(mPrivate->mSlotsByNode.size());
 }
 
 int KZemPose::Add(KZemNode* node, const KZemMatrix& matrix, bool localMatrix, bool multipleBindPose)
@@ -171,11 +172,11 @@ int KZemPose::Add(KZemNode* node, const KZemMatrix& matrix, bool localMatrix, bo
     // A gap until all that leads to it is there.
     slots.push_back({number, std::make_unique<KZemPoseInfo>(KZemPoseInfo{matrix, localMatrix, nullptr})});
     KZemPoseInfo* info = slots.back().mInfo.get();
-    const auto place = mPrivate->mPlaces.insert({node, {number, info}}).first;
+    const auto place = mPrivate->mSlotsByNode.insert({node, {number, info}}).first;
     try {
         KZemNodePrivate::Of(*node).mPoses.insert(this);
     } catch (const std::bad_alloc&) {
-        mPrivate->mPlaces.erase(place);
+        mPrivate->mSlotsByNode.erase(place);
         throw;
     }
     info->mNode = node;
@@ -192,16 +193,16 @@ void KZemPose::Remove(int index)
 
 void KZemPose::Forget(KZemNode& node)
 {
-    const auto place = mPrivate->mPlaces.find(&node);
+    const auto place = mPrivate->mSlotsByNode.find(&node);
     place->second.mInfo->mNode = nullptr;
-    mPrivate->mPlaces.erase(place);
+    mPrivate->mSlotsByNode.erase(place);
     KZemNodePrivate::Of(node).mPoses.erase(this);
 }
 
 int KZemPose::Find(const KZemNode* node) const
 {
-    const auto place = mPrivate->mPlaces.find(node);
-    if (place == mPrivate->mPlaces.end()) return -1;
+    const auto place = mPrivate->mSlotsByNode.find(node);
+    if (place == mPrivate->mSlotsByNode.end()) return -1;
     const auto& slots = mPrivate->GetSlots();
     const auto isBefore = [&](const auto& slot) { return slot.mNumber < place->second.mNumber; };
     return static_cast<int>(std::partition_point(slots.begin(), slots.end(), isBefore) - slots.begin());

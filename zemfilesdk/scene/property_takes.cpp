@@ -12,7 +12,7 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-enum EPurpose { eToLook, eToCreate };
+enum EPurpose { eToFind, eToCreate };
 
 /// The take that a missing name stands for: the one that the object plays. New curves of an object that lacks
 /// the take of its scene bring it that one. Null outside a scene.
@@ -31,7 +31,7 @@ const char* GetImpliedTakeName(const KZemTakeNodeContainer& owner, EPurpose purp
 KFCurveNode* KZemProperty::GetKFCurveNode(bool create, const char* takeName)
 {
     const auto* owner = KZemCheckedCast<KZemTakeNodeContainer>(GetZemObject());
-    if (owner && !takeName) takeName = GetImpliedTakeName(*owner, create ? eToCreate : eToLook);
+    if (owner && !takeName) takeName = GetImpliedTakeName(*owner, create ? eToCreate : eToFind);
     if (!owner || !takeName) return nullptr;
 
     const KZemTakeNode* take = KZemFindTake(*owner, takeName);

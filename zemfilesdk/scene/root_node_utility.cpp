@@ -21,19 +21,19 @@ namespace {
 constexpr const char* kCarrierName = "Zem_Root";
 
 /// A smaller share is rounding: takes hold numbers of single precision.
-constexpr double kLeastChange = 1e-5;
+constexpr double kMinChange = 1e-5;
 
 /// In units below the carrier. Where they are miles, a user may still move it by a millimetre.
-constexpr double kLeastMove = 1e-9;
+constexpr double kMinMovement = 1e-9;
 
 /// Whether animation moves the node, or has it elsewhere than its properties.
-bool IsMovedByAnimation(KZemNode& node)
+bool IsAnimated(KZemNode& node)
 {
     for (auto* property : {&node.mLclTranslation, &node.mLclRotation, &node.mLclScaling}) {
         const zemVectorTemplate3<double> values = property->Get();
         const auto moves = [&values](const KFCurve& curve, int axis) {
             const double change = std::abs(curve.Evaluate(KTime(0)) - values[axis]);
-            return KFCurveMoves(curve) || change > kLeastChange * std::abs(values[axis]);
+            return KFCurveIsAnimated(curve) || change > kMinChange * std::abs(values[axis]);
         };
         const KZemObjectsContainer::KAnimation animation = KZemObjectsContainer::GetAnimation(*property);
         for (int i = 0; i < animation.mCurves.GetCount(); ++i) {
@@ -101,11 +101,11 @@ bool KZemRootNodeUtility::RemoveAllZemRoots(KZemScene* scene)
     const KZemXMatrix intoRoot = root->GetGlobalFromDefaultTake().Inverse();
 
     for (KZemNode* carrier : KZemListSources<KZemNode>(*root)) {
-        if (!IsZemRootNode(carrier) || IsMovedByAnimation(*carrier)) continue;
+        if (!IsZemRootNode(carrier) || IsAnimated(*carrier)) continue;
         const KZemXMatrix own = intoRoot * carrier->GetGlobalFromDefaultTake();
         const std::optional<KZemAxisSystem> below = FindAxesBelow(axes, own.GetR());
         const std::optional<double> factor = FindUnitFactor(own.GetS());
-        if (!below || !factor || own.GetT().Length() > kLeastMove * std::abs(*factor)) continue;
+        if (!below || !factor || own.GetT().Length() > kMinMovement * std::abs(*factor)) continue;
 
         // Cameras, lights, clusters and poses were converted when the carrier came.
         if (axes.CanConvertFrom(*below)) axes.ConvertTransforms(*carrier, *below);

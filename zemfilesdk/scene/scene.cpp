@@ -7,10 +7,10 @@
 #include "zemfilesdk/animation/curve_event.h"
 #include "zemfilesdk/animation/curve_node.h"
 #include "zemfilesdk/base/set.h"
-#include "zemfilesdk/core/belongings_p.h"
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/core/document_p.h"
+#include "zemfilesdk/core/ownership_rules_p.h"
 #include "zemfilesdk/core/weak_pointer.h"
 #include "zemfilesdk/property/property_page.h"
 #include "zemfilesdk/scene/global_camera_settings.h"
@@ -84,7 +84,7 @@ struct KZemScenePrivate {
     KZemGlobalTimeSettings mTimeSettings;
     std::vector<std::shared_ptr<KTimeWarps>> mTimeWarps;
     std::map<uint64_t, KZemWeakPointer<KZemObject>> mAssetInstances;
-    bool mIsGoing = false;
+    bool mIsBeingDestroyed = false;
 };
 
 namespace {
@@ -119,7 +119,7 @@ void KZemScene::Construct(const KZemObject* from)
 
 void KZemScene::Clear()
 {
-    if (!KZemGiveToOthers(*this)) return;
+    if (!KZemHandOverUsedMembers(*this)) return;
     const KZemPropertyPage::KTeardown teardown;
     mPrivate->mTimeWarps.clear();
     mPrivate->ReleaseAssetInstances(*this);
@@ -134,7 +134,7 @@ void KZemScene::Clear()
     for (int i = root->GetTakeNodeCount() - 1; i > 0; --i) root->RemoveTakeNode(i);
     // Removing the last take by name may have left it without a current one.
     root->SetCurrentTakeNode(0);
-    KZemNodePrivate::Of(*root).mBroughtTakes.clear();
+    KZemNodePrivate::Of(*root).mImportedTakes.clear();
 
     mPrivate->mLightSettings.RestoreDefaultSettings();
     mPrivate->mTimeSettings.RestoreDefaultSettings();
@@ -149,7 +149,7 @@ void KZemScene::Clear()
 void KZemScene::Destruct(bool recursive, bool dependents)
 {
     // The settings themselves stay to the end, for whoever hears of the members going.
-    mPrivate->mIsGoing = true;
+    mPrivate->mIsBeingDestroyed = true;
     mPrivate->mCameraSettings.DestroyProducerCameras();
     mPrivate->mTimeWarps.clear();
 
@@ -188,16 +188,16 @@ void KZemScene::JoinClones(const KZemObject& original, const KZemFindClone& find
     KZemNode* theirRoot = other->GetRootNode();
     KZemNode* root = KZemCheckedCast<KZemNode>(findClone(theirRoot));
     if (root && root != theirRoot) {
-        KZemNode* former = GetRootNode();
+        KZemNode* previous = GetRootNode();
         mPrivate->mRootNode = root;
-        former->Destroy();
+        previous->Destroy();
     }
     KZemGlobalSettings* theirSettings = const_cast<KZemGlobalSettings*>(&other->GetGlobalSettings());
     KZemObject* settings = findClone(theirSettings);
     if (settings && settings != theirSettings) {
-        KZemGlobalSettings& former = GetGlobalSettings();
+        KZemGlobalSettings& previous = GetGlobalSettings();
         ConnectSrcObject(settings);
-        former.Destroy();
+        previous.Destroy();
     }
     GetGlobalCameraSettings().JoinClones(other->GetGlobalCameraSettings(), findClone);
     KTimeSpan timeline;
@@ -217,7 +217,7 @@ KZemScene& KZemScene::operator=(const KZemScene& source)
 
 KZemNode* KZemScene::GetRootNode() const
 {
-    if (!mPrivate->mRootNode.Get() && !mPrivate->mIsGoing) {
+    if (!mPrivate->mRootNode.Get() && !mPrivate->mIsBeingDestroyed) {
         KZemNode* root = KZemNode::Create(GetZemSdkManager(), "RootNode");
         // Known before anybody hears of the connection.
         mPrivate->mRootNode = root;

@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "zemfilesdk/core/connected_objects_p.h"
-#include "zemfilesdk/core/content_hold_p.h"
+#include "zemfilesdk/core/loaded_content_p.h"
 #include "zemfilesdk/core/membership_hold.h"
 #include "zemfilesdk/core/new_sources_p.h"
 #include "zemfilesdk/core/object_p.h"
@@ -64,7 +64,7 @@ std::vector<Item*> GetItemsOf(const KZemNode& node)
 
 /// The first place of each item.
 template <class Item>
-std::unordered_map<const Item*, int> GetPlaces(const std::vector<Item*>& items)
+std::unordered_map<const Item*, int> GetIndices(const std::vector<Item*>& items)
 {
     std::unordered_map<const Item*, int> places;
     for (size_t i = 0; i < items.size(); ++i) {
@@ -116,9 +116,9 @@ void ChangeIndices(KZemLayerElementArray& indices, Change change)
 /// Puts 0, 1, 2 ... before the indices. False without memory.
 bool PrependCounting(KZemLayerElementArray& indices, int count)
 {
-    const int formerCount = indices.GetCount();
+    const int previousCount = indices.GetCount();
     if (count > 0) indices.AddMultiple(count);
-    if (indices.GetCount() - formerCount != count) return false;
+    if (indices.GetCount() - previousCount != count) return false;
     ChangeIndices(indices, [=](int* first, int* last) {
         std::rotate(first, last - count, last);
         std::iota(first, first + count, 0);
@@ -158,7 +158,7 @@ struct KZemScene::LayerItems {
         return !IsLocked(element.GetDirectArray()) && !IsLocked(element.GetIndexArray());
     }
 
-    static bool TakesPart(const ItemElement& element)
+    static bool IsIncluded(const ItemElement& element)
     {
         const Element::EReferenceMode mode = element.GetReferenceMode();
         return IsFree(element) && (mode == Element::eDirect || mode == Element::eIndexToDirect);
@@ -168,7 +168,7 @@ struct KZemScene::LayerItems {
     static void Settle(ItemElement& element, const KZemNode& node)
     {
         auto& direct = element.GetDirectArray();
-        if (!TakesPart(element)) return;
+        if (!IsIncluded(element)) return;
         // An item that a host has written through a reference since goes the way of all others.
         if (direct.IsLent() && direct.ReadWriteLock()) direct.ReadWriteUnlock();
         const Items items = GetItemsOf<Item>(node);
@@ -190,17 +190,17 @@ struct KZemScene::LayerItems {
 
     /// An element without items that names none of the node's goes without: for all polygons, the last of
     /// them would show.
-    static void KeepBlank(ItemElement& element, const Items& formerItems)
+    static void KeepBlank(ItemElement& element, const Items& previousItems)
     {
         const auto isGone = [](const Item* item) { return !item; };
-        if (std::all_of(formerItems.begin(), formerItems.end(), isGone) && KZemIsIdle(element))
+        if (std::all_of(previousItems.begin(), previousItems.end(), isGone) && KZemIsUnused(element))
             element.GetDirectArray().SetOwnItems({});
     }
 
     /// Ends the way of an element whose items the node has now.
     static void Lend(ItemElement& element, const KZemNode& node)
     {
-        if (TakesPart(element) && !element.GetDirectArray().IsLent())
+        if (IsIncluded(element) && !element.GetDirectArray().IsLent())
             element.GetDirectArray().Lend(node.GetUniqueID(), GetItemsOf<Item>(node));
     }
 
@@ -208,7 +208,7 @@ struct KZemScene::LayerItems {
     /// element brings nothing of its own.
     static bool Connect(ItemElement& element, KZemNode& node, int knownCount)
     {
-        if (!TakesPart(element)) return false;
+        if (!IsIncluded(element)) return false;
         const bool isDirect = element.GetReferenceMode() == Element::eDirect;
         const Items own = element.GetDirectArray().GetOwnItems();
         const bool followsNode = std::is_same_v<Item, KZemSurfaceMaterial> && own.empty();
@@ -222,7 +222,7 @@ struct KZemScene::LayerItems {
             element.SetReferenceMode(Element::eIndexToDirect);
         }
         if (followsNode) {
-            if (isDirect) Renumber(element.GetIndexArray(), KeepPlaces({}, knownCount));
+            if (isDirect) Renumber(element.GetIndexArray(), KeepIndices({}, knownCount));
             return false;
         }
 
@@ -231,7 +231,7 @@ struct KZemScene::LayerItems {
         }
         const Items items = GetItemsOf<Item>(node);
         if (knownCount == kFurtherNode && items == own) return true;
-        const auto placeOf = GetPlaces(items);
+        const auto placeOf = GetIndices(items);
         std::vector<int> places;
         for (const Item* item : own) {
             const auto place = placeOf.find(item);
@@ -239,7 +239,7 @@ struct KZemScene::LayerItems {
         }
         // Indices beyond the element's items mean what a host has added to the node since they were the same.
         if (own.size() <= items.size() && std::equal(own.begin(), own.end(), items.begin())) {
-            places = KeepPlaces(std::move(places), knownCount);
+            places = KeepIndices(std::move(places), knownCount);
         }
         if (element.GetDirectArray().SetOwnItems(items)) Renumber(element.GetIndexArray(), places);
         KeepBlank(element, own);
@@ -266,7 +266,7 @@ struct KZemScene::LayerItems {
         Items own = element.GetDirectArray().GetOwnItems();
         // Its indices count these items already.
         if (mode == Element::eIndexToDirect && !own.empty()) return;
-        auto placeOf = GetPlaces(own);
+        auto placeOf = GetIndices(own);
         const Items items = GetItemsOf<Item>(node);
         std::vector<int> places(items.size(), kNoItem);
         ChangeIndices(element.GetIndexArray(), [&](const int* first, const int* last) {
@@ -285,7 +285,7 @@ struct KZemScene::LayerItems {
     }
 
     /// The indices from the end of `places` up to `count` stay as they are.
-    static std::vector<int> KeepPlaces(std::vector<int> places, int count)
+    static std::vector<int> KeepIndices(std::vector<int> places, int count)
     {
         for (int index = int(places.size()); index < count; ++index) places.push_back(index);
         return places;
@@ -305,7 +305,7 @@ void KZemScene::ConnectMaterials(uint64_t firstId)
     using Materials = LayerItems<KZemSurfaceMaterial>;
     const KZemMembershipHold hold;
     for (KZemGeometry* geometry : KZemListNewSources<KZemGeometry>(*this, firstId)) {
-        const KZemContentHold content(*geometry);
+        const KZemLoadedContent content(*geometry);
         const std::vector<KZemNode*> nodes = KZemListDestinations<KZemNode>(*geometry);
         if (nodes.empty()) continue;
 
@@ -340,7 +340,7 @@ void KZemScene::ConnectTextures()
     using Textures = LayerItems<KZemTexture>;
     const KZemMembershipHold hold;
     for (KZemGeometry* geometry : KZemListSources<KZemGeometry>(*this)) {
-        const KZemContentHold content(*geometry);
+        const KZemLoadedContent content(*geometry);
         const std::vector<KZemNode*> nodes = KZemListDestinations<KZemNode>(*geometry);
         if (nodes.empty()) continue;
 
@@ -383,7 +383,7 @@ void KZemScene::ConnectTextureLayerElement(KZemLayerContainer* geometry, Element
 void KZemScene::BuildMaterialLayersDirectArray()
 {
     for (KZemGeometry* geometry : KZemListSources<KZemGeometry>(*this)) {
-        const KZemContentHold content(*geometry);
+        const KZemLoadedContent content(*geometry);
         const KZemNode* node = GetNodeWithMaterials(*geometry);
         if (!node) continue;
         ForMaterialElements(*geometry, [=](KZemLayer&, KZemLayerElementMaterial& element) {
@@ -399,7 +399,7 @@ void KZemScene::BuildMaterialLayersDirectArray()
 void KZemScene::ReindexMaterialConnections()
 {
     for (KZemGeometry* geometry : KZemListSources<KZemGeometry>(*this)) {
-        const KZemContentHold content(*geometry);
+        const KZemLoadedContent content(*geometry);
         const KZemNode* node = GetNodeWithMaterials(*geometry);
         if (!node) continue;
         ForMaterialElements(*geometry, [=](KZemLayer&, KZemLayerElementMaterial& element) {
@@ -412,7 +412,7 @@ void KZemScene::ReindexMaterialConnections()
 void KZemScene::BuildTextureLayersDirectArray()
 {
     for (KZemGeometry* geometry : KZemListSources<KZemGeometry>(*this)) {
-        const KZemContentHold content(*geometry);
+        const KZemLoadedContent content(*geometry);
         if (!geometry->GetNode()) continue;
         for (const auto channel : kChannels) BuildTextureLayersDirectArrayForLayerType(geometry, channel);
     }

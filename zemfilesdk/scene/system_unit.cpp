@@ -60,9 +60,9 @@ bool KZemSystemUnit::operator==(const KZemSystemUnit& other) const
 {
     constexpr double kTolerance = 1e-6;
     // Else all units of atoms would be one.
-    constexpr double kLargestShare = 1e-3;
+    constexpr double kMaxShare = 1e-3;
     const double larger = std::max(std::abs(mScaleFactor), std::abs(other.mScaleFactor));
-    return std::abs(mScaleFactor - other.mScaleFactor) <= std::min(kTolerance, kLargestShare * larger) &&
+    return std::abs(mScaleFactor - other.mScaleFactor) <= std::min(kTolerance, kMaxShare * larger) &&
            std::abs(mMultiplier - other.mMultiplier) <= kTolerance;
 }
 

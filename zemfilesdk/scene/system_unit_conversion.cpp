@@ -11,8 +11,8 @@
 #include "zemfilesdk/animation/curve_utilities.h"
 #include "zemfilesdk/attributes/camera.h"
 #include "zemfilesdk/attributes/light.h"
-#include "zemfilesdk/core/change_hold_p.h"
 #include "zemfilesdk/core/connected_objects_p.h"
+#include "zemfilesdk/core/notification_batch_p.h"
 #include "zemfilesdk/scene/conversion_p.h"
 #include "zemfilesdk/scene/global_light_settings.h"
 #include "zemfilesdk/scene/global_settings.h"
@@ -23,9 +23,9 @@
 #include "zemfilesdk/scene/producer_cameras_p.h"
 #include "zemfilesdk/scene/root_node_utility.h"
 #include "zemfilesdk/scene/scene.h"
+#include "zemfilesdk/scene/spatial_properties_p.h"
 #include "zemfilesdk/scene/system_unit.h"
 #include "zemfilesdk/scene/take_channels_p.h"
-#include "zemfilesdk/scene/world_values_p.h"
 
 namespace zemsdk_vq_infra {
 
@@ -65,11 +65,11 @@ void ScaleProperties(const KArrayTemplate<KZemNode*>& nodes,
                      decltype(KZemNode::mLclTranslation) KZemNode::*property, double factor)
 {
     KZemCurveValues curveValues;
-    KZemCloneShield shield;
+    KZemCloneValueGuard guard;
     for (int i = 0; i < nodes.GetCount(); ++i) {
         if (!nodes[i]) continue;
         curveValues.Keep(nodes[i]->*property);
-        shield.Cover(nodes[i]->*property);
+        guard.Cover(nodes[i]->*property);
     }
     for (int i = 0; i < nodes.GetCount(); ++i) {
         if (nodes[i]) ScaleVector(nodes[i]->*property, factor);
@@ -118,25 +118,26 @@ void ScaleCurves(const KArrayTemplate<KFCurve*>& curves, double factor)
 }
 
 /// Directions are the same in all units.
-void ScaleWorldValues(std::vector<KZemWorldValue> values, double factor, KSeenCurves& seen)
+void ScaleSpatialProperties(std::vector<KZemSpatialProperty> values, double factor, KSeenCurves& seen)
 {
-    values.erase(
-        std::remove_if(values.begin(), values.end(),
-                       [](const KZemWorldValue& value) { return value.mKind == KZemWorldValue::eDirection; }),
-        values.end());
+    values.erase(std::remove_if(values.begin(), values.end(),
+                                [](const KZemSpatialProperty& value) {
+                                    return value.mKind == KZemSpatialProperty::eDirection;
+                                }),
+                 values.end());
     KArrayTemplate<KFCurve*> curves;
-    for (KZemWorldValue& value : values)
+    for (KZemSpatialProperty& value : values)
         ListCurves(KZemObjectsContainer::GetAnimation(value.mProperty), curves, seen);
     ScaleCurves(curves, factor);
 
     KZemCurveValues curveValues;
-    KZemCloneShield shield;
-    for (KZemWorldValue& value : values) {
+    KZemCloneValueGuard guard;
+    for (KZemSpatialProperty& value : values) {
         curveValues.Keep(value.mProperty);
-        shield.Cover(value.mProperty);
+        guard.Cover(value.mProperty);
     }
-    for (const KZemWorldValue& value : values) {
-        if (value.mKind == KZemWorldValue::eLength) {
+    for (const KZemSpatialProperty& value : values) {
+        if (value.mKind == KZemSpatialProperty::eLength) {
             ScaleNumber(value.mProperty, factor);
         } else {
             ScaleVector(value.mProperty, factor);
@@ -191,7 +192,7 @@ bool KZemSystemUnit::CanConvertFrom(const KZemSystemUnit& source) const
 
 void KZemSystemUnit::ConvertScene(KZemScene* scene, const KZemUnitConversionOptions& options) const
 {
-    const KZemChangeHold changes;
+    const KZemNotificationBatch changes;
     if (!scene) return;
     const KZemSystemUnit source = scene->GetGlobalSettings().GetSystemUnit();
     if (!CanConvertFrom(source)) return;
@@ -210,18 +211,18 @@ void KZemSystemUnit::ConvertScene(KZemScene* scene, const KZemUnitConversionOpti
 void KZemSystemUnit::ConvertScene(KZemScene* scene, KZemNode* node,
                                   const KZemUnitConversionOptions& options) const
 {
-    const KZemChangeHold changes;
+    const KZemNotificationBatch changes;
     if (!scene || !KZemRootNodeUtility::IsZemRootNode(node)) return;
     const KZemSystemUnit source = scene->GetGlobalSettings().GetSystemUnit();
     if (!CanConvertFrom(source)) return;
     const double factor = GetConversionFactorFrom(source);
     {
-        KZemCloneShield shield;
-        shield.Cover(node->mLclScaling);
+        KZemCloneValueGuard guard;
+        guard.Cover(node->mLclScaling);
         // Below 0, it goes on mirroring for axes of the other hand.
-        KZemVector4 former;
-        node->GetDefaultS(former);
-        const double scaling = std::max({former.x, former.y, former.z}) < 0 ? -factor : factor;
+        KZemVector4 previous;
+        node->GetDefaultS(previous);
+        const double scaling = std::max({previous.x, previous.y, previous.z}) < 0 ? -factor : factor;
         KZemSetInAllTakes(*node, node->mLclScaling, {scaling, scaling, scaling});
     }
     ApplyMultiplier(node, false);
@@ -244,7 +245,7 @@ void KZemSystemUnit::ConvertChildren(KZemNode* start, const KZemSystemUnit& sour
 void KZemSystemUnit::ConvertChildren(KZemNode* start, const KZemSystemUnit& source, bool subtree,
                                      const KZemUnitConversionOptions& options) const
 {
-    const KZemChangeHold changes;
+    const KZemNotificationBatch changes;
     if (!start || !CanConvertFrom(source)) return;
     const double factor = GetConversionFactorFrom(source);
     if (!subtree) ConvertTransforms(*start, factor, options);
@@ -254,24 +255,24 @@ void KZemSystemUnit::ConvertChildren(KZemNode* start, const KZemSystemUnit& sour
     const std::vector<KZemNode*> cameras = KZemConversion::GetFirstUsers(nodes, &KZemNode::GetCamera);
     KZemConversion::TransformClusters(nodes, KZemMakeScaling(factor));
 
-    std::vector<KZemWorldValue> values;
+    std::vector<KZemSpatialProperty> values;
     KSeenCurves seen;
     for (const KZemNode* node : lights) {
-        KZemListWorldValues(*node->GetLight(), values);
+        KZemListSpatialProperties(*node->GetLight(), values);
         if (options.mAdjustLightIntensity) ScaleIntensity(*node->GetLight(), factor, seen);
     }
-    for (const KZemNode* node : cameras) KZemListWorldValues(*node->GetCamera(), values);
-    ScaleWorldValues(values, factor, seen);
+    for (const KZemNode* node : cameras) KZemListSpatialProperties(*node->GetCamera(), values);
+    ScaleSpatialProperties(values, factor, seen);
 
-    KZemCloneShield shield;
+    KZemCloneValueGuard guard;
     for (const KZemNode* node : lights) {
         const KZemProperty root = node->GetLight()->GetRootProperty();
-        for (const char* name : kPhotometricLengths) shield.Cover(root.Find(name));
-        shield.Cover(root.Find(kPhotometricAxis));
+        for (const char* name : kPhotometricLengths) guard.Cover(root.Find(name));
+        guard.Cover(root.Find(kPhotometricAxis));
     }
     for (const KZemNode* node : cameras) {
-        shield.Cover(node->GetCamera()->NearPlane);
-        shield.Cover(node->GetCamera()->FarPlane);
+        guard.Cover(node->GetCamera()->NearPlane);
+        guard.Cover(node->GetCamera()->FarPlane);
     }
     for (KZemNode* node : lights) AdjustPhotometricLightProperties(node, factor);
     for (KZemNode* node : cameras) AdjustCameraClipPlanes(node, factor);
@@ -280,8 +281,8 @@ void KZemSystemUnit::ConvertChildren(KZemNode* start, const KZemSystemUnit& sour
 void KZemSystemUnit::ConvertSettings(KZemScene& scene, double factor) const
 {
     KSeenCurves seen;
-    const std::vector<KZemNode*> producerNodes = KZemListMovingProducerNodes(scene);
-    ScaleWorldValues(KZemListWorldValues(scene, producerNodes), factor, seen);
+    const std::vector<KZemNode*> producerNodes = KZemListAnimatedProducerNodes(scene);
+    ScaleSpatialProperties(KZemListSpatialProperties(scene, producerNodes), factor, seen);
     for (KZemNode* node : producerNodes) AdjustCameraClipPlanes(node, factor);
     ScaleLighting(scene.GetGlobalLightSettings(), factor);
 }

@@ -161,7 +161,7 @@ KFCurveNode& KZemFindOrCreateChannel(KFCurveNode& root, const KZemProperty& prop
     KFCurveNode* channel = made.release();
     if (channel->GetDataType() == KDataTypeLclRotation::DataType) {
         const auto* node = KZemCheckedCast<KZemNode>(property.GetZemObject());
-        if (node) KZemFollowRotation(*node, *channel);
+        if (node) KZemUpdateRotationChannels(*node, *channel);
     }
     return *channel;
 }

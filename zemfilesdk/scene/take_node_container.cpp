@@ -19,7 +19,7 @@ constexpr int kNoIndex = -1;
 
 constexpr const char* kDoesNotExist = "Take node does not exist";
 constexpr const char* kAlreadyExists = "Take node already exists";
-constexpr const char* kDefaultStays = "Cannot remove default take node";
+constexpr const char* kDefaultIsPermanent = "Cannot remove default take node";
 constexpr const char* kOutOfRange = "Index out of range";
 constexpr const char* kUnknownName = "Unknown take node name";
 
@@ -158,7 +158,7 @@ KZemTakeNode* KZemTakeNodeContainer::CreateTakeNode(const char* name)
 
 bool KZemTakeNodeContainer::RemoveTakeNode(int index)
 {
-    if (index == kDefaultIndex) return Fail(kDefaultStays);
+    if (index == kDefaultIndex) return Fail(kDefaultIsPermanent);
     const KZemTakeNode* take = FindTakeNode(index);
     if (!take) return Fail(kOutOfRange);
     if (mCurrentTakeNodeIndex == index && IsChosenByScene(*take)) SetCurrentIndex(kDefaultIndex);
@@ -171,7 +171,7 @@ bool KZemTakeNodeContainer::RemoveTakeNode(const char* name)
 {
     const int index = FindTakeNodeIndex(name);
     if (index == kNoIndex) return Fail(kUnknownName);
-    if (index == kDefaultIndex) return Fail(kDefaultStays);
+    if (index == kDefaultIndex) return Fail(kDefaultIsPermanent);
     if (mCurrentTakeNodeIndex == index && IsChosenByScene(*mTakeNodes[index])) SetCurrentIndex(kDefaultIndex);
     if (mCurrentTakeNodeIndex > index) SetCurrentIndex(mCurrentTakeNodeIndex - 1);
     DestroyTakeNode(index);

@@ -35,7 +35,7 @@ KZemTakeSpans::KZemTakeSpans(const KZemDocument& document)
     });
 }
 
-void KZemTakeSpans::KMotion::Add(const KZemTakeNodeContainer& object)
+void KZemTakeSpans::KAnimatedSpans::Add(const KZemTakeNodeContainer& object)
 {
     for (int i = 0, count = object.GetTakeNodeCount(); i < count; ++i) {
         KTime start = KFCURVE_INFINITE_TIME, stop = KFCURVE_MINUS_INFINITE_TIME;
@@ -44,16 +44,16 @@ void KZemTakeSpans::KMotion::Add(const KZemTakeNodeContainer& object)
         const KTimeSpan span(start, stop);
         const auto [known, isNew] = mSpans.try_emplace(take.GetName(), span);
         if (!isNew) known->second = Join(known->second, span);
-        if (i == 0) mMovingByDefault.emplace_back(&object, span);
+        if (i == 0) mAnimatedByDefault.emplace_back(&object, span);
     }
 }
 
-std::optional<KTimeSpan> KZemTakeSpans::KMotion::Find(const char* take) const
+std::optional<KTimeSpan> KZemTakeSpans::KAnimatedSpans::Find(const char* take) const
 {
     std::optional<KTimeSpan> span;
     const auto known = mSpans.find(take);
     if (known != mSpans.end()) span = known->second;
-    for (const auto& [object, own] : mMovingByDefault) {
+    for (const auto& [object, own] : mAnimatedByDefault) {
         if (!KZemFindTake(*object, take)) span = Join(span, own);
     }
     return span;

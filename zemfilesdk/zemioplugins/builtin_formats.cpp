@@ -40,14 +40,14 @@ struct KOptionGroup {
     int mCount = 0;
 };
 
-constexpr int kMostSubFormats = 3;
+constexpr int kMaxSubFormats = 3;
 
 /// A reader or a writer. Its lists end with a null.
 template <class CreateFunction>
 struct KFormat {
     CreateFunction mCreate;
-    const char* mExtensions[kMostSubFormats + 1];
-    const char* mDescriptions[kMostSubFormats + 1];
+    const char* mExtensions[kMaxSubFormats + 1];
+    const char* mDescriptions[kMaxSubFormats + 1];
     KOptionGroup mOptions = {};
     bool mIsNative = false;
     const char* const* mVersions = nullptr;
@@ -86,7 +86,7 @@ KZemReader* CreateNativeReader(KZemSdkManager& manager, KZemImporter& importer, 
 }
 
 /// By sub-format.
-constexpr EZemFileMode kFileModes[kMostSubFormats] = {eZemFileBinary, eZemFileAscii, eZemFileEncrypted};
+constexpr EZemFileMode kFileModes[kMaxSubFormats] = {eZemFileBinary, eZemFileAscii, eZemFileEncrypted};
 
 KZemWriter* CreateWriter6(KZemSdkManager& manager, KZemExporter& exporter, int subID, int pluginID)
 {
@@ -279,7 +279,7 @@ void* GetInfo(typename Base::KInfoRequest request, int subID)
     const void* answer = nullptr;
     if (request == Base::eInfoExtensions) answer = format.mExtensions;
     if (request == Base::eInfoDescriptions) answer = format.mDescriptions;
-    if (request == Base::eInfoVersions && subID >= 0 && subID < kMostSubFormats) answer = format.mVersions;
+    if (request == Base::eInfoVersions && subID >= 0 && subID < kMaxSubFormats) answer = format.mVersions;
     if (request == Base::eInfoNative && format.mIsNative) answer = &kNativeMark;
     return const_cast<void*>(answer);
 }

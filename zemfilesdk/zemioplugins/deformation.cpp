@@ -165,7 +165,7 @@ bool KSkinPose::IsMirror() const
         if (mWeights[point] == 0) continue;
         KZemXMatrix matrix = mMatrices[point];
         if (mLinkMode == KZemCluster::eTotal1) MatrixAddToDiagonal(matrix, 1 - mWeights[point]);
-        mirroredCount += KZemIsMirror(matrix);
+        mirroredCount += KZemReversesWinding(matrix);
     }
     return 2 * mirroredCount > mWeights.size();
 }
@@ -354,7 +354,7 @@ void DeformMesh(const KZemXMatrix& globalPosition, KZemMesh& mesh, const KZemGeo
     ComputeShapeDeformation(&mesh, points, original);
     if (pose.IsEmpty()) return;
     for (int i = 0; i < mesh.GetControlPointsCount(); ++i) points[i] = pose.MovePoint(i, points[i]);
-    if (pose.IsMirror()) KZemTurnPolygonsOver(mesh);
+    if (pose.IsMirror()) KZemReverseWinding(mesh);
 }
 
 void ApplyShape(const KZemShape& shape, KZemMesh& mesh)

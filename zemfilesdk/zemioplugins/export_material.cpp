@@ -20,7 +20,7 @@ namespace {
 
 // clang-format off
 /// The endings of pictures and films.
-constexpr const char* kMediaEndings[] = {
+constexpr const char* kMediaExtensions[] = {
     "3g2", "3gp", "afphoto", "ai", "alias", "als", "apng", "arw", "asf", "astc", "avi", "avif", "basis",
     "blp", "bmp", "bw", "cel", "cin", "cr2", "cr3", "crn", "crw", "cut", "dcx", "dds", "dib", "divx", "dng",
     "dpx", "emf", "eps", "exr", "fit", "fits", "flc", "fli", "fts", "gif", "ham", "hdp", "hdr", "heic",
@@ -35,7 +35,7 @@ constexpr const char* kMediaEndings[] = {
     "webm", "webp", "wmf", "wmv", "x3f", "xbm", "xcf", "xpm", "xwd", "xyze", "yuv", "zpic", "zt",
 };
 // clang-format on
-constexpr const char* kHarmlessEnding = ".pic";
+constexpr const char* kHarmlessExtension = ".pic";
 
 std::string Fold(const std::string& name)
 {
@@ -48,8 +48,8 @@ bool IsMedium(std::string name)
     const size_t number = name.find_last_not_of("0123456789");
     if (number != name.npos && name[number] == '.' && number + 1 < name.size()) name.erase(number);
     const std::string ending = Fold(name.substr(name.rfind('.') + 1));
-    return name.find('.') != name.npos &&
-           std::find(std::begin(kMediaEndings), std::end(kMediaEndings), ending) != std::end(kMediaEndings);
+    return name.find('.') != name.npos && std::find(std::begin(kMediaExtensions), std::end(kMediaExtensions),
+                                                    ending) != std::end(kMediaExtensions);
 }
 
 /// A relative name that led to a file would have become its path.
@@ -105,7 +105,7 @@ std::string KZemGetCopyName(const char* path, const std::string& file, std::stri
 {
     if (!IsReadableFile(path) || platform::IsSameFile(path, KZemGetPathBeside(file, name))) return name;
     if (name.rfind('.', 0) == 0) name.insert(0, "_");
-    return IsMedium(name) ? name : name + kHarmlessEnding;
+    return IsMedium(name) ? name : name + kHarmlessExtension;
 }
 
 const std::string& KZemTextureNames::Get(const char* path, const std::string& file, const KMakeName& makeName)

@@ -29,13 +29,13 @@ public:
         int& last = mLastOfPoints[size_t(point)];
         // A million polygons may meet in a point.
         int tries = 16;
-        for (int i = last; i != kNone && tries > 0; i = mFound[size_t(i)].mFormer, --tries) {
-            if (AreSame(mFound[size_t(i)].mEntry, entry)) return mFormerEntry = mFound[size_t(i)].mEntry;
+        for (int i = last; i != kNone && tries > 0; i = mFound[size_t(i)].mPrevious, --tries) {
+            if (AreSame(mFound[size_t(i)].mEntry, entry)) return mPreviousEntry = mFound[size_t(i)].mEntry;
         }
-        if (kIsNormal && mFormerEntry != kNone && AreSame(mFormerEntry, entry)) entry = mFormerEntry;
+        if (kIsNormal && mPreviousEntry != kNone && AreSame(mPreviousEntry, entry)) entry = mPreviousEntry;
         mFound.push_back({entry, last});
         last = int(mFound.size()) - 1;
-        return mFormerEntry = entry;
+        return mPreviousEntry = entry;
     }
 
 private:
@@ -45,7 +45,7 @@ private:
     struct KFound {
         int mEntry;
         /// The one before it at the same control point.
-        int mFormer;
+        int mPrevious;
     };
 
     bool AreSame(int a, int b) const
@@ -59,7 +59,7 @@ private:
     const T* mValues;
     std::vector<KFound> mFound;
     std::vector<int> mLastOfPoints;
-    int mFormerEntry = kNone;
+    int mPreviousEntry = kNone;
 };
 
 }  // namespace zemsdk_vq_infra

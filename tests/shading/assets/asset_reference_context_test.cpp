@@ -13,7 +13,7 @@
 #include "zemfilesdk/io/importer.h"
 #include "zemfilesdk/io/io_plugin_registry.h"
 #include "zemfilesdk/io/io_settings.h"
-#include "zemfilesdk/property/connection_place_p.h"
+#include "zemfilesdk/property/connection_indices_p.h"
 #include "zemfilesdk/property/typed_property.h"
 #include "zemfilesdk/shading/assets/asset_path_serializer.h"
 #include "zemfilesdk/shading/assets/asset_reference_context.h"
@@ -109,7 +109,7 @@ std::vector<std::string> DumpConnections(KZemScene& scene)
             for (int k = 0; k < p.GetSrcCount(nullptr); ++k) {
                 const KZemPropertyHandle source = p.GetSrc(nullptr, k);
                 out << ' ' << p.GetName() << '<' << NameOf(source) << source.GetPage()
-                    << KZemConnectionPlace::Find(source, p).mType;
+                    << KZemConnectionIndices::Find(source, p).mType;
             }
             for (int k = 0; k < p.GetDstCount(nullptr); ++k)
                 out << " >" << NameOf(p.GetDst(nullptr, k)) << p.GetDst(nullptr, k).GetPage();

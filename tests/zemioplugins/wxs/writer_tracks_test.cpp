@@ -65,7 +65,7 @@ Eigen::Matrix3d Turn(const KZemVector4& angles, int order = eEulerXYZ)
 }
 
 /// Where a node and its points are, from its numbers alone. Scale factors multiply axis by axis.
-struct Place {
+struct LocalTransform {
     Eigen::Matrix3d rotation = Eigen::Matrix3d::Identity();
     Vector3d scale = Vector3d::Ones();
     Vector3d position = Vector3d::Zero();
@@ -76,7 +76,7 @@ struct Place {
     }
 };
 
-Place PlaceOf(KZemNode& node, int frame)
+LocalTransform TransformOf(KZemNode& node, int frame)
 {
     const auto source = KZemNode::eSourceSet;
     const KTime time = FrameToTime(frame);
@@ -95,7 +95,7 @@ Place PlaceOf(KZemNode& node, int frame)
                               turn * (ToEigen(node.GetScalingOffset(source)) - rotationPivot + scalingPivot -
                                       s.cwiseProduct(scalingPivot));
     if (!node.GetParent()) return {turn, s, position};
-    const Place parent = PlaceOf(*node.GetParent(), frame);
+    const LocalTransform parent = TransformOf(*node.GetParent(), frame);
     return {parent.rotation * turn, parent.scale.cwiseProduct(s), parent * position};
 }
 
@@ -652,7 +652,7 @@ TEST_F(WxsWriterTracks, OneKeyDimsALight)
 /// A tree whose nodes use all that can place a node, and what an import of its file has for it.
 class WxsTravel : public WxsWriterTracks, public testing::WithParamInterface<int> {
 protected:
-    void PlaceAnywhere(KZemNode& node)
+    void MoveAnywhere(KZemNode& node)
     {
         const auto source = KZemNode::eSourceSet;
         const bool isAnimated = random.Below(3) > 0;
@@ -679,7 +679,7 @@ protected:
 
     /// Those that stand for themselves in both scenes, by the numbers in their names: what a file can't show
     /// below its parent has another one there.
-    static std::vector<KZemNode*> ListPlaces(KZemScene* of)
+    static std::vector<KZemNode*> ListNodes(KZemScene* of)
     {
         std::vector<KZemNode*> nodes;
         const auto getNumber = [](const KZemNode* node) {
@@ -705,19 +705,19 @@ protected:
                ToEigen(node.GetGeometricTranslation(source));
     }
 
-    void ExpectSamePlaces(KZemScene* copy, const std::vector<KZemNode*>& cameras)
+    void ExpectSamePositions(KZemScene* copy, const std::vector<KZemNode*>& cameras)
     {
-        const std::vector<KZemNode*> originals = ListPlaces(scene), copies = ListPlaces(copy);
+        const std::vector<KZemNode*> originals = ListNodes(scene), copies = ListNodes(copy);
         ASSERT_EQ(copies.size(), originals.size());
         for (const int frame : kFrames) {
             double size = 1;
-            for (KZemNode* node : originals) size = std::max(size, PlaceOf(*node, frame).position.norm());
+            for (KZemNode* node : originals) size = std::max(size, TransformOf(*node, frame).position.norm());
             const auto expectNear = [&](const Vector3d& point, const Vector3d& original) {
                 EXPECT_LT((point - original).norm(), 1e-4 * size)
                     << point.transpose() << " for " << original.transpose() << ", frame " << frame;
             };
             for (size_t i = 0; i < originals.size(); ++i) {
-                const Place place = PlaceOf(*originals[i], frame);
+                const LocalTransform place = TransformOf(*originals[i], frame);
                 const KZemXMatrix& matrix = copies[i]->GetGlobalFromCurrentTake(FrameToTime(frame));
                 for (const KZemVector4& point : {KZemVector4(0, 0, 0), KZemVector4(1, 2, 3)})
                     expectNear(ToEigen(matrix.MultT(point)), place * ToEigen(point));
@@ -736,7 +736,7 @@ protected:
                 for (const auto& [mine, its] :
                      {std::pair(node, original), std::pair(node->GetTarget(), original->GetTarget())})
                     expectNear(ToEigen(mine->GetGlobalFromCurrentTake(FrameToTime(frame)).GetT()),
-                               PlaceOf(*its, frame).position);
+                               TransformOf(*its, frame).position);
             }
             EXPECT_EQ(found, 5);
         }
@@ -766,7 +766,7 @@ TEST_P(WxsTravel, EveryPointIsWhereItWas)
             node->SetGeometricScaling(KZemNode::eSourceSet, {1, random.Scale(), 2});
         }
         nodes[size_t(random.Below(int(nodes.size())))]->AddChild(node);
-        PlaceAnywhere(*node);
+        MoveAnywhere(*node);
         nodes.push_back(node);
     }
     // Each goes by its roll, which a file keeps.
@@ -777,7 +777,7 @@ TEST_P(WxsTravel, EveryPointIsWhereItWas)
         attribute->Roll.Set(i);
         camera->SetNodeAttribute(attribute);
         nodes[size_t(random.Below(int(nodes.size())))]->AddChild(camera);
-        PlaceAnywhere(*camera);
+        MoveAnywhere(*camera);
         camera->SetTarget(nodes[size_t(1 + random.Below(30))]);
         cameras.push_back(camera);
     }
@@ -792,7 +792,7 @@ TEST_P(WxsTravel, EveryPointIsWhereItWas)
         EXPECT_TRUE(ImportFile(imports[i], folder / "out.wxs", manager));
     }
     EXPECT_THAT(SaveNative(), testing::ContainerEq(before));
-    for (KZemScene* copy : imports) ExpectSamePlaces(copy, cameras);
+    for (KZemScene* copy : imports) ExpectSamePositions(copy, cameras);
 }
 INSTANTIATE_TEST_SUITE_P(Seeds, WxsTravel, testing::Range(0, 10));
 

@@ -218,12 +218,12 @@ TEST_F(Zem5Meshes, MaterialsReachTheNode)
     EXPECT_STREQ(read->GetNode()->GetMaterial(1)->GetName(), "blue");
     EXPECT_EQ(ItemsOf(read->GetLayer(0)->GetMaterials()->GetIndexArray()), (Ints{1, 0, 1}));
 
-    KZemLayerElementMaterial* worn = mesh->GetLayer(0)->GetMaterials();
+    KZemLayerElementMaterial* assigned = mesh->GetLayer(0)->GetMaterials();
     mesh->GetLayer(0)->SetMaterials(nullptr);
-    mesh->GetOrCreateLayer(1)->SetMaterials(worn);
+    mesh->GetOrCreateLayer(1)->SetMaterials(assigned);
     EXPECT_EQ(ReadInts(*mesh, "Materials"), (Ints{1, 0, 1}));
-    worn->SetMappingMode(Element::eAllSame);
-    worn->GetIndexArray().Clear();
+    assigned->SetMappingMode(Element::eAllSame);
+    assigned->GetIndexArray().Clear();
     EXPECT_EQ(ReadInts(*mesh, "Materials"), Ints{1});
 
     EXPECT_EQ(

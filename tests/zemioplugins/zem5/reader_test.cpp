@@ -250,10 +250,10 @@ TEST_F(Zem5Reader, EqualMaterialsBecomeTheFirst)
     reader.MergeEqualMaterials(*scene);
 
     EXPECT_EQ(scene->GetMaterialCount(), 2);
-    auto& worn = ball->GetLayer(0)->GetMaterials()->GetDirectArray();
-    EXPECT_EQ(worn.GetCount(), 2);
-    EXPECT_EQ(worn.GetAt(0), dark);
-    EXPECT_EQ(worn.GetAt(1), red);
+    auto& assigned = ball->GetLayer(0)->GetMaterials()->GetDirectArray();
+    EXPECT_EQ(assigned.GetCount(), 2);
+    EXPECT_EQ(assigned.GetAt(0), dark);
+    EXPECT_EQ(assigned.GetAt(1), red);
     EXPECT_EQ(ball->GetNode()->GetMaterialCount(), 2);
     EXPECT_GE(ball->GetNode()->GetMaterialIndex("red"), 0);
 }

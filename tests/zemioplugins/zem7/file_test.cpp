@@ -207,12 +207,12 @@ TEST_F(Zem7File, TexturesOfASharedMeshStayInWhateverOrderItsNodesGotIt)
         ASSERT_EQ(Save(), KZemWriter::eNoError);
         ASSERT_TRUE(Load());
         element = First<KZemMesh>()->GetLayer(0)->GetTextures(KZemLayerElement::eDiffuseTextures);
-        std::string worn;
+        std::string assigned;
         for (int polygon = 0; polygon < 2; ++polygon) {
             const int index = element->GetIndexArray().GetAt(polygon);
-            worn += index < 0 ? "-" : element->GetDirectArray().GetAt(index)->GetName();
+            assigned += index < 0 ? "-" : element->GetDirectArray().GetAt(index)->GetName();
         }
-        EXPECT_EQ(worn, "tu") << save;
+        EXPECT_EQ(assigned, "tu") << save;
         scene = std::exchange(copy, KZemScene::Create(manager, ""));
     }
 }

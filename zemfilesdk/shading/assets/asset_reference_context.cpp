@@ -10,7 +10,7 @@
 #include "zemfilesdk/core/sdk_manager.h"
 #include "zemfilesdk/core/weak_pointer.h"
 #include "zemfilesdk/platform/files.h"
-#include "zemfilesdk/property/connection_place_p.h"
+#include "zemfilesdk/property/connection_indices_p.h"
 #include "zemfilesdk/property/property_page.h"
 #include "zemfilesdk/property/typed_property.h"
 #include "zemfilesdk/scene/node.h"
@@ -196,17 +196,17 @@ struct KConnection {
 
 /// Makes a connection in the place of another, which goes: the same place in the list of each end that both
 /// have in common, and the last in that of a new one. Answers the old place.
-KZemConnectionPlace Replace(const KConnection& old, const KConnection& next)
+KZemConnectionIndices Replace(const KConnection& old, const KConnection& next)
 {
-    const auto oldPlace = KZemConnectionPlace::Find(old.mSource, old.mDestination);
+    const auto oldPlace = KZemConnectionIndices::Find(old.mSource, old.mDestination);
     KZemPropertyHandle destination = old.mDestination;
     destination.DisconnectSrc(old.mSource);
     if (!next.mSource.Valid()) return oldPlace;
 
     constexpr int kLast = std::numeric_limits<int>::max();
-    KZemConnectionPlace place = oldPlace;
-    if (next.mSource != old.mSource) place.mAmongDestinations = kLast;
-    if (next.mDestination != old.mDestination) place.mAmongSources = kLast;
+    KZemConnectionIndices place = oldPlace;
+    if (next.mSource != old.mSource) place.mDestinationIndex = kLast;
+    if (next.mDestination != old.mDestination) place.mSourceIndex = kLast;
     if (place.Connect(next.mSource, next.mDestination)) return oldPlace;
     // A property that never had a connection knows no places yet.
     destination = next.mDestination;
@@ -243,7 +243,7 @@ public:
             KZemPropertyHandle destination = change.mNew.mDestination;
             if (change.mNewOwners.AreAlive()) destination.DisconnectSrc(change.mNew.mSource);
             if (change.mOldOwners.AreAlive())
-                change.mOldPlace.Connect(change.mOld.mSource, change.mOld.mDestination);
+                change.mOldIndices.Connect(change.mOld.mSource, change.mOld.mDestination);
         }
     }
 
@@ -257,7 +257,7 @@ private:
     struct KChange {
         KConnection mOld;
         KConnection mNew;
-        KZemConnectionPlace mOldPlace;
+        KZemConnectionIndices mOldIndices;
         KOwners mOldOwners;
         KOwners mNewOwners;
     };
@@ -473,12 +473,12 @@ void KZemAssetReferenceContext::Private::StoreReferences(KZemDocument& document,
                                                          const zemBlob& library)
 {
     if (library.Size() == 0) return;
-    if (KZemObject* former = FindHolder(document, holder)) {
-        const KZemPropertyHandle source = former->GetPropertyHandle();
+    if (KZemObject* previous = FindHolder(document, holder)) {
+        const KZemPropertyHandle source = previous->GetPropertyHandle();
         for (const KZemPropertyHandle& user : ListDestinations(source)) {
             if (GetOwner(user) == &document) mChanges.Remove({source, user});
         }
-        mTemporaries.push_back(former);
+        mTemporaries.push_back(previous);
     }
     KZemObject* references = KZemObject::Create(&mManager, holder.mName);
     if (!references) return;
@@ -556,7 +556,8 @@ bool MakeObjects(std::vector<KProxy>& proxies, const WideString& path, IAssetLib
 }
 
 /// The object is connected as any other, so that the owners hear of it, and then gets the proxy's place.
-void TakePlace(const KZemPropertyHandle& proxy, KZemObject& object, const KZemPropertyHandle& user)
+void ConnectInPlaceOfProxy(const KZemPropertyHandle& proxy, KZemObject& object,
+                           const KZemPropertyHandle& user)
 {
     const KZemPropertyHandle source = object.GetPropertyHandle();
     KZemProperty property = user;
@@ -574,7 +575,7 @@ bool ReplaceProxy(const KProxy& entry, KZemDocument& document)
     if (!entry.mObject) return false;
     KZemObject& object = *entry.mObject;
     const KZemPropertyHandle proxy = entry.mProxy->GetPropertyHandle();
-    for (const KZemPropertyHandle& user : ListDestinations(proxy)) TakePlace(proxy, object, user);
+    for (const KZemPropertyHandle& user : ListDestinations(proxy)) ConnectInPlaceOfProxy(proxy, object, user);
     if (proxy.GetDstCount(nullptr) > 0) return false;
 
     if (KZemScene* scene = KZemCheckedCast<KZemScene>(&document)) scene->AddAssetInstances(&object);

@@ -1,12 +1,12 @@
 #include "zemfilesdk/shading/assets/library.h"
 
 #include "zemfilesdk/base/path.h"
-#include "zemfilesdk/core/belongings_p.h"
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/core/clone_manager.h"
 #include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/core/document_info.h"
 #include "zemfilesdk/core/object_p.h"
+#include "zemfilesdk/core/ownership_rules_p.h"
 #include "zemfilesdk/core/xref_manager.h"
 #include "zemfilesdk/property/typed_property.h"
 #include "zemfilesdk/scene/global_settings.h"

@@ -23,7 +23,7 @@ namespace {
 constexpr int kToTheLeaves = 255;
 
 /// The document and all that it lies in.
-std::set<const KZemObject*> GetWayUp(const KZemDocument* document)
+std::set<const KZemObject*> GetAncestors(const KZemDocument* document)
 {
     std::set<const KZemObject*> way;
     while (document && way.insert(document).second) document = document->GetDocument();
@@ -48,7 +48,7 @@ bool KZemLibrary::ImportAssets(KZemLibrary* source, const KZemCriteria& criteria
     const KString file = info ? KZemGet<KString>(info->mSrcDocumentUrl) : KString();
     if (!file.IsEmpty()) KZemGatherMediaNames(*source);
     // A library can't move into itself.
-    const std::set<const KZemObject*> staying = GetWayUp(this);
+    const std::set<const KZemObject*> staying = GetAncestors(this);
     KSet2<KZemObject*> moving;
     for (int i = 0; KZemObject* asset = source->GetSrcObject(criteria, i); ++i) {
         if (staying.count(asset)) continue;
@@ -78,9 +78,9 @@ bool KZemLibrary::ImportAssets(KZemLibrary* source, const KZemCriteria& criteria
         source->DisconnectSrcObject(object->GetValue());
     }
     // They count from this library already.
-    for (const KZemNamedPaths& each : names) each.PutBack();
+    for (const KZemNamedPaths& each : names) each.Restore();
     for (auto object = moving.Begin(); object != moving.End() && !file.IsEmpty(); ++object) {
-        if (auto* video = KZemCheckedCast<KZemVideo>(object->GetValue())) KZemSpreadMediaName(*video);
+        if (auto* video = KZemCheckedCast<KZemVideo>(object->GetValue())) KZemPropagateMediaName(*video);
     }
     return source->GetSrcObjectCount(criteria) == 0;
 }

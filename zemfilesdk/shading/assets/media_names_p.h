@@ -30,7 +30,7 @@ std::vector<KZemVideo*> KZemConnectVideosOfLights(KZemDocument& document, bool a
 ZEMSDK_API void KZemGatherMediaNames(KZemDocument& document);
 
 /// After it: textures and lights have the whole path of what their video names.
-ZEMSDK_API void KZemSpreadMediaName(KZemVideo& video);
-ZEMSDK_API void KZemSpreadMediaNames(KZemDocument& document);
+ZEMSDK_API void KZemPropagateMediaName(KZemVideo& video);
+ZEMSDK_API void KZemPropagateMediaNames(KZemDocument& document);
 
 }  // namespace zemsdk_vq_infra

@@ -46,7 +46,7 @@ struct TextValue final : Value<Interface, std::string> {
 };
 
 template <class Interface, class Number>
-struct WholeValue final : Value<Interface, int> {
+struct IntegerValue final : Value<Interface, int> {
     using Value<Interface, int>::Value;
     Number get(int index) const override { return Number(this->At(index)); }
     void set(Number value, int index) override { this->At(index) = value; }
@@ -90,10 +90,10 @@ std::unique_ptr<IProperty::IValue> MakeValue(int kind, ValueData& data)
         case IProperty::eUri:
             return std::make_unique<TextValue<IProperty::IUriValue>>(data);
         case IProperty::eBoolean:
-            return std::make_unique<WholeValue<IProperty::IBooleanValue, bool>>(data);
+            return std::make_unique<IntegerValue<IProperty::IBooleanValue, bool>>(data);
         case IProperty::eInteger:
         case IProperty::eChoice:
-            return std::make_unique<WholeValue<IProperty::IIntegerValue, int>>(data);
+            return std::make_unique<IntegerValue<IProperty::IIntegerValue, int>>(data);
         case IProperty::eScalar:
             return std::make_unique<ScalarValue>(data);
         case IProperty::eColor:

@@ -49,7 +49,7 @@ bool HasContent(const std::string& path, const std::string& content)
            status.size == content.size() && platform::ReadFile(path, present) && present == content;
 }
 
-bool IsSound(const KZemAssetPropertyDefinition& definition)
+bool IsValid(const KZemAssetPropertyDefinition& definition)
 {
     const int kind = definition.mKind;
     const bool isList = IsList(definition);
@@ -261,7 +261,7 @@ bool KZemMemoryAssetLibraryManager::AddSchema(const char* name, const char* asse
     if (!name || !*name) return false;
     std::set<std::string> names;
     for (const auto& definition : properties) {
-        if (!IsSound(definition) || !names.insert(definition.mName).second) return false;
+        if (!IsValid(definition) || !names.insert(definition.mName).second) return false;
     }
     if (names.count(kBaseSchema) == 0) properties.push_back({kBaseSchema, IProperty::eString});
 

@@ -9,8 +9,8 @@
 
 #include "zemfilesdk/base/directory.h"
 #include "zemfilesdk/base/file.h"
-#include "zemfilesdk/base/memory_demand_p.h"
 #include "zemfilesdk/base/path.h"
+#include "zemfilesdk/base/throw_on_alloc_failure_p.h"
 #include "zemfilesdk/base/zem_path.h"
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/core/property_table.h"
@@ -54,7 +54,7 @@ int CountFilesOf(const KZemDocument* document, const KString& urls)
 }
 
 /// Whether the relative name of a file holds for the document beside the media folder too.
-bool LeadsFromTheNewPlace(const KString& mediaFolder, const KString& name, const KString& file)
+bool LeadsFromNewLocation(const KString& mediaFolder, const KString& name, const KString& file)
 {
     return Identify(MakeFullPathNoClean(ExtractDirectory(KFullPath(mediaFolder)), name)) == Identify(file);
 }
@@ -287,7 +287,7 @@ bool KZemProcessorXRefCopy::ProcessPathProperty(KZemProperty& property)
             const bool isRelative = GetIsRelativePath(wanted);
             name = CopyFile(property, isRelative ? wanted : ExtractFileName(wanted), file);
             // The name would lead nowhere from the new place, or to another file.
-            if (name.IsEmpty() && isRelative && !LeadsFromTheNewPlace(mOutputDirectory.Get(), wanted, file))
+            if (name.IsEmpty() && isRelative && !LeadsFromNewLocation(mOutputDirectory.Get(), wanted, file))
                 name = KFullPath(file);
         } else if (mMissingUrlHandler) {
             mMissingUrlHandler->HandleMissingUrl(url, property);
@@ -369,7 +369,7 @@ bool KZemProcessorXRefCopy::ShouldCopyFile(const KString& destination, const KSt
 
 void KZemProcessorXRefCopy::RevertPropertyChanges()
 {
-    KInsist([this] {
+    KRetryOnAllocFailure([this] {
         for (auto object = mUpdatedProperties.Begin(); object != mUpdatedProperties.End(); ++object) {
             const KZemPropertyUpdateSet& updates = object->GetValue();
             for (auto update = updates.Begin(); update != updates.End(); ++update) {

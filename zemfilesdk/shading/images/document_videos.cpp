@@ -44,7 +44,7 @@ void ConnectVideo(KZemObject& object, const KString& name, const KString& fileNa
 
 void KZemDocument::ConnectVideos()
 {
-    const KZemNamesOfFiles names;
+    const KZemNamesFromFile names;
     for (KZemTexture* texture : GetOriginalsWithoutVideo<KZemTexture>(*this)) {
         const KString fileName = texture->GetFileName();
         const KString relativeFileName = texture->GetRelativeFileName();

@@ -2,9 +2,9 @@
 
 #include "zemfilesdk/attributes/camera.h"
 #include "zemfilesdk/attributes/light.h"
-#include "zemfilesdk/core/change_hold_p.h"
 #include "zemfilesdk/core/document.h"
 #include "zemfilesdk/core/named_file_p.h"
+#include "zemfilesdk/core/notification_batch_p.h"
 #include "zemfilesdk/shading/images/video.h"
 #include "zemfilesdk/shading/materials/texture.h"
 
@@ -12,13 +12,13 @@ namespace zemsdk_vq_infra {
 
 void KZemKeepFiles(KZemObject& object)
 {
-    const KZemChangeHold changes;
+    const KZemNotificationBatch changes;
     const KZemDocument* home = object.GetDocument();
     KZemVideo* video = KZemCheckedCast<KZemVideo>(&object);
     for (KZemProperty property : KZemGetPathProperties(object)) {
         // What a clone reads from its original counts from there, wherever the clone goes.
         if (property.GetValueInheritType() != eInheritTypeLocal) continue;
-        const KString paths = KZemMakePathsWhole(property);
+        const KString paths = KZemMakePathsAbsolute(property);
         if (paths.IsEmpty()) continue;
         if (video && property == video->mPath) {
             // This tells the textures.
@@ -29,18 +29,18 @@ void KZemKeepFiles(KZemObject& object)
     }
 
     // The document alone knows the copies of temporary media.
-    const KString copy = video && home ? KZemGetLastingCopy(*home, video->GetFileName()) : KString();
+    const KString copy = video && home ? KZemGetPersistentCopy(*home, video->GetFileName()) : KString();
     if (!copy.IsEmpty()) video->SetMissing(video->GetFileName(), copy);
 
     // These name their files in texts of their own.
     if (KZemTexture* texture = KZemCheckedCast<KZemTexture>(&object)) {
         if (!texture->GetSrcObject(KZemVideo::ClassId))
-            texture->SetFileName(KZemMakePathsWhole(texture->GetFileName(), home));
+            texture->SetFileName(KZemMakePathsAbsolute(texture->GetFileName(), home));
     } else if (KZemLight* light = KZemCheckedCast<KZemLight>(&object)) {
-        const KString path = KZemMakePathsWhole(light->FileName.Get(), home);
+        const KString path = KZemMakePathsAbsolute(light->FileName.Get(), home);
         if (!path.IsEmpty()) light->FileName.Set(path);
     } else if (KZemCamera* camera = KZemCheckedCast<KZemCamera>(&object)) {
-        const KString path = KZemMakePathsWhole(camera->GetBackgroundFileName(), home);
+        const KString path = KZemMakePathsAbsolute(camera->GetBackgroundFileName(), home);
         if (!path.IsEmpty()) camera->SetBackgroundFileName(path);
     }
 }

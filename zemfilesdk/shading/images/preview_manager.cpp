@@ -15,15 +15,15 @@ using KFactories = std::vector<KZemPreviewGeneratorFactory*>;
 
 /// What a preview shows. Objects stand here by their unique ids: a new one may get the address of one that
 /// was destroyed.
-struct KSubject {
-    KSubject(const KZemPreviewGenerator& generator, const KZemObject& target, const KZemSwatchScene* scene)
+struct KPreviewKey {
+    KPreviewKey(const KZemPreviewGenerator& generator, const KZemObject& target, const KZemSwatchScene* scene)
         : mTarget(target.GetUniqueID()), mUpdateId(target.GetUpdateId()),
           mGeneratorClass(generator.GetClassId())
     {
         if (scene) mSwatchScene = scene->GetUniqueID();
     }
 
-    bool operator==(const KSubject& other) const
+    bool operator==(const KPreviewKey& other) const
     {
         return mTarget == other.mTarget && mUpdateId == other.mUpdateId &&
                mGeneratorClass == other.mGeneratorClass && mSwatchScene == other.mSwatchScene;
@@ -42,7 +42,7 @@ struct KEntry {
         if (KZemObject* settings = mSettings.Get()) settings->Destroy();
     }
 
-    KSubject mSubject;
+    KPreviewKey mPreviewKey;
     KZemWeakPointer<KZemObject> mPreview;
     /// A clone of the generator as it was. Without it the preview is shared with nobody.
     KZemWeakPointer<KZemObject> mSettings;
@@ -151,10 +151,11 @@ int KZemPreviewManager::FindPreview(KZemPreviewGenerator* generator, const KZemO
                                     const KZemSwatchScene* swatchScene) const
 {
     if (!generator || !target) return -1;
-    const KSubject subject(*generator, *target, swatchScene);
+    const KPreviewKey previewKey(*generator, *target, swatchScene);
     for (int i = 0; const KEntry* entry = mPrivate->GetEntry(i); ++i) {
         KZemObject* settings = entry->mSettings.Get();
-        if (entry->mSubject == subject && entry->mPreview.Get() && settings && settings->Compare(generator))
+        if (entry->mPreviewKey == previewKey && entry->mPreview.Get() && settings &&
+            settings->Compare(generator))
             return i;
     }
     return -1;

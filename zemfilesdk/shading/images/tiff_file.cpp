@@ -34,7 +34,7 @@ void SetTags(TIFF* file, const KLayout& layout)
 }
 
 /// How many bytes of a picture one byte of a file can stand for.
-uint64_t GetMostGrowth(TIFF* file)
+uint64_t GetMaxGrowth(TIFF* file)
 {
     uint16_t compression = COMPRESSION_NONE;
     TIFFGetFieldDefaulted(file, TIFFTAG_COMPRESSION, &compression);
@@ -63,7 +63,7 @@ bool CanHold(TIFF* file, uint32_t rows)
     if (arrangement == PLANARCONFIG_SEPARATE) TIFFGetFieldDefaulted(file, TIFFTAG_SAMPLESPERPIXEL, &planes);
     const uint64_t size = TIFFGetSizeProc(file)(TIFFClientdata(file));
     const uint64_t rowSize = TIFFScanlineSize64(file) * planes;
-    return rowSize <= size * GetMostGrowth(file) / rows;
+    return rowSize <= size * GetMaxGrowth(file) / rows;
 }
 
 bool IsTooLarge(int64_t width, int64_t height, int pixelSize)

@@ -18,7 +18,7 @@ constexpr int kYCbCrSamples = 3;
 /// Two neighbours that share their colour are stored as Y, Y, Cb, Cr.
 constexpr int kPairSize = 4;
 
-struct KStoredPicture {
+struct KStoredImage {
     int mWidth = 0;
     int mHeight = 0;
     int mRowsPerStrip = 0;
@@ -36,7 +36,7 @@ T GetTag(TIFF* file, uint32_t tag)
 }
 
 /// False for a kind of file that no buffer holds.
-bool ReadTags(TIFF* file, KStoredPicture& picture)
+bool ReadTags(TIFF* file, KStoredImage& picture)
 {
     const int photometric = GetTag<uint16_t>(file, TIFFTAG_PHOTOMETRIC);
     const bool isYCbCr = photometric == PHOTOMETRIC_YCBCR;
@@ -77,7 +77,7 @@ void ExpandPairs(const signed char* pairs, int width, signed char* pixels)
     }
 }
 
-bool ReadStrips(TIFF* file, const KStoredPicture& picture, signed char* pixels)
+bool ReadStrips(TIFF* file, const KStoredImage& picture, signed char* pixels)
 {
     const int pairsPerRow = (picture.mWidth + 1) / 2;
     const tmsize_t rowSize = tmsize_t(picture.mWidth) * picture.mSamples;
@@ -105,7 +105,7 @@ bool ReadFromTif(const char* fileName, ImageConverterBuffer& buffer, bool remove
 {
     // 'c': libtiff would chop a large strip while it opens the file, by the subsampling that it assumes.
     tiff::KHandle file = tiff::Open(fileName, "rc");
-    KStoredPicture picture;
+    KStoredImage picture;
     if (!file || !ReadTags(file.get(), picture)) return false;
     const auto pixelSize = static_cast<signed char>(picture.mSamples);
     buffer.Init(picture.mWidth, picture.mHeight, true, picture.mColorSpace, pixelSize);

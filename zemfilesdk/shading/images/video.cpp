@@ -2,10 +2,10 @@
 
 #include "zemfilesdk/attributes/light.h"
 #include "zemfilesdk/base/path.h"
-#include "zemfilesdk/core/change_hold_p.h"
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/core/named_file_p.h"
+#include "zemfilesdk/core/notification_batch_p.h"
 #include "zemfilesdk/core/property_table.h"
 #include "zemfilesdk/shading/materials/texture.h"
 
@@ -102,7 +102,7 @@ KZemObject* KZemVideo::Clone(KZemObject* container, ECloneType type) const
 
 KZemVideo& KZemVideo::operator=(const KZemVideo& other)
 {
-    const KZemChangeHold changes;
+    const KZemNotificationBatch changes;
     if (this != &other) {
         CopyPropertiesFrom(other);
         // Last: the current take follows what is set.
@@ -127,9 +127,9 @@ KStringList KZemVideo::GetTypeFlags() const
 bool KZemVideo::SetFileName(const char* name)
 {
     if (!name || !*name) return false;
-    const zemURI uri(KZemTakeGivenName(name));
+    const zemURI uri(KZemResolveHostPath(name));
     if (IsSameText(uri, GetURI())) return true;
-    const KZemChangeHold changes;
+    const KZemNotificationBatch changes;
     // Without the check for equality, which would take a name in another case for the inherited one.
     if (!mPath.Set(&uri, eZemURI, false)) return false;
     if (GetIsRelativePath(name)) KZemNoteNewPath(*this);
@@ -181,7 +181,7 @@ void KZemVideo::GiveNamesTo(const KZemProperty& destination) const
     if ((!texture && !light) || !destination.IsConnectedSrcObject(this)) return;
 
     // Nobody looks for the files of textures and lights in a media folder.
-    const KString whole = KZemMakePathsWhole(mPath);
+    const KString whole = KZemMakePathsAbsolute(mPath);
     const KString fileName = whole.IsEmpty() ? GetFileName() : whole;
     if (texture) {
         // A name that the video doesn't have stays the texture's own.

@@ -1,7 +1,7 @@
 #include "zemfilesdk/shading/materials/surface_material.h"
 
-#include "zemfilesdk/core/change_hold_p.h"
 #include "zemfilesdk/core/class_binding.h"
+#include "zemfilesdk/core/notification_batch_p.h"
 #include "zemfilesdk/core/property_table.h"
 #include "zemfilesdk/math/color.h"
 
@@ -59,7 +59,7 @@ KZemObject* KZemSurfaceMaterial::Clone(KZemObject* container, ECloneType type) c
 
 KZemSurfaceMaterial& KZemSurfaceMaterial::operator=(const KZemSurfaceMaterial& other)
 {
-    const KZemChangeHold changes;
+    const KZemNotificationBatch changes;
     if (this != &other) {
         CopyPropertiesFrom(other);
         // Last: the current take follows what is set.

@@ -7,9 +7,9 @@
 #include <tuple>
 #include <vector>
 
-#include "zemfilesdk/core/change_hold_p.h"
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/core/named_file_p.h"
+#include "zemfilesdk/core/notification_batch_p.h"
 #include "zemfilesdk/core/property_table.h"
 #include "zemfilesdk/shading/images/video.h"
 
@@ -162,7 +162,7 @@ KZemObject* KZemTexture::Clone(KZemObject* container, ECloneType type) const
 
 KZemTexture& KZemTexture::operator=(const KZemTexture& other)
 {
-    const KZemChangeHold changes;
+    const KZemNotificationBatch changes;
     if (this != &other) {
         CopyPropertiesFrom(other);
         // Last: the current take follows what is set.
@@ -192,7 +192,7 @@ bool KZemTexture::operator==(const KZemTexture& other) const
 bool KZemTexture::SetFileName(const char* name)
 {
     if (!name || !*name) return false;
-    const KString kept = KZemTakeGivenName(name);
+    const KString kept = KZemResolveHostPath(name);
     TakeFileName(zemURI(kept));
     SyncVideoFileName(kept);
     return true;
@@ -215,16 +215,16 @@ void KZemTexture::SetMediaName(const char* name)
 
 void KZemTexture::TakeFileName(const zemURI& uri)
 {
-    const KString former = GetFileName();
+    const KString previous = GetFileName();
     mImage.mFileName = uri;
     const KString now = GetFileName();
-    if (former == now || GetReferencedByCount() == 0) return;
+    if (previous == now || GetReferencedByCount() == 0) return;
     // Elsewhere a relative name would lead to another file.
     const auto getWhole = [this](const KString& name) {
-        const KString whole = KZemMakePathsWhole(name, GetDocument());
+        const KString whole = KZemMakePathsAbsolute(name, GetDocument());
         return whole.IsEmpty() ? name : whole;
     };
-    const KString formerWhole = getWhole(former);
+    const KString previousPath = getWhole(previous);
     const zemURI whole(getWhole(now));
     std::vector<const KZemTexture*> originals = {this};
     while (!originals.empty()) {
@@ -233,7 +233,7 @@ void KZemTexture::TakeFileName(const zemURI& uri)
         for (int i = 0, count = original.GetReferencedByCount(); i < count; ++i) {
             KZemTexture* clone = KZemCheckedCast<KZemTexture>(original.GetReferencedBy(i));
             const KString name = clone ? clone->GetFileName() : KString();
-            if (!clone || (name != former && name != formerWhole)) continue;
+            if (!clone || (name != previous && name != previousPath)) continue;
             const KZemVideo* video = GetVideo(*clone);
             if (video && video->mPath.GetValueInheritType() == eInheritTypeLocal) continue;
             clone->mImage.mFileName = clone->GetDocument() == GetDocument() ? uri : whole;
@@ -302,7 +302,7 @@ void KZemTexture::WriteCurrentMappingType()
 
 void KZemTexture::SetWrapMode(EWrapMode u, EWrapMode v)
 {
-    const KZemChangeHold changes;
+    const KZemNotificationBatch changes;
     mWrapModeU.Set(u);
     mWrapModeV.Set(v);
 }

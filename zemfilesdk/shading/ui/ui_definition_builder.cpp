@@ -19,8 +19,8 @@ namespace {
 constexpr char kDecalDefinition[] = "DecalAppearanceUI";
 
 /// A file can nest properties without end, or bring more than any interface shows.
-constexpr int kMostLevels = 256;
-constexpr int kMostWidgets = 1000000;
+constexpr int kMaxLevels = 256;
+constexpr int kMaxWidgets = 1000000;
 
 constexpr size_t kComparedLength = 32;
 
@@ -241,8 +241,8 @@ void KZemUIDefinitionBuilder::CreateDefinition(KZemUIObject& parent, const KZemP
 void KZemUIDefinitionBuilder::ResursiveCreateDefinition(KZemUIObject& parent,
                                                         const KZemProperty& firstProperty, int level)
 {
-    if (level > kMostLevels) return;
-    for (KZemProperty p = firstProperty; p.IsValid() && mWidgetCount < kMostWidgets; p = p.GetSibling()) {
+    if (level > kMaxLevels) return;
+    for (KZemProperty p = firstProperty; p.IsValid() && mWidgetCount < kMaxWidgets; p = p.GetSibling()) {
         KZemUIWidgetDefinition* widget = CreateWidgetDefinition(p);
         if (!widget) continue;
         parent.ConnectSrcObject(widget);
@@ -279,7 +279,7 @@ KZemUIWidgetDefinition* KZemUIDefinitionBuilder::CreateWidget(const char* classN
 
 void KZemUIDefinitionBuilder::CreateChoices(KZemUIWidgetDefinition& list, const KZemProperty& property)
 {
-    for (int i = 0, count = property.GetEnumCount(); i < count && mWidgetCount < kMostWidgets; ++i) {
+    for (int i = 0, count = property.GetEnumCount(); i < count && mWidgetCount < kMaxWidgets; ++i) {
         KZemUIWidgetDefinition* choice =
             CreateWidget("KZemUIWidgetChoice", NameWidget("UIWidgetChoice").c_str());
         if (!choice) return;

@@ -18,7 +18,7 @@ KZEM_BIND_OBJECT(KZemUIImporter);
 
 namespace {
 
-constexpr size_t kLongestName = 2047;
+constexpr size_t kMaxNameLength = 2047;
 
 const char* GetText(const xmlChar* text)
 {
@@ -34,7 +34,7 @@ xmlNode* FindFields(xmlNode* element)
 std::string GetWidgetName(const char* parentName, const char* id)
 {
     std::string name = std::string(parentName) + "::" + id;
-    size_t end = std::min(name.size(), kLongestName);
+    size_t end = std::min(name.size(), kMaxNameLength);
     while (end < name.size() && end > 0 && (name[end] & 0xC0) == 0x80) --end;
     name.resize(end);
     return name;

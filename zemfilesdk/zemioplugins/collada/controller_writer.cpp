@@ -106,7 +106,7 @@ bool ShareWeights(std::vector<KInfluence>& influences, const KZemMesh& mesh, KZe
 }
 
 /// Earlier versions of the library call shapes by the ids of their geometries, whose endings would pile up.
-std::string WithoutEnding(const std::string& name, const std::string& ending)
+std::string WithoutSuffix(const std::string& name, const std::string& ending)
 {
     const size_t place = name.rfind(ending);
     return place != name.npos && place + ending.size() == name.size() ? name.substr(0, place) : name;
@@ -187,9 +187,9 @@ std::optional<KZemMatrix> KZemWriterColladaPrivate::FindSkinMirror(KZemNode& nod
         bool isInsideOut = mirror && !node.GetParent()->GetParent();
         KZemXMatrix transform, link;
         for (const KZemXMatrix& matrix :
-             {GetPlaceAbove(node, KTime(0)), cluster->GetLink()->GetGlobalFromCurrentTake(KTime(0)),
+             {GetParentTransform(node, KTime(0)), cluster->GetLink()->GetGlobalFromCurrentTake(KTime(0)),
               cluster->GetTransformMatrix(transform), cluster->GetTransformLinkMatrix(link)}) {
-            if (KZemIsMirror(matrix)) isInsideOut = !isInsideOut;
+            if (KZemReversesWinding(matrix)) isInsideOut = !isInsideOut;
         }
         if (!isInsideOut) return std::nullopt;
         // Along X: programs that ignore the matrix show the mesh upright.
@@ -262,7 +262,7 @@ bool KZemWriterColladaPrivate::ExportSkin(KZemNode* node, KZemMesh* mesh)
     std::vector<KInfluence> influences = ListInfluences(joints, pointCount);
     const KZemCluster::ELinkMode mode = KZemListSkinClusters(mesh).front()->GetLinkMode();
     if (ShareWeights(influences, *mesh, mode, int(joints.size()))) {
-        mHoldingNodes.insert(node);
+        mNodesAsJoints.insert(node);
         const char* id = FindTransformId(*node);
         names.Add(id ? id : mIds.Get(*node).c_str());
         bindMatrices.Add(bindShape.Inverse());
@@ -294,8 +294,8 @@ bool KZemWriterColladaPrivate::ExportMorph(KZemNode* node, const std::shared_ptr
     // Readers find the normals of a target by the numbers of the corners.
     const auto polygons = std::make_shared<std::vector<int>>();
     const auto add = [&](const KZemSurfaceMaterial* material) {
-        const std::vector<int>& worn = mPolygons.mByMaterial[material];
-        polygons->insert(polygons->end(), worn.begin(), worn.end());
+        const std::vector<int>& assigned = mPolygons.mByMaterial[material];
+        polygons->insert(polygons->end(), assigned.begin(), assigned.end());
     };
     for (const KZemSurfaceMaterial* material : mBoundMaterials) add(material);
     add(nullptr);
@@ -312,7 +312,7 @@ bool KZemWriterColladaPrivate::ExportMorph(KZemNode* node, const std::shared_ptr
         pending.mNormals = mPolygons.mNormals;
         pending.mIndex = i;
         targets.push_back(
-            mIds.Get(pending.mOwner, WithoutEnding(name, kColladaLibrarySuffix), kColladaLibrarySuffix));
+            mIds.Get(pending.mOwner, WithoutSuffix(name, kColladaLibrarySuffix), kColladaLibrarySuffix));
         pending.mId = targets.back().c_str();
         // A single key makes no channel.
         const KFCurve* curve = geometry.GetShapeChannel(name);

@@ -144,7 +144,7 @@ public:
                 size = std::min(size, cornerCount - corner);
                 if (size == 0) continue;
                 int* first = mIndices.GetArray() + start + corner * mStride;
-                if (IsSound(first, count - corner * mStride, size, pointCount)) {
+                if (IsValid(first, count - corner * mStride, size, pointCount)) {
                     int* place = mIndices.GetArray() + kept;
                     if (place != first) std::copy_n(first, size * mStride, place);
                     kept += int(size * mStride);
@@ -168,7 +168,7 @@ public:
 
 private:
     /// `count` is that of all indices from the first corner on.
-    bool IsSound(const int* first, size_t count, size_t size, int pointCount) const
+    bool IsValid(const int* first, size_t count, size_t size, int pointCount) const
     {
         if (mPointOffset < 0 || size * mStride > count) return false;
         const int* point = first + mPointOffset;
@@ -659,7 +659,7 @@ void KZemReaderColladaPrivate::AddTextures(KZemMesh* mesh, const std::vector<KSt
     struct KChannel {
         std::vector<KZemTexture*> textures;
         std::unordered_map<const KZemTexture*, int> places;
-        std::vector<int> placeBySlot;
+        std::vector<int> indexBySlot;
         /// As the last one of them blends that polygons wear.
         KZemLayerElementTexture::EBlendMode blendMode = KZemLayerElementTexture::eTranslucent;
     };
@@ -733,8 +733,8 @@ void KZemReaderColladaPrivate::AddTextures(KZemMesh* mesh, const std::vector<KSt
             const auto [place, isNew] =
                 channel.places.try_emplace(binding.shared, int(channel.textures.size()));
             if (isNew) channel.textures.push_back(binding.shared);
-            channel.placeBySlot.resize(materialIds.size(), kNone);
-            channel.placeBySlot[slot] = place->second;
+            channel.indexBySlot.resize(materialIds.size(), kNone);
+            channel.indexBySlot[slot] = place->second;
             if (!isWorn[slot]) continue;
             channel.blendMode = binding.texture->GetBlendMode() == KZemTexture::eBlendTranslucent
                                     ? KZemLayerElementTexture::eTranslucent
@@ -745,7 +745,7 @@ void KZemReaderColladaPrivate::AddTextures(KZemMesh* mesh, const std::vector<KSt
     for (const auto& [place, channel] : channels) {
         std::vector<int> indices(slots.size(), kNone);
         for (size_t i = 0; i < slots.size(); ++i) {
-            if (size_t(slots[i]) < materialIds.size()) indices[i] = channel.placeBySlot[size_t(slots[i])];
+            if (size_t(slots[i]) < materialIds.size()) indices[i] = channel.indexBySlot[size_t(slots[i])];
         }
         auto& element = GetElement<KZemLayerElementTexture>(*mesh, place.first, place.second);
         element.SetMappingMode(materials->GetMappingMode());
@@ -756,7 +756,7 @@ void KZemReaderColladaPrivate::AddTextures(KZemMesh* mesh, const std::vector<KSt
     }
 }
 
-void KZemReaderColladaPrivate::ConnectUnwornTextures()
+void KZemReaderColladaPrivate::ConnectUnusedTextures()
 {
     using KTextures = std::map<KElement::ELayerElementType, std::vector<KZemTexture*>>;
     std::unordered_map<const std::vector<ColladaTextureBinding>*, KTextures> effects;

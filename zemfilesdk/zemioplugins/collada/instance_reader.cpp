@@ -27,13 +27,13 @@ constexpr uint64_t kCurvesWeight = 1000;
 constexpr uint64_t kKeyWeight = 50;
 
 /// A few lines can stand for any number of nodes. These are a million, or fewer with large meshes.
-constexpr uint64_t kMostRepeated = 1'000'000 * kObjectWeight;
+constexpr uint64_t kMaxRepeatedWeight = 1'000'000 * kObjectWeight;
 /// What any document may repeat, such as a hundred thousand chairs, and what its elements and letters add.
 constexpr uint64_t kAlwaysRepeated = 300'000 * kObjectWeight;
 constexpr uint64_t kRepeatedByElement = 100 * kObjectWeight;
 constexpr uint64_t kRepeatedByLetter = 1000;
 /// Looking for what is too much mustn't take long either.
-constexpr uint64_t kMostWeighed = 4 * kMostRepeated;
+constexpr uint64_t kMaxExaminedWeight = 4 * kMaxRepeatedWeight;
 
 bool IsNodeInstance(xmlNode* element)
 {
@@ -53,9 +53,9 @@ uint64_t GetTextLength(const xmlNode* element)
 /// A geometry or controller of a library, as a node gets it. Nothing for an id that is none of theirs.
 uint64_t WeighObject(KZemReaderColladaPrivate& document, KString id)
 {
-    constexpr int kMostControllers = 16;
+    constexpr int kMaxControllers = 16;
     uint64_t objects = 0, meshes = 1;
-    for (int level = 0; level < kMostControllers; ++level) {
+    for (int level = 0; level < kMaxControllers; ++level) {
         const auto* controller = document.mControllerList.Find(id);
         if (!controller) break;
         objects += uint64_t((*controller)->clusters.GetCount());
@@ -109,15 +109,15 @@ bool KZemReaderColladaPrivate::IsElsewhere(const KString& reference, bool canBeH
     // Only a node may stand for a whole document.
     if (end == 0 || (end == text.npos && canBeHere) || text.empty()) return false;
     const std::string file = text.substr(0, end);
-    if (IsNameOf(mFileName, file) || (canBeHere && file == GetFormerName())) return false;
+    if (IsNameOf(mFileName, file) || (canBeHere && file == GetPreviousName())) return false;
     WarnOnce("other document " + reference, "references to other files are not supported: " + reference);
     return true;
 }
 
-const std::string& KZemReaderColladaPrivate::GetFormerName()
+const std::string& KZemReaderColladaPrivate::GetPreviousName()
 {
-    if (mFormerName) return *mFormerName;
-    mFormerName.emplace();
+    if (mPreviousName) return *mPreviousName;
+    mPreviousName.emplace();
     std::unordered_set<std::string> ids;
     // By the file in front of them, which most references lack.
     std::map<std::string, std::unordered_set<std::string>> references;
@@ -137,12 +137,13 @@ const std::string& KZemReaderColladaPrivate::GetFormerName()
     // A program names an element in one way: what is named in two ways is in two documents.
     for (const std::string& id : references[""]) ids.erase(id);
     references.erase("");
-    if (references.size() != 1) return *mFormerName;
+    if (references.size() != 1) return *mPreviousName;
     const auto& [file, wanted] = *references.begin();
     const auto found = std::count_if(wanted.begin(), wanted.end(),
                                      [&ids](const std::string& id) { return ids.count(id) > 0; });
-    if (size_t(found) * 2 > wanted.size() && !IsBeside(ExtractDirectory(mFileName), file)) mFormerName = file;
-    return *mFormerName;
+    if (size_t(found) * 2 > wanted.size() && !IsBeside(ExtractDirectory(mFileName), file))
+        mPreviousName = file;
+    return *mPreviousName;
 }
 
 bool KZemReaderColladaPrivate::FindNodeElement(xmlNode* child, bool isBelowInstance, xmlNode*& found)
@@ -219,7 +220,7 @@ void KZemReaderColladaPrivate::ListNodeElements(xmlDoc* document)
         std::reverse(pending.begin() + std::ptrdiff_t(first), pending.end());
     }
     // The rest counts as repeated already.
-    mRepeatedWeight = kMostRepeated - std::min(repeatable, kMostRepeated);
+    mRepeatedWeight = kMaxRepeatedWeight - std::min(repeatable, kMaxRepeatedWeight);
     // Those further down may be instanced further up.
     for (auto& [element, content] : mNodeContents) {
         for (xmlNode*& node : content.nodes) {
@@ -256,7 +257,8 @@ bool KZemReaderColladaPrivate::IsUsedOnce(const KString& id) const
 
 bool KZemReaderColladaPrivate::IsAffordable(xmlNode* element)
 {
-    const uint64_t most = std::min(kMostRepeated - mRepeatedWeight, kMostWeighed - mWeighedWeight);
+    const uint64_t most =
+        std::min(kMaxRepeatedWeight - mRepeatedWeight, kMaxExaminedWeight - mExaminedWeight);
     uint64_t weight = 0;
     std::vector<const xmlNode*> path, pending = {element};
     while (!pending.empty() && weight <= most) {
@@ -277,7 +279,7 @@ bool KZemReaderColladaPrivate::IsAffordable(xmlNode* element)
         }
     }
     for (const xmlNode* open : path) mOpenElements.erase(open);
-    mWeighedWeight += std::min(weight, most);
+    mExaminedWeight += std::min(weight, most);
     if (weight > most) return false;
     mRepeatedWeight += weight;
     return true;
@@ -297,7 +299,7 @@ KZemNode* KZemReaderColladaPrivate::FindClosest(KZemNode* node, const KZemNode* 
     return node;
 }
 
-bool KZemReaderColladaPrivate::RepeatMotion()
+bool KZemReaderColladaPrivate::RepeatAnimation()
 {
     if (!mHasKeys) return true;
     bool isWhole = true;
@@ -309,7 +311,7 @@ bool KZemReaderColladaPrivate::RepeatMotion()
         for (KZemProperty property : moving) {
             KFCurveNode* curves = property.GetKFCurveNode();
             mRepeatedWeight += kCurvesWeight + uint64_t(curves->KeyGetCount(true)) * kKeyWeight;
-            if (mRepeatedWeight > kMostRepeated) {
+            if (mRepeatedWeight > kMaxRepeatedWeight) {
                 isWhole = false;
                 return;
             }

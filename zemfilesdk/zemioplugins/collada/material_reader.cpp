@@ -247,7 +247,7 @@ bool KZemReaderColladaPrivate::ImportImage(xmlNode* image)
     };
     // The name may mean what it says.
     if (!isThere()) path = DaeDecodePercentCodes(path);
-    if (const KString found = mPictures.FindLost(mManager, folder, path.c_str()); !found.IsEmpty())
+    if (const KString found = mTextureFiles.FindMissing(mManager, folder, path.c_str()); !found.IsEmpty())
         path = HasDrive(path) ? found.Buffer() : GetRelativePath(mFileName, found).Buffer();
     const std::string place = Locate(path, folder);
     const bool isRelative = GetIsRelativePath(path.c_str());
@@ -400,7 +400,7 @@ bool KZemReaderColladaPrivate::ImportMaterial(xmlNode* element)
     }
     KZemSurfaceMaterial* material = (*effect)->TypedClone(nullptr, KZemObject::eDeepClone);
     material->SetName(id);
-    TakeName(*material, element);
+    SetNameFromElement(*material, element);
     mMaterialList.Add(id, material);
     if (auto* textures = mEffectTextureList.Find(effectId)) {
         mMaterialTextureList.Add(id, textures);

@@ -70,7 +70,7 @@ KZemVector4 Negate(const KZemVector4& vector)
 }
 
 /// The value, unless the current take has a single key for it: that makes no channel.
-double GetStill(KZemProperty& property, double value, int component = -1)
+double GetConstantValue(KZemProperty& property, double value, int component = -1)
 {
     KFCurveNode* node = property.GetKFCurveNode();
     if (node && node->LayerGet()) {
@@ -86,13 +86,13 @@ double GetStill(KZemProperty& property, double value, int component = -1)
     return curve && curve->KeyGetCount() == 1 ? double(curve->KeyGetValue(0)) : value;
 }
 
-double GetStill(KZemTypedProperty<double>& property)
+double GetConstantValue(KZemTypedProperty<double>& property)
 {
-    return GetStill(property, property.Get());
+    return GetConstantValue(property, property.Get());
 }
 
 /// The format has cameras and lights look along -Z, while here cameras look along X and lights along -Y.
-KZemVector4 GetTurn(const KZemNode& node)
+KZemVector4 GetAxisRotation(const KZemNode& node)
 {
     const KZemLight* light = node.GetLight();
     if (node.GetCamera()) return {0, -90, 0};
@@ -150,12 +150,12 @@ KZemXMatrix GetLocalMatrix(KZemNode& node, KTime time)
 {
     const KZemXMatrix global =
         node.GetGlobalFromCurrentTake(time, kSet, KZemWriterColladaPrivate::IsAiming(node));
-    const KZemXMatrix above = KZemWriterColladaPrivate::GetPlaceAbove(node, time);
+    const KZemXMatrix above = KZemWriterColladaPrivate::GetParentTransform(node, time);
     KZemXMatrix inverse;
     // Below a parent that has all but vanished, there would be nothing but rounding.
-    constexpr double kMostGrowth = 1e12;
+    constexpr double kMaxGrowth = 1e12;
     const bool isInvertible =
-        KgeAffineInverse(inverse, above) && GetLargest(inverse, 3) * GetLargest(above, 4) < kMostGrowth;
+        KgeAffineInverse(inverse, above) && GetLargest(inverse, 3) * GetLargest(above, 4) < kMaxGrowth;
     return isInvertible ? inverse * global : ComputeLocalMatrix(node, time);
 }
 
@@ -174,7 +174,7 @@ bool IsIdentity(const KZemXMatrix& matrix)
     return true;
 }
 
-bool IsUnturned(const KZemXMatrix& matrix)
+bool IsWithoutRotation(const KZemXMatrix& matrix)
 {
     for (int row = 0; row < 3; ++row) {
         for (int column = 0; column < 3; ++column) {
@@ -204,10 +204,10 @@ bool FindMoment(const KZemProperty& property, const TEST& test)
 
 /// What the scaling of a node does in the current take. Many programs give each node keys for it that never
 /// change it, or factors that are next to 1: those are no scaling.
-class KScalingMotion {
+class KScalingAnimation {
 public:
-    KScalingMotion() = default;
-    explicit KScalingMotion(KZemNode& node) : mFirst(node.GetLocalSFromCurrentTake(KTime(0), true))
+    KScalingAnimation() = default;
+    explicit KScalingAnimation(KZemNode& node) : mFirst(node.GetLocalSFromCurrentTake(KTime(0), true))
     {
         Look(mFirst);
         FindMoment(node.mLclScaling, [&](KTime time) {
@@ -400,7 +400,7 @@ bool KZemWriterColladaPrivate::IsAiming(KZemNode& node)
     return node.GetTarget() && node.GetChildCount() == 0 && !IsAnimated(node.mLclRotation);
 }
 
-KZemXMatrix KZemWriterColladaPrivate::GetPlaceAbove(KZemNode& node, KTime time)
+KZemXMatrix KZemWriterColladaPrivate::GetParentTransform(KZemNode& node, KTime time)
 {
     KZemNode* parent = node.GetParent();
     return parent && parent->GetParent() ? parent->GetGlobalFromCurrentTake(time, kSet) : KZemXMatrix();
@@ -408,10 +408,10 @@ KZemXMatrix KZemWriterColladaPrivate::GetPlaceAbove(KZemNode& node, KTime time)
 
 bool KZemWriterColladaPrivate::MovesSkin(const KZemNode& node) const
 {
-    return IsJoint(node) || mHoldingNodes.count(&node) > 0;
+    return IsJoint(node) || mNodesAsJoints.count(&node) > 0;
 }
 
-bool KZemWriterColladaPrivate::HasOwnPlace(KZemNode& node) const
+bool KZemWriterColladaPrivate::HasLocalTransform(KZemNode& node) const
 {
     return IsTranslationAnimated(&node) || IsAnimated(node.mLclRotation) || IsScalingAnimated(&node) ||
            mMatrixNodes.count(&node) > 0 || !IsIdentity(KColladaMatrix(node).Get(KTime(0)));
@@ -431,7 +431,7 @@ const char* KZemWriterColladaPrivate::FindTransformId(KZemNode& node)
     // The visual scene stands for the root.
     if (!node.GetParent()) return nullptr;
     if (!IsSkinned(node)) return mIds.Get(node).c_str();
-    const bool isNeeded = MovesSkin(node) || (node.GetChildCount() > 0 && HasOwnPlace(node));
+    const bool isNeeded = MovesSkin(node) || (node.GetChildCount() > 0 && HasLocalTransform(node));
     return isNeeded ? mIds.Get(node, kTransformSuffix).c_str() : nullptr;
 }
 
@@ -442,7 +442,7 @@ void KZemWriterColladaPrivate::AddSkeletons(xmlNode* instance, KZemNode& node)
         // The visual scene stands for the root.
         if (GetJoint(node, *cluster) && cluster->GetLink()->GetParent()) joints.push_back(cluster->GetLink());
     }
-    if (mHoldingNodes.count(&node) > 0) joints.push_back(&node);
+    if (mNodesAsJoints.count(&node) > 0) joints.push_back(&node);
 
     const std::unordered_set<const KZemNode*> known(joints.begin(), joints.end());
     // By the nodes that have been passed on the way up.
@@ -472,7 +472,7 @@ void KZemWriterColladaPrivate::AddSkeletons(xmlNode* instance, KZemNode& node)
 void KZemWriterColladaPrivate::FindMatrixNodes(KZemNode* root)
 {
     struct KScaling {
-        KScalingMotion own;
+        KScalingAnimation own;
         // What comes from above, as the node hands it down.
         bool isUneven = false;
         /// Whether it goes along other axes than the node's.
@@ -490,7 +490,7 @@ void KZemWriterColladaPrivate::FindMatrixNodes(KZemNode* root)
         const bool skipsParent = type == eInheritRrs;
         const KZemNode* scaler = above.scaler || !above.own.IsMoving() ? above.scaler : node->GetParent();
         KScaling& scaling = known[node];
-        scaling.own = KScalingMotion(*node);
+        scaling.own = KScalingAnimation(*node);
         scaling.isUneven = above.isUneven || (!skipsParent && above.own.IsUneven());
         scaling.scaler = skipsParent ? above.scaler : scaler;
         const bool isOther = skipsParent ? above.own.IsScaled() : type != eInheritRSrs && scaling.isUneven;
@@ -498,7 +498,7 @@ void KZemWriterColladaPrivate::FindMatrixNodes(KZemNode* root)
 
         const KZemXMatrix local = ComputeLocalMatrix(*node, KTime(0));
         const bool isTurning = IsAnimated(node->mLclRotation);
-        const bool isTurned = above.isTurned || isTurning || !IsUnturned(local);
+        const bool isTurned = above.isTurned || isTurning || !IsWithoutRotation(local);
         if (isOther) {
             // Unturned, a node that takes over factor by factor is stretched as in the format.
             const bool staysSame = !isTurning && (!scaler || (!skipsParent && !isTurned));
@@ -523,20 +523,20 @@ KColladaMatrix::KColladaMatrix(KZemNode& node) : mNode(&node)
     // What is below follows.
     if (IsTopmost(node)) mMirror = KZemWriterColladaPrivate::FindMirror(node.GetParent()->GetScene());
     if (node.GetChildCount() > 0) return;
-    const KZemVector4 turn = GetTurn(node);
-    KgeEulerXYZToMatrix(mTurn.emplace(), turn.x, turn.y, turn.z);
+    const KZemVector4 turn = GetAxisRotation(node);
+    KgeEulerXYZToMatrix(mAxisRotation.emplace(), turn.x, turn.y, turn.z);
 }
 
 KZemXMatrix KColladaMatrix::Get(KTime time) const
 {
     KZemXMatrix local = GetLocalMatrix(*mNode, time);
     if (mMirror) KgeAffineMult(local, *mMirror, local);
-    if (!mTurn) return local;
+    if (!mAxisRotation) return local;
     KZemCamera* camera = mNode->GetCamera();
-    if (!camera) return local * *mTurn;
+    if (!camera) return local * *mAxisRotation;
     KZemXMatrix roll;
     KgeEulerXYZToMatrix(roll, GetRoll(*camera, time), 0, 0);
-    return local * roll * *mTurn;
+    return local * roll * *mAxisRotation;
 }
 
 // Nodes.
@@ -585,8 +585,8 @@ xmlNode* KZemWriterColladaPrivate::ExportNode(xmlNode* parent, KZemNode* node)
     mStatus = ExportNodeTransforms(element, node);
     if (!mStatus) return element;
 
-    const KZemVector4 turn = GetTurn(*node);
-    const bool isTurned = IsNonZero(turn) && !HasTurnInMatrix(*node) && !IsTurnUndone(*node);
+    const KZemVector4 turn = GetAxisRotation(*node);
+    const bool isTurned = IsNonZero(turn) && !HasAxisRotationInMatrix(*node) && !IsAxisRotationUndone(*node);
     const KZemVector4 translation = node->GetGeometricTranslation(kSet);
     const KZemVector4 rotation = node->GetGeometricRotation(kSet);
     const KZemVector4 scaling = node->GetGeometricScaling(kSet);
@@ -657,7 +657,7 @@ void KZemWriterColladaPrivate::AddTransforms(xmlNode* element, KZemNode& node)
     stack.Translate("rotatePivot", rotationPivot, hasRotationPivot);
     if (usesSpace) stack.Rotate("jointOrient", node.GetPreRotation(kSet));
     stack.Rotate(rotation);
-    if (usesSpace && !IsTurnUndone(node)) stack.Rotate("post-rotation", node.GetPostRotation(kSet));
+    if (usesSpace && !IsAxisRotationUndone(node)) stack.Rotate("post-rotation", node.GetPostRotation(kSet));
     stack.Translate("rotatePivotInverse", Negate(rotationPivot), hasRotationPivot);
     stack.Translate("scalePivotTranslation", scalingOffset, IsMoved(scalingOffset));
     stack.Translate("scalePivot", scalingPivot, hasScalingPivot);
@@ -666,9 +666,9 @@ void KZemWriterColladaPrivate::AddTransforms(xmlNode* element, KZemNode& node)
     stack.Translate("scalePivotInverse", Negate(scalingPivot), hasScalingPivot);
 }
 
-bool KZemWriterColladaPrivate::IsTurnUndone(const KZemNode& node)
+bool KZemWriterColladaPrivate::IsAxisRotationUndone(const KZemNode& node)
 {
-    const KZemVector4 turn = GetTurn(node);
+    const KZemVector4 turn = GetAxisRotation(node);
     if (node.GetChildCount() > 0 || !IsNonZero(turn) || !UsesRotationSpace(node)) return false;
     if (KZemCamera* camera = node.GetCamera(); camera && IsRolled(*camera)) return false;
     // Pivots would come between the two.
@@ -809,18 +809,18 @@ xmlNode* KZemWriterColladaPrivate::ExportCamera(KZemNode* node)
     } else if (type == KZemCamera::ePerspective) {
         switch (camera->GetApertureMode()) {
             case KZemCamera::eHorizontalAndVertical:
-                AddValue(projection, "xfov", "xfov", GetStill(camera->FieldOfViewX));
-                AddValue(projection, "yfov", "yfov", GetStill(camera->FieldOfViewY));
+                AddValue(projection, "xfov", "xfov", GetConstantValue(camera->FieldOfViewX));
+                AddValue(projection, "yfov", "yfov", GetConstantValue(camera->FieldOfViewY));
                 break;
             case KZemCamera::eHorizontal:
-                AddValue(projection, "xfov", "xfov", GetStill(camera->FieldOfView));
+                AddValue(projection, "xfov", "xfov", GetConstantValue(camera->FieldOfView));
                 break;
             case KZemCamera::eVertical:
-                AddValue(projection, "yfov", "yfov", GetStill(camera->FieldOfView));
+                AddValue(projection, "yfov", "yfov", GetConstantValue(camera->FieldOfView));
                 break;
             case KZemCamera::eFocalLength:
                 AddValue(projection, "xfov", "xfov",
-                         camera->ComputeFieldOfView(GetStill(camera->FocalLength)));
+                         camera->ComputeFieldOfView(GetConstantValue(camera->FocalLength)));
                 break;
             default:
                 mWriter.AddNotificationWarning(
@@ -890,12 +890,12 @@ xmlNode* KZemWriterColladaPrivate::ExportLight(KZemNode* node)
         return element;
     }
     zemVectorTemplate3<double> color = light->Color.Get();
-    for (int i = 0; i < 3; ++i) color[i] = GetStill(light->Color, color[i], i);
+    for (int i = 0; i < 3; ++i) color[i] = GetConstantValue(light->Color, color[i], i);
     AddStep(common, "color", "color", ToText({color[0], color[1], color[2]}));
     if (light->GetLightType() == KZemLight::eSpotLight) {
-        AddValue(common, "falloff_angle", "angle", GetStill(light->ConeAngle));
+        AddValue(common, "falloff_angle", "angle", GetConstantValue(light->ConeAngle));
     }
-    AddValue(AddOwnTechnique(element), "intensity", "intensity", GetStill(light->Intensity) / 100);
+    AddValue(AddOwnTechnique(element), "intensity", "intensity", GetConstantValue(light->Intensity) / 100);
     return element;
 }
 

@@ -31,8 +31,8 @@ void DaeNotifyWarning(KZemSdkManager& manager, const KString& text)
 void DaeAddToMessage(KString& message, const KString& text)
 {
     // A document can have any number of things without a kind.
-    constexpr size_t kLongestMessage = 16 * 1024;
-    if (message.GetLen() > kLongestMessage) return;
+    constexpr size_t kMaxMessageLength = 16 * 1024;
+    if (message.GetLen() > kMaxMessageLength) return;
     const std::string line = text.Buffer();
     size_t end = line.find_first_of("(\"0123456789");
     for (const char* start : {": ", " node ", " Node "}) end = std::min(end, line.find(start));

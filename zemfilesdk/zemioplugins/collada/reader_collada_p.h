@@ -21,7 +21,7 @@
 #include "zemfilesdk/math/affine_matrix.h"
 #include "zemfilesdk/zemioplugins/collada/dae_reading_p.h"
 #include "zemfilesdk/zemioplugins/collada/reader_collada.h"
-#include "zemfilesdk/zemioplugins/picture_search_p.h"
+#include "zemfilesdk/zemioplugins/texture_file_search_p.h"
 
 namespace zemsdk_vq_infra {
 
@@ -47,15 +47,15 @@ public:
     T& Add(const char* id, T value = T())
     {
         mItems.emplace_back(id, std::move(value));
-        mPlaces.emplace(id, mItems.size() - 1);
+        mIndices.emplace(id, mItems.size() - 1);
         return mItems.back().second;
     }
 
     /// Null when there is none.
     T* Find(const char* id)
     {
-        const auto place = mPlaces.find(id);
-        return place == mPlaces.end() ? nullptr : &mItems[place->second].second;
+        const auto place = mIndices.find(id);
+        return place == mIndices.end() ? nullptr : &mItems[place->second].second;
     }
 
     /// The item, which is made when there is none.
@@ -70,7 +70,7 @@ public:
 
 private:
     std::deque<KItem> mItems;
-    std::unordered_map<std::string, size_t> mPlaces;
+    std::unordered_map<std::string, size_t> mIndices;
 };
 
 /// A texture of an effect, and what it colours.
@@ -216,7 +216,7 @@ struct ZEMSDK_API KZemReaderColladaPrivate {
     /// Warns unless there was a warning with that key before.
     void WarnOnce(const char* key, const KString& text);
     /// Calls the object as the element is called, if that has a name. The initial name stays the id.
-    void TakeName(KZemObject& object, xmlNode* element);
+    void SetNameFromElement(KZemObject& object, xmlNode* element);
     /// The object only serves the reading of the document, and is destroyed after it.
     void AddTemporary(KZemObject* object);
     /// A second call has nothing to do.
@@ -247,7 +247,7 @@ struct ZEMSDK_API KZemReaderColladaPrivate {
     void AddTextures(KZemMesh* mesh, const std::vector<KString>& materialIds,
                      const std::vector<ColladaUVSets>& uvSets = {});
     /// Gives the materials theirs that no polygon hands on. Once all others have what is in the layers.
-    void ConnectUnwornTextures();
+    void ConnectUnusedTextures();
 
     // Skins and shapes: controller_reader.cpp.
 
@@ -297,7 +297,7 @@ struct ZEMSDK_API KZemReaderColladaPrivate {
     bool IsElsewhere(const KString& reference, bool canBeHere = true);
     /// What the document calls itself in its references, if it has another name or none by now: the only file
     /// that they name, where it isn't there and most of what it is said to hold is here. Else empty.
-    const std::string& GetFormerName();
+    const std::string& GetPreviousName();
     /// Finds the element of a node that is to be read: the child itself, or the one that it instances. Null
     /// for what isn't read. False when that is a fault of the document.
     bool FindNodeElement(xmlNode* child, bool isBelowInstance, xmlNode*& found);
@@ -314,7 +314,7 @@ struct ZEMSDK_API KZemReaderColladaPrivate {
     KZemNode* FindClosest(KZemNode* node, const KZemNode* user);
     /// What moves one of the nodes of an element moves them all, and so it is with a light, a camera or a
     /// controller. False when that is too much.
-    bool RepeatMotion();
+    bool RepeatAnimation();
 
     // The transforms of a node: transform_reader.cpp.
 
@@ -326,7 +326,7 @@ struct ZEMSDK_API KZemReaderColladaPrivate {
     /// Notes the keys of a matrix where one of them, or the matrix at rest, has a shear.
     void NoteShear(const KZemNode& node, std::vector<KTime> times, std::vector<KZemXMatrix> matrices);
     /// Lets nodes take it over in the way that gives the matrices of the document.
-    void SettleScaling();
+    void SetScalingInheritance();
 
     // Cameras and lights: attribute_reader.cpp.
 
@@ -409,7 +409,7 @@ struct ZEMSDK_API KZemReaderColladaPrivate {
     /// along then.
     KColladaTable<KZemNode*> mVisualSceneList;
     KColladaTable<KZemTexture*> mImageList;
-    KZemPictureSearch mPictures;
+    KZemTextureFileSearch mTextureFiles;
     KColladaTable<KZemSurfaceMaterial*> mEffectList;
     KColladaTable<KZemSurfaceMaterial*> mMaterialList;
     /// Those that effects share, by name, file, and what else they may differ in: where they lie and their
@@ -449,12 +449,12 @@ struct ZEMSDK_API KZemReaderColladaPrivate {
     KColladaTable<xmlNode*> mNodeElements;
     /// What has been repeated so far, and what was looked at to find that out.
     uint64_t mRepeatedWeight = 0;
-    uint64_t mWeighedWeight = 0;
+    uint64_t mExaminedWeight = 0;
     /// Filled when there is a first visual scene.
     std::unordered_map<std::string, int> mUses;
     bool mRepeatsNodes = false;
     /// Sought when a reference first names another file.
-    std::optional<std::string> mFormerName;
+    std::optional<std::string> mPreviousName;
     /// What the document may repeat for the sake of elements that are gone.
     uint64_t mFreedWeight = 0;
     /// The nodes that instance something of a library, by its id.
@@ -484,11 +484,11 @@ struct ZEMSDK_API KZemReaderColladaPrivate {
     KColladaTable<ColladaAnimationTarget> mAnimationTargets;
     /// The transform elements that channels drive.
     std::unordered_set<xmlNode*> mDrivenTransforms;
-    /// `DaeHasPlaces` for the `node` elements with such transforms.
-    std::unordered_map<xmlNode*, bool> mHavePlaces;
+    /// `DaeHasPropertyForEach` for the `node` elements with such transforms.
+    std::unordered_map<xmlNode*, bool> mHavePropertyForEach;
     std::map<KZemNode*, ColladaNodeCurves, KColladaOrder> mNodeCurves;
     /// The angles of view that move, each of which any number of channels may drive.
-    std::map<KZemCamera*, KZemProperty, KColladaOrder> mZooms;
+    std::map<KZemCamera*, KZemProperty, KColladaOrder> mAnimatedFieldsOfView;
     /// Of the nodes that have no places for theirs.
     std::map<KZemNode*, ColladaTransformCurves, KColladaOrder> mTransformCurves;
     /// By the id of the source of the weights.
@@ -514,11 +514,12 @@ void DaeSetTransform(KZemNode& node, const KZemXMatrix& matrix);
 /// six decimals of a text may have done is left out.
 double DaeGetShear(const KZemXMatrix& matrix);
 /// Below this it comes from rounding.
-constexpr double kDaeLeastShear = 1e-5;
+constexpr double kDaeMinShear = 1e-5;
 /// The transforms of a `node` element that are driven or do anything.
 std::vector<xmlNode*> DaeListTransforms(xmlNode* nodeElement, const std::unordered_set<xmlNode*>& driven);
 /// Whether the node has a place of its own for each of them.
-bool DaeHasPlaces(const KZemNode& node, xmlNode* nodeElement, const std::vector<xmlNode*>& transforms);
+bool DaeHasPropertyForEach(const KZemNode& node, xmlNode* nodeElement,
+                           const std::vector<xmlNode*>& transforms);
 /// Whether a `node` element says which of its transforms are pivots, offsets or further rotations.
 bool DaeHasPivots(xmlNode* nodeElement);
 

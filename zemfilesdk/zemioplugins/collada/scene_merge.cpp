@@ -26,8 +26,8 @@ namespace {
 
 /// The first that stands in one of the branches; null when there is none. Both lists are in the order of the
 /// document, and each step passes over all that can't match.
-const KZemNode* FindBelow(const std::vector<ColladaBranch>& branches,
-                          const std::vector<ColladaNamesake>* namesakes)
+const KZemNode* FindDescendant(const std::vector<ColladaBranch>& branches,
+                               const std::vector<ColladaNamesake>* namesakes)
 {
     if (!namesakes) return nullptr;
     for (auto branch = branches.begin(); branch != branches.end();) {
@@ -235,7 +235,7 @@ KZemNode* KZemReaderColladaPrivate::FindJoint(KZemScene* scene, const std::vecto
 {
     const std::vector<ColladaNamesake>* namesakes = mNodesBySid.Find(name);
     if (!namesakes) return FindNode(scene, name, user);
-    const KZemNode* joint = FindBelow(skeletons, namesakes);
+    const KZemNode* joint = FindDescendant(skeletons, namesakes);
     KZemNode** named = joint ? nullptr : FindNode(name);
     if (named && *named) {
         const KZemNode* node = FindClosest(*named, user);
@@ -244,7 +244,7 @@ KZemNode* KZemReaderColladaPrivate::FindJoint(KZemScene* scene, const std::vecto
             std::any_of(skeletons.begin(), skeletons.end(), [&own](const ColladaBranch& branch) {
                 return branch.begin <= own.begin && own.begin < branch.end;
             });
-        if (isInSkeleton || FindBelow({own}, namesakes) == node) joint = node;
+        if (isInSkeleton || FindDescendant({own}, namesakes) == node) joint = node;
     }
     // The only one, however often the document repeats it.
     KZemNode* first = namesakes->front().node;

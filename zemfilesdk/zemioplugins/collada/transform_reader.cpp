@@ -311,7 +311,8 @@ std::vector<xmlNode*> DaeListTransforms(xmlNode* nodeElement, const std::unorder
     return transforms;
 }
 
-bool DaeHasPlaces(const KZemNode& node, xmlNode* nodeElement, const std::vector<xmlNode*>& transforms)
+bool DaeHasPropertyForEach(const KZemNode& node, xmlNode* nodeElement,
+                           const std::vector<xmlNode*>& transforms)
 {
     // For each rotation order what a node has, as a document lists it.
     constexpr const char* kPlaces[] = {"TZYXS", "TYZXS", "TXZYS", "TZXYS", "TYXZS", "TXYZS"};
@@ -414,7 +415,7 @@ bool KZemReaderColladaPrivate::ImportNodeTransforms(xmlNode* element, KZemNode* 
     // Elements may come in any number and order, of which a node has only one.
     if (!DaeHasPivots(element) && !IsSame(GetMatrix(*node), product)) {
         DaeSetTransform(*node, product);
-        if (DaeGetShear(product) > kDaeLeastShear) mShears[node].matrix = product;
+        if (DaeGetShear(product) > kDaeMinShear) mShears[node].matrix = product;
     }
     return true;
 }

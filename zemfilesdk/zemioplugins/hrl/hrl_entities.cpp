@@ -18,7 +18,7 @@ namespace {
 
 constexpr int kMaxBlockDepth = 100;
 /// Thirty blocks that each insert the next one twice would make a billion nodes.
-constexpr int kMaxInnerInserts = 1'000'000;
+constexpr int kMaxNestedInserts = 1'000'000;
 constexpr int kNoMaterial = -1;
 constexpr const char* kBadFace = "Unable to read a face of a POLYLINE";
 
@@ -333,7 +333,7 @@ bool KDrawingReader::ReadEntitiesAsBlock(KZemNode& parent, const char* name)
 
 // INSERT.
 
-KDrawingReader::KInsert KDrawingReader::ReadPlacement()
+KDrawingReader::KInsert KDrawingReader::ParseInsert()
 {
     KInsert insert;
     while (GetGroup()) {
@@ -371,7 +371,7 @@ KDrawingReader::KInsert KDrawingReader::ReadPlacement()
 
 bool KDrawingReader::ReadInsert(KZemNode& parent)
 {
-    const KInsert insert = ReadPlacement();
+    const KInsert insert = ParseInsert();
     if (!SurveyInsert(insert, 1)) return false;
     BuildInsert(insert, 1, parent);
     return true;
@@ -379,11 +379,11 @@ bool KDrawingReader::ReadInsert(KZemNode& parent)
 
 bool KDrawingReader::ReadBlock(KBlock& block)
 {
-    const KPlace here = Tell();
+    const KFilePosition here = Tell();
     Seek(block.mStart);
     block.mState = ReadBlockHeader(block.mBase) ? KBlock::eRead : KBlock::eUnreadable;
     const auto readInsert = [&] {
-        block.mInserts.push_back(ReadPlacement());
+        block.mInserts.push_back(ParseInsert());
         return true;
     };
     if (block.mState == KBlock::eRead &&
@@ -416,7 +416,7 @@ bool KDrawingReader::SurveyInsert(const KInsert& insert, int depth)
     if (block->mState == KBlock::eUnread && !ReadBlock(*block)) return false;
     block->mIsOpen = true;
     for (const KInsert& inner : block->mInserts) {
-        if (++mInnerInsertCount > kMaxInnerInserts) return Fail("Too many INSERT entities inside blocks");
+        if (++mNestedInsertCount > kMaxNestedInserts) return Fail("Too many INSERT entities inside blocks");
         if (!SurveyInsert(inner, depth + 1)) return false;
     }
     block->mIsOpen = false;

@@ -9,7 +9,7 @@
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/zemioplugins/hrl/reader_hrl_p.h"
-#include "zemfilesdk/zemioplugins/scene_addition_p.h"
+#include "zemfilesdk/zemioplugins/import_merger_p.h"
 #include "zemfilesdk/zemioplugins/scene_file.h"
 
 namespace zemsdk_vq_infra {
@@ -77,7 +77,7 @@ bool KDrawingReader::Read(FILE* file)
     try {
         isRead = ReadDrawing(file);
         // What came before a failure stays.
-        KZemFollowHand(mScene, firstChild);
+        KZemMatchHandedness(mScene, firstChild);
     } catch (const std::bad_alloc&) {
         isRead = Fail("Out of memory");
     }
@@ -124,10 +124,10 @@ bool KDrawingReader::GetRecord()
     return false;
 }
 
-void KDrawingReader::Seek(const KPlace& place)
+void KDrawingReader::Seek(const KFilePosition& position)
 {
-    mLines.Seek(place.mPosition);
-    mPair = place.mPair;
+    mLines.Seek(position.mPosition);
+    mPair = position.mPair;
 }
 
 bool KDrawingReader::ReadSections(KZemNode& parent)
@@ -204,7 +204,7 @@ void KDrawingReader::IndexBlocks()
 KDrawingReader::KBlock* KDrawingReader::FindBlock(std::string_view name)
 {
     if (!std::exchange(mAreBlocksIndexed, true)) {
-        const KPlace here = Tell();
+        const KFilePosition here = Tell();
         IndexBlocks();
         Seek(here);
     }

@@ -55,7 +55,7 @@ private:
         }
     };
 
-    struct KPlace {
+    struct KFilePosition {
         KTextLines::KPosition mPosition;
         KPair mPair;
     };
@@ -71,7 +71,7 @@ private:
     /// Read when it is first inserted.
     struct KBlock {
         /// Behind the name.
-        KPlace mStart;
+        KFilePosition mStart;
         enum { eUnread, eRead, eUnreadable } mState = eUnread;
         KZemVector4 mBase{0, 0, 0, 1};
         /// None unless it has a 3DFACE or a POLYLINE.
@@ -103,8 +103,8 @@ private:
     bool GetGroup();
     /// Goes on to the pair that starts the next record; false at the end of the file.
     bool GetRecord();
-    KPlace Tell() const { return {mLines.Tell(), mPair}; }
-    void Seek(const KPlace& place);
+    KFilePosition Tell() const { return {mLines.Tell(), mPair}; }
+    void Seek(const KFilePosition& position);
 
     bool ReadDrawing(FILE* file);
     bool ReadSections(KZemNode& parent);
@@ -146,7 +146,7 @@ private:
     static KArrays& AddLayer(std::string_view name, KLayers& layers);
     int GetEntityColor(int ownColor, std::string_view layer) const;
 
-    KInsert ReadPlacement();
+    KInsert ParseInsert();
     bool ReadInsert(KZemNode& parent);
     bool ReadBlock(KBlock& block);
     /// Null, with a message, for an INSERT that is skipped.
@@ -181,10 +181,10 @@ private:
     std::unordered_map<std::string, int> mLayerColors;
     std::string_view mLastLayer;
 
-    std::optional<KPlace> mBlocksStart;
+    std::optional<KFilePosition> mBlocksStart;
     bool mAreBlocksIndexed = false;
     std::unordered_map<std::string_view, KBlock> mBlocks;
-    int mInnerInsertCount = 0;
+    int mNestedInsertCount = 0;
 
     std::unordered_set<std::string> mReported;
     std::string mMessage;

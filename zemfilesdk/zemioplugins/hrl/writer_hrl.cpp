@@ -11,14 +11,14 @@
 #include "zemfilesdk/geometry/mesh.h"
 #include "zemfilesdk/geometry/polygon_triangles_p.h"
 #include "zemfilesdk/io/io_settings.h"
-#include "zemfilesdk/io/name_hold_p.h"
+#include "zemfilesdk/io/name_restorer_p.h"
 #include "zemfilesdk/scene/node_p.h"
 #include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/shading/materials/surface_material.h"
 #include "zemfilesdk/zemioplugins/export_mesh.h"
 #include "zemfilesdk/zemioplugins/hrl/hrl_colors.h"
 #include "zemfilesdk/zemioplugins/hrl/hrl_groups_p.h"
-#include "zemfilesdk/zemioplugins/part_nodes_p.h"
+#include "zemfilesdk/zemioplugins/one_geometry_per_node_p.h"
 #include "zemfilesdk/zemioplugins/scene_file.h"
 
 namespace zemsdk_vq_infra {
@@ -196,8 +196,9 @@ bool KZemWriterHrl::Write(KZemDocument* document, KZemStreamOptions*)
 {
     KZemScene* scene = KZemFindScene(*this, document, mFile != nullptr);
     if (!scene) return false;
-    const KZemPartNodes parts(*scene, KZemPartNodes::eLayersAsTheyAre, KZemPartNodes::eRootIsLeftOut);
-    const KZemNameHold names(*scene);
+    const KZemOneGeometryPerNode parts(*scene, KZemOneGeometryPerNode::eLayersAsTheyAre,
+                                       KZemOneGeometryPerNode::eRootIsLeftOut);
+    const KZemNameRestorer names(*scene);
     PreprocessScene(*scene);
     const KZemIOSettings& settings = KZemIOSettings::IOSettingsRef();
     mTriangulate = settings.GetBoolProp("Export|AdvOptGrp|Hrl|Triangulate", true);
@@ -317,7 +318,8 @@ void KZemWriterHrl::WritePolyfaceMesh(KPairs& out, KZemNode& node)
         const int faceColor = color != kNoColor ? color : meshColor;
         points.clear();
         for (int i = 0; i < size; ++i) points.push_back(mesh->GetPolygonVertex(polygon, i));
-        KZemCutPolygon(rest.GetControlPoints(), rest.GetControlPointsCount(), points.data(), size, triangles);
+        KZemTriangulatePolygon(rest.GetControlPoints(), rest.GetControlPointsCount(), points.data(), size,
+                               triangles);
         for (size_t first = 0; first < triangles.size(); first += 3) {
             if (first > 0) {
                 begin("VERTEX", kNoColor);

@@ -11,7 +11,7 @@ namespace zemsdk_vq_infra::native {
 namespace {
 
 /// Damaged keys share their id with damaged arrays; only the text tells them apart.
-bool TellsOfDamagedKeys(const KError& error)
+bool ReportsDamagedKeys(const KError& error)
 {
     return error.GetLastErrorID() == KZem::eFileCorrupted &&
            std::strcmp(error.GetLastErrorString(), "Corrupted animation data found and ignored.") == 0;
@@ -42,12 +42,12 @@ void ReadAnimCurve(KZem& file, KZemAnimCurve& curve, RecordReadForm& form)
     form.ReadProperties(curve);
     const KError before = file.GetError();
     curve.Retrieve(&file);
-    ForgiveDamagedKeys(file, before);
+    IgnoreDamagedKeys(file, before);
 }
 
-void ForgiveDamagedKeys(KZem& file, const KError& before)
+void IgnoreDamagedKeys(KZem& file, const KError& before)
 {
-    if (TellsOfDamagedKeys(file.GetError())) file.GetError() = before;
+    if (ReportsDamagedKeys(file.GetError())) file.GetError() = before;
 }
 
 }  // namespace zemsdk_vq_infra::native

@@ -23,7 +23,7 @@ ZEMSDK_API void ReadAnimCurve(KZem& file, KZemAnimCurve& curve, RecordReadForm& 
 
 /// Damaged keys don't fail a read: unlike any other body, those of curves put the file's error record back as
 /// it was before them when that is all that is wrong. A damaged array or an unreadable value stays in it.
-void ForgiveDamagedKeys(KZem& file, const KError& before);
+void IgnoreDamagedKeys(KZem& file, const KError& before);
 
 }  // namespace native
 }  // namespace zemsdk_vq_infra

@@ -123,8 +123,8 @@ bool ReadBinaryData(KZem& file, KZemBinaryTarget& target, KError& readerError)
 {
     const auto fail = [&](KZem::EError fileID, KZemReader::EError readerID) {
         // Damage that was met before fails the read at its end, and must still be there then.
-        const KZem::EError former = file.GetLastErrorID();
-        if (former != KZem::eFileCorrupted && former != KZem::eReadError)
+        const KZem::EError previous = file.GetLastErrorID();
+        if (previous != KZem::eFileCorrupted && previous != KZem::eReadError)
             file.GetError().SetLastError(fileID, "Error decoding binary data chunk.");
         readerError.SetLastErrorID(readerID);
         return false;

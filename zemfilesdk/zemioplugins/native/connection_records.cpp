@@ -99,7 +99,7 @@ void ReportLinksOutside(const KZemDocument& document, KString& message)
 {
     struct KLink {
         const KZemObject* mSource;
-        const KZemDocument* mHome;
+        const KZemDocument* mOwner;
         const KZemObject* mUser;
     };
     // One walk has to do: it takes long in large scenes. Documents that come later in it may hold some.
@@ -150,7 +150,7 @@ KZemProperty FindConnectedProperty(const KZemObject& object, const char* name)
     return !property.IsValid() && IsSourcePropertyName(object, name) ? object.FindProperty(name) : property;
 }
 
-void ReturnToHome(KZemDocument& document, KZemDocument* home)
+void ReturnToOwner(KZemDocument& document, KZemDocument* home)
 {
     for (int i = document.GetDstObjectCount(KZemDocument::ClassId) - 1; i >= 0; --i) {
         KZemObject* holder = document.GetDstObject(KZemDocument::ClassId, i);

@@ -170,7 +170,7 @@ void WriteCharacterLinkGroup(KZem& file, KZemCharacter& character, ECharacterGro
 void WriteCharacterLink(KZem& file, KZemCharacter& character, ECharacterNodeId id, const KZemScene& scene)
 {
     KZemCharacterLink* link = character.GetCharacterLinkPtr(id);
-    if (link && IsSlotWritten(*link, scene)) WriteSlotValues(file, *link, eSlotPlaceAndSpace);
+    if (link && IsSlotWritten(*link, scene)) WriteSlotValues(file, *link, eSlotTransformAndSpace);
 }
 
 bool ReadConstraint(KZem& file, KZemConstraint& constraint, RecordReadForm& form)

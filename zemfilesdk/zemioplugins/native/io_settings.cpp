@@ -1,8 +1,8 @@
 #include "zemfilesdk/zemioplugins/native/io_settings_p.h"
 
-#include "zemfilesdk/io/borrowed_options_p.h"
 #include "zemfilesdk/io/format_stream_options.h"
 #include "zemfilesdk/io/io_settings.h"
+#include "zemfilesdk/io/option_override_p.h"
 #include "zemfilesdk/property/typed_property.h"
 
 namespace zemsdk_vq_infra::native {

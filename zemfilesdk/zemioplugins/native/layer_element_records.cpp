@@ -112,28 +112,28 @@ public:
         const KZemDocument* root = node ? node->GetRootDocument() : nullptr;
         for (int i = 0, count = node ? node->GetSrcObjectCount(classId) : 0; i < count; ++i) {
             const KZemObject* source = node->GetSrcObject(classId, i);
-            const int next = int(mPlaceOf.size());
+            const int next = int(mIndexOf.size());
             const bool isInFile = source->GetRootDocument() == root;
-            mPlaces.push_back(isInFile ? mPlaceOf.emplace(source, next).first->second : -1);
+            mListIndices.push_back(isInFile ? mIndexOf.emplace(source, next).first->second : -1);
         }
     }
 
     /// Whether the places in the file are others than in the scene.
-    bool HasGaps() const { return mPlaceOf.size() < mPlaces.size(); }
+    bool HasGaps() const { return mIndexOf.size() < mListIndices.size(); }
     int GetPlaceInFile(const KZemObject* source) const
     {
-        const auto found = mPlaceOf.find(source);
-        return found != mPlaceOf.end() ? found->second : -1;
+        const auto found = mIndexOf.find(source);
+        return found != mIndexOf.end() ? found->second : -1;
     }
     /// An index that leads to nothing stays as it is.
     int GetPlaceInFile(int index) const
     {
-        return size_t(index) < mPlaces.size() ? mPlaces[size_t(index)] : index;
+        return size_t(index) < mListIndices.size() ? mListIndices[size_t(index)] : index;
     }
 
 private:
-    std::vector<int> mPlaces;
-    std::unordered_map<const KZemObject*, int> mPlaceOf;
+    std::vector<int> mListIndices;
+    std::unordered_map<const KZemObject*, int> mIndexOf;
 };
 
 template <class T>

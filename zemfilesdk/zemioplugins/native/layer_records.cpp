@@ -311,7 +311,7 @@ void StoreElements(KZem& file, KZemGeometry& geometry, const KKind& kind, const 
             element->SetMappingMode(KElement::eAllSame);
             element->SetReferenceMode(KElement::eDirect);
         }
-        if (KElement* former = kind.Find(*layer)) replaced.insert(former);
+        if (KElement* previous = kind.Find(*layer)) replaced.insert(previous);
         Store(*layer, kind, element);
     }
 

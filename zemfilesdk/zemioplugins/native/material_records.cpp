@@ -5,7 +5,7 @@
 
 #include "zemfilesdk/core/named_file_p.h"
 #include "zemfilesdk/core/sdk_manager.h"
-#include "zemfilesdk/property/set_if_new_p.h"
+#include "zemfilesdk/property/set_if_changed_p.h"
 #include "zemfilesdk/shading/materials/surface_phong.h"
 #include "zemfilesdk/shading/materials/texture.h"
 #include "zemfilesdk/zemioplugins/native/material_records_p.h"
@@ -72,7 +72,7 @@ void Combine(const KOldTerm& term, KZemProperty& property)
     double value = factor;
     switch (term.mKind) {
         case KOldTerm::eColor:
-            KZemSetIfNew(property, &scaled, eZemVector3);
+            KZemSetIfChanged(property, &scaled, eZemVector3);
             return;
         case KOldTerm::eOpacity:
             value = 1.0 - (color[0] + color[1] + color[2]) / 3.0 * factor;
@@ -84,7 +84,7 @@ void Combine(const KOldTerm& term, KZemProperty& property)
         case KOldTerm::eShininess:
             break;
     }
-    KZemSetIfNew(property, &value, eZemDouble);
+    KZemSetIfChanged(property, &value, eZemDouble);
 }
 
 void TakeApart(const KZemProperty& property, KOldTerm& term)
@@ -367,7 +367,7 @@ void ReadTexture(KZem& file, KZemTexture& texture, RecordReadForm& form)
     // Its setters write "CurrentMappingType", on which the properties have the last word.
     ReadTextureMapping(file, texture);
     form.ReadProperties(texture);
-    ReadTexturePlacement(file, texture);
+    ReadTextureTransform(file, texture);
 }
 
 void ReadTextureMapping(KZem& file, KZemTexture& texture)
@@ -377,7 +377,7 @@ void ReadTextureMapping(KZem& file, KZemTexture& texture)
     if (KZemTexture::EMappingType type{}; kMappingType.Read(file, type)) texture.SetMappingType(type);
 }
 
-void ReadTexturePlacement(KZem& file, KZemTexture& texture)
+void ReadTextureTransform(KZem& file, KZemTexture& texture)
 {
     if (const KReadRecord record{file, "ModelUVTranslation"}) texture.SetUVTranslation(ReadUV(file));
     if (const KReadRecord record{file, "ModelUVScaling"}) texture.SetUVScaling(ReadUV(file));

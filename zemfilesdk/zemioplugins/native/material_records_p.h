@@ -32,7 +32,7 @@ void WriteTextureCropping(KZem& file, const KZemTexture& texture);
 void WriteTextureMapping(KZem& file, const KZemTexture& texture);
 void ReadTextureMapping(KZem& file, KZemTexture& texture);
 /// The UV transform, the alpha source and the cropping.
-void ReadTexturePlacement(KZem& file, KZemTexture& texture);
+void ReadTextureTransform(KZem& file, KZemTexture& texture);
 
 }  // namespace native
 }  // namespace zemsdk_vq_infra

@@ -18,11 +18,11 @@ constexpr const char* kVertices = "Vertices";
 constexpr const char* kPolygonVertexIndex = "PolygonVertexIndex";
 constexpr const char* kEdges = "Edges";
 
-constexpr int kLowestWrittenSmoothness = 2;
+constexpr int kMinWrittenSmoothness = 2;
 
 bool IsSmoothed(const KZemMesh* mesh)
 {
-    return mesh && mesh->GetMeshSmoothness() >= kLowestWrittenSmoothness;
+    return mesh && mesh->GetMeshSmoothness() >= kMinWrittenSmoothness;
 }
 
 /// The corners, with the last of each polygon as its complement.
@@ -121,14 +121,14 @@ void ReadMeshPolygonVertexIndex(KZem& file, KZemMesh& mesh)
     const int count = entries.GetCount();
     if (count < 1) return;
 
-    const std::vector<int> former = EncodePolygons(mesh);
+    const std::vector<int> previous = EncodePolygons(mesh);
     // Should memory run out, no polygon may be left without its corners.
     mesh.mPolygons.Clear();
     mesh.mPolygonVertices.Resize(count);
     int* corners = mesh.mPolygonVertices.GetArray();
     entries.CopyTo(corners, 1);
     // Edges and layers describe the polygons that they came with.
-    if (!former.empty() && !std::equal(former.begin(), former.end(), corners, corners + count)) {
+    if (!previous.empty() && !std::equal(previous.begin(), previous.end(), corners, corners + count)) {
         mesh.SetMeshEdgeCount(0);
         mesh.ClearLayers();
     }

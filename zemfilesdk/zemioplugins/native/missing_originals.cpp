@@ -7,21 +7,21 @@ namespace zemsdk_vq_infra::native {
 
 namespace {
 
-std::string Join(const KZemOriginalPlace& place)
+std::string Join(const KZemOriginalLocation& location)
 {
     constexpr char kSeparator = '\n';
-    std::string text = std::string(place.mFileNames.Buffer()) + kSeparator + place.mObjectName.Buffer() +
-                       kSeparator + std::to_string(place.mNamesake);
-    for (const KString& name : place.mDocumentPath) text.append(1, kSeparator).append(name.Buffer());
+    std::string text = std::string(location.mFileNames.Buffer()) + kSeparator +
+                       location.mObjectName.Buffer() + kSeparator + std::to_string(location.mNamesake);
+    for (const KString& name : location.mDocumentPath) text.append(1, kSeparator).append(name.Buffer());
     return text;
 }
 
 }  // namespace
 
-const KZemObject* KMissingOriginals::Add(const KZemObject& clone, const KZemOriginalPlace& place)
+const KZemObject* KMissingOriginals::Add(const KZemObject& clone, const KZemOriginalLocation& location)
 {
-    const std::string key = Join(place) + '\n' + clone.GetClassId().GetName();
-    const auto [known, isNew] = mByPlace.try_emplace(key, nullptr);
+    const std::string key = Join(location) + '\n' + clone.GetClassId().GetName();
+    const auto [known, isNew] = mByLocation.try_emplace(key, nullptr);
     if (isNew) {
         KZemPlug* made = clone.GetZemSdkManager()->CreateClass(clone.GetClassId(), "");
         known->second = KZemCheckedCast<KZemObject>(made);
@@ -33,10 +33,10 @@ const KZemObject* KMissingOriginals::Add(const KZemObject& clone, const KZemOrig
 
 void KMissingOriginals::Clear()
 {
-    for (const auto& [place, object] : mByPlace) {
+    for (const auto& [location, object] : mByLocation) {
         if (object) object->Destroy();
     }
-    mByPlace.clear();
+    mByLocation.clear();
     mByClone.clear();
 }
 

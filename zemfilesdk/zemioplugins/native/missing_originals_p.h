@@ -18,7 +18,7 @@ namespace native {
 class KMissingOriginals {
 public:
     /// The same object for clones of one original and class; null when none can be made.
-    const KZemObject* Add(const KZemObject& clone, const KZemOriginalPlace& place);
+    const KZemObject* Add(const KZemObject& clone, const KZemOriginalLocation& location);
     KZemObject* Find(const KZemObject& clone) const
     {
         const auto found = mByClone.find(&clone);
@@ -28,7 +28,7 @@ public:
 
 private:
     std::unordered_map<const KZemObject*, KZemObject*> mByClone;
-    std::unordered_map<std::string, KZemObject*> mByPlace;
+    std::unordered_map<std::string, KZemObject*> mByLocation;
 };
 
 }  // namespace native

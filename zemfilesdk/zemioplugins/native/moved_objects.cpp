@@ -19,10 +19,10 @@ void MoveObject(KZemObject& object, KZemDocument* document)
 
 void ReturnObjects(const std::vector<KMovedObject>& moved)
 {
-    for (const KMovedObject& entry : moved) MoveObject(*entry.mObject, entry.mHome);
+    for (const KMovedObject& entry : moved) MoveObject(*entry.mObject, entry.mOwner);
     for (const KMovedObject& entry : moved) {
-        entry.mPaths.PutBack();
-        if (entry.mIsRootMember) entry.mHome->AddRootMember(entry.mObject);
+        entry.mPaths.Restore();
+        if (entry.mIsRootMember) entry.mOwner->AddRootMember(entry.mObject);
     }
 }
 

@@ -12,7 +12,7 @@ namespace zemsdk_vq_infra::native {
 /// An object, and where it belonged before.
 struct KMovedObject {
     KZemObject* mObject;
-    KZemDocument* mHome;
+    KZemDocument* mOwner;
     bool mIsRootMember;
     /// Whole ones would stay behind from a short absence.
     KZemNamedPaths mPaths = KZemNamedPaths(*mObject);

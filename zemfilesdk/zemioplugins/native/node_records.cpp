@@ -13,7 +13,7 @@
 #include "zemfilesdk/attributes/optical_reference.h"
 #include "zemfilesdk/attributes/skeleton.h"
 #include "zemfilesdk/base/string_list.h"
-#include "zemfilesdk/core/content_hold_p.h"
+#include "zemfilesdk/core/loaded_content_p.h"
 #include "zemfilesdk/geometry/mesh.h"
 #include "zemfilesdk/io/writer.h"
 #include "zemfilesdk/scene/node.h"
@@ -374,7 +374,7 @@ void WriteTypeFlags(KZem& file, const KZemObject& object)
     WriteFlagList(file, object.GetTypeFlags());
 }
 
-void TellOfMissingContent(const KZemNodeAttribute& attribute, RecordWriteForm& form)
+void ReportMissingContent(const KZemNodeAttribute& attribute, RecordWriteForm& form)
 {
     form.GetError().SetLastError(KZemWriter::eUnidentifiedError,
                                  KString("Unable to load the content of ") + attribute.GetName());
@@ -383,8 +383,8 @@ void TellOfMissingContent(const KZemNodeAttribute& attribute, RecordWriteForm& f
 void WithLoadedContent(KZemNodeAttribute& attribute, RecordWriteForm& form,
                        const std::function<void()>& write)
 {
-    const KZemContentHold content(attribute);
-    if (!content.IsThere()) return TellOfMissingContent(attribute, form);
+    const KZemLoadedContent content(attribute);
+    if (!content.IsLoaded()) return ReportMissingContent(attribute, form);
     write();
 }
 

@@ -43,7 +43,7 @@ void ReadModelMultiLayer(KZem& file, KZemNode& node);
 void WriteTypeFlags(KZem& file, const KZemObject& object);
 
 /// A failure of the write.
-void TellOfMissingContent(const KZemNodeAttribute& attribute, RecordWriteForm& form);
+void ReportMissingContent(const KZemNodeAttribute& attribute, RecordWriteForm& form);
 
 /// Loads content that isn't in memory for the time of `write`. Content that can't be loaded is an error of
 /// the writer, and nothing is written.

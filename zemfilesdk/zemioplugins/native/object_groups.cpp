@@ -74,7 +74,7 @@ void SortByReferenceDepth(KObjectList& objects)
                      [](const auto& a, const auto& b) { return a.mDepth < b.mDepth; });
 }
 
-bool IsReadBack(KZemObject& object, const KTypeDefinitions& types)
+bool CanBeReadBack(KZemObject& object, const KTypeDefinitions& types)
 {
     const kZemClassId classId = object.GetRuntimeClassId();
     const char* recordName = types.GetRecordName(classId);

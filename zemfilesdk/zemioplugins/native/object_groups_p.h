@@ -42,7 +42,7 @@ void SortByReferenceDepth(KObjectList& objects);
 
 /// Whether a reader makes an object of what the file holds for this one. If not, the clones of the object are
 /// written whole.
-bool IsReadBack(KZemObject& object, const KTypeDefinitions& types);
+bool CanBeReadBack(KZemObject& object, const KTypeDefinitions& types);
 
 /// Whether readers make an object of this kind as a clone of the one that its record refers to.
 bool IsCloned(const KZemObject& object);

@@ -57,13 +57,13 @@ struct KRecord : KObjectRecord {
     const KReadGatherings& mGatherings;
 };
 
-enum EPlace { eAnyDocument, eSceneOnly };
+enum EAllowedDocument { eAnyDocument, eSceneOnly };
 
 struct KObjectType {
     /// Null stands for any.
     const char* mTypeName;
     const char* mSubType;
-    EPlace mPlace;
+    EAllowedDocument mAllowedDocument;
     /// The class to make; for unknown types, the base of their runtime classes.
     const char* mClass;
     /// Makes the object and reads its body; answers what is to be registered.
@@ -281,7 +281,7 @@ const KObjectType& FindObjectType(const char* typeName, const char* subType, con
     for (const KObjectType& row : kObjectTypes) {
         if (std::strcmp(row.mTypeName, typeName) != 0) continue;
         if (row.mSubType && std::strcmp(row.mSubType, subType) != 0) continue;
-        if (row.mPlace == eSceneOnly && !document.Is(KZemScene::ClassId)) continue;
+        if (row.mAllowedDocument == eSceneOnly && !document.Is(KZemScene::ClassId)) continue;
         if (isUnknown && row.mRead != ReadUnknown) continue;
         if (row.mRead &&
             (!row.mClass || KZemCanBuildClass(document.GetZemSdkManager()->FindClass(row.mClass))))

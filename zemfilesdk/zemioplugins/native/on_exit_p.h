@@ -2,7 +2,7 @@
 
 #include <utility>
 
-#include "zemfilesdk/base/memory_demand_p.h"
+#include "zemfilesdk/base/throw_on_alloc_failure_p.h"
 
 namespace zemsdk_vq_infra::native {
 
@@ -13,7 +13,7 @@ public:
     explicit KOnExit(Function function) : mFunction(std::move(function)) {}
     KOnExit(const KOnExit&) = delete;
     KOnExit& operator=(const KOnExit&) = delete;
-    ~KOnExit() { KInsist(mFunction); }
+    ~KOnExit() { KRetryOnAllocFailure(mFunction); }
 
 private:
     Function mFunction;

@@ -50,7 +50,7 @@ private:
     {
         while (const KReadRecord record{mFile, mLayout.mRecordName}) {
             const KPropertyHead head(mFile, mLayout, mForm.GetManager());
-            mTellsThemApart |= IsOfAttribute(head);
+            mHasAttributeProperties |= IsOfAttribute(head);
         }
         mFile.FieldReadResetPosition();
     }
@@ -60,7 +60,7 @@ private:
     {
         const char* name = head.mName.c_str();
         KZemProperty ofAttribute;
-        if (mAttribute && !mTellsThemApart) ofAttribute = mAttribute->FindPropertyHierarchical(name);
+        if (mAttribute && !mHasAttributeProperties) ofAttribute = mAttribute->FindPropertyHierarchical(name);
 
         KZemProperty own = mObject.FindPropertyHierarchical(name);
         if (!own.IsValid() && ofAttribute.IsValid()) {
@@ -93,7 +93,7 @@ private:
     const bool mLacksOriginal;
     KZemNodeAttribute* mAttribute = nullptr;
     /// Whether some record is marked as the attribute's.
-    bool mTellsThemApart = false;
+    bool mHasAttributeProperties = false;
 };
 
 }  // namespace

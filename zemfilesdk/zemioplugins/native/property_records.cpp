@@ -17,10 +17,11 @@ namespace {
 /// the reference that it clones, and the defaults of the class.
 class KImpliedProperties {
 public:
-    KImpliedProperties(KZemObject& object, const KZemObject* writtenReference, const KToldDefaults* told)
+    KImpliedProperties(KZemObject& object, const KZemObject* writtenReference,
+                       const KTemplateDefaults* templateDefaults)
         : mWrittenReference(writtenReference), mReference(object.GetReferenceTo()),
-          mOfHost(told && !told->mOwnNames.empty() ? told : nullptr),
-          mDefaults(told ? object.GetClassRootProperty() : KZemProperty()),
+          mOfHost(templateDefaults && !templateDefaults->mOwnNames.empty() ? templateDefaults : nullptr),
+          mDefaults(templateDefaults ? object.GetClassRootProperty() : KZemProperty()),
           mPreset(writtenReference ? KZemProperty() : GetPresetProperty(object))
     {
     }
@@ -40,7 +41,7 @@ public:
         if (mReference) return ContainOfClone(property);
         // The original is missing: it may have other values than its class.
         if (mWrittenReference) return !HasOwnValue(property);
-        if (HasOwnValue(property) || !mDefaults.IsValid() || IsUntold(property)) return false;
+        if (HasOwnValue(property) || !mDefaults.IsValid() || HasNoTemplateDefault(property)) return false;
         // Whoever adds a property holds its value; only one without a value may be the object's own.
         return property.GetPropertyDataType().GetType() != eZemNone ||
                mDefaults.FindHierarchical(property.GetHierarchicalName()).IsValid();
@@ -56,7 +57,10 @@ private:
         return property.GetValueInheritType() == eInheritTypeLocal;
     }
 
-    bool IsUntold(const KZemProperty& property) const { return mOfHost && mOfHost->Lack(property); }
+    bool HasNoTemplateDefault(const KZemProperty& property) const
+    {
+        return mOfHost && mOfHost->Lacks(property);
+    }
 
     bool ContainOfClone(const KZemProperty& property) const
     {
@@ -68,7 +72,8 @@ private:
             const KZemProperty original = mWrittenReference->FindPropertyHierarchical(name);
             if (original.IsValid() && property.CompareValue(original)) return true;
         }
-        if (HasOwnValue(property) || !mDefaults.FindHierarchical(name).IsValid() || IsUntold(property))
+        if (HasOwnValue(property) || !mDefaults.FindHierarchical(name).IsValid() ||
+            HasNoTemplateDefault(property))
             return false;
         // What an original has set is no default, and its flags arrive only through a written reference.
         for (const KZemObject* object = mReference; object; object = object->GetReferenceTo()) {
@@ -81,7 +86,7 @@ private:
     const KZemObject* mWrittenReference;
     const KZemObject* mReference;
     /// Null for the classes of the library.
-    const KToldDefaults* mOfHost;
+    const KTemplateDefaults* mOfHost;
     /// Invalid when the file tells none.
     KZemProperty mDefaults;
     KZemProperty mPreset;
@@ -142,7 +147,7 @@ KZemProperty GetPresetProperty(const KZemObject& object)
 }
 
 void ForEachWrittenProperty(KZemObject& object, const KZemObject* writtenReference,
-                            const KToldDefaults* defaults,
+                            const KTemplateDefaults* defaults,
                             const std::function<bool(const KZemProperty&)>& isNeeded,
                             const std::function<void(KZemProperty&, const char* name)>& write)
 {

@@ -26,7 +26,7 @@ struct KPropertyLayout {
     bool mMayCloseEnumTexts;
 };
 
-class KToldDefaults;
+class KTemplateDefaults;
 
 /// The property in which a new object differs from its class, if any: a marker starts red. It is always
 /// written.
@@ -37,7 +37,7 @@ KZemProperty GetPresetProperty(const KZemObject& object);
 /// for which `isNeeded` answers true are always among them. The name to write is null for the hierarchical
 /// one.
 void ForEachWrittenProperty(KZemObject& object, const KZemObject* writtenReference,
-                            const KToldDefaults* defaults,
+                            const KTemplateDefaults* defaults,
                             const std::function<bool(const KZemProperty&)>& isNeeded,
                             const std::function<void(KZemProperty&, const char* name)>& write);
 

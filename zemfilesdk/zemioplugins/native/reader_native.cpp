@@ -1,6 +1,6 @@
 #include "zemfilesdk/zemioplugins/native/reader_native.h"
 
-#include "zemfilesdk/core/change_hold_p.h"
+#include "zemfilesdk/core/notification_batch_p.h"
 #include "zemfilesdk/zemioplugins/native/reader_state_p.h"
 
 namespace zemsdk_vq_infra {
@@ -73,7 +73,7 @@ bool KZemReaderNative::Read(KZemDocument* document, KZemStreamOptions* options)
 
 bool KZemReaderNative::Read(KZemDocument* document, KZemStreamOptions* options, KZem* file)
 {
-    const KZemChangeHold changes;
+    const KZemNotificationBatch changes;
     if (!document) {
         GetError().SetLastErrorID(eInvalidDocumentHandle);
         return false;

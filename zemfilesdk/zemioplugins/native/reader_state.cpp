@@ -30,7 +30,7 @@ void KReaderState::ForgetFindings()
     mStatistics.reset();
 }
 
-void KReaderState::TakeOwnFile()
+void KReaderState::UseOwnFile()
 {
     if (!mOwnFile) mOwnFile = std::make_unique<KZem>();
     mFile = mOwnFile.get();
@@ -113,11 +113,11 @@ void KReaderState::CountMainSection()
 bool KReaderState::Read(KZemDocument& document, KZemStreamOptionsZemReader* options, KZem* file)
 {
     // Plug-ins may open other files.
-    if (options) KZemTakeChosenTake(*options);
+    if (options) KZemApplyChosenTake(*options);
     KZemSdkManager& manager = *document.GetZemSdkManager();
     const KZemObjectWatch watch(document);
     manager.EmitPluginsEvent(KZemEventPreImport(&document));
-    if (!watch.IsThere()) {
+    if (!watch.IsAlive()) {
         mError.SetLastErrorID(KZemReader::eInvalidDocumentHandle);
         return false;
     }
@@ -133,11 +133,11 @@ bool KReaderState::ReadQuietly(KZemDocument& document, KZemStreamOptionsZemReade
         mError.SetLastError(KZemReader::eFileNotOpened, "The file is open for writing");
         return false;
     }
-    if (options) KZemTakeChosenTake(*options);
+    if (options) KZemApplyChosenTake(*options);
     mFile = options && file ? file : mOwnFile.get();
-    const KZemXRefManager* formerXRefManager = mFile ? mFile->ProjectGetXRefManager() : nullptr;
-    const KOnExit forget([this, formerXRefManager] {
-        if (mFile) mFile->ProjectSetXRefManager(formerXRefManager);
+    const KZemXRefManager* previousXRefManager = mFile ? mFile->ProjectGetXRefManager() : nullptr;
+    const KOnExit forget([this, previousXRefManager] {
+        if (mFile) mFile->ProjectSetXRefManager(previousXRefManager);
         mFile = mOwnFile.get();
         mSettings = {};
         mOptions = nullptr;
@@ -161,13 +161,14 @@ bool KReaderState::ReadQuietly(KZemDocument& document, KZemStreamOptionsZemReade
 
     const bool mayRead = BeginRead();
     if (mScene) {
-        const KZemDocumentPlaces places = KZemGetPlaces(*mScene);
+        const KZemDocumentPaths documentPaths = KZemGetDocumentPaths(*mScene);
         mScene->Clear();
         // What is read names files already.
-        if (places.mNextSource)
-            KZemSetSource(*mScene, *places.mNextSource);
+        if (documentPaths.mNextSource)
+            KZemSetSource(*mScene, *documentPaths.mNextSource);
         else
-            KZemSetPlaces(*mScene, {KString(), places.mSrcDocumentUrl, KString(), places.mIsInMemory});
+            KZemSetDocumentPaths(
+                *mScene, {KString(), documentPaths.mSrcDocumentUrl, KString(), documentPaths.mIsInMemory});
     }
     return ReadDocument(document, mayRead);
 }
@@ -188,7 +189,7 @@ void KReaderState::NoteDamage()
     if (!mDamage && (id == KZem::eFileCorrupted || id == KZem::eReadError)) mDamage = mFile->GetError();
 }
 
-bool KReaderState::CheckFileIsSound(KString& message)
+bool KReaderState::CheckFileIntegrity(KString& message)
 {
     if (mDamage) mFile->GetError() = *mDamage;
     return CheckReadFile(*mFile, mFile == mOwnFile.get(), mError, message);

@@ -87,19 +87,19 @@ public:
     KPropertyTemplateMap mTemplates;
     KExtractedImages mExtractedImages;
     /// Set while the record of a clone is read whose original is missing, until its object is made.
-    const KZemOriginalPlace* mMissingPlace = nullptr;
+    const KZemOriginalLocation* mMissingOriginal = nullptr;
 
     /// Keeps what the file has met so far. Worth a call wherever other errors may follow.
     void NoteDamage();
     /// False, with the reader's error set, when the file has met damage on the way.
-    bool CheckFileIsSound(KString& message);
+    bool CheckFileIntegrity(KString& message);
 
 protected:
     // The steps of `FileOpen`.
 
     void ForgetFindings();
     /// The reader's own file, without an error and not yet open, becomes the one that is read.
-    void TakeOwnFile();
+    void UseOwnFile();
     /// What the header tells, and what the flags of the opening ask for.
     void ReadAhead(const KZemFileHeaderInfo& header);
 

@@ -130,11 +130,11 @@ void AdoptViewerCameras(KZemScene& scene, const std::vector<KZemNode*>& nodes, c
     }
 
     // A switcher that is replaced takes its node along, so the settings get only one of those in the file.
-    const KZemCameraSwitcher* former = settings.GetCameraSwitcher();
-    if (!last || last == former) return;
-    if (former) {
-        forget(former->GetNode());
-        forget(former);
+    const KZemCameraSwitcher* previous = settings.GetCameraSwitcher();
+    if (!last || last == previous) return;
+    if (previous) {
+        forget(previous->GetNode());
+        forget(previous);
     }
     settings.SetCameraSwitcher(last);
 }

@@ -20,7 +20,7 @@ const struct {
     const kZemClassId& mClassId;
     const char* mKind;
     /// Whether a document inside a scene keeps it.
-    bool mTravelsInScene;
+    bool mIsKeptInScene;
 } kSceneOnly[] = {
     {KZemSkin::ClassId, "skin", false},          {KZemVertexCacheDeformer::ClassId, "vertex cache", false},
     {KZemPose::ClassId, "pose", false},          {KZemCharacterPose::ClassId, "character pose", false},
@@ -42,7 +42,7 @@ void ReportSceneOnlyObjects(KZemDocument& document, KString& message)
         for (int i = 0; const KZemObject* member = holder->GetMember(i); ++i) {
             if (member->GetObjectFlags(KZemObject::eObjectNotSaved)) continue;
             for (const auto& row : kSceneOnly) {
-                if (member->Is(row.mClassId) && !(isScene && row.mTravelsInScene))
+                if (member->Is(row.mClassId) && !(isScene && row.mIsKeptInScene))
                     add(row.mKind, member->GetName());
             }
         }

@@ -164,7 +164,7 @@ KString GetListedName(const KZemNode& camera, const KString& listed)
     return isItsOwn ? listed : KString(camera.GetName());
 }
 
-void TakeCuts(const KZemSceneCameras& scene, const KReadCuts& readCuts)
+void ApplyCameraCuts(const KZemSceneCameras& scene, const KReadCuts& readCuts)
 {
     for (const auto& [switcher, cuts] : readCuts) {
         if (!switcher.Get() || switcher.Get()->GetCameraNameCount() != cuts.mCameras.size()) continue;

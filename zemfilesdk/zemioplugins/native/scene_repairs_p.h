@@ -29,7 +29,7 @@ KString GetListedName(const KZemNode& camera, const KString& listed);
 
 using KReadCuts = std::vector<std::pair<KZemWeakPointer<KZemCameraSwitcher>, KCameraCuts>>;
 /// Gives switchers their cameras, while those have the names of the file.
-void TakeCuts(const KZemSceneCameras& scene, const KReadCuts& cuts);
+void ApplyCameraCuts(const KZemSceneCameras& scene, const KReadCuts& cuts);
 
 /// A file counts the cameras of the switcher in the order of its list of names; the scene counts them in the
 /// order of its nodes. A list without any of the cameras stays as it is, together with the indices. Where

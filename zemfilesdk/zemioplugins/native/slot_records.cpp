@@ -59,7 +59,7 @@ constexpr struct {
      &KLink::ParentROffsetProperty,
      0},
 };
-constexpr int kPlaceOffsetCount = 3;
+constexpr int kTransformOffsetCount = 3;
 
 constexpr KAxisNames kMinimumSwitches = {"XMINENABLE", "YMINENABLE", "ZMINENABLE"};
 constexpr KAxisNames kMaximumSwitches = {"XMAXENABLE", "YMAXENABLE", "ZMAXENABLE"};
@@ -123,7 +123,7 @@ void WriteSlotGroup(KZem& file, ECharacterGroupId group, const KSlotFilter& isWr
 void WriteSlotValues(KZem& file, KZemCharacterLink& link, ESlotDetail detail)
 {
     if (!link.TemplateName.IsEmpty()) file.FieldWriteS("NAME", link.TemplateName);
-    const int count = detail == eSlotPlace ? kPlaceOffsetCount : int(std::size(kOffsets));
+    const int count = detail == eSlotTransform ? kTransformOffsetCount : int(std::size(kOffsets));
     for (int i = 0; i < count; ++i) {
         const auto& offset = kOffsets[i];
         double* value = link.*offset.mValue;
@@ -131,7 +131,7 @@ void WriteSlotValues(KZem& file, KZemCharacterLink& link, ESlotDetail detail)
             property.Get(value, eZemVector3);
         for (int axis = 0; axis < kAxisCount; ++axis) file.FieldWriteD(offset.mRecords[axis], value[axis]);
     }
-    if (detail != eSlotPlace && link.HasRotationSpace) WriteCharacterRotationSpace(file, link);
+    if (detail != eSlotTransform && link.HasRotationSpace) WriteCharacterRotationSpace(file, link);
 }
 
 void WriteCharacterRotationSpace(KZem& file, const KZemCharacterLink& link)

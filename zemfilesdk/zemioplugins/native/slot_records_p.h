@@ -40,9 +40,9 @@ bool IsOfScene(const KZemNode& node, const KZemScene& scene);
 bool IsSlotWritten(const KZemCharacterLink& link, const KZemScene& scene);
 
 enum ESlotDetail {
-    eSlotPlace,
+    eSlotTransform,
     /// Also the rotation of the parent and the rotation space.
-    eSlotPlaceAndSpace,
+    eSlotTransformAndSpace,
 };
 /// What a character knows of a slot, but for its node. The properties are asked where the link has them.
 void WriteSlotValues(KZem& file, KZemCharacterLink& link, ESlotDetail detail);

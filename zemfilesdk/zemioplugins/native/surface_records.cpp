@@ -35,10 +35,10 @@ constexpr int kVersion = 100;
 constexpr int kLastNurbVersionWithoutClosedForm = 100;
 
 /// What a file gets for merely claiming it.
-constexpr int64_t kMostUnlistedPoints = 1000000;
-constexpr int kHighestOrder = 64;
+constexpr int64_t kMaxUnlistedPoints = 1000000;
+constexpr int kMaxOrder = 64;
 constexpr int kUnsetCurveOrder = -1;
-constexpr double kHighestRefusedWeight = 0.00001;
+constexpr double kMaxRefusedWeight = 0.00001;
 
 constexpr auto kSubdivScheme = KZemSubdiv::SubdivScheme(0);
 constexpr auto kSubdivPattern = KZemSubdiv::TessPattern(3);
@@ -141,7 +141,7 @@ void WithFlips(Surface& surface, Surface* (KZemGeometryConverter::*flip)(Surface
     };
     Surface* copy = makeFlipped();
     // The shapes are flipped too, and may be what can't be loaded.
-    if (!copy) return TellOfMissingContent(surface, form);
+    if (!copy) return ReportMissingContent(surface, form);
     const KOnExit destroy([copy] {
         DestroyShapes(*copy);
         DestroyCopiedCurves(*copy);
@@ -199,8 +199,8 @@ public:
         if (isMet) return true;
         mHavePassed = false;
         // A damaged array reads as one of the wrong length: the damage must stay on record and fail the read.
-        const KZem::EError former = mFile.GetLastErrorID();
-        if (former != KZem::eFileCorrupted && former != KZem::eReadError) {
+        const KZem::EError previous = mFile.GetLastErrorID();
+        if (previous != KZem::eFileCorrupted && previous != KZem::eReadError) {
             mFile.GetError().SetLastError(failure.mId, failure.mText);
         }
         mReaderError.SetLastError(KZemReader::eFileEngineError, failure.mText);
@@ -262,7 +262,7 @@ std::optional<KPair> ReadDimensions(KZem& file)
 bool IsAffordable(const KPair& dimensions, int listedPoints)
 {
     const int64_t claimed = int64_t(std::max(dimensions.mU, 1)) * std::max(dimensions.mV, 1);
-    return claimed <= std::max<int64_t>(kMostUnlistedPoints, listedPoints);
+    return claimed <= std::max<int64_t>(kMaxUnlistedPoints, listedPoints);
 }
 
 /// The points went out through the pivot: one that a clone has from its original would move them again.
@@ -272,13 +272,13 @@ void ResetPivot(KZemGeometry& geometry)
 }
 
 /// The geometry has room for them.
-void TakeWeightedPoints(const KNumbers<double>& numbers, KZemGeometry& geometry, KChecks& checks)
+void SetWeightedPoints(const KNumbers<double>& numbers, KZemGeometry& geometry, KChecks& checks)
 {
     KZemVector4* points = geometry.GetControlPoints();
     bool areWeightsSound = true;
     for (int i = 0; i < numbers.mCount / 4; ++i) {
         std::copy_n(&numbers[4 * i], 4, &points[i][0]);
-        areWeightsSound = areWeightsSound && points[i].w > kHighestRefusedWeight;
+        areWeightsSound = areWeightsSound && points[i].w > kMaxRefusedWeight;
     }
     checks.Require(areWeightsSound, kWrongWeight);
     ResetPivot(geometry);
@@ -304,8 +304,7 @@ bool ReadNurbsGrid(KZem& file, Surface& surface, bool isClosedPeriodic, KChecks&
 {
     if (const KReadRecord record{file, kOrderRecord<Surface>}) {
         const auto [u, v] = ReadPair(file);
-        if (!checks.Require(std::min(u, v) >= 0 && std::max(u, v) <= kHighestOrder, kWrongOrder))
-            return false;
+        if (!checks.Require(std::min(u, v) >= 0 && std::max(u, v) <= kMaxOrder, kWrongOrder)) return false;
         surface.SetOrder(u, v);
     }
 
@@ -333,7 +332,7 @@ bool ReadNurbsGrid(KZem& file, Surface& surface, bool isClosedPeriodic, KChecks&
         const int count = numbers.mCount / 4;
         const bool fits = numbers.mCount % 4 == 0 && count <= surface.GetControlPointsCount() &&
                           count == int64_t(surface.GetUCount()) * surface.GetVCount();
-        if (checks.Require(fits, kWrongPointCount)) TakeWeightedPoints(numbers, surface, checks);
+        if (checks.Require(fits, kWrongPointCount)) SetWeightedPoints(numbers, surface, checks);
     }
     return true;
 }
@@ -563,7 +562,7 @@ bool ReadNurbsCurve(KZem& file, KZemNurbsCurve& curve, RecordReadForm& form)
     KChecks checks(file, form);
     if (const KReadRecord record{file, "Order"}) {
         const int order = file.FieldReadI();
-        if (checks.Require(order >= kUnsetCurveOrder && order <= kHighestOrder, kWrongOrder))
+        if (checks.Require(order >= kUnsetCurveOrder && order <= kMaxOrder, kWrongOrder))
             curve.SetOrder(order);
     }
     curve.SetDimension(KZemNurbsCurve::EDimension(file.FieldReadI("Dimension", curve.GetDimension())));
@@ -577,7 +576,7 @@ bool ReadNurbsCurve(KZem& file, KZemNurbsCurve& curve, RecordReadForm& form)
         const KNumbers<double> numbers = ReadNumbers<double>(file);
         if (!checks.Require(numbers.mCount % 4 == 0, kWrongPointCount)) return false;
         curve.InitControlPoints(numbers.mCount / 4, *type);
-        TakeWeightedPoints(numbers, curve, checks);
+        SetWeightedPoints(numbers, curve, checks);
     }
     return checks.HavePassed() && checks.Require(ReadVector(file, "KnotVector", curve, curve.GetKnotCount(),
                                                             &KZemNurbsCurve::GetKnotVector),

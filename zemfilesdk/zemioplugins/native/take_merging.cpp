@@ -40,16 +40,16 @@ KFCurveNode* GetTimeWarp(const KFCurveNode& node)
 }
 
 /// The time warps above a node, the outermost first.
-class KClock {
+class KTimeWarpChain {
 public:
     bool IsPlain() const { return mTimeWarps.empty(); }
     KFCurveNode& GetOutermost() const { return *mTimeWarps.front(); }
 
-    KClock Under(KFCurveNode* timeWarp) const
+    KTimeWarpChain Under(KFCurveNode* timeWarp) const
     {
-        KClock clock = *this;
-        if (timeWarp) clock.mTimeWarps.push_back(timeWarp);
-        return clock;
+        KTimeWarpChain timeWarps = *this;
+        if (timeWarp) timeWarps.mTimeWarps.push_back(timeWarp);
+        return timeWarps;
     }
 
     KTime GetTime(KTime time) const
@@ -69,8 +69,8 @@ private:
 /// Plain keys in place of all that a node shows through its layers and time warps.
 class KBaking {
 public:
-    KBaking(KFCurveNode& node, const KClock& clock)
-        : mNode(node), mClock(clock), mIsMixed(node.LayerGet() || node.GetUseQuaternion())
+    KBaking(KFCurveNode& node, const KTimeWarpChain& timeWarps)
+        : mNode(node), mTimeWarpChain(timeWarps), mIsMixed(node.LayerGet() || node.GetUseQuaternion())
     {
         VisitNodes(mNode, [this](KFCurveNode& part) {
             if (KFCurve* curve = part.FCurveGet()) mMoves = mMoves || curve->KeyGetCount() > 1;
@@ -78,7 +78,7 @@ public:
         });
     }
 
-    bool IsNeeded() const { return mNode.LayerGet() || mHasWarp || !mClock.IsPlain(); }
+    bool IsNeeded() const { return mNode.LayerGet() || mHasWarp || !mTimeWarpChain.IsPlain(); }
 
     /// False, with nothing changed, when it would take too many keys.
     bool Run()
@@ -88,7 +88,7 @@ public:
             // Its channels hold a quaternion, and show three angles.
             if (mNode.GetLayerType() == KFCURVENODE_LAYER_QUATERNION)
                 mNode.SetLayerType(KFCURVENODE_LAYER_EULER);
-            TakeCurves(mNode, *mSamples);
+            MoveCurves(mNode, *mSamples);
         }
         mNode.LayerSet(nullptr);
         VisitNodes(mNode, [](KFCurveNode& part) { part.TimeWarpSet(nullptr); });
@@ -99,7 +99,8 @@ private:
     /// Outside of it everything stands still.
     void FindSpan(KTime& start, KTime& stop) const
     {
-        const KFCurveNode* outermost = mClock.IsPlain() ? GetTimeWarp(mNode) : &mClock.GetOutermost();
+        const KFCurveNode* outermost =
+            mTimeWarpChain.IsPlain() ? GetTimeWarp(mNode) : &mTimeWarpChain.GetOutermost();
         if (outermost) {
             outermost->GetAnimationInterval(start, stop);
             return;
@@ -130,7 +131,7 @@ private:
 
         std::vector<double> values(size_t(mNode.GetValueCount()));
         const auto evaluate = [&](KTime time) {
-            mNode.GeneralEvaluate(values.data(), mClock.GetTime(time));
+            mNode.GeneralEvaluate(values.data(), mTimeWarpChain.GetTime(time));
             return values.data();
         };
         mSamples->SetValue(evaluate(start <= stop ? start : KTime(0)));
@@ -142,7 +143,7 @@ private:
     }
 
     /// What stands still by itself needs no keys.
-    void TakeCurves(KFCurveNode& to, KFCurveNode& from) const
+    void MoveCurves(KFCurveNode& to, KFCurveNode& from) const
     {
         KFCurve* curve = to.FCurveGet();
         if (KFCurve* samples = from.FCurveGet(); curve && samples && (mIsMixed || curve->KeyGetCount() > 1)) {
@@ -151,11 +152,11 @@ private:
             curve->KeyShrink();
         }
         for (int i = 0; i < std::min(to.GetCount(), from.GetCount()); ++i)
-            TakeCurves(*to.Get(i), *from.Get(i));
+            MoveCurves(*to.Get(i), *from.Get(i));
     }
 
     KFCurveNode& mNode;
-    const KClock& mClock;
+    const KTimeWarpChain& mTimeWarpChain;
     /// Whether a channel may move although its own keys don't.
     const bool mIsMixed;
     bool mMoves = false;
@@ -171,16 +172,16 @@ bool IsGroup(const KFCurveNode& node)
 }
 
 /// False when something would take too many keys.
-bool Merge(KFCurveNode& node, const KClock& clock)
+bool Merge(KFCurveNode& node, const KTimeWarpChain& timeWarps)
 {
     if (IsGroup(node)) {
-        const KClock inner = clock.Under(GetTimeWarp(node));
+        const KTimeWarpChain inner = timeWarps.Under(GetTimeWarp(node));
         bool all = true;
         for (int i = 0; i < node.GetCount(); ++i) all = Merge(*node.Get(i), inner) && all;
         if (all) node.TimeWarpSet(nullptr);
         return all;
     }
-    KBaking baking(node, clock);
+    KBaking baking(node, timeWarps);
     if (!baking.IsNeeded()) return true;
     if (!baking.Run()) return false;
     KFCURVE_ApplyRotationFilter(&node);
@@ -232,7 +233,7 @@ void WidenToKeys(KFCurveNode& node, KTime& start, KTime& stop)
 void MergeLayersAndTimeWarps(KFCurveNode& node, KFCurveNode* inheritedTimeWarp)
 {
     const bool isWarped = inheritedTimeWarp && inheritedTimeWarp->GetValueCount() > 0;
-    Merge(node, KClock().Under(isWarped ? inheritedTimeWarp : nullptr));
+    Merge(node, KTimeWarpChain().Under(isWarped ? inheritedTimeWarp : nullptr));
 }
 
 bool ApplyTakeOffset(KZemScene& scene, KZemTakeInfo& take)

@@ -8,7 +8,7 @@ namespace {
 
 constexpr int kThumbnailVersion = 100;
 constexpr int kRawEncoding = 0;
-constexpr int kLongestSide = 4096;
+constexpr int kMaxSide = 4096;
 
 bool ShowsTheSame(const KZemThumbnail& thumbnail, const KZemThumbnail* other)
 {
@@ -20,7 +20,7 @@ bool ShowsTheSame(const KZemThumbnail& thumbnail, const KZemThumbnail* other)
     return std::equal(bytes, bytes + thumbnail.GetSizeInBytes(), others, others + other->GetSizeInBytes());
 }
 
-void WritePicture(KZem& file, const KZemThumbnail& thumbnail, RecordWriteForm* form)
+void WriteImage(KZem& file, const KZemThumbnail& thumbnail, RecordWriteForm* form)
 {
     file.FieldWriteI("Format", thumbnail.GetDataFormat());
     file.FieldWriteI("Size", thumbnail.GetSize());
@@ -36,11 +36,11 @@ void WritePicture(KZem& file, const KZemThumbnail& thumbnail, RecordWriteForm* f
 
 bool IsSide(int length)
 {
-    return length >= 1 && length <= kLongestSide;
+    return length >= 1 && length <= kMaxSide;
 }
 
 /// After the properties, which hold the sides of a custom size. Without "Size" a clone keeps its picture.
-void ReadPicture(KZem& file, KZemThumbnail& thumbnail)
+void ReadImage(KZem& file, KZemThumbnail& thumbnail)
 {
     thumbnail.SetDataFormat(KZemThumbnail::EDataFormat(file.FieldReadI("Format", thumbnail.GetDataFormat())));
     if (const KReadRecord record{file, "Size"}) {
@@ -64,14 +64,14 @@ void WriteThumbnail(KZem& file, KZemThumbnail& thumbnail, RecordWriteForm& form)
 {
     file.FieldWriteI("Version", kThumbnailVersion);
     if (!ShowsTheSame(thumbnail, KZemCheckedCast<KZemThumbnail>(form.GetWrittenReference(thumbnail))))
-        WritePicture(file, thumbnail, &form);
+        WriteImage(file, thumbnail, &form);
     form.WriteProperties(thumbnail);
 }
 
 void ReadThumbnail(KZem& file, KZemThumbnail& thumbnail, RecordReadForm& form)
 {
     form.ReadProperties(thumbnail);
-    ReadPicture(file, thumbnail);
+    ReadImage(file, thumbnail);
 }
 
 void WriteEmbeddedThumbnail(KZem& file, KZemThumbnail* thumbnail, RecordWriteForm* form)
@@ -79,7 +79,7 @@ void WriteEmbeddedThumbnail(KZem& file, KZemThumbnail* thumbnail, RecordWriteFor
     if (!thumbnail || thumbnail->GetSize() == KZemThumbnail::eSizeNone) return;
     const KWriteBlock block(file, "Thumbnail");
     file.FieldWriteI("Version", kThumbnailVersion);
-    WritePicture(file, *thumbnail, form);
+    WriteImage(file, *thumbnail, form);
     if (form) form->WriteProperties(*thumbnail);
 }
 

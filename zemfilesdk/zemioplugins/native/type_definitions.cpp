@@ -75,7 +75,7 @@ bool HasDefaultOf(const KZemProperty& property, const KZemProperty& defaults)
 
 }  // namespace
 
-bool KToldDefaults::Lack(const KZemProperty& property) const
+bool KTemplateDefaults::Lacks(const KZemProperty& property) const
 {
     return !mOwnNames.empty() && mOwnNames.count(property.GetHierarchicalName().Buffer()) > 0;
 }
@@ -83,7 +83,7 @@ bool KToldDefaults::Lack(const KZemProperty& property) const
 void KTypeDefinitions::Clear()
 {
     mTypes.clear();
-    mPlaces.clear();
+    mIndices.clear();
     mRecordNames.clear();
     mDefaults.clear();
     mObjectCount = 0;
@@ -91,7 +91,7 @@ void KTypeDefinitions::Clear()
 
 KTypeDefinition& KTypeDefinitions::Declare(const char* typeName)
 {
-    const auto [place, isNew] = mPlaces.try_emplace(typeName, mTypes.size());
+    const auto [place, isNew] = mIndices.try_emplace(typeName, mTypes.size());
     if (isNew) mTypes.push_back({typeName, 0, {}});
     return mTypes[place->second];
 }
@@ -136,8 +136,8 @@ void KTypeDefinitions::AddObject(const KZemObject& object)
 
 void KTypeDefinitions::AddTemplateOf(const KZemObject& object, const char* typeName)
 {
-    const auto found = mPlaces.find(std::string_view(typeName));
-    if (found != mPlaces.end()) AddTemplate(mTypes[found->second], object.GetClassId());
+    const auto found = mIndices.find(std::string_view(typeName));
+    if (found != mIndices.end()) AddTemplate(mTypes[found->second], object.GetClassId());
 }
 
 void KTypeDefinitions::AddType(const char* typeName, const kZemClassId& classId)
@@ -185,22 +185,22 @@ void KTypeDefinitions::MarkTypeDefinitions()
 
 void KTypeDefinitions::MoveTypeTo(const char* typeName, int position)
 {
-    const auto found = mPlaces.find(std::string_view(typeName));
-    if (found == mPlaces.end()) return;
+    const auto found = mIndices.find(std::string_view(typeName));
+    if (found == mIndices.end()) return;
     const KTypeDefinition moved = mTypes[found->second];
     mTypes.erase(mTypes.begin() + found->second);
     const bool isInside = position >= 0 && size_t(position) < mTypes.size();
     mTypes.insert(isInside ? mTypes.begin() + position : mTypes.end(), moved);
-    for (size_t i = 0; i < mTypes.size(); ++i) mPlaces[mTypes[i].mTypeName.Buffer()] = i;
+    for (size_t i = 0; i < mTypes.size(); ++i) mIndices[mTypes[i].mTypeName.Buffer()] = i;
 }
 
 const KTypeDefinition* KTypeDefinitions::FindTypeDefinition(const char* typeName) const
 {
-    const auto found = mPlaces.find(std::string_view(typeName ? typeName : ""));
-    return found != mPlaces.end() ? &mTypes[found->second] : nullptr;
+    const auto found = mIndices.find(std::string_view(typeName ? typeName : ""));
+    return found != mIndices.end() ? &mTypes[found->second] : nullptr;
 }
 
-const KToldDefaults* KTypeDefinitions::FindToldDefaults(const KZemObject& object) const
+const KTemplateDefaults* KTypeDefinitions::FindTemplateDefaults(const KZemObject& object) const
 {
     const auto found = mDefaults.find(object.GetClassId().GetClassIdInfo());
     return found != mDefaults.end() ? &found->second : nullptr;

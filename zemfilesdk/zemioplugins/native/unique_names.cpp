@@ -6,7 +6,7 @@
 #include <unordered_map>
 #include <unordered_set>
 
-#include "zemfilesdk/base/memory_demand_p.h"
+#include "zemfilesdk/base/throw_on_alloc_failure_p.h"
 #include "zemfilesdk/io/format_renaming.h"
 #include "zemfilesdk/io/renaming_p.h"
 #include "zemfilesdk/scene/node.h"
@@ -91,14 +91,14 @@ KUniqueNames::KUniqueNames(KZemDocument& document, EUnnamedNodes unnamedNodes) :
 
 KUniqueNames::~KUniqueNames()
 {
-    KInsist([this] {
-        for (const auto& [object, name] : mFormerNames) object->SetName(name);
+    KRetryOnAllocFailure([this] {
+        for (const auto& [object, name] : mOriginalNames) object->SetName(name);
     });
 }
 
 void KUniqueNames::Rename(KZemObject& object, const char* name)
 {
-    mFormerNames.emplace_back(&object, object.GetName());
+    mOriginalNames.emplace_back(&object, object.GetName());
     object.SetName(name);
 }
 

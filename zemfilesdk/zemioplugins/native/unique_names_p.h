@@ -36,7 +36,7 @@ private:
 
     void Rename(KZemObject& object, const char* name);
 
-    std::vector<std::pair<KZemObject*, KString>> mFormerNames;
+    std::vector<std::pair<KZemObject*, KString>> mOriginalNames;
 };
 
 /// For all members of the document and of those within it.

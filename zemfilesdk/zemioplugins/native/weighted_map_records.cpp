@@ -13,7 +13,7 @@ namespace {
 
 constexpr int kVersion = 100;
 /// Every element takes room, also one that has no record.
-constexpr int kMostElements = 10000000;
+constexpr int kMaxElements = 10000000;
 
 constexpr const char* kSourceCount = "SourceCount";
 constexpr const char* kDestinationCount = "DestinationCount";
@@ -25,7 +25,7 @@ std::unique_ptr<KZemWeightedMapping> ReadMapping(KZem& file, KError& error)
     const int destinationCount = file.FieldReadI(kDestinationCount, 0);
     if (sourceCount == 0 && destinationCount == 0) return nullptr;
     if (std::min(sourceCount, destinationCount) < 0 ||
-        std::max(sourceCount, destinationCount) > kMostElements) {
+        std::max(sourceCount, destinationCount) > kMaxElements) {
         error.SetLastError(KZemReader::eFileEngineError, "Size of weighted map out of range (invalid data).");
         return nullptr;
     }

@@ -47,7 +47,7 @@ uint64_t CountMedia(KZemDocument& document, int64_t& heads)
         for (const KZemProperty& urls : KZemGetPathProperties(*member)) {
             for (const KString& url : KZemSplitPaths(KZemGet<KString>(urls))) {
                 const KString path =
-                    KZemFindNamedFile(*member->GetZemSdkManager(), KZemGetHomeOfPaths(urls), url);
+                    KZemFindNamedFile(*member->GetZemSdkManager(), KZemGetBaseDocument(urls), url);
                 platform::FileStatus status;
                 if (!platform::IsRegularFile(path.Buffer()) || !platform::GetStatus(path.Buffer(), status))
                     continue;
@@ -174,11 +174,11 @@ void KWriterState::KeepRoomForScene(KZemDocument& document, const KWriteSettings
     mMediaFit = int64_t(media) <= room;
 }
 
-void KWriterState::UseLastingMedia(std::optional<KZemLastingMedia>& media, KZemLastingMedia::EPacked packed,
-                                   KString& message)
+void KWriterState::UsePersistentMedia(std::optional<KZemPersistentMedia>& media,
+                                      KZemPersistentMedia::EPacked packed, KString& message)
 {
     if (mIsMeasure || !mFile) return;
-    media.emplace(*mDocument, GetScenePath(), mMediaFit ? packed : KZemLastingMedia::eNothing);
+    media.emplace(*mDocument, GetScenePath(), mMediaFit ? packed : KZemPersistentMedia::eNothing);
     if (media->GetMessage().IsEmpty()) return;
     message += media->GetMessage();
     mError.SetLastErrorID(KZemWriter::eEmbeddedOutOfSpace);
@@ -199,7 +199,7 @@ void KWriterState::ForgetWrite(const KZemStreamOptions* given)
     mSettings = {};
 }
 
-bool KWriterState::TakeOptions(KZemStreamOptions* options)
+bool KWriterState::ApplyOptions(KZemStreamOptions* options)
 {
     if (dynamic_cast<KZemStreamOptionsMotionWriter*>(options)) {
         mOptions = KZemStreamOptionsZemWriter::Create(&mManager, "");
@@ -210,7 +210,7 @@ bool KWriterState::TakeOptions(KZemStreamOptions* options)
     return mOptions != nullptr;
 }
 
-bool KWriterState::CheckFileIsSound()
+bool KWriterState::CheckFileIntegrity()
 {
     return CheckWrittenFile(*mFile, mError);
 }

@@ -11,7 +11,7 @@
 
 #include "zemfilesdk/core/object.h"
 #include "zemfilesdk/fileio/engine.h"
-#include "zemfilesdk/shading/assets/lasting_media_p.h"
+#include "zemfilesdk/shading/assets/persistent_media_p.h"
 #include "zemfilesdk/zemioplugins/native/io_settings_p.h"
 #include "zemfilesdk/zemioplugins/native/missing_originals_p.h"
 #include "zemfilesdk/zemioplugins/native/object_groups_p.h"
@@ -37,8 +37,8 @@ public:
     bool FileCreate(const char* fileName);
     bool FileClose();
     // These answer false with the writer's error set.
-    bool TakeOptions(KZemStreamOptions* options);
-    bool CheckFileIsSound();
+    bool ApplyOptions(KZemStreamOptions* options);
+    bool CheckFileIntegrity();
 
     KString GetScenePath() const override;
 
@@ -133,8 +133,8 @@ protected:
     void KeepRoomForScene(KZemDocument& document, const KWriteSettings& settings,
                           const std::function<bool(const std::string& name)>& measure);
     /// What the document names meanwhile where media don't travel in the file.
-    void UseLastingMedia(std::optional<KZemLastingMedia>& media, KZemLastingMedia::EPacked packed,
-                         KString& message);
+    void UsePersistentMedia(std::optional<KZemPersistentMedia>& media, KZemPersistentMedia::EPacked packed,
+                            KString& message);
     /// Forgets it again, and destroys options that aren't the caller's.
     void ForgetWrite(const KZemStreamOptions* given);
 };

@@ -1,6 +1,6 @@
 #include "zemfilesdk/zemioplugins/native/writing_steps_p.h"
 
-#include "zemfilesdk/base/memory_demand_p.h"
+#include "zemfilesdk/base/throw_on_alloc_failure_p.h"
 #include "zemfilesdk/core/document.h"
 #include "zemfilesdk/core/new_objects.h"
 #include "zemfilesdk/fileio/engine.h"
@@ -66,7 +66,7 @@ KConnectedMedia::KConnectedMedia(KZemDocument& document, EPacked packed)
 KConnectedMedia::~KConnectedMedia()
 {
     for (KZemVideo* video : mMissingVideos) video->Destroy();
-    KInsist([this] {
+    KRetryOnAllocFailure([this] {
         for (; !mBackgrounds.empty(); mBackgrounds.pop_back()) {
             if (KZemObject* video = mBackgrounds.back()->GetSrcObject(KZemVideo::ClassId)) video->Destroy();
             mBackgrounds.back()->Destroy();
@@ -92,7 +92,7 @@ KTakeSpans::KTakeSpans(KZemDocument& document)
 
 KTakeSpans::~KTakeSpans()
 {
-    KInsist([this] {
+    KRetryOnAllocFailure([this] {
         for (const KOpenTake& open : mTakes) {
             KZemTakeInfo* take = open.mDocument->GetTakeInfo(open.mName);
             if (take && !open.mHasLocalSpan) take->mLocalTimeSpan = KTimeSpan();

@@ -138,7 +138,7 @@ const std::string& KZemWriterObjPrivate::GetTextureName(const char* path)
     });
 }
 
-std::string KZemObjLibrary::TakeName(const std::string& wanted)
+std::string KZemObjLibrary::ReserveName(const std::string& wanted)
 {
     // The uniquifier doesn't know the names that it made, and a block without a name can't be used.
     for (;;) {
@@ -206,7 +206,7 @@ void KZemWriterObj::UseMaterial(KZemSurfaceMaterial* material, KZemTexture* text
         std::string name = material->GetNameWithoutNameSpacePrefix().Buffer();
         if (const size_t blank = name.find(' '); blank != std::string::npos) name[blank] = '_';
         block = int(library.mBlockNames.size());
-        library.mBlockNames.push_back(library.TakeName(name));
+        library.mBlockNames.push_back(library.ReserveName(name));
         library.mBlocks[{material, texture}] = block;
         WriteMaterial(library.mBlockNames.back().c_str(), material, texture);
     }

@@ -32,20 +32,20 @@ std::vector<int> ListAll(size_t count)
 
 /// The places in a pool that the corners use, ascending. The corners get their positions in that list.
 template <class Corner>
-std::vector<int> KeepUsed(std::deque<Corner>& corners, int Corner::*place, std::vector<int>& newPlaces)
+std::vector<int> KeepUsed(std::deque<Corner>& corners, int Corner::*place, std::vector<int>& newIndices)
 {
     std::vector<int> used;
     for (const Corner& corner : corners) {
-        if (corner.*place == kNone || newPlaces[corner.*place] != kNone) continue;
-        newPlaces[corner.*place] = 0;
+        if (corner.*place == kNone || newIndices[corner.*place] != kNone) continue;
+        newIndices[corner.*place] = 0;
         used.push_back(corner.*place);
     }
     std::sort(used.begin(), used.end());
-    for (size_t i = 0; i < used.size(); ++i) newPlaces[used[i]] = int(i);
+    for (size_t i = 0; i < used.size(); ++i) newIndices[used[i]] = int(i);
     for (Corner& corner : corners) {
-        if (corner.*place != kNone) corner.*place = newPlaces[corner.*place];
+        if (corner.*place != kNone) corner.*place = newIndices[corner.*place];
     }
-    for (const int old : used) newPlaces[old] = kNone;
+    for (const int old : used) newIndices[old] = kNone;
     return used;
 }
 
@@ -111,7 +111,7 @@ bool KZemReaderObj::LoadScene(KZemScene& scene)
 
     const size_t longerPool = std::max(state.vertices.size(), state.uvs.size());
     state.isCompact = state.groups.size() + state.surfaces.size() > 1;
-    if (state.isCompact) state.newPlaces.assign(longerPool, kNone);
+    if (state.isCompact) state.newIndices.assign(longerPool, kNone);
 
     std::vector<KObjMesh*> groups;
     for (KObjMesh& group : state.groups) groups.push_back(&group);
@@ -156,7 +156,7 @@ KZemMesh* KZemReaderObj::CreateZemMeshFromObjMesh(KObjMesh* objMesh, KZemNode* n
     const bool areNormalsByPoint =
         state.normals.size() == state.vertices.size() && holdsForAll([](auto& c) { return c.vn == c.v; });
     const auto choose = [&](int KIndexGroup::*place, size_t poolSize) {
-        return state.isCompact ? KeepUsed(corners, place, state.newPlaces) : ListAll(poolSize);
+        return state.isCompact ? KeepUsed(corners, place, state.newIndices) : ListAll(poolSize);
     };
 
     const std::vector<int> points = choose(&KIndexGroup::v, state.vertices.size());

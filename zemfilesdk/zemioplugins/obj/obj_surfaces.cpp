@@ -128,12 +128,12 @@ KZemGeometry* KZemReaderObj::CreateZemGeometryFromObjSurf(KObjSurf* surface, KZe
     for (int i = 0; i < count; ++i)
         points[SwapArrayIndex(i, int(countV), int(countU))] = mState->vertices[surface->vertices[i]];
 
-    if (KObjMaterial* worn = surface->material) {
-        worn->isUsed = true;
-        nurb->AM(worn->material, 0, node, false);
-        if (worn->texture) {
-            worn->texture->SetSwapUV(true);
-            nurb->AT(worn->texture, 0, KZemLayerElement::eDiffuseTextures);
+    if (KObjMaterial* assigned = surface->material) {
+        assigned->isUsed = true;
+        nurb->AM(assigned->material, 0, node, false);
+        if (assigned->texture) {
+            assigned->texture->SetSwapUV(true);
+            nurb->AT(assigned->texture, 0, KZemLayerElement::eDiffuseTextures);
         }
     }
     return nurb;

@@ -9,15 +9,15 @@
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/shading/materials/material_converter.h"
+#include "zemfilesdk/zemioplugins/import_merger_p.h"
 #include "zemfilesdk/zemioplugins/obj/reader_obj_p.h"
-#include "zemfilesdk/zemioplugins/scene_addition_p.h"
 #include "zemfilesdk/zemioplugins/scene_file.h"
 
 namespace zemsdk_vq_infra {
 
 namespace {
 
-constexpr size_t kLongestKeyword = 20;
+constexpr size_t kMaxKeywordLength = 20;
 constexpr const char* kNotSupported = "Object not supported : ";
 /// How many numbers a line "v x y z r g b" has. In lines with any other count, the fourth number is w.
 constexpr int kNumbersWithColor = 6;
@@ -97,10 +97,10 @@ bool KZemReaderObj::Read(KZemDocument* document, KZemStreamOptions*)
         if (isRead || !mState->groups.empty()) isRead = LoadScene(*scene) && isRead;
         // Its answer is false for every scene with a NURBS surface, whose texture stays in its layer.
         KZemMaterialConverter(mManager).ConnectTexturesToMaterials(*scene, firstNewId);
-        KZemFollowHand(*scene, firstChild);
+        KZemMatchHandedness(*scene, firstChild);
     } catch (const std::bad_alloc&) {
         DeleteObjMeshes();
-        KZemTellNoMemory(GetError(), eFileEngineError);
+        KZemReportOutOfMemory(GetError(), eFileEngineError);
         isRead = false;
     }
     DestroyUnusedMaterials();
@@ -174,7 +174,7 @@ bool KZemReaderObj::ReadLine(std::string_view& keyword, std::string_view& rest)
     std::string_view line;
     do {
         if (!mState->lines.Next(line)) return false;
-        keyword = KLineScanner(line).Word().substr(0, kLongestKeyword);
+        keyword = KLineScanner(line).Word().substr(0, kMaxKeywordLength);
     } while (keyword.empty());
     rest = KLineScanner(line.substr(size_t(keyword.data() - line.data()) + keyword.size())).Rest();
     if (rest.empty() || rest.back() != '\\') return true;

@@ -10,8 +10,8 @@
 #include "zemfilesdk/base/renaming_strategy.h"
 #include "zemfilesdk/math/vector.h"
 #include "zemfilesdk/zemioplugins/obj/reader_obj.h"
-#include "zemfilesdk/zemioplugins/picture_search_p.h"
 #include "zemfilesdk/zemioplugins/text_lines_p.h"
+#include "zemfilesdk/zemioplugins/texture_file_search_p.h"
 
 namespace zemsdk_vq_infra {
 
@@ -123,9 +123,9 @@ struct KZemReaderObj::KState {
     /// Meshes leave out the vertices and UVs that they don't use.
     bool isCompact = false;
     /// For that: an entry for each item of a pool, all -1 between two uses.
-    std::vector<int> newPlaces;
+    std::vector<int> newIndices;
 
-    KZemPictureSearch files;
+    KZemTextureFileSearch files;
     std::deque<KLibrary> libraries;
     std::unordered_set<std::string> libraryPaths;
     std::unordered_map<std::string, KDefinition> definitions;

@@ -48,7 +48,7 @@ struct KZemObjLibrary {
     };
 
     /// `wanted`, or that with the first number that makes it a name which nothing has had.
-    std::string TakeName(const std::string& wanted);
+    std::string ReserveName(const std::string& wanted);
 
     /// Without the folder; empty until the library is begun.
     std::string mName;
@@ -69,7 +69,7 @@ struct KZemWriterObjPrivate {
     const std::string& GetTextureName(const char* path);
 
     /// Hands the text to the file once there is enough of it. Failures stay in the stream's error flag.
-    void Spill(size_t enough = 1 << 16);
+    void FlushText(size_t enough = 1 << 16);
 
     KZemExporter* mExporter = nullptr;
     FILE* mFile = nullptr;

@@ -23,7 +23,7 @@ using KColor = zemVectorTemplate3<double>;
 /// The strength of highlights in a file that is a specular factor of 1.
 constexpr double kFullShine = 0.75;
 /// The exponent of highlights is at most 2 to this power, which a file reaches at half of its range.
-constexpr double kHighestShininessPower = 10;
+constexpr double kMaxShininessPower = 10;
 
 KColor ToColor(const fcolorwxs& color)
 {
@@ -31,7 +31,7 @@ KColor ToColor(const fcolorwxs& color)
 }
 
 /// A file scales and turns the image about its middle, a scene about its corner.
-void Place(KZemTexture& texture, const texmapwxs& map)
+void CopyUVTransform(KZemTexture& texture, const texmapwxs& map)
 {
     const auto orOne = [](double scale) { return scale != 0 ? scale : 1; };
     const double su = map.uscale, sv = map.vscale, ou = map.uoffset, ov = map.voffset;
@@ -52,7 +52,7 @@ void SetUp(KZemTexture& texture, const texmapwxs& map)
 {
     texture.SetDefaultAlpha(map.percent);
     texture.SetBlendMode(KZemTexture::eBlendTranslucent);
-    Place(texture, map);
+    CopyUVTransform(texture, map);
     const KZemTexture::EWrapMode wrap =
         map.tiling == WXS_TILE ? KZemTexture::eWrapRepeat : KZemTexture::eWrapClamp;
     texture.SetWrapMode(wrap, wrap);
@@ -66,7 +66,7 @@ void SetUp(KZemSurfacePhong& material, const materialwxs& record)
     material.GetDiffuseFactor().Set(1.0);
     material.GetSpecularColor().Set(ToColor(record.specular));
     material.GetSpecularFactor().Set(record.shinstrength / kFullShine);
-    material.GetShininess().Set(std::exp2(kHighestShininessPower * std::min(2.0 * record.shininess, 1.0)));
+    material.GetShininess().Set(std::exp2(kMaxShininessPower * std::min(2.0 * record.shininess, 1.0)));
     if (record.selfillumpct != 0) {
         material.GetEmissiveColor().Set(ToColor(record.diffuse));
         material.GetEmissiveFactor().Set(record.selfillumpct);
@@ -142,7 +142,7 @@ bool KZemReaderWXS::ImportMaterials()
                 continue;
             }
             textureNames.insert(name);
-            state.pictures.SetTextureFile(*texture, folder, map.name);
+            state.textureFiles.SetTextureFile(*texture, folder, map.name);
             SetUp(*texture, map);
             row.textures[k] = texture;
         }

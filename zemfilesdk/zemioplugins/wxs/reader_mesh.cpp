@@ -27,7 +27,7 @@ int GetVertex(const facewxs& face, size_t corner)
 }
 
 /// The faces before the first one that names a vertex which isn't there.
-size_t CountGoodFaces(const meshwxs& record)
+size_t CountValidFaces(const meshwxs& record)
 {
     const auto isBad = [&](const facewxs& face) {
         return std::max({face.va, face.vb, face.vc}) >= record.nvertices;
@@ -117,7 +117,7 @@ private:
 };
 
 /// What a face wears. A face in no group has the first material.
-struct KLook {
+struct KAppearance {
     int material = 0;
     /// Of the first and the second map.
     int textures[2] = {kNone, kNone};
@@ -145,27 +145,27 @@ void AddTextures(KZemMesh& mesh, KZemLayer& layer, const std::vector<KZemTexture
     layer.SetDiffuseTextures(&element);
 }
 
-void AddLooks(KZemMesh& mesh, const std::vector<KLook>& looks, const std::vector<KZemTexture*>& textures,
-              bool haveSecondMaps)
+void AddAppearances(KZemMesh& mesh, const std::vector<KAppearance>& appearances,
+                    const std::vector<KZemTexture*>& textures, bool haveSecondMaps)
 {
     KZemLayer& layer = *mesh.GetLayer(0);
-    const auto getMaterial = [&](size_t i) { return looks[i].material; };
+    const auto getMaterial = [&](size_t i) { return appearances[i].material; };
     mesh.InitMaterialIndices(KElement::eByPolygon);
-    KZemFill(layer.GetMaterials()->GetIndexArray(), looks.size(), getMaterial);
+    KZemFill(layer.GetMaterials()->GetIndexArray(), appearances.size(), getMaterial);
     // An element without textures would keep those from a later export that the host gives to the materials.
     if (textures.empty()) return;
 
     // Where there are two, the first map is added to the second.
-    const auto hasSecond = [&](size_t i) { return looks[i].textures[1] != kNone; };
+    const auto hasSecond = [&](size_t i) { return appearances[i].textures[1] != kNone; };
     AddTextures(mesh, layer, textures, KZemLayerElementTexture::eTranslucent,
-                [&](size_t i) { return looks[i].textures[hasSecond(i) ? 1 : 0]; });
+                [&](size_t i) { return appearances[i].textures[hasSecond(i) ? 1 : 0]; });
     if (!haveSecondMaps) return;
     KZemLayer* upper = mesh.GetOrCreateLayer(1);
     if (!upper) throw std::bad_alloc();
     AddTextures(mesh, *upper, textures, KZemLayerElementTexture::eAdd,
-                [&](size_t i) { return hasSecond(i) ? looks[i].textures[0] : kNone; });
+                [&](size_t i) { return hasSecond(i) ? appearances[i].textures[0] : kNone; });
     auto& materials = Create<KZemLayerElementMaterial>(mesh, KElement::eByPolygon);
-    KZemFill(materials.GetIndexArray(), looks.size(), getMaterial);
+    KZemFill(materials.GetIndexArray(), appearances.size(), getMaterial);
     upper->SetMaterials(&materials);
     auto& uvs = Create<KZemLayerElementUV>(mesh, KElement::eByPolygonVertex);
     uvs = *layer.GetUVs();
@@ -178,7 +178,7 @@ bool KZemReaderWXS::ConvertMeshWXStoZM(const meshwxs* record, KZemMesh* mesh)
 {
     if (!record || !mesh) return true;
     KState& state = *mPrivate;
-    const size_t faceCount = CountGoodFaces(*record);
+    const size_t faceCount = CountValidFaces(*record);
     const size_t cornerCount = kCorners * faceCount;
     const auto getVertex = [&](size_t corner) {
         return GetVertex(record->facearray[corner / kCorners], corner % kCorners);
@@ -222,26 +222,26 @@ bool KZemReaderWXS::ConvertMeshWXStoZM(const meshwxs* record, KZemMesh* mesh)
     });
     KZemFill(uvs.GetIndexArray(), cornerCount, getVertex);
 
-    std::vector<KLook> looks(faceCount);
+    std::vector<KAppearance> appearances(faceCount);
     KNumbering<KZemSurfaceMaterial> materials;
     KNumbering<KZemTexture> textures;
     bool haveSecondMaps = false;
     for (const objmatwxs* group = record->matarray; group != record->matarray + record->nmats; ++group) {
-        KLook look;
+        KAppearance appearance;
         if (const auto found = state.materialsByName.find(group->name);
             found != state.materialsByName.end()) {
             const KState::KMaterial& material = *found->second;
-            look.material = materials.Get(material.material);
+            appearance.material = materials.Get(material.material);
             for (int map = 0; map < 2 && record->ntextverts > 0; ++map) {
-                if (material.textures[map]) look.textures[map] = textures.Get(material.textures[map]);
+                if (material.textures[map]) appearance.textures[map] = textures.Get(material.textures[map]);
             }
-            haveSecondMaps |= look.textures[1] != kNone;
+            haveSecondMaps |= appearance.textures[1] != kNone;
         }
         for (int i = 0; i < group->nfaces; ++i) {
-            if (group->faceindex[i] < faceCount) looks[group->faceindex[i]] = look;
+            if (group->faceindex[i] < faceCount) appearances[group->faceindex[i]] = appearance;
         }
     }
-    AddLooks(*mesh, looks, textures.GetItems(), haveSecondMaps);
+    AddAppearances(*mesh, appearances, textures.GetItems(), haveSecondMaps);
     state.materialsOfMesh[mesh] = materials.GetItems();
 
     if (faceCount == record->nfaces) return true;

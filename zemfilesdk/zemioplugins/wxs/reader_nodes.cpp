@@ -21,7 +21,7 @@ namespace {
 using KState = KZemReaderWXSPrivate;
 
 /// Instances with pivots of their own let a small file grow without end: some GB are taken for an attack.
-constexpr size_t kMostCopiedItems = size_t(1) << 27;
+constexpr size_t kMaxCopiedItems = size_t(1) << 27;
 
 KZemNodeAttribute* GetAttribute(const KState::KMesh& mesh)
 {
@@ -131,7 +131,7 @@ private:
     {
         mCopiedItems += size_t(mesh.GetControlPointsCount()) + size_t(mesh.GetPolygonVertexCount());
         KZemMesh* copy =
-            mCopiedItems <= kMostCopiedItems ? KZemMesh::Create(mesh.GetZemSdkManager(), "") : nullptr;
+            mCopiedItems <= kMaxCopiedItems ? KZemMesh::Create(mesh.GetZemSdkManager(), "") : nullptr;
         if (!copy) throw std::bad_alloc();
         *copy = mesh;
         return copy;

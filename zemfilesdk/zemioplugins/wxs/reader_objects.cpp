@@ -86,7 +86,7 @@ bool KZemReaderWXS::ConvertSpotlightWXStoZM(const lightwxs* record, KZemLight* l
     light->SetLightType(KZemLight::eSpotLight);
     const spotlightwxs* spot = record->spot;
     if (!spot || !spot->projector || !spot->projectorname) return true;
-    const KString found = mPrivate->pictures.FindLost(mManager, GetFolder(), spot->projectorname);
+    const KString found = mPrivate->textureFiles.FindMissing(mManager, GetFolder(), spot->projectorname);
     light->FileName.Set(found.IsEmpty() ? KString(spot->projectorname) : found);
     return true;
 }

@@ -14,8 +14,8 @@
 #include "zemfilesdk/attributes/marker.h"
 #include "zemfilesdk/math/affine_matrix.h"
 #include "zemfilesdk/scene/node.h"
+#include "zemfilesdk/zemioplugins/focal_length_p.h"
 #include "zemfilesdk/zemioplugins/wxs/reader_wxs_p.h"
-#include "zemfilesdk/zemioplugins/zoom_p.h"
 
 namespace zemsdk_vq_infra {
 
@@ -98,8 +98,8 @@ bool SetTrack(const KTrack& track, KZemReaderWXSPrivate& state, const KZemVector
     };
     if (std::all_of(keys.begin(), keys.end(), isStill)) {
         if (keys.empty()) return true;
-        state.stillStart = std::min(state.stillStart, keys.front().time);
-        state.stillStop = std::max(state.stillStop, keys.back().time);
+        state.staticStart = std::min(state.staticStart, keys.front().time);
+        state.staticStop = std::max(state.staticStop, keys.back().time);
         return true;
     }
 
@@ -241,7 +241,7 @@ bool KZemReaderWXS::CreateFOVDataFromWXSAnim(KZemNode* node, ulongwxs keyCount, 
         return false;
     if (camera) {
         wxs::FitFilmToView(*camera);
-        KZemMoveLens(*camera, camera->FieldOfView);
+        KZemAnimateFocalLength(*camera, camera->FieldOfView);
     }
     return true;
 }

@@ -12,7 +12,7 @@
 #include "zemfilesdk/attributes/light.h"
 #include "zemfilesdk/attributes/marker.h"
 #include "zemfilesdk/base/path.h"
-#include "zemfilesdk/core/change_hold_p.h"
+#include "zemfilesdk/core/notification_batch_p.h"
 #include "zemfilesdk/geometry/mesh.h"
 #include "zemfilesdk/io/memory_guard_p.h"
 #include "zemfilesdk/property/property_page.h"
@@ -27,7 +27,7 @@
 #include "zemfilesdk/shading/materials/surface_material.h"
 #include "zemfilesdk/shading/materials/texture.h"
 #include "zemfilesdk/zemioplugins/export_mesh.h"
-#include "zemfilesdk/zemioplugins/scene_addition_p.h"
+#include "zemfilesdk/zemioplugins/import_merger_p.h"
 #include "zemfilesdk/zemioplugins/scene_file.h"
 #include "zemfilesdk/zemioplugins/wxs/reader_wxs_p.h"
 #include "zemfilesdk/zemioplugins/wxs/wxsftk/chunk_table.h"
@@ -114,7 +114,7 @@ void SetValues(kfcamerawxs& node, const camerawxs& camera)
 
 /// For each object a node of its name, without keys.
 template <class Row, class Object, class Record>
-bool MakeUpNodes(std::vector<Row>& rows, const std::vector<Object>& objects, void (*init)(Record**))
+bool CreateMissingNodes(std::vector<Row>& rows, const std::vector<Object>& objects, void (*init)(Record**))
 {
     for (const Object& object : objects) {
         Record* record = nullptr;
@@ -182,7 +182,7 @@ KZemStreamOptions* KZemReaderWXS::GetReadOptions(bool)
 
 bool KZemReaderWXS::Read(KZemDocument* document, KZemStreamOptions*)
 {
-    const KZemChangeHold changes;
+    const KZemNotificationBatch changes;
     // Without a file the toolkit fails.
     KZemScene* scene = KZemFindScene(*this, document, true);
     if (!scene) return false;
@@ -193,8 +193,8 @@ bool KZemReaderWXS::Read(KZemDocument* document, KZemStreamOptions*)
     if (!mPrivate->file && !mPrivate->fileName.empty())
         FileOpen(KString(mPrivate->fileName.c_str()).Buffer());
     const KErrorHook hook(*mPrivate->toolkit, GetError());
-    KZemSceneAddition addition(*scene, kTakeName);
-    mPrivate->hadContent = addition.HasContent();
+    KZemImportMerger merger(*scene, kTakeName);
+    mPrivate->hadContent = merger.HasContent();
     const uint64_t firstNewId = scene->GetFirstNewGeometryId();
     bool isRead = false;
     try {
@@ -202,12 +202,12 @@ bool KZemReaderWXS::Read(KZemDocument* document, KZemStreamOptions*)
         // Its answer is false for every mesh with a second map, whose textures stay in its layers.
         if (isRead) KZemMaterialConverter(mManager).ConnectTexturesToMaterials(*scene, firstNewId);
     } catch (const std::bad_alloc&) {
-        KZemTellNoMemory(GetError(), eFileEngineError);
+        KZemReportOutOfMemory(GetError(), eFileEngineError);
         isRead = false;
     }
     if (!isRead) Fail();
     isRead = CleanupRead() && isRead;
-    addition.Settle(isRead);
+    merger.Settle(isRead);
     return isRead;
 }
 
@@ -249,7 +249,7 @@ bool KZemReaderWXS::FetchRecords()
         const ulongwxs count = CountNodesOfTagwxs(database, tag);
         // Without objects, since there are none or they aren't wanted.
         if (count > 0 || objects.empty()) return Fetch(database, rows, count, get);
-        return MakeUpNodes(rows, objects, init);
+        return CreateMissingNodes(rows, objects, init);
     };
     state.hasMeshNodes = CountNodesOfTagwxs(database, OBJECT_NODE_TAG) > 0;
     const bool areFetched =
@@ -324,8 +324,8 @@ bool KZemReaderWXS::ImportScene(KZemScene& scene)
         return false;
     if (state.hadContent) return true;
 
-    KTime start = state.stillStart;
-    KTime stop = state.stillStop;
+    KTime start = state.staticStart;
+    KTime stop = state.staticStop;
     const bool isMoving = root.GetAnimationInterval(start, stop);
     const bool isAnimated = isMoving || start < stop;
     // A take in which nothing moves isn't kept. The timeline may be that of a host, for a longer film.
@@ -367,7 +367,7 @@ bool KZemReaderWXS::CleanupRead()
         DestroyUnused(row.camera);
         DestroyUnused(row.target);
     }
-    state.pictures.ReportMissing(GetMessage());
+    state.textureFiles.ReportMissing(GetMessage());
     // The database reads from the file for as long as it lives.
     const wxs::KFileRecord file = std::move(state.file);
     std::string fileName = std::move(state.fileName);

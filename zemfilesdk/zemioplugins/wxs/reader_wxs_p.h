@@ -4,7 +4,7 @@
 #include <unordered_map>
 #include <vector>
 
-#include "zemfilesdk/zemioplugins/picture_search_p.h"
+#include "zemfilesdk/zemioplugins/texture_file_search_p.h"
 #include "zemfilesdk/zemioplugins/wxs/axes_p.h"
 #include "zemfilesdk/zemioplugins/wxs/options_p.h"
 #include "zemfilesdk/zemioplugins/wxs/reader_wxs.h"
@@ -76,13 +76,13 @@ struct KZemReaderWXSPrivate {
     fcolorwxs background = {};
     /// From the first key to the last of all tracks that stand still, which get no curves. The take lasts as
     /// long.
-    KTime stillStart = KTime(INT64_MAX);
-    KTime stillStop = KTime(INT64_MIN + 1);
+    KTime staticStart = KTime(INT64_MAX);
+    KTime staticStop = KTime(INT64_MIN + 1);
 
     // The objects of the file. They don't move once they are fetched.
 
     std::vector<KMaterial> materials;
-    KZemPictureSearch pictures;
+    KZemTextureFileSearch textureFiles;
     std::vector<KMesh> meshes;
     std::vector<KLight> omnilights;
     std::vector<KLight> spotlights;

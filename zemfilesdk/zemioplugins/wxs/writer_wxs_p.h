@@ -19,7 +19,7 @@
 #include "zemfilesdk/shading/materials/material_converter.h"
 #include "zemfilesdk/zemioplugins/export_material.h"
 #include "zemfilesdk/zemioplugins/export_mesh.h"
-#include "zemfilesdk/zemioplugins/written_motion_p.h"
+#include "zemfilesdk/zemioplugins/written_animation_p.h"
 #include "zemfilesdk/zemioplugins/wxs/axes_p.h"
 #include "zemfilesdk/zemioplugins/wxs/options_p.h"
 #include "zemfilesdk/zemioplugins/wxs/records_p.h"
@@ -28,7 +28,7 @@
 
 namespace zemsdk_vq_infra {
 
-class KZemPartNodes;
+class KZemOneGeometryPerNode;
 
 namespace wxs {
 
@@ -53,7 +53,7 @@ constexpr double kVanishing = 1e-5;
 constexpr int64_t kNever = INT64_MIN + 1;
 
 /// Where a node stands in its parent: its translation, the XYZ angles of its rotation, and its scale factors.
-struct KPlace {
+struct KTransform {
     KZemVector4 translation;
     KZemVector4 rotation;
     KZemVector4 scaling;
@@ -61,7 +61,7 @@ struct KPlace {
 
 /// With pivots, pre- and post-rotation, rotation order and limits taken in. Without curves, the time doesn't
 /// matter.
-KPlace GetPlace(KZemNode& node, bool usesCurves, KTime time = KTime(0));
+KTransform GetTransform(KZemNode& node, bool usesCurves, KTime time = KTime(0));
 
 }  // namespace wxs
 
@@ -79,17 +79,17 @@ struct KZemWriterWXSPrivate {
     /// When the animation of a node and all below it ends; `kNever` without any.
     KTime GetAnimationEnd(KZemNode& node);
     /// Finds the nodes that a file can't show in their places below their own parents.
-    void PlaceNodes(const std::vector<KZemNode*>& nodes);
-    bool FitsBelow(KZemNode& node, KZemNode& parent);
+    void AssignParents(const std::vector<KZemNode*>& nodes);
+    bool CanBeChildOf(KZemNode& node, KZemNode& parent);
     bool PassesOnAll(KZemNode& node);
     /// Whether the file has a node for it that others can hang on.
     bool IsWritten(const KZemNode& node) const;
     /// Points of the scene go through these axes before they become points of a file.
     void ReadAxes(const KZemAxisSystem& axes);
     /// Whether these axes move a node: those below it follow.
-    bool IsTurned(const KZemNode& of) const { return axes && GetParent(of) == root; }
+    bool IsRotatedByAxes(const KZemNode& of) const { return axes && GetParent(of) == root; }
     /// Where a node stands in its parent in the file.
-    wxs::KPlace GetPlace(KZemNode& node, bool usesCurves, KTime time);
+    wxs::KTransform GetTransform(KZemNode& node, bool usesCurves, KTime time);
     const KZemNode* GetParent(const KZemNode& node) const;
     /// When a frame of the file is in the scene.
     KTime GetTime(ulongwxs frame) const { return wxs::FrameToTime(firstFrame + int(frame)); }
@@ -115,7 +115,7 @@ struct KZemWriterWXSPrivate {
     /// Nothing for those of a new scene.
     std::optional<KZemMatrix> axes;
     /// The nodes that only this write has.
-    const KZemPartNodes* parts = nullptr;
+    const KZemOneGeometryPerNode* parts = nullptr;
     /// Once a camera of the scene's own nodes gave the background, one beside a mesh doesn't change it.
     bool keepsBackground = false;
     /// Whether the file has a unit in place of reference nodes.
@@ -175,7 +175,7 @@ struct KZemWriterWXSPrivate {
     std::unordered_map<const KZemNode*, KZemNode*> parentsInFile;
     KTime animationStop;
     /// From `InitWrite` on.
-    std::optional<KZemMotionSpans> spans;
+    std::optional<KZemAnimationSpans> spans;
     /// When the animation of each node and all below it ends; gathered in one pass.
     std::unordered_map<const KZemNode*, KTime> animationEnds;
     /// Set when a target has to have the root of the scene as its parent.

@@ -110,28 +110,28 @@ void WriteSkeletonProperties(KZem& file, const KZemSkeleton& skeleton, bool with
 
 /// Lets a geometry take the geometric offset of a node into its pivot, and with that into the points that are
 /// written: files have no other place for it.
-class KLentPivot {
+class KTemporaryPivot {
 public:
-    KLentPivot(const KZemNode& node, KZemGeometry& geometry) : mGeometry(geometry)
+    KTemporaryPivot(const KZemNode& node, KZemGeometry& geometry) : mGeometry(geometry)
     {
         constexpr KZemNode::EPivotSet kSet = KZemNode::eSourceSet;
         const KZemXMatrix offset(node.GetGeometricTranslation(kSet), node.GetGeometricRotation(kSet),
                                  node.GetGeometricScaling(kSet));
         geometry.GetPivot(mPivot);
-        mIsLent = offset != KZemXMatrix();
-        if (mIsLent) geometry.SetPivot(offset * mPivot);
+        mIsChanged = offset != KZemXMatrix();
+        if (mIsChanged) geometry.SetPivot(offset * mPivot);
     }
-    KLentPivot(const KLentPivot&) = delete;
-    KLentPivot& operator=(const KLentPivot&) = delete;
-    ~KLentPivot()
+    KTemporaryPivot(const KTemporaryPivot&) = delete;
+    KTemporaryPivot& operator=(const KTemporaryPivot&) = delete;
+    ~KTemporaryPivot()
     {
-        if (mIsLent) mGeometry.SetPivot(mPivot);
+        if (mIsChanged) mGeometry.SetPivot(mPivot);
     }
 
 private:
     KZemGeometry& mGeometry;
     KZemXMatrix mPivot;
-    bool mIsLent;
+    bool mIsChanged;
 };
 
 /// Whether the attribute goes out as what it is without the export option "Model".
@@ -161,7 +161,7 @@ void KZemWriterZemImpl::WriteNodeAttribute(KZemNode& node)
     if (!attribute || (!IsAlwaysWritten(*attribute) && !mSettings.mModel)) return WriteNull(nullptr);
 
     native::WithLoadedContent(*attribute, *this, [&] {
-        std::optional<KLentPivot> pivot;
+        std::optional<KTemporaryPivot> pivot;
         // A prepared scene has the offset in its points.
         if (auto* geometry = KZemCheckedCast<KZemGeometry>(attribute); geometry && !mChanges)
             pivot.emplace(node, *geometry);

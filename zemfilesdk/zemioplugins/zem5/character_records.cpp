@@ -146,7 +146,7 @@ void KZemWriterZemImpl::WriteCharacterLink(KZemCharacter& character, ECharacterN
     }
     // Another node may bear the name of one that isn't in the file.
     if (link.LinkNode && native::IsOfScene(*link.LinkNode, scene)) WriteObjectKey("MODEL", *link.LinkNode);
-    native::WriteSlotValues(*mFile, link, native::eSlotPlace);
+    native::WriteSlotValues(*mFile, link, native::eSlotTransform);
 }
 
 void KZemWriterZemImpl::WriteCharacterLinkGroup(KZemCharacter& character, ECharacterGroupId group,

@@ -263,7 +263,7 @@ void KZemWriterZemImpl::WriteLayerTextureInfo(KZemGeometry& geometry, int index)
     mFile->FieldWriteI("TextureBlendMode", element.GetBlendMode());
     mFile->FieldWriteI("TextureMode", modes.mNumber);
     const Zem5TextureIds numbers(geometry, index, GetIndexedNode(geometry), mError);
-    const auto find = [&](int component) { return numbers.Find(textures.GetPlace(component)); };
+    const auto find = [&](int component) { return numbers.Find(textures.GetIndex(component)); };
     std::vector<int> ids;
     if (isByPolygon) {
         ids = Zem5ListByPolygon(*mesh, find);

@@ -39,14 +39,14 @@ struct Zem5LayerValues {
     }
 
     /// Where a component has its value; 0 where an index is missing.
-    int GetPlace(int component) const
+    int GetIndex(int component) const
     {
         if (mReference == KZemLayerElement::eDirect) return component;
         return size_t(component) < mIndices.size() ? mIndices[size_t(component)] : 0;
     }
     T GetValue(int component) const
     {
-        const auto place = size_t(GetPlace(component));
+        const auto place = size_t(GetIndex(component));
         return place < mValues.size() ? mValues[place] : T();
     }
     /// One value for each of so many components.

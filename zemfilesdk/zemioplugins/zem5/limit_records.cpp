@@ -154,7 +154,7 @@ void ReadPivotSet(KZem& file, KZemNode& node, KZemNode::EPivotSet set)
 
 // Writing.
 
-bool KZemWriterZemImpl::GetsPlainPlace(const KZemNode& node) const
+bool KZemWriterZemImpl::HasSimplifiedTransform(const KZemNode& node) const
 {
     // Keys would go on depending on what the place has taken in.
     if (mChanges || mSettings.mPivot || mSettings.mAnimation) return false;
@@ -168,7 +168,7 @@ bool KZemWriterZemImpl::GetsPlainPlace(const KZemNode& node) const
            engine.HasSPivot() || node.mInheritType.Get() != eInheritRrSs;
 }
 
-void KZemWriterZemImpl::SetPlainPlace(KZemNode& node, KFCurveNode& transform)
+void KZemWriterZemImpl::SetSimplifiedTransform(KZemNode& node, KFCurveNode& transform)
 {
     const KQDTransform& engine = KZemNodePrivate::Of(node).mTransform;
     const KZemVector4 t = node.GetLocalTFromDefaultTake(true), r = node.GetLocalRFromDefaultTake(true);
@@ -198,7 +198,7 @@ void KZemWriterZemImpl::SetPlainPlace(KZemNode& node, KFCurveNode& transform)
 void KZemWriterZemImpl::WriteLimits(KZemNode& node)
 {
     const native::KWriteBlock block(*mFile, "Limits");
-    if (GetsPlainPlace(node)) {
+    if (HasSimplifiedTransform(node)) {
         // They hold for the values beside the pivots.
         for (const KLimitRow& row : kLimits) mFile->FieldWriteI(GetLimitName(row.mLetter, "Auto").c_str(), 1);
         return;

@@ -256,7 +256,7 @@ void KZemReaderZemImpl::ReadTexture(KZemTexture& texture)
     }
     if (const native::KReadRecord record{*mFile, "TextureAlpha"})
         texture.SetDefaultAlpha(std::clamp(mFile->FieldReadD(), 0.0, 1.0));
-    native::ReadTexturePlacement(*mFile, texture);
+    native::ReadTextureTransform(*mFile, texture);
     native::ReadTextureMapping(*mFile, texture);
     texture.SetSwapUV(mFile->FieldReadB("SwapUV", false));
     texture.SetMaterialUse(KZemTexture::EMaterialUse(mFile->FieldReadI("MaterialMode", 0)));

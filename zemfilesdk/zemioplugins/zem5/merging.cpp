@@ -138,7 +138,7 @@ void MergeEqual(KZemScene& scene, KZemReaderZemImpl& reader, KZemReaderZemImpl::
                 ReplaceInLayer replaceInLayer)
 {
     const std::vector<T*> objects = KZemListSources<T>(scene);
-    const KReplacements<T> replacements = FindEqual(objects, reader.mMovingObjects, equals);
+    const KReplacements<T> replacements = FindEqual(objects, reader.mAnimatedObjects, equals);
     if (replacements.empty()) return;
     for (KZemGeometry* geometry : KZemListSources<KZemGeometry>(scene)) {
         for (int i = 0; KZemLayer* layer = geometry->GetLayer(i); ++i) replaceInLayer(*layer, replacements);

@@ -166,7 +166,7 @@ private:
 };
 
 /// What the curves of a channel start from becomes the value of its property.
-void TakeValue(KZemProperty property, const KFCurveNode* channel)
+void SetFromCurves(KZemProperty property, const KFCurveNode* channel)
 {
     if (!property.IsValid() || !channel) return;
     const EZemType type = property.GetPropertyDataType().GetType();
@@ -182,12 +182,13 @@ void TakeValue(KZemProperty property, const KFCurveNode* channel)
         KZemTypedProperty<KQuadruple>(property).Set(values);
 }
 
-void TakeValues(KZemTakeNodeContainer& object)
+void SetAllFromCurves(KZemTakeNodeContainer& object)
 {
     const KFCurveNode& root = *object.GetDefaultTakeNode()->GetKFCurveNode();
     for (int i = 0; const KFCurveNode* channel = root.Get(i); ++i) {
         const KZemProperty property = object.FindProperty(channel->GetName());
-        TakeValue(property.IsValid() ? property : object.FindProperty(channel->GetName(), false), channel);
+        SetFromCurves(property.IsValid() ? property : object.FindProperty(channel->GetName(), false),
+                      channel);
     }
 }
 
@@ -207,9 +208,9 @@ void KZemWriterZemImpl::WriteModelContent(KZemNode& node)
     WriteModelTargets(node);
     WriteAnimatedAndUserProperties(node);
     mCurrentNode = &node;
-    LendTexturesToLayers(node);
+    AddTexturesToLayers(node);
     WriteNodeAttribute(node);
-    TakeTexturesBack();
+    RemoveTexturesFromLayers();
     mCurrentNode = nullptr;
     WriteModelProperties(node);
 }
@@ -385,9 +386,9 @@ void KZemReaderZemImpl::ReadModelChannels(KZemNode& node)
 
     const bool isHidden = !node.GetVisibility();
     for (auto property : kTransform)
-        TakeValue(node.*property, (node.*property).GetKFCurveNode(false, kDefaultTake));
-    TakeValues(node);
-    if (KZemNodeAttribute* attribute = node.GetNodeAttribute()) TakeValues(*attribute);
+        SetFromCurves(node.*property, (node.*property).GetKFCurveNode(false, kDefaultTake));
+    SetAllFromCurves(node);
+    if (KZemNodeAttribute* attribute = node.GetNodeAttribute()) SetAllFromCurves(*attribute);
     // The record "Hidden" holds whatever the channel says.
     if (isHidden) node.SetVisibility(false);
 }

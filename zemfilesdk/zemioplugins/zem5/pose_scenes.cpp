@@ -16,35 +16,35 @@ namespace zemsdk_vq_infra {
 namespace {
 
 /// What the file has met before stays its last error.
-class KKeptError {
+class KErrorRestorer {
 public:
-    explicit KKeptError(KZem& file) : mFile(file), mFormer(file.GetError()) {}
-    KKeptError(const KKeptError&) = delete;
-    KKeptError& operator=(const KKeptError&) = delete;
-    ~KKeptError()
+    explicit KErrorRestorer(KZem& file) : mFile(file), mPrevious(file.GetError()) {}
+    KErrorRestorer(const KErrorRestorer&) = delete;
+    KErrorRestorer& operator=(const KErrorRestorer&) = delete;
+    ~KErrorRestorer()
     {
-        if (mFormer.GetLastErrorID() != KZem::eNoError) mFile.GetError() = mFormer;
+        if (mPrevious.GetLastErrorID() != KZem::eNoError) mFile.GetError() = mPrevious;
     }
 
 private:
     KZem& mFile;
-    const KError mFormer;
+    const KError mPrevious;
 };
 
 /// Tells the file which layout the open block has.
-class KLayoutMark {
+class KLayoutRestorer {
 public:
-    KLayoutMark(KZem& file, bool isBeforeVersion6) : mFile(file), mFormer(file.IsBeforeVersion6())
+    KLayoutRestorer(KZem& file, bool isBeforeVersion6) : mFile(file), mPrevious(file.IsBeforeVersion6())
     {
         mFile.SetIsBeforeVersion6(isBeforeVersion6);
     }
-    KLayoutMark(const KLayoutMark&) = delete;
-    KLayoutMark& operator=(const KLayoutMark&) = delete;
-    ~KLayoutMark() { mFile.SetIsBeforeVersion6(mFormer); }
+    KLayoutRestorer(const KLayoutRestorer&) = delete;
+    KLayoutRestorer& operator=(const KLayoutRestorer&) = delete;
+    ~KLayoutRestorer() { mFile.SetIsBeforeVersion6(mPrevious); }
 
 private:
     KZem& mFile;
-    const bool mFormer;
+    const bool mPrevious;
 };
 
 struct KDestroyer {
@@ -77,8 +77,8 @@ bool ReadCharacterPoseScene(KZem& file, KZemCharacterPose& pose, RecordReadForm&
     // The caller has decided that the pose is wanted, and it is nothing without its character.
     settings.mCharacter = true;
 
-    const KKeptError error(file);
-    const KLayoutMark mark(file, file.FieldGetInstanceCount("Definitions") == 0);
+    const KErrorRestorer error(file);
+    const KLayoutRestorer restorer(file, file.FieldGetInstanceCount("Definitions") == 0);
     KZemReaderZem reader(form.GetManager(), *importer, 0);
     KZemReaderZemImpl state(form.GetManager(), importer.get(), &reader, reader.GetError());
     return state.Read(*scene, options.get(), &file, settings);
@@ -95,7 +95,7 @@ void WriteCharacterPoseScene(KZem& file, KZemCharacterPose& pose, RecordWriteFor
     KWriteSettings settings = form.GetSettings();
     settings.LeaveOnlyNodes();
 
-    const KLayoutMark mark(file, true);
+    const KLayoutRestorer restorer(file, true);
     KZemWriterZem writer(form.GetManager(), *exporter, 0);
     KZemWriterZemImpl state(form.GetManager(), exporter.get(), &writer, writer.GetError());
     if (!state.Write(*scene, options.get(), &file, settings) ||

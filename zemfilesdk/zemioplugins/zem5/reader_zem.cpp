@@ -42,7 +42,7 @@ bool KZemReaderZemImpl::Open(Source source)
     KZemFileHeaderInfo ownHeader;
     KZemFileHeaderInfo& header = mImporter ? *mImporter->GetFileHeaderInfo() : ownHeader;
     ForgetFindings();
-    TakeOwnFile();
+    UseOwnFile();
     // A host's own file has the version that the host gave it.
     mFile->Zem7Support(true);
     if (!mFile->ProjectOpen(source, mReader, false, false, &header)) {
@@ -198,7 +198,7 @@ bool KZemReaderZemImpl::ReadDocument(KZemDocument&, bool mayRead)
     if (!mayRead) return false;
     mFindsLayout ? DetectLayout(false) : DetectLayoutOfOpenSection();
     const bool isWhole = ReadSections(*mScene);
-    return CheckFileIsSound(mReader->GetMessage()) && isWhole;
+    return CheckFileIntegrity(mReader->GetMessage()) && isWhole;
 }
 
 bool KZemReaderZemImpl::ReadSections(KZemScene& scene)
@@ -361,7 +361,7 @@ void KZemReaderZemImpl::ForgetRead()
     mBackgroundNames.clear();
     mCamerasWithoutLens.clear();
     mModelTextures.clear();
-    mMovingObjects.clear();
+    mAnimatedObjects.clear();
 }
 
 // The reader.

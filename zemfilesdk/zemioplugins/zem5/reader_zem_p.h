@@ -363,7 +363,7 @@ public:
 
     using KObjectSet = std::unordered_set<const KZemObject*>;
     /// The textures and materials that takes have records of.
-    KObjectSet mMovingObjects;
+    KObjectSet mAnimatedObjects;
 
     /// Whether this read opens the main section, and so has to find out about the layout.
     bool mFindsLayout = false;

@@ -166,7 +166,7 @@ private:
 
 bool HasMirrorOffset(const KZemNode& node, KZemNode::EPivotSet set)
 {
-    return KZemIsMirror({{0, 0, 0}, {0, 0, 0}, node.GetGeometricScaling(set)});
+    return KZemReversesWinding({{0, 0, 0}, {0, 0, 0}, node.GetGeometricScaling(set)});
 }
 
 /// What baking the offset of its node changes in a geometry.
@@ -179,9 +179,9 @@ public:
         for (int i = 0; i < geometry.GetShapeCount(); ++i) mParts.emplace_back(*geometry.GetShape(i));
         // Any of these may turn the polygons over.
         KZemMesh* mesh = KZemCheckedCast<KZemMesh>(&geometry);
-        if (mesh && (KZemIsMirror(mPivot) || HasMirrorOffset(node, KZemNode::eSourceSet) ||
+        if (mesh && (KZemReversesWinding(mPivot) || HasMirrorOffset(node, KZemNode::eSourceSet) ||
                      HasMirrorOffset(node, KZemNode::eDestinationSet)))
-            mCorners = std::make_unique<KZemCornerHold>(*mesh);
+            mCorners = std::make_unique<KZemPolygonRestorer>(*mesh);
     }
 
     void Restore()
@@ -224,7 +224,7 @@ private:
     KZemGeometry& mGeometry;
     KZemXMatrix mPivot;
     std::vector<KPart> mParts;
-    std::unique_ptr<const KZemCornerHold> mCorners;
+    std::unique_ptr<const KZemPolygonRestorer> mCorners;
 };
 
 class KSavedNode {
@@ -388,11 +388,11 @@ bool KZemWriterZemImpl::IsSetAside(const KZemNodeAttribute& attribute) const
                                    });
 }
 
-void KZemWriterZemImpl::LendTexturesToLayers(KZemNode& node)
+void KZemWriterZemImpl::AddTexturesToLayers(KZemNode& node)
 {
     const KZemMesh* mesh = node.GetMesh();
     if (!mSettings.mModel || !mesh) return;
-    mLentTextures.emplace(mManager).AssignTexturesToLayerElements(node);
+    mTextureConverter.emplace(mManager).AssignTexturesToLayerElements(node);
     if (mesh->GetLayerCount(KZemLayerElement::eDiffuseTextures) > 0) return;
     const auto materials = KZemListSources<KZemSurfaceMaterial>(node);
     const auto findTexture = [](const KZemSurfaceMaterial* material) {
@@ -403,10 +403,10 @@ void KZemWriterZemImpl::LendTexturesToLayers(KZemNode& node)
                    findTexture);
 }
 
-void KZemWriterZemImpl::TakeTexturesBack()
+void KZemWriterZemImpl::RemoveTexturesFromLayers()
 {
-    if (mLentTextures) mLentTextures->RestoreScene();
-    mLentTextures.reset();
+    if (mTextureConverter) mTextureConverter->RestoreScene();
+    mTextureConverter.reset();
     mTexturesWithoutLayer.clear();
 }
 

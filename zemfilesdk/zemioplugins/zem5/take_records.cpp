@@ -21,13 +21,13 @@
 #include "zemfilesdk/scene/take_info.h"
 #include "zemfilesdk/shading/materials/surface_material.h"
 #include "zemfilesdk/shading/materials/texture.h"
+#include "zemfilesdk/zemioplugins/focal_length_p.h"
 #include "zemfilesdk/zemioplugins/native/animation_records_p.h"
 #include "zemfilesdk/zemioplugins/native/records_p.h"
 #include "zemfilesdk/zemioplugins/native/scene_repairs_p.h"
 #include "zemfilesdk/zemioplugins/native/take_records_p.h"
 #include "zemfilesdk/zemioplugins/zem5/reader_zem_p.h"
 #include "zemfilesdk/zemioplugins/zem5/writer_zem_p.h"
-#include "zemfilesdk/zemioplugins/zoom_p.h"
 
 namespace zemsdk_vq_infra {
 
@@ -112,7 +112,7 @@ KObjectsByName ListByName(const KZemScene& scene, const kZemClassId& classId)
 }
 
 /// Some properties can't move at first, such as those of materials. Newer files would lose their keys.
-void LetMove(KZemProperty property)
+void MakeAnimatable(KZemProperty property)
 {
     if (property.IsValid() && !property.GetFlag(ZemPropertyFlags::eFlagAnimatable))
         property.ModifyFlag(ZemPropertyFlags::eFlagAnimatable, true);
@@ -141,7 +141,7 @@ bool IsIdle(const KFCurveNode& channel, const KZemProperty& property)
 
 /// Files have every channel in every take. Those that only repeat the property would hold the object in its
 /// place when a host moves it by that.
-void DropIdleChannels(KZemTakeNodeContainer& object, const char* takeName)
+void RemoveRedundantChannels(KZemTakeNodeContainer& object, const char* takeName)
 {
     const KZemTakeNode* take = native::FindTake(object, takeName);
     if (!take || take == object.GetDefaultTakeNode()) return;
@@ -168,13 +168,13 @@ void ReadObject(KZemReaderZemImpl& reader, KZemTakeNodeContainer* object, const 
         KFCurveNode& root = *native::FindTake(*object, takeName)->GetKFCurveNode();
         reader.ReadChannels(*reader.mFile, root);
         for (int i = 0; i < root.GetCount(); ++i)
-            LetMove(native::FindChannelOwner(*object, root.Get(i)->GetName()));
+            MakeAnimatable(native::FindChannelOwner(*object, root.Get(i)->GetName()));
         if (KZemNode* node = KZemCheckedCast<KZemNode>(object)) reader.MoveToOwners(*node, takeName);
     });
-    DropIdleChannels(*object, takeName);
+    RemoveRedundantChannels(*object, takeName);
     KZemNode* node = KZemCheckedCast<KZemNode>(object);
     if (KZemNodeAttribute* attribute = node ? node->GetNodeAttribute() : nullptr)
-        DropIdleChannels(*attribute, takeName);
+        RemoveRedundantChannels(*attribute, takeName);
 }
 
 native::KTakeObjects GetObjectReader(KZemReaderZemImpl& reader, KZemScene& scene)
@@ -189,7 +189,7 @@ native::KTakeObjects GetObjectReader(KZemReaderZemImpl& reader, KZemScene& scene
             while (const native::KReadRecord record{*reader.mFile, row.mRecordName}) {
                 const auto found = objects.find(KZemObject::StripPrefix(reader.mFile->FieldReadC()).Buffer());
                 if (found == objects.end()) continue;
-                reader.mMovingObjects.insert(found->second);
+                reader.mAnimatedObjects.insert(found->second);
                 ReadObject(reader, found->second, takeName);
             }
         }
@@ -202,7 +202,7 @@ void MoveLens(KZemCamera& camera)
     for (int i = 0; i < camera.GetTakeNodeCount(); ++i) {
         const KString takeName = camera.GetTakeNodeName(i);
         const KFCurve* lens = camera.FocalLength.GetKFCurve(nullptr, takeName);
-        if (!lens || lens->KeyGetCount() == 0) KZemMoveLens(camera, camera.FieldOfView, takeName);
+        if (!lens || lens->KeyGetCount() == 0) KZemAnimateFocalLength(camera, camera.FieldOfView, takeName);
     }
 }
 
@@ -329,9 +329,9 @@ void KZemWriterZemImpl::WriteChannels(KZemTakeNodeContainer& object, const char*
     KZemNode* node = KZemCheckedCast<KZemNode>(&object);
     for (int i = 0; i < ownRoot.GetCount(); ++i) {
         KFCurveNode& channel = *ownRoot.Get(i);
-        if (onlyDefaults && node && IsTransformGroup(channel) && GetsPlainPlace(*node)) {
+        if (onlyDefaults && node && IsTransformGroup(channel) && HasSimplifiedTransform(*node)) {
             const auto copy = native::CloneChannelAs(channel.GetName(), channel);
-            SetPlainPlace(*node, *copy);
+            SetSimplifiedTransform(*node, *copy);
             Store(*mFile, *copy, onlyDefaults);
             continue;
         }
@@ -378,7 +378,7 @@ void KZemReaderZemImpl::ReadChannels(KZem& file, KFCurveNode& parent)
     for (bool isLeft = true; isLeft;) {
         const KError before = file.GetError();
         isLeft = KFCurveNodeCreate(&file, &parent, false, true, false) != nullptr;
-        native::ForgiveDamagedKeys(file, before);
+        native::IgnoreDamagedKeys(file, before);
     }
 }
 
@@ -396,7 +396,7 @@ void KZemReaderZemImpl::MoveToOwners(KZemNode& node, const char* takeName)
         KZemProperty property = attribute ? native::FindChannelOwner(*attribute, name) : KZemProperty();
         if (!property.IsValid()) property = shapes.Find(name);
         if (!property.IsValid()) property = FindUserProperty(node, name);
-        LetMove(property);
+        MakeAnimatable(property);
         KFCurveNode* target = property.IsValid() ? property.GetKFCurveNode(true, takeName) : nullptr;
         // A single value is none for a property with components.
         if (!target || (target->GetCount() == 0) != (channel.GetCount() == 0)) continue;

@@ -65,7 +65,7 @@ private:
 };
 
 /// Files have these in the property blocks of nodes, which begin with version 6.
-void ListTransformSettings(const KZemNode& node, bool withRotationOrder, KUnwrittenList& list)
+void ReportTransformSettings(const KZemNode& node, bool withRotationOrder, KUnwrittenList& list)
 {
     if (node.mInheritType.Get() != eInheritRrSs) list.Add("inherit type of", node.GetName());
     ERotationOrder order = eEulerXYZ;
@@ -86,7 +86,7 @@ void ListTransformSettings(const KZemNode& node, bool withRotationOrder, KUnwrit
         list.AddSetting("damping of joints");
 }
 
-void ListUserProperties(const KZemNode& node, KUnwrittenList& list)
+void ReportUserProperties(const KZemNode& node, KUnwrittenList& list)
 {
     for (KZemProperty property = node.GetFirstProperty(); property.IsValid();
          property = node.GetNextProperty(property)) {
@@ -126,7 +126,7 @@ const struct {
 };
 // clang-format on
 
-void ListAttributeSettings(const KZemNodeAttribute& attribute, KUnwrittenList& list)
+void ReportAttributeSettings(const KZemNodeAttribute& attribute, KUnwrittenList& list)
 {
     for (const auto& row : kAttributeSettings) {
         if (!attribute.Is(*row.mClassId)) continue;
@@ -150,7 +150,7 @@ void ListAttributeSettings(const KZemNodeAttribute& attribute, KUnwrittenList& l
     }
 }
 
-void ListSceneSettings(const KZemScene& scene, KUnwrittenList& list)
+void ReportSceneSettings(const KZemScene& scene, KUnwrittenList& list)
 {
     const KZemGlobalSettings& settings = scene.GetGlobalSettings();
     if (!(settings.GetAxisSystem() == KZemAxisSystem::Rovanthel)) list.AddSetting("axes of the scene");
@@ -265,8 +265,8 @@ void KZemWriterZemImpl::NoteUnwrittenObjects(KZemScene& scene)
     const bool withAttributes = mSettings.mModel;
     for (KZemNodeWalk walk(scene.GetRootNode()); KZemNode* node = walk.Next();) {
         if (node != scene.GetRootNode()) {
-            ListTransformSettings(*node, !mChanges, list);
-            ListUserProperties(*node, list);
+            ReportTransformSettings(*node, !mChanges, list);
+            ReportUserProperties(*node, list);
         }
         if (!withAttributes) continue;
         const KZemNodeAttribute* written = node != mRootNode ? node->GetNodeAttribute() : nullptr;
@@ -277,9 +277,9 @@ void KZemWriterZemImpl::NoteUnwrittenObjects(KZemScene& scene)
             list.Add((attribute->GetTypeName() + " of").Buffer(), node->GetName());
         }
         if (!written || !HasRecord(written->GetAttributeType())) continue;
-        LendTexturesToLayers(*node);
+        AddTexturesToLayers(*node);
         ListDeformers(*node, list);
-        ListAttributeSettings(*written, list);
+        ReportAttributeSettings(*written, list);
         if (const auto* mesh = KZemCheckedCast<KZemMesh>(written)) {
             ListUVSets(*mesh, list);
             ListLayerElements(*mesh, list);
@@ -293,7 +293,7 @@ void KZemWriterZemImpl::NoteUnwrittenObjects(KZemScene& scene)
             mWriter->GetMessage() +=
                 KString("Only the lowest of the layered textures on ") + node->GetName() + " were saved.\n";
         }
-        TakeTexturesBack();
+        RemoveTexturesFromLayers();
     }
 
     const KZemNode& root = *scene.GetRootNode();
@@ -302,7 +302,7 @@ void KZemWriterZemImpl::NoteUnwrittenObjects(KZemScene& scene)
         if (root.GetTakeNode(i)->GetAnimationInterval(start, stop))
             list.AddSetting("animation of the root node");
     }
-    if (mSettings.mGlobalSettings) ListSceneSettings(scene, list);
+    if (mSettings.mGlobalSettings) ReportSceneSettings(scene, list);
     for (const KZemAnimStack* stack : KZemSources<KZemAnimStack>(scene))
         list.Add("animation stack", stack->GetName());
     ListMembers(scene, list);

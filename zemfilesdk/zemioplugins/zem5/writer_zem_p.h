@@ -98,8 +98,8 @@ public:
     bool IsSetAside(const KZemNodeAttribute& attribute) const;
     /// Textures have records only as parts of a layer. Those of a node's materials, where readers put them,
     /// go there while the node is written.
-    void LendTexturesToLayers(KZemNode& node);
-    void TakeTexturesBack();
+    void AddTexturesToLayers(KZemNode& node);
+    void RemoveTexturesFromLayers();
     // For a node and all below it.
     void ConvertShapeNamesToV5Format(KZemNode& node);
     void RevertShapeNamesToV6Format(KZemNode& node);
@@ -141,9 +141,9 @@ public:
 
     /// Whether the file has neither the pivots of the node nor motion that depends on them. The node then
     /// stands where it stood by its translation, rotation and scaling alone: joints of character poses do.
-    bool GetsPlainPlace(const KZemNode& node) const;
+    bool HasSimplifiedTransform(const KZemNode& node) const;
     /// Puts that place into a copy of the node's transform channels.
-    static void SetPlainPlace(KZemNode& node, KFCurveNode& transform);
+    static void SetSimplifiedTransform(KZemNode& node, KFCurveNode& transform);
     void WriteLimits(KZemNode& node);
     /// The block "Pivots", when the place of the node depends on any.
     void WritePivots(const KZemNode& node);
@@ -309,7 +309,7 @@ public:
 
     /// Of the files in "Media".
     int mMediaCount = 0;
-    std::optional<KZemMaterialConverter> mLentTextures;
+    std::optional<KZemMaterialConverter> mTextureConverter;
     /// The diffuse texture of each material of that node, or null, where its mesh couldn't take them into its
     /// layers.
     std::vector<KZemTexture*> mTexturesWithoutLayer;

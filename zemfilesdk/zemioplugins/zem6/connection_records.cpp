@@ -63,7 +63,7 @@ void WriteConnection(KZem& file, const native::KConnection& connection)
     file.FieldWriteC(native::GetConnectedName(connection.mDestination));
 }
 
-bool WriteIfWhole(KZem& file, const native::KConnection& connection)
+bool WriteIfComplete(KZem& file, const native::KConnection& connection)
 {
     if (!connection.mSource.GetZemObject() || !connection.mDestination.GetZemObject()) return false;
     WriteConnection(file, connection);
@@ -149,14 +149,14 @@ void KZemWriterZem6Impl::WriteObjectConnections(KZemDocument& document, KZemObje
 bool KZemWriterZem6Impl::WriteConnectionOP(const KZemObject* source, const KZemProperty& destination)
 {
     const bool isDocument = source && source == mDocument;
-    return WriteIfWhole(*mFile, {isDocument ? native::kDocumentToProperty : native::kObjectToProperty,
-                                 GetRoot(source), destination});
+    return WriteIfComplete(*mFile, {isDocument ? native::kDocumentToProperty : native::kObjectToProperty,
+                                    GetRoot(source), destination});
 }
 
 bool KZemWriterZem6Impl::WriteConnectionOD(const KZemObject* object, const KZemDocument* document)
 {
     if (document && document == mDocument) return true;
-    return WriteIfWhole(*mFile, {native::kObjectToDocument, GetRoot(object), GetRoot(document)});
+    return WriteIfComplete(*mFile, {native::kObjectToDocument, GetRoot(object), GetRoot(document)});
 }
 
 // Reading.
@@ -205,7 +205,7 @@ bool KZemReaderZem6Impl::ReadConnections(KZemDocument& document)
         destination.ConnectSrcProperty(source);
         if (showsNone && node->GetDefaultNodeAttributeIndex() >= 0) node->mDefaultAttributeIndex.Set(-1);
     }
-    native::ReturnToHome(document, home);
+    native::ReturnToOwner(document, home);
     return true;
 }
 

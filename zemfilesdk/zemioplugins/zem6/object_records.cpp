@@ -32,7 +32,7 @@ namespace {
 constexpr const char* kReferenceMark = "ReferenceTo";
 
 /// The node in whose record an attribute travels: the first in its document that has it as its default one.
-const KZemNode* FindCarrier(const KZemObject& object)
+const KZemNode* FindOwningNode(const KZemObject& object)
 {
     const auto* attribute = KZemCheckedCast<KZemNodeAttribute>(&object);
     if (!attribute || Zem6IsSeparateGeometry(object) ||
@@ -64,13 +64,13 @@ bool Zem6IsSeparateGeometry(const KZemObject& object)
 
 bool Zem6IsTopLevelObject(const KZemObject& object)
 {
-    return !FindCarrier(object);
+    return !FindOwningNode(object);
 }
 
 const KZemObject* Zem6GetWrittenObject(const KZemObject& object)
 {
-    const KZemNode* carrier = FindCarrier(object);
-    return carrier ? carrier : &object;
+    const KZemNode* owner = FindOwningNode(object);
+    return owner ? owner : &object;
 }
 
 // Writing.
@@ -120,7 +120,7 @@ void KZemWriterZem6Impl::DropLateReferences(const native::KObjectList& objects,
                                             const Zem6TypeDefinition& types)
 {
     for (const auto& entry : objects) {
-        if (mReferences.Contains(entry.mObject) && !native::IsReadBack(*entry.mObject, types))
+        if (mReferences.Contains(entry.mObject) && !native::CanBeReadBack(*entry.mObject, types))
             mReferences.Remove(entry.mObject);
     }
     // Depth alone doesn't order the nodes: an attribute may be the clone of one in the record of another
@@ -316,14 +316,14 @@ bool KZemReaderZem6Impl::ReadObjectSection(KZemDocument& document, const KTypeNa
             const KString subType = ReadText(*mFile);
             const KString referenceName = ReadText(*mFile) == kReferenceMark ? ReadText(*mFile) : KString();
             KZemObject* reference = FindReference(references, referenceName);
-            mMissingPlace = references.FindMissing(referenceName);
+            mMissingOriginal = references.FindMissing(referenceName);
             if (const native::KReadBlock block{*mFile})
                 ReadObject(document, typeName, subType, name, fullName, reference, references);
             NoteDamage();
         }
     }
     native::CheckObjectTypes(*mFile, typeNames);
-    mMissingPlace = nullptr;
+    mMissingOriginal = nullptr;
     return true;
 }
 

@@ -39,7 +39,7 @@ void FindCamerasOfSwitchers(KZemScene& scene, const native::KReadCuts& cuts)
     const std::vector<KZemCameraSwitcher*> switchers = native::ListCameraSwitchers(scene);
     if (switchers.empty()) return;
     const KZemSceneCameras cameras(scene);
-    native::TakeCuts(cameras, cuts);
+    native::ApplyCameraCuts(cameras, cuts);
     std::set<std::string> known, repeated;
     for (const KZemNode* camera : cameras.mNodes) {
         const std::string name = camera->GetName();
@@ -66,7 +66,7 @@ bool KZemReaderZem6Impl::Open(Source source)
     KZemFileHeaderInfo ownHeader;
     KZemFileHeaderInfo& header = mImporter ? *mImporter->GetFileHeaderInfo() : ownHeader;
     ForgetFindings();
-    TakeOwnFile();
+    UseOwnFile();
     if (!mFile->ProjectOpen(source, mReader, false, false, &header)) {
         native::ReportReadError(*mFile, mError);
         return false;
@@ -103,7 +103,7 @@ bool KZemReaderZem6Impl::ReadDocument(KZemDocument& document, bool mayRead)
     }
     HandOverMediaFolder(document);
     if (isRead) native::RemoveDocumentNamePrefix(document);
-    return isRead && CheckFileIsSound(mReader->GetMessage());
+    return isRead && CheckFileIntegrity(mReader->GetMessage());
 }
 
 void KZemReaderZem6Impl::ForgetRead()

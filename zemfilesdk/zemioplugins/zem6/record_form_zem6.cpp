@@ -47,7 +47,7 @@ KZemNode* KZemWriterZem6Impl::GetIndexedNode(const KZemNodeAttribute& geometry) 
 
 void KZemReaderZem6Impl::ApplyTemplate(KZemObject& object)
 {
-    if (mMissingPlace) KZemNoteMissingOriginal(object, *std::exchange(mMissingPlace, nullptr));
+    if (mMissingOriginal) KZemNoteMissingOriginal(object, *std::exchange(mMissingOriginal, nullptr));
     // A clone has the template through an original of this file. Applied again, it would hide each value that
     // the original's record has set back to the default of the class.
     if (!mObjectsByName.Contains(object.GetReferenceTo())) mTemplates.ApplyTo(&object);

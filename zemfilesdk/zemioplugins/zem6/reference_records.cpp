@@ -13,7 +13,7 @@ bool KZemWriterZem6Impl::WriteReferences(KZemDocument& document, Zem6TypeWriteRe
     native::WriteReferences(
         *mFile, document, native::eNestedPaths, mSettings, mMissingOriginals,
         [&](const KZemObject& object, const KString& name, bool) { references.Add(&object, name); });
-    return CheckFileIsSound();
+    return CheckFileIntegrity();
 }
 
 void KZemWriterZem6Impl::WriteSceneInfo(KZemDocumentInfo* info)

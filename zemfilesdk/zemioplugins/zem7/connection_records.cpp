@@ -92,13 +92,13 @@ std::vector<KZemObject*> KZemWriterZem7Impl::ListMembersByConnections(const KZem
         members.push_back(member);
         if (!member->Is(KZemNodeAttribute::ClassId)) continue;
         const KZemPropertyHandle attribute = member->GetPropertyHandle();
-        KZemObject* former = nullptr;
+        KZemObject* previous = nullptr;
         for (int k = 0, count = attribute.GetDstCount(nullptr); k < count; ++k) {
             const KZemPropertyHandle end = attribute.GetDst(nullptr, k);
             KZemObject* user = end.IsRoot() ? KZemProperty(end).GetZemObject() : nullptr;
             if (!user || !user->Is(KZemNode::ClassId) || user->GetDocument() != &document) continue;
-            if (former) predecessors[user].push_back(former);
-            former = user;
+            if (previous) predecessors[user].push_back(previous);
+            previous = user;
         }
     }
     if (predecessors.empty()) return members;
@@ -157,7 +157,7 @@ void KZemReaderZem7Impl::ReadConnections(KZemDocument& document)
             destination.ConnectSrcProperty(source);
         }
     }
-    native::ReturnToHome(document, home);
+    native::ReturnToOwner(document, home);
 }
 
 }  // namespace zemsdk_vq_infra

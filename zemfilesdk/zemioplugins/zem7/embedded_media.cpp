@@ -35,7 +35,7 @@ constexpr int64_t kBytesForHead = 1024;
 // Writing.
 
 /// What follows the last component "..".
-KString WithoutClimbing(const KString& name)
+KString WithoutParentFolders(const KString& name)
 {
     const size_t climb = ("/" + platform::NativePath(name.Buffer())).rfind("/../");
     return climb == std::string::npos ? name : KString(name.Buffer() + climb + std::strlen("../"));
@@ -126,7 +126,7 @@ void RemoveIfEmpty(const KString& folder)
 /// Hands the chunks of a record "Content" on.
 class KPieces final : public KZemBinaryTarget {
 public:
-    explicit KPieces(const KZemBroughtFile::KTake& take) : mTake(take) {}
+    explicit KPieces(const KZemFileContent::KPieceConsumer& take) : mTake(take) {}
 
     bool Begin(int total) override
     {
@@ -144,7 +144,7 @@ public:
     bool IsRefused() const { return mIsRefused; }
 
 private:
-    const KZemBroughtFile::KTake& mTake;
+    const KZemFileContent::KPieceConsumer& mTake;
     int mMissing = 0;
     bool mIsRefused = false;
 };
@@ -154,18 +154,18 @@ struct KCopy {
     /// From the media folder, if it lies there.
     KString mName;
     KString mPath;
-    bool mIsThere = false;
+    bool mExists = false;
 };
 
 /// The copies that the URLs of one property stand for, by their places.
 using KCopies = std::map<int, KCopy>;
 
 /// From the block of a record "File" with bytes.
-void Extract(KZem& file, const KString& folder, KZemUnpackedFiles& places, KCopy& copy, KError& error)
+void Extract(KZem& file, const KString& folder, KZemUnpackedFiles& unpackedFiles, KCopy& copy, KError& error)
 {
-    KZemBroughtFile content;
+    KZemFileContent content;
     if (const native::KReadRecord record{file, "Content"}) content.mSize = uint64_t(file.FieldReadI());
-    content.mSend = [&](const KZemBroughtFile::KTake& take) {
+    content.mSend = [&](const KZemFileContent::KPieceConsumer& take) {
         file.FieldReadResetPosition();
         const native::KReadRecord record(file, "Content");
         const KError fileError = file.GetError();
@@ -180,11 +180,12 @@ void Extract(KZem& file, const KString& folder, KZemUnpackedFiles& places, KCopy
         return isWhole;
     };
     const KString name = copy.mName;
-    KZemUnpackedFiles::KPlace place;
-    if (places.Put(folder, name, content, place, file.GetSourceFile())) {
-        copy = {place.mName, place.mPath, true};
-    } else if (places.Put(file.GetTemporaryMediaFolder(), name, content, place, file.GetSourceFile())) {
-        copy = {place.mPath, place.mPath, true};
+    KZemUnpackedFiles::KUnpackedFile unpacked;
+    if (unpackedFiles.Put(folder, name, content, unpacked, file.GetSourceFile())) {
+        copy = {unpacked.mName, unpacked.mPath, true};
+    } else if (unpackedFiles.Put(file.GetTemporaryMediaFolder(), name, content, unpacked,
+                                 file.GetSourceFile())) {
+        copy = {unpacked.mPath, unpacked.mPath, true};
     } else if (error.GetLastErrorID() == KZemReader::eNoError) {
         error.SetLastErrorID(KZemReader::eFileNotCreated);
     }
@@ -192,17 +193,17 @@ void Extract(KZem& file, const KString& folder, KZemUnpackedFiles& places, KCopy
 
 /// From the block of a record "File". The name is empty when the folder has no place for it.
 KCopy ReadCopy(KZem& file, const KString& folder, const native::KExtractedImages& images,
-               KZemUnpackedFiles& places, KError& error)
+               KZemUnpackedFiles& unpackedFiles, KError& error)
 {
     KCopy copy;
     const bool isSafe = KZemMakeSafePath(folder, file.FieldReadS("Filename", ""), copy.mPath, &copy.mName);
     const bool hasContent = file.FieldGetInstanceCount("Content") > 0;
     // What a video has put there under its bare name may be any other file.
-    if (!hasContent && images.mPlaces.count(copy.mPath)) return KCopy();
+    if (!hasContent && images.mPaths.count(copy.mPath)) return KCopy();
     if (isSafe && hasContent)
-        Extract(file, folder, places, copy, error);
+        Extract(file, folder, unpackedFiles, copy, error);
     else if (isSafe)
-        copy.mIsThere = platform::IsRegularFile(copy.mPath.Buffer());
+        copy.mExists = platform::IsRegularFile(copy.mPath.Buffer());
     else if (hasContent)
         error.SetLastErrorID(KZemReader::eFileNotCreated);
     return copy;
@@ -220,18 +221,18 @@ bool LeadsToFile(const KString& url, const KZemObject& user, KZem& file)
 void PointAtCopies(KZemObject& user, KZemProperty property, const KCopies& copies, KZem& file)
 {
     if (!property.IsValid()) return;
-    const KString former = KZemGet<KString>(property);
+    const KString previous = KZemGet<KString>(property);
     KString urls;
     KString paths;
     bool isInFolder = false;
-    std::string_view rest = former.Buffer();
+    std::string_view rest = previous.Buffer();
     for (int index = 0; rest.find_first_not_of(kUrlSeparator) != rest.npos; ++index) {
         rest.remove_prefix(rest.find_first_not_of(kUrlSeparator));
         const KString url = std::string(rest.substr(0, rest.find(kUrlSeparator))).c_str();
         rest.remove_prefix(url.GetLen());
 
         const auto copy = copies.find(index);
-        const bool stays = copy == copies.end() || (!copy->second.mIsThere && LeadsToFile(url, user, file));
+        const bool stays = copy == copies.end() || (!copy->second.mExists && LeadsToFile(url, user, file));
         if (index > 0) {
             urls += kUrlSeparator;
             paths += kUrlSeparator;
@@ -243,7 +244,7 @@ void PointAtCopies(KZemObject& user, KZemProperty property, const KCopies& copie
 
     // Textures have a file name of their own, which nobody looks for in a media folder.
     KZemVideo* video = KZemCheckedCast<KZemVideo>(&user);
-    if (video && property == video->mPath && paths != former) {
+    if (video && property == video->mPath && paths != previous) {
         video->SetFileName(paths);
         // The former relative name may lead to a file that another copy has replaced.
         if (platform::IsRegularFile(paths.Buffer()))
@@ -254,7 +255,7 @@ void PointAtCopies(KZemObject& user, KZemProperty property, const KCopies& copie
     if (isInFolder || urls != KZemGet<KString>(property)) property.Set(&urls, eZemString, false);
 }
 
-bool TellsOfDamage(const KError& error)
+bool ReportsDamage(const KError& error)
 {
     return error.GetLastErrorID() == KZem::eFileCorrupted || error.GetLastErrorID() == KZem::eReadError;
 }
@@ -280,7 +281,7 @@ void KZemWriterZem7Impl::WriteEmbedding(KZemDocument& document)
         const KString& name = KZemIsRelativePath(url) ? url : original;
 
         const native::KWriteBlock record(*mFile, "File");
-        mFile->FieldWriteS("Filename", names.Give(KZemIsRelativePath(name) ? WithoutClimbing(name)
+        mFile->FieldWriteS("Filename", names.Give(KZemIsRelativePath(name) ? WithoutParentFolders(name)
                                                                            : KZemExtractFileName(path)));
         mFile->FieldWriteS("Original", original);
         // What didn't fit twice came with its video, where the engine knows it.
@@ -312,14 +313,14 @@ void KZemReaderZem7Impl::ReadEmbedding()
         mError.SetLastError(KZemReader::eFileEngineError, mFile->GetLastErrorString());
     }
 
-    KZemUnpackedFiles places;
+    KZemUnpackedFiles unpackedFiles;
     std::map<std::pair<KZemObject*, KString>, KCopies> uses;
     while (!mExtractionFolder.IsEmpty()) {
         const native::KReadRecord record(*mFile, "File");
         if (!record) break;
         const native::KReadBlock block(*mFile);
         if (!block) continue;
-        const KCopy copy = ReadCopy(*mFile, mExtractionFolder, mExtractedImages, places, mError);
+        const KCopy copy = ReadCopy(*mFile, mExtractionFolder, mExtractedImages, unpackedFiles, mError);
         const native::KReadBlock consumers(*mFile, "Consumers");
         if (!consumers || copy.mName.IsEmpty()) continue;
         while (const native::KReadRecord consumer{*mFile, "Consumer"}) {
@@ -332,9 +333,9 @@ void KZemReaderZem7Impl::ReadEmbedding()
         PointAtCopies(*use.first, use.first->FindPropertyHierarchical(use.second), copies, *mFile);
 
     // Damage before the section fails the read. Damage within it is told, but the scene is whole.
-    if (!TellsOfDamage(before) && TellsOfDamage(mFile->GetError()))
+    if (!ReportsDamage(before) && ReportsDamage(mFile->GetError()))
         mError.SetLastErrorID(KZemReader::eFileCorrupted);
-    if (TellsOfDamage(before) || TellsOfDamage(mFile->GetError())) mFile->GetError() = before;
+    if (ReportsDamage(before) || ReportsDamage(mFile->GetError())) mFile->GetError() = before;
 }
 
 /// Whether one may stand there, in the folders that a host has set aside too.

@@ -94,7 +94,7 @@ bool KZemWriterZem7Impl::CollapseExternalObjects(KZemDocument& document)
 
     // The document keeps its own objects, though an external one has taken them along.
     for (const native::KMovedObject& moved : mMovedObjects) {
-        if (IsWithin(moved.mHome, document)) native::MoveObject(*moved.mObject, moved.mHome);
+        if (IsWithin(moved.mOwner, document)) native::MoveObject(*moved.mObject, moved.mOwner);
     }
     return true;
 }
@@ -127,7 +127,7 @@ bool KZemWriterZem7Impl::MoveIntoExternals(KZemObject& object, KZemDocument& wri
     }
     for (size_t next = first; next < mMovedObjects.size(); ++next) {
         const native::KMovedObject& moved = mMovedObjects[next];
-        if (moved.mObject != &written && !IsWithin(moved.mHome, written))
+        if (moved.mObject != &written && !IsWithin(moved.mOwner, written))
             native::MoveObject(*moved.mObject, target);
     }
     return true;

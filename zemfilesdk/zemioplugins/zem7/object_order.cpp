@@ -33,7 +33,7 @@ void KZemWriterZem7Impl::WriteObjects(KZemDocument& document)
 {
     const native::KObjectList objects = CollectObjectsByReferenceDepth(document);
     for (const auto& entry : objects) {
-        if (mReferences.count(entry.mObject) && !native::IsReadBack(*entry.mObject, mDefinitions))
+        if (mReferences.count(entry.mObject) && !native::CanBeReadBack(*entry.mObject, mDefinitions))
             mReferences.erase(entry.mObject);
     }
 

@@ -137,7 +137,7 @@ bool KZemReaderZem7Impl::ReadObjectsSection(KZemDocument& document, KTypeNames& 
                                       ? KZemCheckedCast<KZemDocument>(GetObjectFromId(ReadId(*mFile)))
                                       : nullptr;
 
-            mMissingPlace = references.FindMissing(referenceName);
+            mMissingOriginal = references.FindMissing(referenceName);
             if (const native::KReadBlock block{*mFile})
                 ReadObject(owner ? *owner : document, typeName, subType, name, id, reference);
             else if (mError.GetLastErrorID() == KZemReader::eFileCorrupted)
@@ -145,7 +145,7 @@ bool KZemReaderZem7Impl::ReadObjectsSection(KZemDocument& document, KTypeNames& 
         }
     }
     native::CheckObjectTypes(*mFile, typeNames);
-    mMissingPlace = nullptr;
+    mMissingOriginal = nullptr;
     return true;
 }
 

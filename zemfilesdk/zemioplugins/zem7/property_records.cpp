@@ -38,7 +38,7 @@ bool KZemWriterZem7Impl::WriteObjectProperties(KZemObject& object)
     if (showsNothing) {
         isNeeded = [node](const KZemProperty& property) { return property == node->mDefaultAttributeIndex; };
     }
-    const native::KToldDefaults* defaults = mDefinitions.FindToldDefaults(object);
+    const native::KTemplateDefaults* defaults = mDefinitions.FindTemplateDefaults(object);
     // Only what was added to the library's own properties may have one.
     const bool mayHaveBars = object.GetPropertyHandle().GetPage()->GetNamesStamp() == 0 ||
                              (defaults && !defaults->mOwnNames.empty());

@@ -55,7 +55,7 @@ private:
 bool KZemReaderZem7Impl::FileOpen(const char* fileName)
 {
     ForgetFindings();
-    TakeOwnFile();
+    UseOwnFile();
     mFile->Zem7Support(true);
 
     KZem7FileHeaderInfo header(*this);
@@ -161,7 +161,7 @@ bool KZemReaderZem7Impl::ReadSections(KZemDocument& document)
     if (mScene) {
         mScene->BuildTextureLayersDirectArray();
         mScene->FixInheritType(mScene->GetRootNode());
-        if (!mCuts.empty()) native::TakeCuts(KZemSceneCameras(*mScene), mCuts);
+        if (!mCuts.empty()) native::ApplyCameraCuts(KZemSceneCameras(*mScene), mCuts);
         native::RemapCameraSwitcherIndices(*mScene);
     }
     native::AssembleSurfaces(document);

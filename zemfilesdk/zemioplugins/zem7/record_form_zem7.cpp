@@ -67,15 +67,15 @@ KZemNode* KZemWriterZem7Impl::GetIndexedNode(const KZemNodeAttribute& geometry) 
     KZemNode* last = geometry.GetNode();
     const KZemDocument* document = geometry.GetDocument();
     if (!document || geometry.GetDstObjectCount(KZemNode::ClassId) < 2) return last;
-    if (mNodePlaces.count(&geometry) == 0) {
+    if (mNodeIndices.count(&geometry) == 0) {
         for (const KZemObject* member : ListMembersByConnections(*document))
-            mNodePlaces.emplace(member, int(mNodePlaces.size()));
+            mNodeIndices.emplace(member, int(mNodeIndices.size()));
     }
     int lastPlace = -1;
     for (KZemNode* node : KZemDestinations<KZemNode>(geometry)) {
         if (node->GetDocument() != document || node->GetObjectFlags(KZemObject::eObjectNotSaved)) continue;
-        if (mNodePlaces[node] > lastPlace) {
-            lastPlace = mNodePlaces[node];
+        if (mNodeIndices[node] > lastPlace) {
+            lastPlace = mNodeIndices[node];
             last = node;
         }
     }
@@ -92,7 +92,7 @@ void KZemReaderZem7Impl::ReadProperties(KZemObject& object)
 
 void KZemReaderZem7Impl::ApplyTemplate(KZemObject& object)
 {
-    if (mMissingPlace) KZemNoteMissingOriginal(object, *std::exchange(mMissingPlace, nullptr));
+    if (mMissingOriginal) KZemNoteMissingOriginal(object, *std::exchange(mMissingOriginal, nullptr));
     // A clone has the template through an original of this file. Applied again, it would hide each value that
     // the original's record has set back to the default of the class.
     if (!mIdsByObject.count(object.GetReferenceTo())) mTemplates.ApplyTo(&object);

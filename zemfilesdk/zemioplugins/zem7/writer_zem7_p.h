@@ -151,7 +151,7 @@ public:
 
     KTypeWriteReferences mReferences;
     /// When the connections of nodes are written, noted when an attribute has several.
-    mutable std::unordered_map<const KZemObject*, int> mNodePlaces;
+    mutable std::unordered_map<const KZemObject*, int> mNodeIndices;
 
     KZemDocument* mExternals = nullptr;
     std::vector<native::KMovedObject> mMovedObjects;

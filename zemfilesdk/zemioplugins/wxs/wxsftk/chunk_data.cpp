@@ -68,7 +68,7 @@ bool HasRoomFor(const chunkwxs& chunk, uint64_t size)
 }
 
 template <class T>
-T* TellReaderOfFailure(T* block)
+T* ReportReadFailure(T* block)
 {
     if (block == nullptr && ftkerrwxs) WxsftkSetReaderError();
     return block;
@@ -80,7 +80,7 @@ ubytewxs* ReadNewBlock(const chunkwxs& chunk, ulongwxs size)
     if (size == 0 || !HasRoomFor(chunk, size)) return nullptr;
     auto* block = static_cast<ubytewxs*>(Mallocwxs(size));
     if (Require(block != nullptr, ERR_NO_MEM)) ReadBlockwxs(block, size);
-    return TellReaderOfFailure(block);
+    return ReportReadFailure(block);
 }
 
 AnyArray ReadArray(const chunkwxs& chunk, ushortwxs count, size_t itemSize)
@@ -95,11 +95,11 @@ trackdatawxs ReadTrack(const chunkwxs& chunk, const Field& field)
     ReadTrackHeaderwxs(&track.header);
     const size_t count = std::exchange(track.header.keys, 0);
     const bool named = field.kind == Field::kNameTrack;
-    if (!HasRoomFor(chunk, uint64_t{count} * (kShortestKeyHeader + (named ? 1 : field.size)))) return track;
+    if (!HasRoomFor(chunk, uint64_t{count} * (kMinKeyHeaderSize + (named ? 1 : field.size)))) return track;
 
-    track.keys = TellReaderOfFailure(Allocate<keyheaderwxs>(count));
+    track.keys = ReportReadFailure(Allocate<keyheaderwxs>(count));
     if (ftkerrwxs) return track;
-    char* const values = TellReaderOfFailure(Allocate<char>(count * field.size));
+    char* const values = ReportReadFailure(Allocate<char>(count * field.size));
     if (ftkerrwxs) {
         Release(track.keys);
         return track;
@@ -181,7 +181,7 @@ void PutField(const void* record, const Field& field, ByteSink& sink)
             return sink.Put(static_cast<const char*>(record) + field.offset, field.size);
         case Field::kText:
         case Field::kChunkText:
-            return PutText(Load<char*>(record, field), kLargestOffset, false, sink);
+            return PutText(Load<char*>(record, field), kMaxOffset, false, sink);
         case Field::kFixedText:
             return PutText(Load<char*>(record, field), field.size + 1, true, sink);
         case Field::kMemoryText:
@@ -302,7 +302,7 @@ void* ReadChunkDatawxs(chunkwxs* chunk)
     if (layout.form == Layout::kRawBytes) {
         chunk->data = ReadNewBlock(*chunk, ContentSize(*chunk));
     } else {
-        chunk->data = TellReaderOfFailure(Allocate<char>(layout.size));
+        chunk->data = ReportReadFailure(Allocate<char>(layout.size));
     }
     for (const Field& field : layout.fields) {
         if (!ftkerrwxs) ReadField(*chunk, field);
@@ -379,7 +379,7 @@ uint64_t FindEndOfRecord(const chunkwxs& chunk)
             end += field.size;
             continue;
         }
-        if (!Require(end <= kLargestOffset, ERR_INVALID_CHUNK)) break;
+        if (!Require(end <= kMaxOffset, ERR_INVALID_CHUNK)) break;
         FileSeekwxs(static_cast<ulongwxs>(end));
         if (ftkerrwxs) break;
         if (field.kind == Field::kArray) {

@@ -11,16 +11,16 @@ using namespace wxsftk;
 
 namespace {
 
-constexpr int kDeepestNesting = 100;
+constexpr int kMaxNesting = 100;
 
 uint64_t EndOf(const chunkwxs& chunk)
 {
     return uint64_t{chunk.position} + chunk.size;
 }
 
-bool HasSoundLength(const chunkwxs& chunk)
+bool HasValidLength(const chunkwxs& chunk)
 {
-    return chunk.size >= kChunkHeaderSize && EndOf(chunk) <= kLargestOffset;
+    return chunk.size >= kChunkHeaderSize && EndOf(chunk) <= kMaxOffset;
 }
 
 /// A chunk that was set up by hand may name no file, and then means the current one.
@@ -33,7 +33,7 @@ bool UseFileOf(const chunkwxs& chunk)
 
 void SeekTo(uint64_t position)
 {
-    if (!ftkerrwxs && Require(position <= kLargestOffset, ERR_INVALID_CHUNK))
+    if (!ftkerrwxs && Require(position <= kMaxOffset, ERR_INVALID_CHUNK))
         FileSeekwxs(static_cast<ulongwxs>(position));
 }
 
@@ -85,7 +85,7 @@ uint64_t ReadChildren(chunkwxs& parent, bool extendedData, int depth)
         if (extendedData && (child->tag < XDATA_APPNAME || child->tag > XDATA_RFU1)) return end;
         if (extendedData && EndOf(*child) > end) {
             position += kChunkHeaderSize;
-        } else if (!Require(HasSoundLength(*child) && depth < kDeepestNesting, ERR_INVALID_CHUNK)) {
+        } else if (!Require(HasValidLength(*child) && depth < kMaxNesting, ERR_INVALID_CHUNK)) {
             break;
         } else if (child->tag == PARENT_NAME) {
             position = EndOf(*child);
@@ -102,7 +102,7 @@ uint64_t ReadChildren(chunkwxs& parent, bool extendedData, int depth)
 void ReadTree(chunkwxs* chunk, bool extendedData)
 {
     if (!Require(chunk != nullptr) || !UseFileOf(*chunk)) return;
-    if (!Require(HasSoundLength(*chunk), ERR_INVALID_CHUNK)) return PushErrListwxs(ERR_READING_DATABASE);
+    if (!Require(HasValidLength(*chunk), ERR_INVALID_CHUNK)) return PushErrListwxs(ERR_READING_DATABASE);
     chunk->readserial = GetCurrentFilewxs()->serial;
     SeekTo(ReadChildren(*chunk, extendedData, 0));
 }

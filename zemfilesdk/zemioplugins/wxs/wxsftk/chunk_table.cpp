@@ -703,14 +703,14 @@ constexpr TagInfo kTags[] = {
 };
 // clang-format on
 
-constexpr bool IsSound()
+constexpr bool IsValid()
 {
     for (size_t i = 0; i < std::size(kTags); ++i) {
         if (kTags[i].rank >= kRankCount || (i > 0 && kTags[i - 1].tag >= kTags[i].tag)) return false;
     }
     return true;
 }
-static_assert(IsSound());
+static_assert(IsValid());
 
 constexpr TagInfo kUnknownTag = {0, "UNKNOWN_CHUNK"};
 

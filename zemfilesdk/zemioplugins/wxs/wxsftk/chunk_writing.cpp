@@ -25,7 +25,7 @@ Children ChildrenToWrite(const chunkwxs& chunk, uint64_t recordSize)
 
 void SetSize(chunkwxs& chunk, uint64_t size)
 {
-    if (size == chunk.size || size > kLargestOffset) return;
+    if (size == chunk.size || size > kMaxOffset) return;
     // The length decides how much of such a record is read, so it can't be read again from the old place.
     const TagInfo& info = GetTagInfo(chunk.tag);
     if (info.layout->form != Layout::kNone && info.subChunks != kAfterRecord) chunk.readindex = WXS_NO_FILE;
@@ -65,7 +65,7 @@ void Write(chunkwxs& chunk, filewxs& file, uint64_t& position)
     const uint64_t start = position;
     const uint64_t recordSize = RecordSizeInFile(chunk);
     position += kChunkHeaderSize + recordSize;
-    if (!Require(position <= kLargestOffset, ERR_WRITING_FILE)) return;
+    if (!Require(position <= kMaxOffset, ERR_WRITING_FILE)) return;
     WriteChunkHeaderwxs(chunk.tag, chunk.size);
     WriteChunkDatawxs(&chunk);
     for (chunkwxs* child : ChildrenToWrite(chunk, recordSize)) {
@@ -107,7 +107,7 @@ void WriteChunkwxs(chunkwxs* chunk, ulongwxs fileIndex)
     uint64_t position = FileTellwxs();
     uint64_t certainEnd = position;
     Measure(*chunk, certainEnd);
-    if (ftkerrwxs || !Require(certainEnd <= kLargestOffset, ERR_WRITING_FILE)) return;
+    if (ftkerrwxs || !Require(certainEnd <= kMaxOffset, ERR_WRITING_FILE)) return;
     Write(*chunk, *file, position);
     if (!ftkerrwxs) Require(std::fflush(file->stream) == 0, ERR_WRITING_FILE);
 }
@@ -117,7 +117,7 @@ blockdatawxs wxsftk::GetChunkContent(chunkwxs* chunk)
     if (chunk == nullptr) return {};
     ByteSink counter(ByteSink::kCount);
     PutContent(*chunk, counter, nullptr);
-    if (ftkerrwxs || !Require(counter.Count() <= kLargestOffset, ERR_INVALID_DATA)) return {};
+    if (ftkerrwxs || !Require(counter.Count() <= kMaxOffset, ERR_INVALID_DATA)) return {};
     ubytewxs* block = Allocate<ubytewxs>(counter.Count());
     if (block == nullptr) return {};
     ByteSink sink(block);

@@ -16,7 +16,7 @@ namespace {
 
 constexpr char kIndents[] = "|  |  |  |  |  |  |  |  |  |  |  |  |  |  ";
 constexpr int kIndentWidth = 3;
-constexpr int kDeepestIndent = (sizeof kIndents - 1) / kIndentWidth;
+constexpr int kMaxIndent = (sizeof kIndents - 1) / kIndentWidth;
 
 ulongwxs gDumpLevel = WXS_DUMP_ELEMENTS;
 
@@ -514,7 +514,7 @@ void SetDumpLevelwxs(ulongwxs level)
 
 const char* IndentStringwxs(int level)
 {
-    return kIndents + (kDeepestIndent - std::clamp(level, 0, kDeepestIndent)) * kIndentWidth;
+    return kIndents + (kMaxIndent - std::clamp(level, 0, kMaxIndent)) * kIndentWidth;
 }
 
 void DumpChunkHeaderwxs(FILE* stream, const chunkwxs* chunk, int level)

@@ -18,8 +18,8 @@ using namespace wxsftk;
 
 namespace {
 
-constexpr ulongwxs kLongestMode = 30;
-constexpr ulongwxs kLongestName = 512;
+constexpr ulongwxs kMaxModeLength = 30;
+constexpr ulongwxs kMaxNameLength = 512;
 
 KToolkitState::KFileTable& GetTable()
 {
@@ -28,7 +28,7 @@ KToolkitState::KFileTable& GetTable()
 
 ulongwxs StateOfMode(const char* mode)
 {
-    if (CheckStringLengthwxs(mode, kLongestMode) == 0) return WXS_NOT_OPEN;
+    if (CheckStringLengthwxs(mode, kMaxModeLength) == 0) return WXS_NOT_OPEN;
     const char* letter = std::strpbrk(mode, "rw");
     if (letter == nullptr) return WXS_NOT_OPEN;
     return *letter == 'r' ? WXS_READING : WXS_WRITING;
@@ -302,7 +302,7 @@ void SetCurrentStreamwxs(FILE* stream)
 void SetCurrentFileNamewxs(const char* name)
 {
     if (!Require(name != nullptr && GetTable().current != nullptr)) return;
-    if (!Require(std::strlen(name) <= kLongestName, ERR_STRING_TOO_LONG)) return;
+    if (!Require(std::strlen(name) <= kMaxNameLength, ERR_STRING_TOO_LONG)) return;
     char* const copy = DuplicateText(name);
     if (copy == nullptr) return;
     Freewxs(GetTable().current->name);
@@ -322,7 +322,7 @@ ulongwxs FileTellwxs()
 {
     FILE* stream = GetCurrentStreamwxs();
     const int64_t position = stream != nullptr ? platform::TellFile(stream) : -1;
-    if (position >= 0 && static_cast<uint64_t>(position) <= kLargestOffset)
+    if (position >= 0 && static_cast<uint64_t>(position) <= kMaxOffset)
         return static_cast<ulongwxs>(position);
     FailPositioning();
     return 0;

@@ -8,7 +8,7 @@
 namespace zemsdk_vq_infra::wxsftk {
 
 /// No chunk ends behind this offset.
-constexpr uint64_t kLargestOffset = std::numeric_limits<ulongwxs>::max();
+constexpr uint64_t kMaxOffset = std::numeric_limits<ulongwxs>::max();
 
 /// The bytes between the position of the current file and its end.
 uint64_t BytesLeftInFile();

@@ -217,7 +217,7 @@ bool ReadSlot(chunkwxs* chunk, materialwxs& material)
             return true;
         }
         if (chunk->tag == slot.dataTag && slot.dataTag != NULL_CHUNK) {
-            TakeBlock(chunk, map.datasize, map.data);
+            MoveBlock(chunk, map.datasize, map.data);
             return true;
         }
     }

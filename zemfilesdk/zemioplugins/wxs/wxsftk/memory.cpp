@@ -1,7 +1,7 @@
 #include "zemfilesdk/zemioplugins/wxs/wxsftk/memory.h"
 
 #include "zemfilesdk/base/memory.h"
-#include "zemfilesdk/base/memory_demand_p.h"
+#include "zemfilesdk/base/throw_on_alloc_failure_p.h"
 
 namespace zemsdk_vq_infra {
 
@@ -9,19 +9,19 @@ namespace zemsdk_vq_infra {
 
 void* Mallocwxs(size_t size, const char*, int)
 {
-    const KMemoryDemand off(false);
+    const KThrowOnAllocFailure off(false);
     return ZemSdkMalloc(size);
 }
 
 void* Callocwxs(size_t count, size_t size, const char*, int)
 {
-    const KMemoryDemand off(false);
+    const KThrowOnAllocFailure off(false);
     return ZemSdkCalloc(count, size);
 }
 
 void* Reallocwxs(void* block, size_t size, const char*, int)
 {
-    const KMemoryDemand off(false);
+    const KThrowOnAllocFailure off(false);
     return ZemSdkRealloc(block, size);
 }
 
@@ -32,7 +32,7 @@ void Freewxs(void* block, const char*, int)
 
 char* StrDupwxs(const char* text)
 {
-    const KMemoryDemand off(false);
+    const KThrowOnAllocFailure off(false);
     return ZemStrDup(text);
 }
 

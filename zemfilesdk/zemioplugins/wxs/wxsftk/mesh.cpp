@@ -94,7 +94,7 @@ size_t CountGroups(chunkwxs* first)
 
 /// Moves the items out of a record, in place of the ones held before.
 template <class T>
-void TakeArray(arraydatawxs<T>* record, ushortwxs& count, T*& items)
+void MoveArray(arraydatawxs<T>* record, ushortwxs& count, T*& items)
 {
     if (record == nullptr) return;
     Release(items);
@@ -103,12 +103,12 @@ void TakeArray(arraydatawxs<T>* record, ushortwxs& count, T*& items)
 }
 
 template <class T>
-void TakeArray(chunkwxs* chunk, ushortwxs& count, T*& items)
+void MoveArray(chunkwxs* chunk, ushortwxs& count, T*& items)
 {
-    TakeArray(Record<arraydatawxs<T>>(chunk), count, items);
+    MoveArray(Record<arraydatawxs<T>>(chunk), count, items);
 }
 
-void TakeGroups(chunkwxs* faces, meshwxs& mesh)
+void MoveGroups(chunkwxs* faces, meshwxs& mesh)
 {
     chunkwxs* chunk = FindInside(faces, MSH_MAT_GROUP);
     const size_t count = CountGroups(chunk);
@@ -119,18 +119,18 @@ void TakeGroups(chunkwxs* faces, meshwxs& mesh)
         if (chunk->tag != MSH_MAT_GROUP) continue;
         if (matgroupdatawxs* record = Record<matgroupdatawxs>(chunk)) {
             CopyText(group->name, record->name);
-            TakeArray(&record->faces, group->nfaces, group->faceindex);
+            MoveArray(&record->faces, group->nfaces, group->faceindex);
         }
         ++group;
     }
 }
 
 /// Everybody reads one word for each face, however few the file has.
-void TakeSmoothing(chunkwxs* chunk, meshwxs& mesh)
+void MoveSmoothing(chunkwxs* chunk, meshwxs& mesh)
 {
     if (chunk == nullptr) return;
     ushortwxs count = 0;
-    TakeArray(chunk, count, mesh.smootharray);
+    MoveArray(chunk, count, mesh.smootharray);
     if (ftkerrwxs || count >= mesh.nfaces) return;
     ulongwxs* words = Allocate<ulongwxs>(mesh.nfaces);
     if (words != nullptr) std::copy_n(mesh.smootharray, count, words);
@@ -138,15 +138,15 @@ void TakeSmoothing(chunkwxs* chunk, meshwxs& mesh)
     mesh.smootharray = words;
 }
 
-void TakeFaces(chunkwxs* faces, meshwxs& mesh)
+void MoveFaces(chunkwxs* faces, meshwxs& mesh)
 {
     // The groups and smoothing of an earlier FACE_ARRAY go with its faces.
     ReleaseMeshFieldswxs(&mesh, WXS_MESH_MATERIALS | WXS_MESH_SMOOTHING);
     mesh.nmats = 0;
 
-    TakeArray(faces, mesh.nfaces, mesh.facearray);
-    if (!ftkerrwxs) TakeGroups(faces, mesh);
-    if (!ftkerrwxs) TakeSmoothing(FindChild(faces, SMOOTH_GROUP), mesh);
+    MoveArray(faces, mesh.nfaces, mesh.facearray);
+    if (!ftkerrwxs) MoveGroups(faces, mesh);
+    if (!ftkerrwxs) MoveSmoothing(FindChild(faces, SMOOTH_GROUP), mesh);
     if (ftkerrwxs) return;
     if (const boxmapdatawxs* box = Record<boxmapdatawxs>(FindChild(faces, MSH_BOXMAP))) {
         for (size_t side = 0; side < std::size(box->names); ++side)
@@ -155,20 +155,20 @@ void TakeFaces(chunkwxs* faces, meshwxs& mesh)
     }
 }
 
-void TakeGeometry(chunkwxs* chunk, meshwxs& mesh)
+void MoveGeometry(chunkwxs* chunk, meshwxs& mesh)
 {
     switch (chunk->tag) {
         case POINT_ARRAY:
-            TakeArray(chunk, mesh.nvertices, mesh.vertexarray);
+            MoveArray(chunk, mesh.nvertices, mesh.vertexarray);
             break;
         case POINT_FLAG_ARRAY:
-            TakeArray(chunk, mesh.nvflags, mesh.vflagarray);
+            MoveArray(chunk, mesh.nvflags, mesh.vflagarray);
             break;
         case TEX_VERTS:
-            TakeArray(chunk, mesh.ntextverts, mesh.textarray);
+            MoveArray(chunk, mesh.ntextverts, mesh.textarray);
             break;
         case FACE_ARRAY:
-            TakeFaces(chunk, mesh);
+            MoveFaces(chunk, mesh);
             break;
         case MESH_COLOR:
             GetValue(chunk, mesh.meshcolor);
@@ -177,7 +177,7 @@ void TakeGeometry(chunkwxs* chunk, meshwxs& mesh)
             CopyText(mesh.procname, GetText(chunk));
             break;
         case PROC_DATA:
-            TakeBlock(chunk, mesh.procsize, mesh.procdata);
+            MoveBlock(chunk, mesh.procsize, mesh.procdata);
             break;
         case MESH_TEXTURE_INFO:
             if (GetValue(chunk, mesh.map)) mesh.usemapinfo = 1;
@@ -330,7 +330,7 @@ void GetMeshFromChunkwxs(chunkwxs* object, meshwxs** holder)
     const ChunkPtr copy = CopyOf(object);
     CopyText(mesh.name, GetText(copy.get()));
     for (chunkwxs* child : Children(FindChild(copy.get(), N_TRI_OBJECT))) {
-        if (!ftkerrwxs) TakeGeometry(child, mesh);
+        if (!ftkerrwxs) MoveGeometry(child, mesh);
     }
     if (ftkerrwxs) return;
     for (const auto& flag : kFlags) mesh.*flag.member = FindChild(object, flag.tag) != nullptr;

@@ -55,7 +55,7 @@ inline bool CheckTextFits(ulongwxs tag, const char* text)
 }
 
 /// Moves the bytes out of a chunk that is a private copy, in place of the ones held before.
-inline void TakeBlock(chunkwxs* chunk, ulongwxs& size, ubytewxs*& data)
+inline void MoveBlock(chunkwxs* chunk, ulongwxs& size, ubytewxs*& data)
 {
     blockdatawxs* block = Record<blockdatawxs>(chunk);
     if (block == nullptr) return;

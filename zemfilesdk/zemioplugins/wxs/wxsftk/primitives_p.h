@@ -12,7 +12,7 @@ static_assert(__BYTE_ORDER__ == __ORDER_LITTLE_ENDIAN__,
 constexpr ulongwxs kChunkHeaderSize = 6;
 /// Where a chunk's header holds the length.
 constexpr ulongwxs kChunkLengthOffset = 2;
-constexpr ulongwxs kShortestKeyHeader = 6;
+constexpr ulongwxs kMinKeyHeaderSize = 6;
 
 /// A header as the file holds it.
 class EncodedHeader {

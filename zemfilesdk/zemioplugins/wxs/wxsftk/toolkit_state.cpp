@@ -60,7 +60,7 @@ const std::vector<KToolkitState*>& KToolkitState::GetAll()
     return GetStates();
 }
 
-KToolkitUse::KToolkitUse(KToolkitState& state) : mFormer(std::exchange(tState, &state))
+KToolkitUse::KToolkitUse(KToolkitState& state) : mPrevious(std::exchange(tState, &state))
 {
     const KSharedStateLock lock(gSharedStateMutex);
     ++gCount;
@@ -69,7 +69,7 @@ KToolkitUse::KToolkitUse(KToolkitState& state) : mFormer(std::exchange(tState, &
 
 KToolkitUse::~KToolkitUse()
 {
-    tState = mFormer;
+    tState = mPrevious;
     const KSharedStateLock lock(gSharedStateMutex);
     --gCount;
     // Any other reader or writer finds its state through its thread until all are done.

@@ -77,7 +77,7 @@ private:
 
     static thread_local KToolkitState* tState;
     static int gCount;
-    KToolkitState* const mFormer;
+    KToolkitState* const mPrevious;
 };
 
 }  // namespace zemsdk_vq_infra::wxsftk

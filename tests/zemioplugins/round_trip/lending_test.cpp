@@ -1,0 +1,52 @@
+// A scene whose objects are the originals of another scene's, while that one is saved.
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+
+#include "tests/temporary_folder.h"
+#include "tests/zemioplugins/round_trip/scene_facts.h"
+#include "tests/zemioplugins/round_trip/test_scene.h"
+
+namespace zemsdk_vq_infra {
+namespace {
+
+/// In no order: what returns to a document joins it at the end.
+std::vector<KZemObject*> GetMembers(const KZemScene& scene)
+{
+    std::vector<KZemObject*> members;
+    for (int i = 0; KZemObject* member = scene.GetSrcObject(i); ++i) members.push_back(member);
+    std::sort(members.begin(), members.end());
+    return members;
+}
+
+TEST(Lending, BothScenesAreAsTheyWereWhateverIsLent)
+{
+    const TemporaryFolder folder;
+    for (int member = 0;; ++member) {
+        TestScene testScene;
+        testScene.AddTestContent();
+        KZemScene& lender = *testScene.mScene;
+        const KZemObject* original = lender.GetSrcObject(member);
+        if (!original) break;
+        SCOPED_TRACE(std::string(original->GetClassId().GetName()) + " " + original->GetName());
+        KZemScene& borrower = *(testScene.mScene = KZemScene::Create(testScene.mManager.get(), "borrower"));
+        borrower.ConnectSrcObject(original->Clone(nullptr, KZemObject::eReferenceClone));
+        // A save gives textures their videos.
+        borrower.ConnectVideos();
+        const Facts before = GatherFacts(lender);
+        const auto lenders = GetMembers(lender), borrowers = GetMembers(borrower);
+
+        ASSERT_EQ(testScene.Save(folder / "borrower.zem", eBinary), "");
+        EXPECT_EQ(FindMissing(before, GatherFacts(lender)), "");
+        EXPECT_EQ(GetMembers(lender), lenders);
+        EXPECT_EQ(GetMembers(borrower), borrowers);
+
+        TestScene elsewhere;
+        EXPECT_EQ(elsewhere.Load(folder / "borrower.zem"), "");
+        EXPECT_EQ(elsewhere.mScene->GetTextureCount(), borrower.GetTextureCount());
+    }
+}
+
+}  // namespace
+}  // namespace zemsdk_vq_infra

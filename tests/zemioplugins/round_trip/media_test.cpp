@@ -1,0 +1,836 @@
+// Scenes that carry their media and their thumbnails, and the users' files around them.
+
+#include <gmock/gmock.h>
+
+#include <random>
+
+#include <sys/prctl.h>
+#include <unistd.h>
+
+#include "tests/fileio/disk_limit.h"
+#include "tests/temporary_folder.h"
+#include "tests/zemioplugins/round_trip/test_scene.h"
+#include "zemfilesdk/animation/anim_stack.h"
+#include "zemfilesdk/attributes/camera.h"
+#include "zemfilesdk/attributes/light.h"
+#include "zemfilesdk/core/document_info.h"
+#include "zemfilesdk/io/asset_writer.h"
+#include "zemfilesdk/io/exporter.h"
+#include "zemfilesdk/io/importer.h"
+#include "zemfilesdk/io/io_settings.h"
+#include "zemfilesdk/platform/files.h"
+#include "zemfilesdk/scene/node.h"
+#include "zemfilesdk/scene/take_info.h"
+#include "zemfilesdk/shading/assets/library.h"
+#include "zemfilesdk/shading/images/image_converter.h"
+#include "zemfilesdk/shading/images/thumbnail.h"
+#include "zemfilesdk/shading/images/tiff_media.h"
+#include "zemfilesdk/shading/images/video.h"
+#include "zemfilesdk/shading/materials/texture.h"
+
+using namespace zemsdk_vq_infra;
+using testing::HasSubstr;
+using testing::Not;
+namespace fs = std::filesystem;
+
+namespace {
+
+using Files = std::map<std::string, std::string>;
+
+std::string BytesOf(const char* path)
+{
+    std::ifstream file(path, std::ios::binary);
+    return {std::istreambuf_iterator<char>(file), {}};
+}
+
+std::string Noise(size_t size)
+{
+    std::mt19937 random(1);
+    std::string bytes(size, 0);
+    for (char& byte : bytes) byte = char(random());
+    return bytes;
+}
+
+template <class T>
+T* Find(const TestScene& testScene, const std::string& name)
+{
+    for (int i = 0; KZemObject* object = testScene.mScene->GetSrcObject(T::ClassId, i); ++i) {
+        if (name == object->GetName()) return KZemCheckedCast<T>(object);
+    }
+    return nullptr;
+}
+
+/// While it lives, permissions hold for root too. The folder is that user's.
+class OrdinaryUser {
+public:
+    explicit OrdinaryUser(const std::string& folder) : mFolder(folder)
+    {
+        if (!mWasRoot) return;
+        EXPECT_EQ(chown(folder.c_str(), kNobody, kNobody), 0);
+        for (const auto& entry : fs::recursive_directory_iterator(folder))
+            EXPECT_EQ(chown(entry.path().c_str(), kNobody, kNobody), 0);
+        EXPECT_EQ(setresuid(kNobody, kNobody, 0), 0);
+    }
+    ~OrdinaryUser()
+    {
+        for (const auto& entry : fs::recursive_directory_iterator(mFolder))
+            fs::permissions(entry, fs::perms::owner_all, fs::perm_options::add);
+        if (!mWasRoot) return;
+        EXPECT_EQ(setresuid(0, 0, 0), 0);
+        // The leak checker has to look into the process.
+        prctl(PR_SET_DUMPABLE, 1);
+    }
+
+private:
+    static constexpr uid_t kNobody = 65534;
+    const std::string mFolder;
+    const bool mWasRoot = geteuid() == 0;
+};
+
+/// The folder and all in it.
+void Protect(const std::string& folder)
+{
+    for (const auto& entry : fs::recursive_directory_iterator(folder))
+        fs::permissions(entry, fs::perms::owner_write, fs::perm_options::remove);
+    fs::permissions(folder, fs::perms::owner_write, fs::perm_options::remove);
+}
+
+class Media : public testing::Test {
+protected:
+    void AddTexture(const std::string& textureName, const std::string& path)
+    {
+        KZemTexture::Create(testScene.mScene, textureName.c_str())->SetFileName(path.c_str());
+    }
+
+    /// All regular files but scenes and those of media folders.
+    Files UsersFiles() const
+    {
+        Files files;
+        for (const auto& entry : fs::recursive_directory_iterator(folder.Path())) {
+            const std::string path = entry.path();
+            if (entry.is_regular_file() && path.find(".zmf/") == path.npos &&
+                entry.path().extension() != ".zem")
+                files[path] = BytesOf(path.c_str());
+        }
+        return files;
+    }
+
+    /// A text file with the video "v", whose second URL is the one that the embedded file stands for.
+    std::string WriteSceneWith(const std::string& fileName, const std::string& content,
+                               const std::string& url)
+    {
+        return folder.Write("home/scene.zem", R"(; ZEM 7.0.0 project file
+Definitions: {
+ObjectType: "Video" {
+}
+}
+Objects: {
+Video: 1, "Video::v", "Clip" {
+Properties70: {
+P: "Path", "KString", "XRefUri", "", "first.png|)" +
+                                                  url + R"("
+}
+}
+}
+Embedding: {
+File: {
+Filename: ")" + fileName + "\"\n" + content + R"(
+Consumers: {
+Consumer: 1, "Path", 1
+Consumer: 1, "Path", 7
+Consumer: 2, "Path", 0
+}
+}
+File: {
+Filename: "last"
+Content: 0 {
+}
+}
+}
+)");
+    }
+
+    static constexpr const char* kContent = "Content: 3 {\nBinaryData: \"bmV3\"\n}";
+
+    TemporaryFolder folder;
+    TestScene testScene;
+    const std::string name = (fs::create_directory(folder / "home"), folder / "home/scene.zem");
+};
+
+TEST_F(Media, ASceneOpensCompleteWhereverItIsSentAndThroughAnyNumberOfSaves)
+{
+    const Files images = {{"home/wood.png", "beside"},      {"wood.png", "above"},
+                          {"home/WOOD.png", "capitals"},    {"home/maps/wood..png", Noise(1200000)},
+                          {"far/maps/wood.png", "far"},     {"home/empty.png", ""},
+                          {"home/scene.zmf/old.png", "old"}};
+    for (const auto& [path, bytes] : images) AddTexture(path, folder / path);
+    for (const EForm form : {eBinary, eText, eEncrypted}) {
+        for (const auto& [path, bytes] : images) folder.Write(path, bytes);
+        ASSERT_EQ(testScene.Save(name, form, true), "");
+        std::string file = folder.Read("home/scene.zem");
+        for (const auto& [path, bytes] : images) fs::remove(folder / path);
+
+        for (int generation = 0; generation < 3; ++generation) {
+            const TemporaryFolder abroad, onward;
+            TestScene next;
+            ASSERT_EQ(next.Load(abroad.Write("{sent}.zem", file)), "");
+            for (const auto& [path, bytes] : images) {
+                const KString copy = Find<KZemTexture>(next, path)->GetFileName();
+                EXPECT_TRUE(fs::is_regular_file(copy.Buffer()) && BytesOf(copy) == bytes) << copy.Buffer();
+                EXPECT_THAT(copy.Buffer(), testing::StartsWith(abroad / "{sent}.zmf/"));
+                const KString relative = Find<KZemTexture>(next, path)->GetRelativeFileName();
+                EXPECT_TRUE(platform::IsSameFile(abroad / relative.Buffer(), copy.Buffer()))
+                    << relative.Buffer();
+            }
+            for (const std::string copy : {"0000/wood.png", "0001/wood.png", "maps/wood..png", "old.png"})
+                EXPECT_TRUE(abroad.Has("{sent}.zmf/" + copy)) << copy;
+            EXPECT_FALSE(abroad.Has("{sent}.zmf/scene.zmf"));
+            ASSERT_EQ(next.Save(onward / "again.zem", form, true), "") << form;
+            file = onward.Read("again.zem");
+
+            ASSERT_EQ(next.Save(onward / "bare.zem", form), "");
+            EXPECT_THAT(onward.Read("bare.zem"), Not(HasSubstr("Embedding")));
+            TestScene bare;
+            ASSERT_EQ(bare.Load(onward / "bare.zem"), "");
+            EXPECT_EQ(BytesOf(Find<KZemTexture>(bare, "wood.png")->GetFileName()), "above");
+            EXPECT_FALSE(onward.Has("bare.zmf"));
+        }
+    }
+}
+
+TEST_F(Media, ASceneThatWasMovedWithItsPicturesKeepsThemWhenItIsSaved)
+{
+    const std::string moved = folder / "moved/scene.zem", away = folder / "away/scene.zem";
+    fs::create_directory(folder / "away");
+    for (const EForm form : {eBinary6, eBinary, eText}) {
+        TestScene first;
+        KZemTexture::Create(first.mScene, "wood")
+            ->SetFileName(folder.Write("home/maps/wood.png", "wood").c_str());
+        ASSERT_EQ(first.Save(name, form), "");
+        fs::rename(folder / "home", folder / "moved");
+        TestScene next;
+        ASSERT_EQ(next.Load(moved), "");
+        for (const std::string& place : {moved, away}) {
+            ASSERT_EQ(next.Save(place, form, place == away), "");
+            TestScene last;
+            ASSERT_EQ(last.Load(place), "");
+            EXPECT_EQ(BytesOf(Find<KZemTexture>(last, "wood")->GetFileName()), "wood") << form << place;
+        }
+        fs::remove_all(folder / "moved");
+    }
+}
+
+TEST_F(Media, ARelativeNameCountsFromTheSceneAndNotFromTheCurrentFolder)
+{
+    folder.Write("home/maps/wood.png", "wood");
+    for (const char* image : {"maps/wood.png", "maps/gone.png"}) AddTexture(image, image);
+    // Only this one is found from the current folder.
+    AddTexture("near", fs::relative(folder.Write("near/oak.png", "oak")));
+    KZemVideo* original = KZemVideo::Create(testScene.mScene, "original");
+    original->SetFileName("maps/wood.png");
+    KZemObject* clone = original->Clone(testScene.mScene, KZemObject::eReferenceClone);
+    clone->SetName("clone");
+    KZemCheckedCast<KZemVideo>(clone)->SetFileName("maps/ash.png");
+    for (const EForm form : {eBinary6, eBinary, eText}) {
+        ASSERT_EQ(testScene.Save(name, form), "");
+        TestScene next;
+        ASSERT_EQ(next.Load(name), "");
+        for (const char* image : {"maps/wood.png", "maps/gone.png"})
+            EXPECT_EQ(platform::NativePath(Find<KZemTexture>(next, image)->GetRelativeFileName().Buffer()),
+                      image);
+        EXPECT_EQ(platform::NativePath(Find<KZemTexture>(next, "near")->GetRelativeFileName().Buffer()),
+                  "../near/oak.png");
+        EXPECT_EQ(platform::NativePath(Find<KZemVideo>(next, "clone")->GetRelativeFileName().Buffer()),
+                  "maps/ash.png");
+    }
+}
+
+TEST_F(Media, LightsFollowTheCopiesOfTheirPictures)
+{
+    const auto addLight = [this](const char* lightName, const std::string& picture) {
+        KZemNode* node = KZemNode::Create(testScene.mScene, lightName);
+        KZemLight* light = KZemLight::Create(testScene.mScene, lightName);
+        node->SetNodeAttribute(light);
+        testScene.mScene->GetRootNode()->AddChild(node);
+        light->SetFileName(picture.c_str());
+        return light;
+    };
+    addLight("stays", folder / "home/leaves.png");
+    KZemLight* changed = addLight("changed", folder / "home/leaves.png");
+    KZemLight* set = addLight("set", folder / "home/leaves.png");
+    for (const EForm form : {eBinary6, eBinary, eText}) {
+        SCOPED_TRACE(form);
+        folder.Write("home/leaves.png", "leaves");
+        folder.Write("home/bars.png", "bars");
+        ASSERT_EQ(testScene.Save(name, form, true), "");
+        // By now they have videos.
+        changed->SetFileName((folder / "home/bars.png").c_str());
+        set->FileName.Set("/elsewhere/bars.png");
+        ASSERT_EQ(testScene.Save(name, form, true), "");
+        std::string file = folder.Read("home/scene.zem");
+        fs::remove(folder / "home/leaves.png");
+        fs::remove(folder / "home/bars.png");
+
+        for (int generation = 0; generation < 2; ++generation) {
+            const TemporaryFolder abroad, onward;
+            TestScene next;
+            ASSERT_EQ(next.Load(abroad.Write("sent.zem", file)), "");
+            const auto getPicture = [&next](const char* node) {
+                return KString(next.mScene->FindNodeByName(node)->GetLight()->GetFileName());
+            };
+            EXPECT_THAT(getPicture("stays").Buffer(), testing::StartsWith(abroad.Path()));
+            EXPECT_EQ(BytesOf(getPicture("stays")), "leaves");
+            EXPECT_EQ(BytesOf(getPicture("changed")), "bars");
+            EXPECT_STREQ(getPicture("set"), "/elsewhere/bars.png");
+            ASSERT_EQ(next.Save(onward / "again.zem", form, true), "");
+            file = onward.Read("again.zem");
+        }
+    }
+}
+
+TEST_F(Media, BackgroundsThatCamerasNameTravelAsTextures)
+{
+    KZemCamera* camera = KZemCamera::Create(testScene.mScene, "eye");
+    KZemCamera* clone = camera->TypedClone(testScene.mScene, KZemObject::eReferenceClone);
+    for (KZemCamera* each : {camera, clone}) {
+        KZemNode* eye = KZemNode::Create(testScene.mScene, each == clone ? "clone" : "eye");
+        eye->SetNodeAttribute(each);
+        testScene.mScene->GetRootNode()->AddChild(eye);
+    }
+    clone->SetBackgroundFileName(folder.Write("home/own", "own").c_str());
+    testScene.mScene->ConnectVideos();
+    const int count = testScene.mScene->GetSrcObjectCount();
+    for (const EForm form : {eBinary6, eBinary}) {
+        for (const char* picture : {"leaves", "bars"}) {
+            SCOPED_TRACE(testing::Message() << form << picture);
+            camera->SetBackgroundFileName(folder.Write(std::string("home/") + picture, picture).c_str());
+            ASSERT_EQ(testScene.Save(name, form, true), "");
+            EXPECT_EQ(testScene.mScene->GetSrcObjectCount(), count);
+            const TemporaryFolder abroad;
+            TestScene next;
+            ASSERT_EQ(next.Load(abroad.Write("sent.zem", folder.Read("home/scene.zem"))), "");
+            for (const bool isClone : {false, true}) {
+                const KZemCamera* sent = next.mScene->FindNodeByName(isClone ? "clone" : "eye")->GetCamera();
+                const auto* texture = KZemCheckedCast<KZemTexture>(sent->BackgroundTexture.GetSrcObject());
+                ASSERT_TRUE(texture) << isClone;
+                EXPECT_EQ(BytesOf(texture->GetFileName()), isClone ? "own" : picture);
+            }
+        }
+    }
+}
+
+TEST_F(Media, AFileAndAFolderOfOneNameBothArrive)
+{
+    AddTexture("file", folder.Write("maps", "file"));
+    AddTexture("inner", folder.Write("home/maps/wood.png", "inner"));
+    ASSERT_EQ(testScene.Save(name, eText, true), "");
+    ASSERT_EQ(TestScene().Load(name), "");
+    EXPECT_EQ(folder.Read("home/scene.zmf/maps/wood.png"), "inner");
+    EXPECT_EQ(folder.Read("home/scene.zmf/0000/maps"), "file");
+}
+
+TEST_F(Media, NamesThatReadersTakeForOneGetAPlaceEach)
+{
+    const Files urls = {{"home/wood.png", "./wood.png"},
+                        {"wood.png", folder / "wood.png"},
+                        {"home/a:wood.png", folder / "home/a:wood.png"},
+                        {"home/maps/oak.png", "maps//oak.png"},
+                        {"maps/oak.png", "../maps/oak.png"},
+                        {"home/50%20 #1.png", folder / "home/50%20 #1.png"},
+                        {"home/x:", folder / "home/x:"}};
+    testScene.mScene->SetSceneInfo(KZemDocumentInfo::Create(testScene.mManager.get(), ""));
+    KZemTypedProperty<zemURI>(testScene.mScene->GetSceneInfo()->mSrcDocumentUrl).Set(zemURI(name.c_str()));
+    int count = 0;
+    for (const auto& [path, url] : urls) {
+        folder.Write(path, path);
+        AddTexture(std::to_string(count++), url);
+    }
+    for (const EForm form : {eText, eBinary}) {
+        ASSERT_EQ(testScene.Save(name, form, true), "");
+        const TemporaryFolder abroad;
+        TestScene next;
+        EXPECT_EQ(next.Load(abroad.Write("sent.zem", folder.Read("home/scene.zem"))), "");
+        count = 0;
+        for (const auto& [path, url] : urls) {
+            const KString copy = Find<KZemTexture>(next, std::to_string(count++))->GetFileName();
+            EXPECT_EQ(BytesOf(copy), path) << copy.Buffer();
+            EXPECT_THAT(copy.Buffer(), testing::StartsWith(abroad.Path()));
+        }
+    }
+}
+
+TEST_F(Media, AClonedVideoKeepsItsImageWhenSavedWithoutIt)
+{
+    KZemVideo* original = KZemVideo::Create(testScene.mScene, "original");
+    original->SetFileName(folder.Write("wood.png", "wood").c_str());
+    for (const std::string image : {"wood", "oak"}) {
+        auto* clone =
+            KZemCheckedCast<KZemVideo>(original->Clone(testScene.mScene, KZemObject::eReferenceClone));
+        clone->SetName(image.c_str());
+        clone->SetFileName(folder.Write(image + ".png", image).c_str());
+    }
+    ASSERT_EQ(testScene.Save(name, eBinary, true), "");
+    TestScene next, bare;
+    ASSERT_EQ(next.Load(name), "");
+    ASSERT_EQ(next.Save(folder / "bare.zem", eBinary), "");
+    ASSERT_EQ(bare.Load(folder / "bare.zem"), "");
+    for (const std::string image : {"wood", "oak"})
+        EXPECT_EQ(BytesOf(Find<KZemVideo>(bare, image)->GetFileName()), image);
+}
+
+TEST_F(Media, WhatACloneReadsFromItsOriginalFollowsThatAlsoWhenPacked)
+{
+    ASSERT_EQ(testScene.Save(name, eBinary), "");
+    folder.Write("home/notes", "notes");
+    KZemObject* original = KZemTexture::Create(testScene.mScene, "original");
+    KZemTypedProperty<zemURI>(KZemProperty::Create(original->GetRootProperty(), "notes", DTXRefUri))
+        .Set(zemURI("notes"));
+    original->Clone(testScene.mScene, KZemObject::eReferenceClone)->SetName("clone");
+    ASSERT_EQ(testScene.Save(name, eBinary, true), "");
+    TestScene next;
+    ASSERT_EQ(next.Load(name), "");
+    ASSERT_TRUE(folder.Has("home/scene.zmf/notes"));
+    KZemTypedProperty<zemURI>(Find<KZemTexture>(next, "original")->FindProperty("notes"))
+        .Set(zemURI("others"));
+    EXPECT_EQ(KZemGet<KString>(Find<KZemTexture>(next, "clone")->FindProperty("notes")), "others");
+}
+
+TEST_F(Media, WhatTheHostHasChosenHoldsWithTheOptionsOfAnyWriter)
+{
+    AddTexture("wood", folder.Write("wood.png", "the picture"));
+    for (const int format : {eBinary6, eBinary}) {
+        for (const bool isPacked : {false, true}) {
+            KZemIOSettings::IOSettingsRef().SetBoolProp("Export|AdvOptGrp|Zem|EMBEDDED", isPacked);
+            KZemExporter* exporter = KZemExporter::Create(testScene.mManager.get(), "");
+            exporter->SetFileFormat(format);
+            ASSERT_TRUE(exporter->Initialize(name.c_str()));
+            KZemStreamOptions* options = exporter->GetExportOptions();
+            ASSERT_TRUE(exporter->Export(testScene.mScene, options));
+            exporter->ReleaseExportOptions(options);
+            EXPECT_EQ(folder.Read("home/scene.zem").find("the picture") != std::string::npos, isPacked);
+        }
+    }
+}
+
+TEST_F(Media, OptionsOfVersion7PackForAsLongAsTheyLast)
+{
+    AddTexture("wood", folder.Write("wood.png", "the picture"));
+    const auto packs = [this](KZemExporter& exporter, KZemStreamOptions* options) {
+        EXPECT_TRUE(exporter.Initialize(name.c_str()) && exporter.Export(testScene.mScene, options));
+        return folder.Read("home/scene.zem").find("the picture") != std::string::npos;
+    };
+    KZemExporter& first = *KZemExporter::Create(testScene.mManager.get(), "");
+    KZemExporter& second = *KZemExporter::Create(testScene.mManager.get(), "");
+    for (KZemExporter* exporter : {&first, &second}) exporter->SetFileFormat(eBinary);
+    EXPECT_FALSE(packs(first, nullptr));
+
+    KZemStreamOptions* options = first.GetExportOptions();
+    KZemStreamOptions* others = second.GetExportOptions();
+    EXPECT_TRUE(packs(first, options));
+    first.ReleaseExportOptions(options);
+    EXPECT_TRUE(packs(second, others));
+    KZemLibrary* library = KZemLibrary::Create(testScene.mManager->GetUserLibraries(), "woods");
+    KZemAssetWriter(*testScene.mManager).WriteReferenceLibrary(library, (folder / "woods.zem").c_str());
+    EXPECT_TRUE(packs(second, others));
+    second.ReleaseExportOptions(others);
+    EXPECT_FALSE(packs(second, nullptr));
+
+    // What the host says meanwhile stays.
+    KZemIOSettings& settings = KZemIOSettings::IOSettingsRef();
+    for (const bool isPacked : {false, true}) {
+        options = first.GetExportOptions();
+        settings.SetBoolProp("Export|AdvOptGrp|Zem|EMBEDDED", isPacked);
+        EXPECT_EQ(packs(first, options), isPacked);
+        first.ReleaseExportOptions(options);
+        EXPECT_EQ(packs(first, nullptr), isPacked);
+    }
+}
+
+TEST_F(Media, EachFileThatIsntPackedIsNamed)
+{
+    AddTexture("here", folder.Write("here.png"));
+    AddTexture("locked", folder.Write("locked.png"));
+    AddTexture("gone", folder / "gone.png");
+    fs::permissions(folder / "locked.png", fs::perms::none);
+    const OrdinaryUser user(folder.Path());
+    KZemIOSettings::IOSettingsRef().SetBoolProp("Export|AdvOptGrp|Zem|EMBEDDED", true);
+    for (const int format : {eBinary6, eBinary, eText}) {
+        KZemExporter* exporter = KZemExporter::Create(testScene.mManager.get(), "");
+        exporter->SetFileFormat(format);
+        ASSERT_TRUE(exporter->Initialize(name.c_str()) && exporter->Export(testScene.mScene));
+        KString message;
+        exporter->GetMessage(message);
+        EXPECT_EQ(message,
+                  KString(("The file \"" + folder / "locked.png\" wasn't embedded: it can't be read.\n" +
+                           "The file \"" + folder / "gone.png\" wasn't embedded: it wasn't found.\n")
+                              .c_str()));
+        EXPECT_THAT(exporter->GetLastErrorString(), HasSubstr("gone.png"));
+    }
+}
+
+TEST_F(Media, FurtherWaysToAPackedFilePackItNoSecondTime)
+{
+    const std::string picture(100000, 'p');
+    folder.Write("maps/wood.png", picture);
+    for (const EForm format : {eBinary6, eBinary}) {
+        TestScene other;
+        uintmax_t sizeOfOne = 0;
+        for (const std::string way : {"maps/", "./maps/", "maps/../maps/"}) {
+            KZemTexture::Create(other.mScene, way.c_str())->SetFileName((folder / way + "wood.png").c_str());
+            ASSERT_EQ(other.Save(name, format, true), "");
+            if (sizeOfOne == 0) sizeOfOne = fs::file_size(name);
+        }
+        EXPECT_LT(fs::file_size(name), sizeOfOne + picture.size());
+        TestScene read;
+        ASSERT_EQ(read.Load(name), "");
+        for (const char* way : {"maps/", "./maps/", "maps/../maps/"})
+            EXPECT_EQ(BytesOf(Find<KZemTexture>(read, way)->GetFileName()), picture) << way;
+    }
+}
+
+TEST_F(Media, ATextFileThatHoldsNoMediaNamesTheOneThatIsShown)
+{
+    AddTexture("wood", folder.Write("home/wood.png", "as packed"));
+    ASSERT_EQ(testScene.Save(name, eBinary, true), "");
+    folder.Write("home/wood.png", "a sketch");
+    TestScene next, last;
+    ASSERT_EQ(next.Load(name), "");
+    ASSERT_EQ(next.Save(name, eText6, true), "");
+    ASSERT_EQ(last.Load(name), "");
+    EXPECT_EQ(BytesOf(Find<KZemTexture>(last, "wood")->GetFileName()), "as packed");
+}
+
+TEST_F(Media, SkippedPropertiesKeepTheirFiles)
+{
+    KZemIOSettings::IOSettingsRef().SetStringProp("Export|AdvOptGrp|Zem|Embedded_Skipped_Properties",
+                                                  "thumbnail");
+    KZemNode* root = testScene.mScene->GetRootNode();
+    for (const std::string property : {"thumbnail", "notes"}) {
+        KZemTypedProperty<zemURI>(KZemProperty::Create(root->GetRootProperty(), property.c_str(), DTXRefUri))
+            .Set(zemURI(folder.Write("home/" + property, "bytes of " + property).c_str()));
+    }
+    ASSERT_EQ(testScene.Save(name, eBinary, true), "");
+    EXPECT_THAT(folder.Read("home/scene.zem"),
+                testing::AllOf(HasSubstr("bytes of notes"), Not(HasSubstr("bytes of th"))));
+}
+
+TEST_F(Media, AFileThatDoesNotFitIsToldOfAndStaysWhereItIs)
+{
+    AddTexture("small", folder.Write("small.png", "small"));
+    AddTexture("namesake", folder.Write("clips/film.avi", "another film"));
+    AddTexture("film", folder.Write("film.avi"));
+    for (const uintmax_t size : {uintmax_t(INT32_MAX) - 100, uintmax_t(1) << 32}) {
+        fs::resize_file(folder / "film.avi", size);
+        EXPECT_THAT(testScene.Save(name, eBinary, true), HasSubstr("embedding"));
+        TestScene next;
+        ASSERT_EQ(next.Load(name), "");
+        EXPECT_EQ(Find<KZemTexture>(next, "film")->GetFileName().Buffer(), folder / "film.avi");
+        EXPECT_EQ(Find<KZemTexture>(next, "small")->GetFileName().Buffer(),
+                  folder / "home/scene.zmf/small.png");
+    }
+}
+
+TEST_F(Media, NoNameLeadsOutOfTheMediaFolder)
+{
+    const std::string victim = folder.Write("victim", "mine");
+    fs::create_directory(folder / "home/scene.zmf");
+    fs::create_symlink(folder.Path(), folder / "home/scene.zmf/door");
+    fs::create_symlink(victim, folder / "home/scene.zmf/link");
+    const Files before = UsersFiles();
+    const std::pair<std::string, std::string> cases[] = {
+        {"../../victim", "victim"},
+        {"..\\..\\victim", "victim"},
+        {"a/../../../victim", "a/victim"},
+        {victim, victim.substr(1)},
+        {"C:\\b\\victim", "b/victim"},
+        {"\\\\host\\victim", "host/victim"},
+        {"door/victim", ""},
+        {"door\\new", ""},
+        {"link", ""},
+        {"..", ""},
+    };
+    for (const auto& [fileName, copy] : cases) {
+        TestScene next;
+        EXPECT_EQ(next.Load(WriteSceneWith(fileName, kContent, "gone.png")).empty(), !copy.empty())
+            << fileName;
+        EXPECT_EQ(UsersFiles(), before) << fileName;
+        EXPECT_EQ(platform::NativePath(Find<KZemVideo>(next, "v")->GetFileName().Buffer()),
+                  "first.png|" + (copy.empty() ? "gone.png" : copy));
+        EXPECT_TRUE(copy.empty() || folder.Read("home/scene.zmf/" + copy) == "new") << fileName;
+    }
+}
+
+TEST_F(Media, OnlyACompleteCopyTakesThePlaceOfTheUrlAndNoneThatOfAFile)
+{
+    const std::string original = folder.Write("wood.png", "mine");
+    const struct {
+        const char* content;
+        size_t room;
+        bool isComplete;
+    } cases[] = {
+        {kContent, 100, true},
+        {kContent, 2, false},
+        {"Content: 9 {\nBinaryData: \"bmV3\"\n}", 100, false},
+        {"Content: 9 {\nBinaryData: \"bmV3\", \"\"\n}", 100, false},
+        {"Content: -1", 100, false},
+    };
+    for (const auto& c : cases) {
+        for (const std::string older : {"", "old"}) {
+            fs::remove_all(folder / "home/scene.zmf");
+            if (!older.empty()) folder.Write("home/scene.zmf/wood.png", older);
+            WriteSceneWith("wood.png", c.content, original);
+            TestScene next;
+            KZemImporter* importer = KZemImporter::Create(next.mManager.get(), "");
+            const bool isRead =
+                (DiskLimit(c.room), importer->Initialize(name.c_str()) && importer->Import(next.mScene));
+            EXPECT_TRUE(isRead) << c.content;
+            EXPECT_EQ(!*importer->GetLastErrorString(), c.isComplete) << c.content;
+            const std::string place = older.empty() ? "wood.png" : "6BE34445/wood.png";
+            EXPECT_EQ(folder.Read("home/scene.zmf/" + place), c.isComplete ? "new" : "") << c.content;
+            EXPECT_TRUE(older.empty() || folder.Read("home/scene.zmf/wood.png") == older);
+            EXPECT_EQ(std::distance(fs::directory_iterator(folder / "home/scene.zmf"), {}),
+                      1 + c.isComplete + !older.empty());
+            EXPECT_EQ(platform::NativePath(Find<KZemVideo>(next, "v")->GetFileName().Buffer()),
+                      "first.png|" + (c.isComplete ? place : original));
+        }
+    }
+}
+
+TEST_F(Media, AFolderThatCannotBeMadeBesideTheSceneIsNoError)
+{
+    // A file in its place stops even a user whom no permission does.
+    folder.Write("home/scene.zmf", "mine");
+    AddTexture("wood", folder.Write("wood.png", "wood"));
+    const Files before = UsersFiles();
+    for (const bool withMedia : {false, true}) {
+        ASSERT_EQ(testScene.Save(name, eBinary, withMedia), "");
+        TestScene next;
+        ASSERT_EQ(next.Load(name), "");
+        const fs::path image = Find<KZemTexture>(next, "wood")->GetFileName().Buffer();
+        EXPECT_EQ(BytesOf(image.c_str()), "wood");
+        EXPECT_EQ(UsersFiles(), before);
+        ASSERT_EQ(image != folder / "wood.png", withMedia);
+        if (withMedia) fs::remove_all(image.parent_path());
+    }
+}
+
+TEST_F(Media, ScenesOpenFromReadOnlyFolders)
+{
+    const OrdinaryUser user(folder.Path());
+    const Files images = {{"a/wood.png", "a"}, {"wood.png", Noise(600000)}, {"z/wood.png", "z"}};
+    for (const auto& [path, bytes] : images) AddTexture(path, folder.Write(path, bytes));
+    for (const EForm form : {eText, eBinary}) {
+        ASSERT_EQ(testScene.Save(name, form, true), "");
+        for (const bool wasOpened : {false, true}) {
+            const std::string disc = "disc" + std::to_string(form) + std::to_string(wasOpened);
+            const std::string scene = folder.Write(disc + "/scene.zem", folder.Read("home/scene.zem"));
+            ASSERT_EQ(wasOpened ? TestScene().Load(scene) : "", "");
+            Protect(folder / disc);
+            const Files before = UsersFiles();
+
+            TestScene next;
+            EXPECT_EQ(next.Load(scene), "") << disc;
+            EXPECT_NE(next.Save(scene, form, true), "") << disc;
+            EXPECT_EQ(folder.Read(disc + "/scene.zem"), folder.Read("home/scene.zem"));
+            EXPECT_EQ(UsersFiles(), before);
+            for (const auto& [path, bytes] : images) {
+                const KString copy = Find<KZemTexture>(next, path)->GetFileName();
+                EXPECT_TRUE(BytesOf(copy) == bytes) << disc << " " << path << " " << copy.Buffer();
+                EXPECT_THAT(copy.Buffer(), HasSubstr(wasOpened ? "/scene.zmf/" : "/zem-media/"));
+            }
+            const KString media = KZemGet<KString>(next.mScene->GetSceneInfo()->mDocumentEmbeddedUrl);
+            if (media.Find("zem-media") >= 0) fs::remove_all(platform::NativePath(media.Buffer()));
+        }
+    }
+}
+
+TEST_F(Media, AProtectedFileIsTheCopyOnlyWithTheSameBytes)
+{
+    const OrdinaryUser user(folder.Path());
+    const std::string original = folder.Write("wood.png", "mine");
+    for (const std::string older : {"new", "old", "ne", "news"}) {
+        fs::remove_all(folder / "home/scene.zmf");
+        fs::permissions(folder.Write("home/scene.zmf/wood.png", older), fs::perms::owner_read);
+        TestScene next;
+        EXPECT_EQ(next.Load(WriteSceneWith("wood.png", kContent, original)), "");
+        EXPECT_EQ(folder.Read("home/scene.zmf/wood.png"), older);
+        const std::string place = older == "new" ? "wood.png" : "6BE34445/wood.png";
+        EXPECT_EQ(folder.Read("home/scene.zmf/" + place), "new");
+        EXPECT_EQ(platform::NativePath(Find<KZemVideo>(next, "v")->GetFileName().Buffer()),
+                  "first.png|" + place);
+    }
+}
+
+// A format whose files are one row of pixels.
+
+enum EManner { eKeepsName, eChoosesTiff, eFails };
+EManner gManner;
+
+int ToBuffer(int direction, KString& fileName, ImageConverterBuffer& buffer)
+{
+    if (direction != KZemImageConverter::eFileToBuffer) return 1;
+    const std::string bytes = BytesOf(fileName);
+    if (gManner != eKeepsName) fileName = fs::path(fileName.Buffer()).replace_extension("tif").c_str();
+    if (gManner == eFails) return 1;
+    buffer.Init(int(bytes.size() / 3), 1, true, ImageConverterBuffer::eColorSpaceRGB, 3);
+    std::copy(bytes.begin(), bytes.end(), buffer.GetData());
+    buffer.SetOriginalFormat(false);
+    return 0;
+}
+
+int ToFile(int direction, KString& fileName, ImageConverterBuffer& buffer)
+{
+    if (direction != KZemImageConverter::eBufferToFile) return 1;
+    fileName = fs::path(fileName.Buffer()).replace_extension("row").c_str();
+    if (gManner == eFails) return 1;
+    std::ofstream(fileName.Buffer()).write(reinterpret_cast<char*>(buffer.GetData()), buffer.GetWidth() * 3);
+    return 0;
+}
+
+void AddConverter(TestScene& testScene)
+{
+    KZemImageConverter* converter = KZemImageConverter::Create(testScene.mManager.get(), "");
+    converter->RegisterConverterFunction("row", ToBuffer);
+    converter->RegisterConverterFunction("tif", ToFile);
+}
+
+TEST_F(Media, ConvertedImagesArriveAndTheUsersOwnAreUntouched)
+{
+    const std::string pixels = "redgrnblu";
+    const std::string source = folder.Write("home/wood.row", pixels);
+    AddTexture("wood", source);
+    AddTexture("again", source);
+    AddTexture("other", folder.Write("home/wood.tif", "another image"));
+    AddConverter(testScene);
+    const Files before = UsersFiles();
+
+    for (const EManner writing : {eKeepsName, eChoosesTiff, eFails}) {
+        gManner = writing;
+        ASSERT_EQ(testScene.Save(name, eBinary, true), "");
+        EXPECT_EQ(Find<KZemTexture>(testScene, "wood")->GetFileName().Buffer(), source);
+        EXPECT_EQ(Find<KZemVideo>(testScene, "wood")->GetFileName().Buffer(), source);
+        // Without the section, which would bring the originals, the records of the videos count.
+        std::string file = folder.Read("home/scene.zem");
+        folder.Write("home/scene.zem", file.replace(file.find("Embedding"), 1, "X"));
+
+        for (const EManner reading : {eChoosesTiff, eFails}) {
+            gManner = reading;
+            fs::remove_all(folder / "home/scene.zmf");
+            TestScene next;
+            AddConverter(next);
+            ASSERT_EQ(next.Load(name), "");
+            EXPECT_EQ(UsersFiles(), before);
+            EXPECT_EQ(BytesOf(Find<KZemTexture>(next, "other")->GetFileName()), "another image");
+            const KString image = Find<KZemTexture>(next, "wood")->GetFileName();
+            EXPECT_STREQ(Find<KZemTexture>(next, "again")->GetFileName(), image);
+            EXPECT_THAT(image.Buffer(), HasSubstr("/scene.zmf/"));
+            if (writing == eFails || reading != eFails) {
+                EXPECT_EQ(BytesOf(image), pixels) << writing << reading;
+            } else {
+                ImageConverterBuffer buffer;
+                ASSERT_TRUE(ReadFromTif(image, buffer, false)) << writing;
+                EXPECT_EQ(std::string(buffer.GetData(), buffer.GetData() + pixels.size()), pixels);
+            }
+        }
+    }
+}
+
+TEST_F(Media, AFullDiskCostsTheUserNothing)
+{
+    gManner = eKeepsName;
+    AddTexture("wood", folder.Write("home/wood.row", Noise(90000)));
+    AddConverter(testScene);
+    ASSERT_EQ(testScene.Save(name, eBinary, true), "");
+    const Files before = UsersFiles();
+    for (const size_t room : {100, 50000}) {
+        TestScene next;
+        AddConverter(next);
+        const auto [loading, saving] =
+            (DiskLimit(room), std::pair{next.Load(name), testScene.Save(name, eBinary, true)});
+        EXPECT_NE(loading, "");
+        EXPECT_NE(saving, "");
+        EXPECT_EQ(UsersFiles(), before);
+        EXPECT_EQ(Find<KZemTexture>(next, "wood")->GetFileName().Buffer(), folder / "home/wood.row");
+    }
+}
+
+std::string PictureOf(const KZemThumbnail* thumbnail)
+{
+    if (!thumbnail) return "none";
+    const unsigned char* bytes = thumbnail->GetThumbnailImage();
+    return std::to_string(thumbnail->GetSize()) + ":" +
+           std::string(bytes, bytes + thumbnail->GetSizeInBytes());
+}
+
+TEST_F(Media, ThumbnailsComeBackInEveryPlace)
+{
+    const auto make = [&](int size, const char* thumbnailName) {
+        KZemThumbnail* thumbnail = KZemThumbnail::Create(testScene.mScene, thumbnailName);
+        thumbnail->CustomWidth.Set(7);
+        thumbnail->SetDataFormat(size == 64 ? KZemThumbnail::eFormatRGBA : KZemThumbnail::eFormatRGB);
+        thumbnail->SetSize(KZemThumbnail::EImageSize(size));
+        thumbnail->SetThumbnailImage(reinterpret_cast<const unsigned char*>(Noise(1 << 16).data()));
+        return thumbnail;
+    };
+    KZemThumbnail* pictures[] = {make(-1, "custom"), make(64, "small"), make(128, "large")};
+    make(0, "blank");
+    pictures[0]->Clone(testScene.mScene, KZemObject::eReferenceClone)->SetName("clone");
+    testScene.mScene->SetSceneInfo(KZemDocumentInfo::Create(testScene.mManager.get(), ""));
+    testScene.mScene->GetSceneInfo()->SetSceneThumbnail(pictures[0]);
+    KZemAnimStack::Create(testScene.mScene, "walk")->SetTakeThumbnail(pictures[1]);
+    KZemTakeInfo take;
+    take.mName = "walk";
+    take.SetTakeThumbnail(pictures[2]);
+    testScene.mScene->CreateTake(take.mName);
+    testScene.mScene->SetTakeInfo(take);
+
+    for (const EForm form : {eText, eBinary}) {
+        ASSERT_EQ(testScene.Save(name, form), "");
+        TestScene next;
+        KZemImporter* importer = KZemImporter::Create(next.mManager.get(), "");
+        ASSERT_TRUE(importer->Initialize(name.c_str()) && importer->Import(next.mScene));
+        for (const KZemThumbnail* picture : pictures)
+            EXPECT_TRUE(PictureOf(Find<KZemThumbnail>(next, picture->GetName())) == PictureOf(picture));
+        EXPECT_FALSE(Find<KZemThumbnail>(next, "blank"));
+        EXPECT_TRUE(PictureOf(Find<KZemThumbnail>(next, "clone")) == PictureOf(pictures[0]));
+        EXPECT_TRUE(PictureOf(next.mScene->GetSceneInfo()->GetSceneThumbnail()) == PictureOf(pictures[0]));
+        EXPECT_TRUE(PictureOf(Find<KZemAnimStack>(next, "walk")->GetTakeThumbnail()) ==
+                    PictureOf(pictures[1]));
+        if (form == eText) continue;
+        importer->ReleaseImportOptions(importer->GetImportOptions());
+        EXPECT_TRUE(PictureOf(importer->GetTakeInfo(0)->GetTakeThumbnail()) == PictureOf(pictures[2]));
+    }
+}
+
+TEST_F(Media, AThumbnailIsOnlyWhatItsRecordCanHold)
+{
+    const struct {
+        std::string width, records, picture;
+    } cases[] = {
+        {"1", "Size: -1\nImageData: 97,98,99,100", "-1:abc"},
+        {"1", "Size: -1\nFormat: 1\nImageData: 97", std::string("-1:a\0\0\0", 7)},
+        {"1", "Size: -1\nImageEncoding: 1\nImageData: 97", "none"},
+        {"1", "ImageData: 97", "none"},
+        {"0", "Size: -1", "none"},
+        {"4097", "Size: -1", "none"},
+    };
+    for (const auto& c : cases) {
+        TestScene next;
+        ASSERT_EQ(next.Load(folder.Write("home/scene.zem", R"(; ZEM 7.0.0 project file
+Definitions: {
+ObjectType: "AnimationStack" {
+}
+}
+Objects: {
+AnimationStack: 1, "AnimStack::walk", "" {
+Thumbnail: {
+)" + c.records + R"(
+Properties70: {
+P: "CustomHeight", "int", "Integer", "", 1
+P: "CustomWidth", "int", "Integer", "", )" + c.width + "\n}\n}\n}\n}\n")),
+                  "");
+        EXPECT_EQ(PictureOf(Find<KZemAnimStack>(next, "walk")->GetTakeThumbnail()), c.picture) << c.records;
+    }
+}
+
+}  // namespace

@@ -1,0 +1,135 @@
+// What belongs to a surface but travels in other records.
+
+#include <gtest/gtest.h>
+
+#include "tests/temporary_folder.h"
+#include "tests/zemioplugins/round_trip/test_scene.h"
+#include "zemfilesdk/attributes/cluster.h"
+#include "zemfilesdk/attributes/shape.h"
+#include "zemfilesdk/attributes/skin.h"
+#include "zemfilesdk/core/peripheral.h"
+#include "zemfilesdk/geometry/nurb.h"
+#include "zemfilesdk/geometry/nurbs_curve.h"
+#include "zemfilesdk/geometry/nurbs_surface.h"
+#include "zemfilesdk/scene/node.h"
+
+using namespace zemsdk_vq_infra;
+
+namespace {
+
+class TravellingSurfaces : public testing::Test {
+protected:
+    void Send()
+    {
+        EXPECT_EQ(home.Save(folder / "sent.zem", eBinary), "");
+        EXPECT_EQ(away.Load(folder / "sent.zem"), "");
+    }
+
+    template <class T>
+    T* FindArrived(const char* name)
+    {
+        return KZemCheckedCast<T>(away.mScene->FindSrcObject(T::ClassId, name));
+    }
+
+    /// Point 1 of the 3 by 2 is point 2 of the flipped grid.
+    template <class Surface>
+    void ExpectSkinnedPoint(bool flipUV, bool flipLinks, int expected)
+    {
+        home.mScene->Clear();
+        Surface* surface = Surface::Create(home.mScene, "sheet");
+        surface->SetOrder(2, 2);
+        surface->InitControlPoints(3, Surface::eOpen, 2, Surface::eOpen);
+        for (int i = 0; i < 6; ++i) surface->GetControlPoints()[i] = KZemVector4(i, 0, 0, 1);
+        surface->SetApplyFlipUV(flipUV);
+        surface->SetApplyFlipLinks(flipLinks);
+        KZemNode::Create(home.mScene->GetRootNode(), "sheet")->SetNodeAttribute(surface);
+        KZemCluster* cluster = KZemCluster::Create(home.mScene, "pull");
+        cluster->SetLink(KZemNode::Create(home.mScene->GetRootNode(), "bone"));
+        cluster->AddControlPointIndex(1, 0.5);
+        KZemSkin* skin = KZemSkin::Create(home.mScene, "");
+        skin->AddCluster(cluster);
+        surface->AddDeformer(skin);
+
+        Send();
+        EXPECT_EQ(cluster->GetControlPointIndices()[0], 1);
+        KZemCluster* arrived = FindArrived<KZemCluster>("pull");
+        ASSERT_TRUE(arrived && arrived->GetControlPointIndicesCount() == 1);
+        EXPECT_EQ(arrived->GetControlPointIndices()[0], expected) << flipUV << flipLinks;
+        EXPECT_EQ(FindArrived<Surface>("sheet")->GetControlPoints()[flipUV ? 2 : 1].x, 1);
+    }
+
+    TemporaryFolder folder;
+    TestScene home, away;
+};
+
+TEST_F(TravellingSurfaces, ClustersAreRenumberedWhenLinksAreFlipped)
+{
+    for (const bool flipUV : {false, true}) {
+        for (const bool flipLinks : {false, true}) {
+            ExpectSkinnedPoint<KZemNurb>(flipUV, flipLinks, flipLinks ? 2 : 1);
+            ExpectSkinnedPoint<KZemNurbsSurface>(flipUV, flipLinks, flipLinks ? 2 : 1);
+        }
+    }
+}
+
+TEST_F(TravellingSurfaces, ACurveInUAndVKeepsItsPlaceOnAFlippedSurface)
+{
+    home.AddSurfaces();
+    auto* sail =
+        KZemCheckedCast<KZemNurbsSurface>(home.mScene->FindSrcObject(KZemNurbsSurface::ClassId, "sail"));
+    KZemNurbsCurve* curve = KZemNurbsCurve::Create(home.mScene, "seam");
+    curve->SetOrder(2);
+    curve->InitControlPoints(2, KZemNurbsCurve::eOpen);
+    for (int i = 0; i < 2; ++i) curve->GetControlPoints()[i] = KZemVector4(1, 2, 0, 3);
+    KZemNode* node = KZemNode::Create(home.mScene, "seam");
+    node->SetNodeAttribute(curve);
+    sail->AddCurveOnSurface(node);
+
+    for (const auto dimension : {KZemNurbsCurve::e2D, KZemNurbsCurve::e3D}) {
+        for (const bool flipUV : {false, true}) {
+            curve->SetDimension(dimension);
+            sail->SetApplyFlipUV(flipUV);
+            Send();
+            ASSERT_EQ(FindArrived<KZemNurbsSurface>("sail")->GetCurveOnSurfaceCount(), 1);
+            const bool isSwapped = flipUV && dimension == KZemNurbsCurve::e2D;
+            EXPECT_EQ(FindArrived<KZemNurbsCurve>("seam")->GetControlPoints()[1],
+                      isSwapped ? KZemVector4(2, 1, 0, 3) : KZemVector4(1, 2, 0, 3));
+        }
+    }
+}
+
+TEST_F(TravellingSurfaces, ACloneKeepsItsOwnShapeWeightAndSoDoesAFlippedSurface)
+{
+    home.AddSurfaces();
+    auto* urn = KZemCheckedCast<KZemNurb>(home.mScene->FindSrcObject(KZemNurb::ClassId, "urn"));
+    for (const char* name : {"twin", "same"}) {
+        auto* clone = KZemCheckedCast<KZemNurb>(urn->Clone(home.mScene, KZemObject::eReferenceClone));
+        clone->SetName(name);
+        KZemNode::Create(home.mScene->GetRootNode(), name)->SetNodeAttribute(clone);
+        if (*name == 't') clone->SetDefaultShape("dent", 70);
+    }
+    urn->SetApplyFlipUV(true);
+    Send();
+    for (const auto& [name, weight] : {std::pair("urn", 30), {"twin", 70}, {"same", 30}}) {
+        KZemNurb* arrived = FindArrived<KZemNurb>(name);
+        ASSERT_TRUE(arrived && arrived->GetShapeCount() == 1) << name;
+        EXPECT_EQ(arrived->GetDefaultShape("dent"), weight) << name;
+    }
+}
+
+TEST_F(TravellingSurfaces, AnUnloadedShapeOfAFlippedSurfaceArrives)
+{
+    home.AddSurfaces();
+    auto* urn = KZemCheckedCast<KZemNurb>(home.mScene->FindSrcObject(KZemNurb::ClassId, "urn"));
+    urn->SetApplyFlipUV(true);
+    home.mScene->SetPeripheral(TMPFILE_PERIPHERAL);
+    urn->GetShape(0)->ContentUnload();
+    ASSERT_FALSE(urn->GetShape(0)->ContentIsLoaded());
+    Send();
+    EXPECT_FALSE(urn->GetShape(0)->ContentIsLoaded());
+    const KZemNurb* arrived = FindArrived<KZemNurb>("urn");
+    ASSERT_TRUE(arrived && arrived->GetShapeCount() == 1);
+    EXPECT_EQ(arrived->GetShape(0)->GetControlPoints()[3].z, arrived->GetControlPoints()[3].z + 2);
+}
+
+}  // namespace

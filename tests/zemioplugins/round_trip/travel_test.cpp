@@ -1,0 +1,364 @@
+// Whole scenes on their way through exporter and importer, and through another program.
+
+#include <gmock/gmock.h>
+
+#include <Eigen/Dense>
+#include <algorithm>
+#include <random>
+#include <sstream>
+#include <utility>
+
+#include "tests/temporary_folder.h"
+#include "tests/zemioplugins/round_trip/scene_facts.h"
+#include "tests/zemioplugins/round_trip/test_scene.h"
+#include "zemfilesdk/attributes/cluster.h"
+#include "zemfilesdk/attributes/skin.h"
+#include "zemfilesdk/geometry/mesh.h"
+#include "zemfilesdk/io/exporter.h"
+#include "zemfilesdk/io/importer.h"
+#include "zemfilesdk/scene/node.h"
+#include "zemfilesdk/scene/take_info.h"
+#include "zemfilesdk/zemioplugins/zem6/writer_zem6.h"
+
+using namespace zemsdk_vq_infra;
+using testing::ElementsAre;
+
+namespace {
+
+std::vector<std::string> Split(const std::string& text, char end)
+{
+    std::vector<std::string> parts;
+    std::istringstream stream(text);
+    for (std::string part; std::getline(stream, part, end);) parts.push_back(part);
+    return parts;
+}
+
+class Travel : public testing::Test {
+protected:
+    /// The lines that it prints.
+    std::vector<std::string> RunOtherProgram(const std::string& verb, const std::string& rest = "")
+    {
+        const std::string command = "python3 '" OTHER_PROGRAMS + program + "' " + verb + " '" + name + "' " +
+                                    rest + " >'" + folder / "said" + "'";
+        EXPECT_EQ(std::system(command.c_str()), 0) << command;
+        return Split(folder.Read("said"), '\n');
+    }
+
+    Facts AskOtherProgram()
+    {
+        Facts facts;
+        for (const std::string& line : RunOtherProgram("facts")) {
+            const std::vector<std::string> parts = Split(line + '\t', '\t');
+            // Objects without a name share their keys.
+            std::vector<std::string>& values = facts[parts[0]];
+            values.insert(values.end(), parts.begin() + 1, parts.end());
+        }
+        EXPECT_FALSE(facts["objects"].empty());
+        return facts;
+    }
+
+    TemporaryFolder folder;
+    const std::string name = folder / "scene.zem";
+    std::string program = "other_program.py";
+    TestScene testScene;
+};
+
+TEST_F(Travel, EveryFormKeepsTheSceneThroughAnyNumberOfSaves)
+{
+    testScene.AddTestContent();
+    Facts built = GatherFacts(*testScene.mScene);
+    EXPECT_THAT(built["KZemNode twin wears"], ElementsAre("KZemSurfacePhong red", "KZemSurfaceLambert blue"));
+    EXPECT_THAT(built["KZemTrimNurbsSurface rag regions"],
+                ElementsAre("KZemBoundary hem", "2", "KZemBoundary scrap", "1"));
+    EXPECT_FALSE(built["KZemSurfaceLambert grey DiffuseColor in KZemAnimLayer base Y samples"].empty());
+
+    // A save gives textures their videos, and connects those of a mesh to its nodes.
+    ASSERT_EQ(testScene.Save(name, eBinary), "");
+    const Facts saved = GatherFacts(*testScene.mScene);
+    for (const char* key : {"objects", "KZemNode hero sources", "KZemNode twin sources"}) built.erase(key);
+    EXPECT_EQ(FindMissing(built, saved), "");
+
+    Facts first;
+    for (const EForm form : {eBinary, eText, eEncrypted}) {
+        ASSERT_EQ(testScene.Save(name, form), "");
+        EXPECT_EQ(folder.Read("scene.zem").find("hero") == std::string::npos, form == eEncrypted);
+        for (int generation = 1; generation <= 3; ++generation) {
+            TestScene next;
+            ASSERT_EQ(next.Load(name), "");
+            const Facts read = GatherFacts(*next.mScene);
+            EXPECT_EQ(FindMissing(saved, read), "") << form << ", " << generation;
+            if (first.empty()) first = read;
+            EXPECT_EQ(FindMissing(read, first) + FindMissing(first, read), "") << form << ", " << generation;
+            ASSERT_EQ(next.Save(name, form), "");
+        }
+    }
+
+    // Nothing is gained on the way but the properties that materials carry for older readers.
+    for (const auto& [key, values] : first) {
+        const bool isOfMaterial = key.rfind("KZemSurface", 0) == 0 && key.find(" property ") != key.npos;
+        EXPECT_TRUE(saved.count(key) || isOfMaterial) << key;
+    }
+}
+
+TEST_F(Travel, TheImporterStillKnowsTheTakesAfterAnImport)
+{
+    testScene.AddTestContent();
+    for (const EForm form : {eBinary, eEncrypted}) {
+        ASSERT_EQ(testScene.Save(name, form), "");
+        TestScene next;
+        KZemImporter* importer = KZemImporter::Create(next.mManager.get(), "");
+        ASSERT_TRUE(importer->Initialize(name.c_str()));
+        for (int time = 1; time <= 2; ++time) {
+            ASSERT_TRUE(importer->Import(next.mScene));
+            EXPECT_TRUE(next.mScene->FindNodeByName("hero"));
+            importer->ReleaseImportOptions(importer->GetImportOptions());
+            ASSERT_EQ(importer->GetTakeCount(), 2) << form << ", " << time;
+            EXPECT_STREQ(importer->GetTakeInfo(0)->mName, "walk");
+        }
+    }
+}
+
+TEST_F(Travel, BorrowedObjectsStayWhatTheyAre)
+{
+    testScene.AddTestContent();
+    testScene.AddBorrowedObjects();
+    ASSERT_EQ(testScene.Save(name, eBinary), "");
+    Facts built = GatherFacts(*testScene.mScene);
+    built.erase("objects");
+    const KZemDocument* home = testScene.mScene->FindSrcObject("bent tile")->GetReferenceTo()->GetDocument();
+    EXPECT_TRUE(home && home->IsARootDocument() && home != testScene.mScene);
+    Facts first;
+    for (const EForm form : {eText, eEncrypted, eBinary}) {
+        TestScene next;
+        ASSERT_EQ(next.Load(name), "");
+        const Facts read = GatherFacts(*next.mScene);
+        EXPECT_EQ(FindMissing(built, read), "");
+        if (first.empty()) first = read;
+        EXPECT_EQ(read.at("objects"), first.at("objects"));
+        ASSERT_EQ(next.Save(name, form), "");
+    }
+}
+
+TEST_F(Travel, ReadingLeavesTheOpenSceneAloneAndReplacesWhatWasThere)
+{
+    testScene.AddTestContent();
+    testScene.AddBorrowedObjects();
+    ASSERT_EQ(testScene.Save(name, eBinary), "");
+    const Facts saved = GatherFacts(*testScene.mScene);
+    TestScene alone;
+    ASSERT_EQ(alone.Load(name), "");
+    const Facts expected = GatherFacts(*alone.mScene);
+
+    KZemScene* open = std::exchange(testScene.mScene, KZemScene::Create(testScene.mManager.get(), ""));
+    for (int time = 1; time <= 2; ++time) {
+        ASSERT_EQ(testScene.Load(name), "");
+        EXPECT_EQ(FindMissing(expected, GatherFacts(*testScene.mScene)), "") << time;
+        EXPECT_EQ(FindMissing(saved, GatherFacts(*open)), "") << time;
+    }
+    open->Destroy();
+    EXPECT_EQ(FindMissing(expected, GatherFacts(*testScene.mScene)), "");
+}
+
+TEST_F(Travel, NoFilePutsTheSceneIntoItsOwnDocuments)
+{
+    for (const char* record : {R"(C: "OO",1,2)", R"(C: "OO",1,3)", R"(C: "EP",3, "LookAtProperty")"}) {
+        folder.Write("scene.zem", std::string(R"(; ZEM 7.0.0 project file
+Documents: {
+Count: 2
+Document: 1, "scene", "Scene" {
+}
+Document: 2, "shelf", "Document" {
+}
+}
+Definitions: {
+ObjectType: "Model" {
+}
+}
+Objects: {
+Model: 3, "Model::vase", "Null", "Doc",2 {
+}
+}
+Connections: {
+C: "OO",2,1
+)") + record + "\n}\n");
+        ASSERT_EQ(testScene.Load(name), "");
+        ASSERT_EQ(testScene.mScene->GetDocument(), nullptr) << record;
+        EXPECT_TRUE(testScene.mScene->FindSrcObject("shelf")->FindSrcObject("vase"));
+    }
+}
+
+TEST_F(Travel, TheSecondFileEqualsTheFirstButForIdsTimesAndOrder)
+{
+    testScene.AddTestContent();
+    for (const EForm form : {eBinary, eText}) {
+        ASSERT_EQ(testScene.Save(name, form), "");
+        const std::vector<std::string> first = RunOtherProgram("records");
+        TestScene next;
+        ASSERT_EQ(next.Load(name), "");
+        ASSERT_EQ(next.Save(name, form), "");
+        const std::vector<std::string> second = RunOtherProgram("records");
+
+        std::string lines;
+        std::vector<std::string> different;
+        std::set_symmetric_difference(first.begin(), first.end(), second.begin(), second.end(),
+                                      std::back_inserter(different));
+        for (const std::string& line : different)
+            lines += (std::binary_search(first.begin(), first.end(), line) ? "- " : "+ ") + line + "\n";
+        EXPECT_TRUE(!first.empty() && different.empty()) << form << "\n" << lines;
+    }
+}
+
+TEST_F(Travel, AnotherProgramFindsOurSceneByName)
+{
+    testScene.AddTestContent();
+    for (const EForm form : {eBinary, eText}) {
+        ASSERT_EQ(testScene.Save(name, form), "");
+        const Facts ours = GatherFacts(*testScene.mScene);
+        const Facts theirs = AskOtherProgram();
+        EXPECT_EQ(FindMissing(theirs, ours), "") << form;
+        for (const char* key : {"KZemMesh cape layer 1 UV", "KZemNurb urn shape dent", "shadow planes",
+                                "KZemCluster bone 2 transform", "KZemLight spot property LightType",
+                                "KZemNode hero Lcl Translation in KZemAnimLayer limp X keys"}) {
+            EXPECT_EQ(theirs.count(key), 1u) << key;
+        }
+    }
+}
+
+TEST_F(Travel, TheSceneOfAnotherProgramIsReadAndSurvivesASave)
+{
+    for (const char* how : {"little 1", "big 2", "text 3"}) {
+        SCOPED_TRACE(how);
+        RunOtherProgram("write", how);
+        const Facts theirs = AskOtherProgram();
+        for (int generation = 1; generation <= 2; ++generation) {
+            TestScene next;
+            ASSERT_EQ(next.Load(name), "");
+            EXPECT_EQ(FindMissing(theirs, GatherFacts(*next.mScene)), "") << generation;
+            ASSERT_EQ(next.Save(name, eBinary), "");
+        }
+    }
+}
+
+TEST_F(Travel, AnEarlierProgramFindsOurSceneByName)
+{
+    program = "earlier_program.py";
+    testScene.AddTestContent();
+    // The scene gets the names that the files have, its videos included.
+    testScene.mScene->ConnectVideos();
+    KZemExporter* exporter = KZemExporter::Create(testScene.mManager.get(), "");
+    KZemWriterZem6(*testScene.mManager, *exporter, 0).PreprocessScene(*testScene.mScene);
+    exporter->Destroy();
+    for (const EForm form : {eBinary6, eText6}) {
+        ASSERT_EQ(testScene.Save(name, form), "");
+        const Facts ours = GatherFacts(*testScene.mScene);
+        const Facts theirs = AskOtherProgram();
+        EXPECT_EQ(FindMissing(theirs, ours), "") << form;
+    }
+}
+
+TEST_F(Travel, TheSceneOfAnEarlierProgramIsReadAndSurvivesASave)
+{
+    program = "earlier_program.py";
+    for (const char* how : {"little 1", "big 2", "text 3"}) {
+        SCOPED_TRACE(how);
+        RunOtherProgram("write", how);
+        const Facts theirs = AskOtherProgram();
+        TestScene next;
+        ASSERT_EQ(next.Load(name), "");
+        EXPECT_EQ(FindMissing(theirs, GatherFacts(*next.mScene)), "");
+        Facts former;
+        for (int generation = 1; generation <= 2; ++generation) {
+            SCOPED_TRACE(generation);
+            const std::vector<ObjectPositions> places = {
+                {"wave", "pole", 1, {2, 1, 0}}, {"wave", "pole", 2, {10, -1, 0}},
+                {"wave", "tip", 2, {10, 7, 0}}, {"wave", "flag", 2, {3, 0, -1}},
+                {"rest", "flag", 0, {6, 0, 0}}, {"rest", "flag", 1, {7, 0, 0}},
+                {"rest", "pole", 2, {2, 1, 0}},
+            };
+            EXPECT_STREQ(next.mScene->GetCurrentTakeName(), "wave");
+            ExpectNodesAt(*next.mScene, places, 1e-9);
+            ASSERT_EQ(next.Save(name, eBinary6), "");
+            ASSERT_EQ(next.Load(name), "");
+            const Facts read = GatherFacts(*next.mScene);
+            if (former.empty()) former = read;
+            EXPECT_EQ(FindMissing(former, read) + FindMissing(read, former), "");
+        }
+    }
+}
+
+Eigen::Matrix4d ToEigen(const KZemXMatrix& matrix)
+{
+    return Eigen::Matrix4d::NullaryExpr([&](auto row, auto column) { return matrix[int(row)][int(column)]; });
+}
+
+/// Where each bone alone takes each point of the scene's mesh, as it stands now.
+Eigen::MatrixX4d SkinPoints(KZemScene& scene)
+{
+    const KZemMesh& mesh = *scene.FindNodeByName("body")->GetMesh();
+    KZemSkin& skin = *KZemCheckedCast<KZemSkin>(mesh.GetDeformer(0));
+    Eigen::MatrixX4d points(0, 4);
+    for (int i = 0; i < skin.GetClusterCount(); ++i) {
+        KZemCluster& cluster = *skin.GetCluster(i);
+        KZemXMatrix transform, link;
+        const Eigen::Matrix4d move = ToEigen(cluster.GetTransformMatrix(transform)) *
+                                     ToEigen(cluster.GetTransformLinkMatrix(link)).inverse() *
+                                     ToEigen(cluster.GetLink()->GetGlobalFromDefaultTake());
+        for (int k = 0; k < cluster.GetControlPointIndicesCount(); ++k) {
+            const KZemVector4& v = mesh.GetControlPoints()[cluster.GetControlPointIndices()[k]];
+            points.conservativeResize(points.rows() + 1, 4);
+            points.bottomRows(1) =
+                cluster.GetControlPointWeights()[k] * Eigen::RowVector4d(v.x, v.y, v.z, 1) * move;
+        }
+    }
+    return points;
+}
+
+TEST_F(Travel, ASkinDoesNotMoveByBeingSaved)
+{
+    std::mt19937 random(1);
+    const auto any = [&](double low, double high) {
+        std::uniform_real_distribution<double> number(low, high);
+        return KZemVector4{number(random), number(random), number(random)};
+    };
+    const auto addNode = [&](KZemNode* parent, const char* nodeName) {
+        KZemNode* node = KZemNode::Create(parent, nodeName);
+        node->SetDefaultT(any(-50, 50));
+        node->SetDefaultR(any(-180, 180));
+        node->SetDefaultS(any(0.3, 3));
+        if (random() % 8 == 0) node->SetDefaultS({-1, 2, 1});
+        node->SetTransformationInheritType(ETransformInheritType(random() % 3));
+        return node;
+    };
+    for (int round = 0; round < 60; ++round) {
+        SCOPED_TRACE(round);
+        TestScene rig;
+        KZemNode* body = addNode(addNode(rig.mScene->GetRootNode(), "group"), "body");
+        KZemMesh* mesh = KZemMesh::Create(rig.mScene, "");
+        KZemSkin* skin = KZemSkin::Create(rig.mScene, "");
+        body->SetNodeAttribute(mesh);
+        mesh->AddDeformer(skin);
+        mesh->InitControlPoints(8);
+        for (int i = 0; i < 8; ++i) mesh->SetControlPointAt(any(-100, 100), i);
+        KZemNode* bone = rig.mScene->GetRootNode();
+        for (int i = 0; i <= round % 7; ++i) {
+            bone = addNode(bone, "bone");
+            KZemCluster* cluster = KZemCluster::Create(rig.mScene, "");
+            cluster->SetLink(bone);
+            cluster->SetTransformMatrix(body->GetGlobalFromDefaultTake());
+            cluster->SetTransformLinkMatrix(bone->GetGlobalFromDefaultTake());
+            for (int point = i % 2; point < 8; point += 2) cluster->AddControlPointIndex(point, any(0, 1).x);
+            skin->AddCluster(cluster);
+        }
+        // Every other rig is saved in another pose than it was bound in.
+        for (; round % 2 && bone->GetParent(); bone = bone->GetParent()) bone->SetDefaultR(any(-180, 180));
+
+        TestScene next;
+        ASSERT_EQ(rig.Save(name, EForm(eBinary + round % 3)), "");
+        ASSERT_EQ(next.Load(name), "");
+        const Eigen::MatrixX4d before = SkinPoints(*rig.mScene), after = SkinPoints(*next.mScene);
+        ASSERT_EQ(after.rows(), before.rows());
+        EXPECT_LE((after - before).norm(), 1e-9 * before.norm());
+    }
+}
+
+}  // namespace
