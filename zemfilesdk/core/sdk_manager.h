@@ -44,7 +44,8 @@ struct KZemSdkManagerPrivate;
 /// The first thing a host creates and the last it destroys. It owns every object made through it, registers
 /// the classes, and holds the services that importers, exporters and plug-ins share.
 ///
-/// One thread at a time creates and destroys managers and uses their objects.
+/// Separate managers can be used in separate threads. One manager and its objects belong to one thread at a
+/// time. All managers share the options (`KZemIOSettings`): set them before you start the threads.
 class ZEMSDK_API KZemSdkManager {
 public:
     enum EError {

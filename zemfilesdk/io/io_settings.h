@@ -45,6 +45,8 @@ struct PropInfo {
 ///
 /// All managers share one tree, which the first manager makes and fills and which goes with the last one. A
 /// path is a name for each level, compared exactly. It may begin with "IOSRoot", which is the root.
+///
+/// Don't change options while other threads import or export.
 class ZEMSDK_API KZemIOSettings : public KZemObject {
     KZEM_DECLARE_OBJECT(KZemIOSettings);
 

@@ -20,7 +20,8 @@ namespace zemsdk_vq_infra {
 /// and hold only what differs. Names, labels, limits and the rest of an info are the exception: all pages
 /// that read an info share it, and a change shows in all of them.
 ///
-/// The pages of a chain are used by one thread at a time, reading included.
+/// A page and its instances belong to one thread at a time, even for reading. The exception is the page with
+/// the defaults of a class: its instances can be in several threads.
 class ZEMSDK_API KZemPropertyPage {
 public:
     /// Stands around the destruction of many pages. One that has instances hands out its copies only when the

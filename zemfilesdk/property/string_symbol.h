@@ -12,7 +12,7 @@ namespace zemsdk_vq_infra {
 ///
 /// The texts live from AllocateGlobalStringSymbolMap to FreeGlobalStringSymbolMap, which the first and the
 /// last SDK manager call. A symbol made outside that time is empty, and one that outlives it must not be
-/// read. One thread at a time makes symbols.
+/// read.
 class ZEMSDK_API KZemStringSymbol {
 public:
     KZemStringSymbol() = default;
@@ -37,7 +37,7 @@ private:
 };
 
 /// A small number for a pair of texts, the same for the same pair as long as the library is loaded. The first
-/// pair gets 1. One thread at a time makes symbols.
+/// pair gets 1.
 class ZEMSDK_API KZemSymbol {
 public:
     KZemSymbol(const char* name, const char* qualifier);

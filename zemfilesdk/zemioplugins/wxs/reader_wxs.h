@@ -20,7 +20,7 @@ struct meshwxs;
 /// animation. What a file has besides is told in the message text.
 ///
 /// Hosts usually reach it through `KZemImporter`; its options stand under
-/// "Import|AdvOptGrp|FileFormat|Brix_wxs". One thread at a time reads or writes WXS files.
+/// "Import|AdvOptGrp|FileFormat|Brix_wxs".
 class ZEMSDK_API KZemReaderWXS : public KZemReader {
 public:
     KZemReaderWXS(KZemSdkManager& manager, int pluginID);

@@ -29,7 +29,7 @@ struct meshwxs;
 ///
 /// Afterwards the scene is what it was before, names included. What the format has no place for is told in
 /// the message text. Hosts usually reach the writer through `KZemExporter`; its options stand under
-/// "Export|AdvOptGrp|FileFormat|Brix_wxs". One thread at a time reads or writes WXS files.
+/// "Export|AdvOptGrp|FileFormat|Brix_wxs".
 class ZEMSDK_API KZemWriterWXS : public KZemBakingWriter {
 public:
     KZemWriterWXS(KZemSdkManager& manager, int pluginID);

@@ -45,7 +45,7 @@ struct ErrorEntrywxs {
 /// Whether an error is pending.
 ///
 /// Imports and exports of WXS files clear the flag and the stack when they begin, and report their errors
-/// there too. So use the toolkit while no other thread imports or exports such files.
+/// there too.
 extern ZEMSDK_API bool ftkerrwxs;
 
 /// The stack holds 19 entries. A 20th goes to the overflow entry, which any further one turns into N_ERRORS.

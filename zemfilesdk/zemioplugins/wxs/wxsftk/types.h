@@ -8,8 +8,9 @@ namespace zemsdk_vq_infra {
 
 /// The numbers and small records that all of the WXS toolkit speaks in. They have the widths of the file.
 ///
-/// The toolkit is plain structures and free functions. Its state is process-wide and unguarded: one thread at
-/// a time uses it.
+/// The toolkit consists of plain structures and free functions, which remember errors and open files for the
+/// whole process. Only one thread at a time may call these functions, and only while no other thread imports
+/// or exports WXS files.
 
 using bytewxs = int8_t;
 using ubytewxs = uint8_t;
