@@ -87,8 +87,8 @@ KZemObject::KZemObject(KZemSdkManager& manager, const char* name)
     inside->mManager = &manager;
     inside->mName.SetInitialName(name);
     inside->mUniqueId = sNextUniqueId++;
-    inside->mHostCallDepth = KZemHostCall::GetDepth();
-    inside->mMakingThread = KZemHostCall::GetThread();
+    inside->mMakingThread = &KZemThreadState::Get();
+    inside->mHostCallDepth = inside->mMakingThread->mHostCallDepth;
     inside->mObjectFlags = eObjectContentLoaded;
     inside->mContentLockCount = 1;
     mPrivate = inside.release();
