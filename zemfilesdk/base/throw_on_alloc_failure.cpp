@@ -10,14 +10,9 @@ thread_local bool sIsOn = false;
 
 }  // namespace
 
-KThrowOnAllocFailure::KThrowOnAllocFailure(bool isOn) : mOuter(sIsOn)
+KThrowOnAllocFailure::KThrowOnAllocFailure(bool isOn) : mIsOn(sIsOn), mOuter(mIsOn)
 {
-    sIsOn = isOn;
-}
-
-KThrowOnAllocFailure::~KThrowOnAllocFailure()
-{
-    sIsOn = mOuter;
+    mIsOn = isOn;
 }
 
 bool KThrowOnAllocFailure::IsActive()
