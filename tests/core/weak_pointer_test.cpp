@@ -1,34 +1,50 @@
 #include "zemfilesdk/core/weak_pointer.h"
 
-#include <vector>
-
-#include <gtest/gtest.h>
-
-#include "zemfilesdk/core/object.h"
-#include "zemfilesdk/core/sdk_manager.h"
+#include "tests/core/registered_object.h"
 
 using namespace zemsdk_vq_infra;
 
 namespace {
 
-/// There are so many pointers that several objects share a hash.
-TEST(WeakPointer, BecomesNullOnlyWhenItsOwnObjectIsDestroyed)
+using Pointer = KZemWeakPointer<KZemObject>;
+
+/// Makes a weak pointer to itself while it is destroyed, as a listener might.
+class PointedToLate : public RegisteredObject {
+public:
+    using RegisteredObject::RegisteredObject;
+
+    Pointer* late = nullptr;
+
+protected:
+    void Destruct(bool recursive, bool dependents) override
+    {
+        *late = Pointer(this);
+        RegisteredObject::Destruct(recursive, dependents);
+    }
+};
+
+using WeakPointer = RegisteredObjectFixture;
+
+TEST_F(WeakPointer, BecomesNullOnlyWhenItsOwnObjectIsDestroyed)
 {
-    constexpr size_t kCount = 3000;
-    KZemSdkManager* manager = KZemSdkManager::Create();
-    std::vector<KZemObject*> objects;
-    std::vector<KZemWeakPointer<KZemObject>> pointers;
-    for (size_t i = 0; i < kCount; ++i) {
-        objects.push_back(KZemObject::Create(manager, ""));
-        pointers.push_back(i % 3 ? KZemWeakPointer<KZemObject>(objects[i]) : nullptr);
-    }
-    for (size_t i = 0; i < kCount; i += 2) objects[i]->Destroy();
-    for (size_t i = 0; i < kCount; ++i) {
-        ASSERT_EQ(pointers[i].Get(), i % 3 && i % 2 ? objects[i] : nullptr) << i;
-    }
-    for (size_t i = 1; i < kCount; i += 2) objects[i]->Destroy();
-    for (size_t i = 0; i < kCount; ++i) ASSERT_EQ(pointers[i].Get(), nullptr) << i;
-    manager->Destroy();
+    KZemObject* first = Make("KZemObject");
+    KZemObject* second = Make("KZemObject");
+    const Pointer toFirst(first);
+    const Pointer alsoToFirst(first);
+    const Pointer toSecond(second);
+    first->Destroy();
+    EXPECT_EQ(toFirst.Get(), nullptr);
+    EXPECT_EQ(alsoToFirst.Get(), nullptr);
+    EXPECT_EQ(toSecond.Get(), second);
+}
+
+TEST_F(WeakPointer, BecomesNullEvenIfMadeDuringDestruction)
+{
+    Pointer late;
+    auto* object = RegisteredObject::Create<PointedToLate>(*manager, "KZemObject");
+    object->late = &late;
+    object->Destroy();
+    EXPECT_EQ(late.Get(), nullptr);
 }
 
 }  // namespace

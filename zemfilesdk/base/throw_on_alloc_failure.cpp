@@ -10,9 +10,14 @@ thread_local bool sIsOn = false;
 
 }  // namespace
 
-KThrowOnAllocFailure::KThrowOnAllocFailure(bool isOn) : mIsOn(sIsOn), mOuter(mIsOn)
+KThrowOnAllocFailure::KThrowOnAllocFailure(bool isOn) : mOuter(sIsOn)
 {
-    mIsOn = isOn;
+    sIsOn = isOn;
+}
+
+KThrowOnAllocFailure::~KThrowOnAllocFailure()
+{
+    sIsOn = mOuter;
 }
 
 bool KThrowOnAllocFailure::IsActive()

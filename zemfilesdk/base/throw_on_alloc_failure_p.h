@@ -15,7 +15,7 @@ public:
     explicit KThrowOnAllocFailure(bool isOn = true);
     KThrowOnAllocFailure(const KThrowOnAllocFailure&) = delete;
     KThrowOnAllocFailure& operator=(const KThrowOnAllocFailure&) = delete;
-    ~KThrowOnAllocFailure() { mIsOn = mOuter; }
+    ~KThrowOnAllocFailure();
 
     /// Whether one stands, as while the library's own code reads or writes a file.
     static bool IsActive();
@@ -23,8 +23,6 @@ public:
     static decltype(nullptr) ReturnNullOrThrow();
 
 private:
-    /// The variable of the thread, which is slow to look up.
-    bool& mIsOn;
     const bool mOuter;
 };
 

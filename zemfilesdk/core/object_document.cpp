@@ -356,11 +356,11 @@ KZemPeripheral* KZemObject::GetPeripheral()
 
 void KZemObject::SetDocument(KZemDocument* document)
 {
+    const KZemNotificationBatch changes;
     KZemDocument* current = GetDocument();
     if (current == document) {
         return;
     }
-    const KZemNotificationBatch changes;
     const bool hasLeft = current && DisconnectDstObject(current);
     if (!document) {
         return;

@@ -260,11 +260,9 @@ bool KZemProperty::DisconnectAllSrc()
 
 bool KZemProperty::DisconnectAllSrc(const KZemCriteria& criteria)
 {
-    const int count = GetSrcCount(criteria);
-    if (count == 0) return true;
     const KZemNotificationBatch changes;
     bool all = true;
-    for (int i = count - 1; i >= 0; --i) {
+    for (int i = GetSrcCount(criteria) - 1; i >= 0; --i) {
         // The owners may disconnect more than they are asked about.
         const KZemProperty source = GetSrc(criteria, i);
         all = (!source.IsValid() || DisconnectSrc(source, criteria)) && all;
@@ -455,11 +453,9 @@ bool KZemProperty::DisconnectAllDst()
 
 bool KZemProperty::DisconnectAllDst(const KZemCriteria& criteria)
 {
-    const int count = GetDstCount(criteria);
-    if (count == 0) return true;
     const KZemNotificationBatch changes;
     bool all = true;
-    for (int i = count - 1; i >= 0; --i) {
+    for (int i = GetDstCount(criteria) - 1; i >= 0; --i) {
         // The owners may disconnect more than they are asked about.
         const KZemProperty destination = GetDst(criteria, i);
         all = (!destination.IsValid() || DisconnectDst(destination, criteria)) && all;
