@@ -79,15 +79,15 @@ private:
     KZemObject* const mOuter;
 };
 
-/// What the library remembers for each thread while it reports changes to the host.
+/// What notifications and new objects need to know about the thread that they run in.
 struct KZemThreadState {
-    /// The outermost batch of the thread, or null.
+    /// The outermost `KZemNotificationBatch` of the thread, or null.
     KZemNotificationBatch* mBatch = nullptr;
     /// The number of `KZemHostCall` objects that exist in the thread.
     uint16_t mHostCallDepth = 0;
 
-    /// Returns the state of the calling thread. Looking it up is slow, so keep the reference. The function
-    /// isn't inline, because the compiler would then repeat the lookup after each call of another function.
+    /// Returns the state of the calling thread. Each call has to look it up, which is slow: keep the
+    /// reference for as long as the code stays in this thread.
     static KZemThreadState& Get();
 };
 
