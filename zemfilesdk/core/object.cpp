@@ -87,8 +87,8 @@ KZemObject::KZemObject(KZemSdkManager& manager, const char* name)
     inside->mManager = &manager;
     inside->mName.SetInitialName(name);
     inside->mUniqueId = sNextUniqueId++;
-    inside->mHostCallDepth = KZemHostCall::GetDepth();
-    inside->mMakingThread = KZemHostCall::GetThread();
+    inside->mMakingThread = &KZemThreadState::Get();
+    inside->mHostCallDepth = inside->mMakingThread->mHostCallDepth;
     inside->mObjectFlags = eObjectContentLoaded;
     inside->mContentLockCount = 1;
     mPrivate = inside.release();
@@ -150,16 +150,18 @@ void KZemObject::Destroy(bool recursive, bool dependents)
     mPrivate->mDestroying = true;
 
     const KZemPropertyPage::KTeardown teardown;
-    ++sDestroyDepth;
+    const int depth = ++sDestroyDepth;
     // Whoever hears of it may need a little memory. An object that is destroyed in part would be a trap.
     KRetryOnAllocFailure([&] { KZemPlug::Destroy(recursive, dependents); });
-    std::vector<KDeferredDestruction>& sDeferred = GetDeferredDestructions();
-    while (sDestroyDepth == 1 && !sDeferred.empty()) {
-        const KDeferredDestruction next = sDeferred.back();
-        sDeferred.pop_back();
-        if (KZemObject* object = next.mObject.Get()) {
-            object->mPrivate->mIsPutOff = false;
-            object->Destroy(next.mRecursive, next.mDependents);
+    if (depth == 1) {
+        std::vector<KDeferredDestruction>& deferred = GetDeferredDestructions();
+        while (!deferred.empty()) {
+            const KDeferredDestruction next = deferred.back();
+            deferred.pop_back();
+            if (KZemObject* object = next.mObject.Get()) {
+                object->mPrivate->mIsPutOff = false;
+                object->Destroy(next.mRecursive, next.mDependents);
+            }
         }
     }
     --sDestroyDepth;

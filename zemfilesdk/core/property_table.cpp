@@ -71,9 +71,9 @@ bool KZemPropertyTable::BindInherited(KZemObject& object) const
         namesStamp = stamp;
     }
     table = mNumber;
-    for (size_t i = 0; i < mRows.size(); ++i) {
-        const KRow& row = mRows[i];
-        KZemProperty property = KZemPropertyHandle(page, ids[i]);
+    const int* id = ids.data();
+    for (const KRow& row : mRows) {
+        KZemProperty property = KZemPropertyHandle(page, *id++);
         if (row.mMember) row.mMember(object) = property;
         // All objects share these, and one of them may have changed the limits or removed a label.
         SetLimits(property, row.mLimits);
@@ -86,8 +86,8 @@ bool KZemPropertyTable::BindInherited(KZemObject& object) const
 
 void KZemPropertyTable::Construct(KZemObject& object, bool forceSet) const
 {
-    const KZemNotificationBatch changes;
     if (!forceSet && BindInherited(object)) return;
+    const KZemNotificationBatch changes;
     for (const KRow& row : mRows) {
         bool wasFound = false;
         KZemProperty property = KZemProperty::Create(&object, row.mName, row.mType, "", true, &wasFound);

@@ -97,14 +97,15 @@ void KZemSdkManagerPrivate::DestroyAll(EList list, bool recursive)
 void KZemSdkManagerPrivate::DestroyNewObjects(uint64_t firstId)
 {
     const KZemPropertyPage::KTeardown teardown;
+    const KZemThreadState& thread = KZemThreadState::Get();
     const KZemObjectList& objects = mLists[eAllObjects];
     // The newest are the last, and any may take others along.
     for (int i = objects.GetCount() - 1; i >= 0; i = std::min(i, objects.GetCount()) - 1) {
         KZemObject* object = objects.Get(i);
         if (object->GetUniqueID() < firstId) return;
         // A handler of the host may have had another thread make objects.
-        if (object->mPrivate->mMakingThread == KZemHostCall::GetThread() &&
-            object->mPrivate->mHostCallDepth <= KZemHostCall::GetDepth())
+        if (object->mPrivate->mMakingThread == &thread &&
+            object->mPrivate->mHostCallDepth <= thread.mHostCallDepth)
             object->Destroy();
     }
 }

@@ -10,6 +10,8 @@
 
 namespace zemsdk_vq_infra {
 
+class KZemNotificationBatch;
+
 /// Typed publish and subscribe: an emitter delivers an event to the handlers that listeners have bound to it
 /// for that class of events.
 ///
@@ -152,6 +154,10 @@ public:
     }
 
 private:
+    friend class zemsdk_vq_infra::KZemNotificationBatch;
+
+    /// Returns false if no handler was ever bound to this emitter.
+    bool HasHadListeners() const { return mBlock != nullptr; }
     void Deliver(const KZemEventBase& event) const;
 
     KZemEmitterBlock* mBlock = nullptr;

@@ -1,0 +1,50 @@
+#include "zemfilesdk/core/weak_pointer.h"
+
+#include "tests/core/registered_object.h"
+
+using namespace zemsdk_vq_infra;
+
+namespace {
+
+using Pointer = KZemWeakPointer<KZemObject>;
+
+/// Makes a weak pointer to itself while it is destroyed, as a listener might.
+class PointedToLate : public RegisteredObject {
+public:
+    using RegisteredObject::RegisteredObject;
+
+    Pointer* late = nullptr;
+
+protected:
+    void Destruct(bool recursive, bool dependents) override
+    {
+        *late = Pointer(this);
+        RegisteredObject::Destruct(recursive, dependents);
+    }
+};
+
+using WeakPointer = RegisteredObjectFixture;
+
+TEST_F(WeakPointer, BecomesNullOnlyWhenItsOwnObjectIsDestroyed)
+{
+    KZemObject* first = Make("KZemObject");
+    KZemObject* second = Make("KZemObject");
+    const Pointer toFirst(first);
+    const Pointer alsoToFirst(first);
+    const Pointer toSecond(second);
+    first->Destroy();
+    EXPECT_EQ(toFirst.Get(), nullptr);
+    EXPECT_EQ(alsoToFirst.Get(), nullptr);
+    EXPECT_EQ(toSecond.Get(), second);
+}
+
+TEST_F(WeakPointer, BecomesNullEvenIfMadeDuringDestruction)
+{
+    Pointer late;
+    auto* object = RegisteredObject::Create<PointedToLate>(*manager, "KZemObject");
+    object->late = &late;
+    object->Destroy();
+    EXPECT_EQ(late.Get(), nullptr);
+}
+
+}  // namespace
