@@ -97,6 +97,9 @@ struct ZEMSDK_API KZemSdkManagerPrivate {
     bool mClassesAreValid = true;
     bool mIsEnding = false;
 
+    void StartSharedServices(KZemSdkManager& manager);
+    void CreateLibraries(KZemSdkManager& manager);
+
     std::unique_ptr<KZemPreviewManager> mPreviewManager;
     std::unique_ptr<KZemXRefManager> mXRefManager;
     std::unique_ptr<KZemIOPluginRegistry> mIOPluginRegistry;
