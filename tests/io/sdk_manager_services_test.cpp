@@ -1,5 +1,7 @@
 #include <chrono>
+#include <functional>
 #include <future>
+#include <memory>
 #include <thread>
 #include <utility>
 
@@ -7,6 +9,7 @@
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/io/io_plugin_registry.h"
 #include "zemfilesdk/io/io_settings.h"
+#include "zemfilesdk/io/loading_strategy.h"
 #include "zemfilesdk/io/opening_take_p.h"
 #include "zemfilesdk/io/stream_options_zem.h"
 #include "zemfilesdk/shading/assets/library.h"
@@ -36,7 +39,44 @@ protected:
     static inline bool sHasWaited = false;
 };
 
+/// Runs code of the test while a manager unloads its plug-ins.
+class UnloadingStrategy : public KZemLoadingStrategy {
+public:
+    explicit UnloadingStrategy(std::function<void()> onUnload) : mOnUnload(std::move(onUnload)) {}
+
+    bool SpecificLoad(KZemPluginData&) override { return true; }
+    void SpecificUnload() override { mOnUnload(); }
+
+private:
+    const std::function<void()> mOnUnload;
+};
+
 }  // namespace
+
+namespace harbour {
+
+/// An object of a host that can run code of the test when it is disconnected.
+class Buoy : public KZemObject {
+    KZEM_DECLARE_OBJECT(Buoy);
+
+public:
+    static inline std::function<void()> sOnDisconnect;
+
+protected:
+    bool ConnecNotify(const KZemConnectEvent& event) override
+    {
+        const bool isDisconnected = event.GetType() == eZemDisconnectAfter;
+        if (const auto onDisconnect = isDisconnected ? std::exchange(sOnDisconnect, nullptr) : nullptr)
+            onDisconnect();
+        return KZemObject::ConnecNotify(event);
+    }
+};
+
+KZEM_DEFINE_OBJECT(Buoy);
+Buoy::Buoy(KZemSdkManager& manager, const char* name) : KZemObject(manager, name) {}
+Buoy::~Buoy() = default;
+
+}  // namespace harbour
 
 TEST_F(SdkManagerServices, HostsThatCreateTheLibrariesCanWaitForAnotherThread)
 {
@@ -70,5 +110,41 @@ TEST_F(SdkManagerServices, PluginsThatFillFreedOptionsCanWaitForAnotherThread)
     sWaits = true;
     settings.FreeIOSettings();
     KZemApplyChosenTake(*options);
+    EXPECT_TRUE(sHasWaited);
+}
+
+TEST_F(SdkManagerServices, OptionsOutliveAManagerThatEndsWhileTheLastOneUnloadsPlugins)
+{
+    KZemSdkManager* second = KZemSdkManager::Create();
+    // The first manager owns the options, but the second one can end last.
+    for (const bool isSecondLast : {false, true}) {
+        KZemSdkManager* last = isSecondLast ? second : manager;
+        KZemSdkManager* other = isSecondLast ? manager : second;
+        const KZemIOSettings* settings = &KZemIOSettings::IOSettingsRef();
+        auto strategy = std::make_unique<UnloadingStrategy>([=] {
+            other->Destroy();
+            ASSERT_TRUE(KZemIOSettings::IsIOSettingsAllocated());
+            EXPECT_EQ(&KZemIOSettings::IOSettingsRef(), settings);
+            EXPECT_EQ(settings->GetZemSdkManager(), last);
+        });
+        strategy->Load({last, nullptr, nullptr});
+        KZemSdkManagerPrivate::Of(*last).mLoadingStrategies.push_back(strategy.release());
+        last->Destroy();
+        EXPECT_FALSE(KZemIOSettings::IsIOSettingsAllocated());
+        manager = KZemSdkManager::Create();
+        second = KZemSdkManager::Create();
+    }
+    second->Destroy();
+}
+
+TEST_F(SdkManagerServices, ObjectsConnectedToTheOptionsCanWaitForAnotherThreadWhenTheLastManagerEnds)
+{
+    using harbour::Buoy;
+    Buoy::ClassId = manager->Internal_RegisterZemClass("Buoy", KZemObject::ClassId,
+                                                       &KZemObjectBinding<Buoy>::CreateFunction);
+    KZemIOSettings::IOSettingsRef().ConnectSrcObject(Buoy::Create(manager, ""));
+    Buoy::sOnDisconnect = WaitForOtherThread;
+    sWaits = true;
+    std::exchange(manager, nullptr)->Destroy();
     EXPECT_TRUE(sHasWaited);
 }

@@ -1,5 +1,6 @@
 #include "zemfilesdk/io/io_settings.h"
 
+#include <atomic>
 #include <cstring>
 #include <map>
 #include <optional>
@@ -63,7 +64,8 @@ namespace {
 const char kRoot[] = "IOSRoot";
 constexpr size_t kRootLength = sizeof(kRoot) - 1;
 
-KZemIOSettings* gSettings = nullptr;
+/// Atomic, since the last manager can destroy its options while another thread creates a new manager.
+std::atomic<KZemIOSettings*> gSettings{nullptr};
 
 void SetLabels(PropInfo& info, const KZemProperty& property)
 {
@@ -102,14 +104,19 @@ bool KZemIOSettings::IsIOSettingsAllocated()
 KZemIOSettings& KZemIOSettings::IOSettingsRef()
 {
     // A host may have freed what every import and export asks for.
-    KZemSdkManager* manager = gSettings ? nullptr : KZemSdkManagerPrivate::FindOldest();
+    KZemSdkManager* manager = gSettings ? nullptr : KZemSdkManagerPrivate::FindOwnerForOptions();
     if (manager) KZemSdkManagerPrivate::MakeIOSettings(*manager);
     return *gSettings;
 }
 
+KZemIOSettings* KZemDetachIOSettings()
+{
+    return gSettings.exchange(nullptr);
+}
+
 void KZemIOSettings::FreeIOSettings()
 {
-    if (gSettings) gSettings->Destroy();
+    if (KZemIOSettings* settings = gSettings) settings->Destroy();
 }
 
 // Objects of the class.
@@ -134,7 +141,8 @@ void KZemIOSettings::Construct(const KZemObject* from)
 
 void KZemIOSettings::Destruct(bool recursive, bool dependents)
 {
-    if (gSettings == this) gSettings = nullptr;
+    KZemIOSettings* shared = this;
+    gSettings.compare_exchange_strong(shared, nullptr);
     DeleteAllPropInfo();
     KZemObject::Destruct(recursive, dependents);
 }
