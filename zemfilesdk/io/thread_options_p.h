@@ -27,14 +27,22 @@ public:
     void MoveToThisThread();
 
     void Set(const char* path, bool value);
+    /// If there is a single manager, also sets the options' properties, which all threads share: the host can
+    /// read them. If further managers are created, their threads still export with the host's values.
+    ///
+    /// Does nothing if there are several managers, whose threads may be reading the properties.
+    void ShowInProperties() const;
     /// Replaces the list of properties whose files aren't embedded.
     void SkipOnly(std::initializer_list<const char*> names);
 
-    /// Returns the value that only the calling thread sees, if there is one. If several objects have a value
-    /// for the option, the newest object counts.
+    /// Returns the value that the calling thread uses, unless that is the value of the option's property. If
+    /// several objects of the thread have a value for the option, the newest object counts.
     static std::optional<bool> Find(const char* path);
     /// Returns the calling thread's list of properties whose files aren't embedded, if it has its own.
     static std::optional<std::vector<const char*>> FindSkipped();
+    /// Returns false while the properties have a thread's list, which the host hasn't changed. The host's
+    /// list is empty then.
+    static bool IsSkippedListOfHost();
     /// Removes the values of all threads for an option that the host has set.
     static void Forget(const char* path);
 

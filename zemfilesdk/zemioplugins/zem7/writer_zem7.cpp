@@ -45,6 +45,7 @@ std::shared_ptr<KZemThreadOptions> CreateDefaults()
     // If the host itself has chosen to embed media, it embeds all of them.
     if (!settings.IsChosen(kOnByDefault[0]) && native::GetHostsSkippedProperties().Empty())
         defaults->SkipOnly({"thumbnail", "DescAbsoluteURL", "DescRelativeURL"});
+    defaults->ShowInProperties();
     return defaults;
 }
 
