@@ -48,7 +48,7 @@ KZemCharacter::KZemCharacter(KZemSdkManager& manager, const char* name)
     : KZemConstraint(manager, name), mOwnControlSet(new KZemControlSet(this))
 {
     GetError() = KError(kErrorTexts, eErrorCount);
-    // Only the first character writes it: other threads may be reading it.
+    // Set by the first character alone, since other threads may be reading it afterwards.
     [[maybe_unused]] static const auto release = KZemNode::sReleaseCharacterLink = &ReleaseNode;
 }
 

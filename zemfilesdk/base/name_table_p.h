@@ -21,7 +21,7 @@ public:
         return entry ? entry->mValue.load(std::memory_order_acquire) : T();
     }
 
-    // Only one thread at a time may call these.
+    // Only one thread at a time may call `Set` and `Clear`.
 
     void Set(std::string_view name, T value)
     {

@@ -18,7 +18,7 @@ KZemNewClassDefaults::KZemNewClassDefaults(const kZemClassId& classId)
 KZemNewClassDefaults::~KZemNewClassDefaults()
 {
     tInnermost = mOuter;
-    if (mRoot.Valid()) mRoot.GetPage()->DestroyWithInstances();
+    if (mRoot.Valid()) mRoot.GetPage()->DestroyWhenUnused();
 }
 
 void KZemNewClassDefaults::Publish()

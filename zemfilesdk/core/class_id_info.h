@@ -19,7 +19,7 @@ public:
     KString mFileTypeName;
     KString mFileSubTypeName;
     KString mObjectTypePrefix;
-    /// The defaults of the class; invalid while no object of it lives.
+    /// The defaults of the class. Invalid until its first object is complete, and without objects.
     KZemPropertyHandle mClassDefaultRoot;
     std::atomic<int> mInstanceCount{0};
 };
