@@ -144,15 +144,7 @@ TEST_F(IOSettings, AnOptionThatIsSetBackIsAsItWasBefore)
     for (const auto& c : cases) {
         const bool off = false;
         settings->AddProperty(tea, "Milk", DTBool, "", &off, eZemBool);
-        for (const bool value : c.sets) {
-            settings->SetBoolProp(milk, value);
-            // What others set for a while counts for nothing.
-            const bool isChosen = settings->IsChosen(milk);
-            for (const bool lent : {!value, value}) {
-                settings->LendBoolProp(milk, lent);
-                EXPECT_EQ(settings->IsChosen(milk), isChosen);
-            }
-        }
+        for (const bool value : c.sets) settings->SetBoolProp(milk, value);
         EXPECT_EQ(settings->IsChosen(milk), c.isChosen) << testing::PrintToString(c.sets);
     }
 }

@@ -102,8 +102,9 @@ struct KZemObjectBinding {
     }
 };
 
-/// Defines what `KZEM_DECLARE_OBJECT` declares, but for the constructor and the destructor. A host registers
-/// its class with the first manager, and anew after the last one went:
+/// Defines what `KZEM_DECLARE_OBJECT` declares, except for the constructor and the destructor. A host
+/// registers its class once, with its first manager and before it starts threads. When the last manager is
+/// destroyed, the registration ends.
 ///
 ///     Rock::ClassId = manager->Internal_RegisterZemClass("Rock", KZemObject::ClassId,
 ///                                                        &KZemObjectBinding<Rock>::CreateFunction, "Rock");

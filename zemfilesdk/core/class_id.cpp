@@ -4,6 +4,7 @@
 
 #include "zemfilesdk/base/throw_on_alloc_failure_p.h"
 #include "zemfilesdk/core/class_binding.h"
+#include "zemfilesdk/core/class_defaults_p.h"
 #include "zemfilesdk/core/class_id_info.h"
 #include "zemfilesdk/core/class_registry_p.h"
 #include "zemfilesdk/core/object_p.h"
@@ -116,7 +117,9 @@ void kZemClassId::SetObjectTypePrefix(const char* prefix)
 
 KZemPropertyHandle* kZemClassId::GetRootClassDefaultPropertyHandle()
 {
-    return mInfo ? &mInfo->mClassDefaultRoot : nullptr;
+    if (!mInfo) return nullptr;
+    KZemPropertyHandle* unfinished = KZemNewClassDefaults::Find(*this);
+    return unfinished ? unfinished : &mInfo->mClassDefaultRoot;
 }
 
 int kZemClassId::ClassInstanceIncRef()
@@ -131,7 +134,7 @@ int kZemClassId::ClassInstanceDecRef()
 
 int kZemClassId::GetInstanceRef()
 {
-    return mInfo ? mInfo->mInstanceCount : 0;
+    return mInfo ? mInfo->mInstanceCount.load() : 0;
 }
 
 void kZemClassId::Destroy()

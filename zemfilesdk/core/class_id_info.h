@@ -1,5 +1,7 @@
 #pragma once
 
+#include <atomic>
+
 #include "zemfilesdk/base/string.h"
 #include "zemfilesdk/core/class_id.h"
 #include "zemfilesdk/export.h"
@@ -17,9 +19,9 @@ public:
     KString mFileTypeName;
     KString mFileSubTypeName;
     KString mObjectTypePrefix;
-    /// The defaults of the class; invalid while no object of it lives.
+    /// The defaults of the class. Invalid until its first object is complete, and without objects.
     KZemPropertyHandle mClassDefaultRoot;
-    int mInstanceCount = 0;
+    std::atomic<int> mInstanceCount{0};
 };
 
 /// Whether an object made for the class is what the class stands for. False for a class of the library that

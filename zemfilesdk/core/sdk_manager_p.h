@@ -45,8 +45,8 @@ struct ZEMSDK_API KZemSdkManagerPrivate {
     void Start(KZemSdkManager& manager);
     void Stop(KZemSdkManager& manager);
 
-    /// The oldest manager that isn't ending, or null.
-    static KZemSdkManager* FindOldest();
+    /// Returns the oldest manager that can own the options of all managers, or null.
+    static KZemSdkManager* FindOwnerForOptions();
     /// Makes the options that all managers share, with the defaults of all formats.
     static void MakeIOSettings(KZemSdkManager& manager);
 
@@ -96,6 +96,11 @@ struct ZEMSDK_API KZemSdkManagerPrivate {
     /// False when a class binds itself to no row of the class table, or to a taken one.
     bool mClassesAreValid = true;
     bool mIsEnding = false;
+    /// False as soon as the ending manager has handed over or destroyed the options that all managers share.
+    bool mCanOwnOptions = true;
+
+    void StartSharedServices(KZemSdkManager& manager);
+    void CreateLibraries(KZemSdkManager& manager);
 
     std::unique_ptr<KZemPreviewManager> mPreviewManager;
     std::unique_ptr<KZemXRefManager> mXRefManager;

@@ -25,7 +25,7 @@
 #include "zemfilesdk/io/log_msg.h"
 #include "zemfilesdk/io/memory_guard_p.h"
 #include "zemfilesdk/io/message_emitter.h"
-#include "zemfilesdk/io/option_override_p.h"
+#include "zemfilesdk/io/thread_options_p.h"
 #include "zemfilesdk/platform/clock.h"
 #include "zemfilesdk/platform/files.h"
 #include "zemfilesdk/shading/assets/library.h"
@@ -443,7 +443,6 @@ bool KZemAssetWriter::Impl::WriteLibrary(KZemLibrary& library, const KString& li
             overrides.Set("Export|AdvOptGrp|Zem|Compress_Arrays", true);
         }
     }
-    // They may borrow for themselves, and give that back first.
     const KOwned<KZemStreamOptions> options(exporter->GetExportOptions());
     if (auto* packageOptions = dynamic_cast<KZemStreamOptionsQVDDataWriter*>(options.get())) {
         packageOptions->SetReadOnly(true);

@@ -140,8 +140,6 @@ public:
     /// Whether the option was set since it was added, if only to the value that it had. Giving it back the
     /// value that it had before it was first changed takes the choice back.
     bool IsChosen(const char* path) const;
-    /// For code that sets an option for a while and then back. That is no choice of the host's.
-    void LendBoolProp(const char* path, bool value);
 
     // Enumerations: the value is the index of the selected item, -1 for none.
 

@@ -3,6 +3,7 @@
 #include <memory>
 
 #include "zemfilesdk/base/string.h"
+#include "zemfilesdk/export.h"
 
 namespace zemsdk_vq_infra {
 
@@ -16,10 +17,10 @@ class KZemStreamOptionsZemReader;
 
 /// From now on the setting shows this file's take. A choice that the host has made there meanwhile goes to
 /// the file that it was made for.
-std::shared_ptr<KString> KZemShowOpeningTake(const KString& name);
+ZEMSDK_API std::shared_ptr<KString> KZemShowOpeningTake(const KString& name);
 
 /// Before a read: a choice that the host has made since becomes that of these options. It stays with the file
 /// that the setting shows when the options have no such take.
-void KZemApplyChosenTake(KZemStreamOptionsZemReader& options);
+ZEMSDK_API void KZemApplyChosenTake(KZemStreamOptionsZemReader& options);
 
 }  // namespace zemsdk_vq_infra

@@ -129,7 +129,7 @@ KZemStreamOptionsZemWriter::~KZemStreamOptionsZemWriter() = default;
 KZemObject* KZemStreamOptionsZemWriter::Clone(KZemObject* container, ECloneType type) const
 {
     KZemObject* made = KZemStreamOptionsZem::Clone(container, type);
-    if (auto* clone = dynamic_cast<KZemStreamOptionsZemWriter*>(made)) clone->mBorrowed = mBorrowed;
+    if (auto* clone = dynamic_cast<KZemStreamOptionsZemWriter*>(made)) clone->mDefaults = mDefaults;
     return made;
 }
 

@@ -11,9 +11,9 @@
 
 namespace zemsdk_vq_infra {
 
-class KZemOptionOverride;
 class KZemDocumentInfo;
 class KZemImporter;
+class KZemThreadOptions;
 struct KZemTakeSnapshot;
 
 /// What the options of the native readers and writers share. They have no options of their own, for those
@@ -81,8 +81,8 @@ class ZEMSDK_API KZemStreamOptionsZemWriter : public KZemStreamOptionsZem {
 public:
     KZemObject* Clone(KZemObject* container, ECloneType type) const override;
 
-    /// What a writer has set in `KZemIOSettings` for as long as these options last. May be null.
-    std::shared_ptr<KZemOptionOverride> mBorrowed;
+    /// The writer's values for export options that the host hasn't set. May be null.
+    std::shared_ptr<KZemThreadOptions> mDefaults;
 
 protected:
     void Construct(const KZemObject* from) override;

@@ -16,6 +16,12 @@ inline std::recursive_mutex& KZemClassPageMutex()
 }
 using KZemClassPageLock = KSharedStateLock;
 
+struct KZemClassPage {
+    /// Returns a new instance of the page. The caller has locked `KZemClassPageMutex`, which
+    /// `KZemPropertyPage::Create` would lock again.
+    static KZemPropertyPage* CreateInstance(KZemPropertyPage& page) { return new KZemPropertyPage(&page); }
+};
+
 constexpr int kRootId = 0;
 constexpr int kNoId = -1;
 

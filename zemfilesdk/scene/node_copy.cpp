@@ -96,7 +96,7 @@ void KZemNode::Destruct(bool recursive, bool dependents)
 {
     // Taken out first: a character that lets go of the node may remove links.
     for (const auto& link : std::exchange(mPrivate->mCharacterLinks, {})) {
-        if (sReleaseCharacterLink && link.mCharacter) {
+        if (link.mCharacter && sReleaseCharacterLink) {
             sReleaseCharacterLink(link.mCharacter, link.mLinkType, link.mNodeId, link.mSubId);
         }
     }

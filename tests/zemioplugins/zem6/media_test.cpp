@@ -90,6 +90,7 @@ TEST_F(Zem6Media, TheSummaryTellsOfTheSceneBeforeItIsRead)
     thumbnail->GetThumbnailImage()[1] = 200;
     info->SetSceneThumbnail(thumbnail);
     scene->SetDocumentInfo(info);
+    KZemNode::Create(scene->GetRootNode(), "mast");
     ASSERT_EQ(Save(), KZemWriter::eNoError);
 
     const auto expectInfo = [](const KZemDocumentInfo* read) {
@@ -111,6 +112,9 @@ TEST_F(Zem6Media, TheSummaryTellsOfTheSceneBeforeItIsRead)
     ASSERT_TRUE(file.ProjectOpen(path.c_str(), nullptr, false, false));
     inside.mFile = &file;
     inside.mOptions = options;
+    // Meanwhile, another thread can import a file with other content.
+    const char* const nodeCount = "Import|AdvOptGrp|FileFormat|Zem|Model_Count";
+    settings.SetIntProp(nodeCount, 77);
     const int sectionCount = file.ProjectGetExtensionSectionCount();
     EXPECT_TRUE(native::WriteSummary(*inside.mFile, *inside.mOptions, true));
     EXPECT_EQ(file.ProjectGetExtensionSectionCount(), sectionCount);
@@ -120,6 +124,7 @@ TEST_F(Zem6Media, TheSummaryTellsOfTheSceneBeforeItIsRead)
 
     options = Open();
     expectInfo(options->GetDocumentInfo());
+    EXPECT_EQ(settings.GetIntProp(nodeCount, 0), 1);
     options->Destroy();
     reader.reset();
     expectInfo(Load()->GetDocumentInfo());

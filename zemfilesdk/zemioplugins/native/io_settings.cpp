@@ -2,7 +2,8 @@
 
 #include "zemfilesdk/io/format_stream_options.h"
 #include "zemfilesdk/io/io_settings.h"
-#include "zemfilesdk/io/option_override_p.h"
+#include "zemfilesdk/io/settings_lock_p.h"
+#include "zemfilesdk/io/thread_options_p.h"
 #include "zemfilesdk/property/typed_property.h"
 
 namespace zemsdk_vq_infra::native {
@@ -69,6 +70,16 @@ void KWriteSettings::LeaveOnlyNodes()
     mModel = mTexture = mMaterial = mGobo = mAnimation = mGlobalSettings = mPivot = mEmbedded = false;
 }
 
+KSet2<KString> GetHostsSkippedProperties()
+{
+    KSet2<KString> names;
+    const KZemIOSettings& host = KZemIOSettings::IOSettingsRef();
+    const KZemSettingsLock lock(KZemSettingsMutex());
+    const KZemProperty list = host.GetProperty(kZemSkippedProperties);
+    if (list.IsValid() && KZemThreadOptions::IsSkippedListOfHost()) AddTexts(list, names);
+    return names;
+}
+
 KWriteSettings GetWriteSettings(const KZemStreamOptions* options)
 {
     KWriteSettings settings = GetSwitches(kWriteSwitches);
@@ -76,11 +87,10 @@ KWriteSettings GetWriteSettings(const KZemStreamOptions* options)
     settings.mCompressMinsize =
         host.GetIntProp("Export|AdvOptGrp|Zem|Compress_Minsize", settings.mCompressMinsize);
     settings.mCompressLevel = host.GetIntProp("Export|AdvOptGrp|Zem|Compress_Level", settings.mCompressLevel);
-    const KZemProperty skipped = host.GetProperty("Export|AdvOptGrp|Zem|Embedded_Skipped_Properties");
-    if (const std::vector<const char*>* ofThread = KZemThreadOptions::GetSkipped()) {
+    if (const auto ofThread = KZemThreadOptions::FindSkipped()) {
         for (const char* name : *ofThread) settings.mSkippedProperties.Insert(name);
-    } else if (skipped.IsValid()) {
-        AddTexts(skipped, settings.mSkippedProperties);
+    } else {
+        settings.mSkippedProperties = GetHostsSkippedProperties();
     }
     if (host.GetBoolProp("Export|AdvOptGrp|Zem|Password_Enable", true))
         settings.mPassword = host.GetStringProp("Export|AdvOptGrp|Zem|Password", "");

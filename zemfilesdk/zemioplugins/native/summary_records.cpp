@@ -152,6 +152,16 @@ void ReadTake(KZem& file, KZemTakeInfo& take, RecordReadForm& form, KTakeFiles& 
     take.SetTakeThumbnail(ReadEmbeddedThumbnail(file, form));
 }
 
+/// Reads what the open "Summary" record tells of the scene's content.
+void ReadContent(KZem& file, KSummary& summary)
+{
+    summary.mIsTemplate = file.FieldReadB("Template", false);
+    summary.mHasPassword = file.FieldReadB("PasswordProtection", false);
+    const KReadBlock counts(file, "ContentCount");
+    for (size_t i = 0; counts && i < std::size(kCounts); ++i)
+        summary.mCounts[i] = file.FieldReadI(kCounts[i].mName, 0);
+}
+
 /// False when the open section has no summary.
 bool ReadSummaryRecord(KZem& file, KZemStreamOptionsZemReader& options, RecordReadForm& form)
 {
@@ -161,16 +171,29 @@ bool ReadSummaryRecord(KZem& file, KZemStreamOptionsZemReader& options, RecordRe
     if (!block) return true;
 
     const int version = file.FieldReadI("Version", 100);
-    Settings().SetBoolProp(kImportTemplate, file.FieldReadB("Template", false));
-    Settings().SetBoolProp(kImportPasswordEnable, file.FieldReadB("PasswordProtection", false));
-    {
-        const KReadBlock counts(file, "ContentCount");
-        for (const auto& count : kCounts)
-            Settings().SetIntProp(count.mSetting, counts ? file.FieldReadI(count.mName, 0) : 0);
-    }
+    KSummary summary;
+    ReadContent(file, summary);
+    Settings().SetBoolProp(kImportTemplate, summary.mIsTemplate);
+    Settings().SetBoolProp(kImportPasswordEnable, summary.mHasPassword);
+    for (size_t i = 0; i < std::size(kCounts); ++i)
+        Settings().SetIntProp(kCounts[i].mSetting, summary.mCounts[i]);
     if (version >= kFirstVersionWithSceneInfo) options.SetDocumentInfo(ReadSceneInfoRecord(file, form));
     ReadTakesSummary(file, options, form);
     return true;
+}
+
+/// Calls `read` in each extension section, from the last one on, until it returns true. Returns the index of
+/// that section, or -1.
+template <class Read>
+int FindSection(KZem& file, Read read)
+{
+    for (int i = file.ProjectGetExtensionSectionCount() - 1; i >= 0; --i) {
+        if (!file.ProjectOpenExtensionSection(i)) continue;
+        const bool isFound = read();
+        file.ProjectCloseSection();
+        if (isFound) return i;
+    }
+    return -1;
 }
 
 bool HasTemplateModel(KZem& file)
@@ -198,15 +221,19 @@ bool WritePlainSummary(KZem& file, KZemScene& scene, int mediaCount, const KWrit
 
 bool WriteSummary(KZem& file, const KZemStreamOptionsZemReader& options, bool overwriteLast)
 {
+    // Not from the import settings, where another thread can have stored the content of its own file.
+    KSummary summary;
+    FindSection(file, [&] {
+        const KReadRecord record(file, "Summary");
+        if (!record) return false;
+        const KReadBlock block(file);
+        if (block) ReadContent(file, summary);
+        return true;
+    });
     if (!file.ProjectCreateExtensionSection(overwriteLast)) {
         file.GetError().ClearLastError();
         return false;
     }
-    KSummary summary;
-    summary.mIsTemplate = Settings().GetBoolProp(kImportTemplate, false);
-    summary.mHasPassword = Settings().GetBoolProp(kImportPasswordEnable, false);
-    for (size_t i = 0; i < std::size(kCounts); ++i)
-        summary.mCounts[i] = Settings().GetIntProp(kCounts[i].mSetting, 0);
     summary.mInfo = options.GetDocumentInfo();
     if (options.mOpeningTake) summary.mCurrentTake = *options.mOpeningTake;
     for (int i = 0; i < options.mTakeInfo.GetCount(); ++i) summary.mTakes.push_back(options.mTakeInfo[i]);
@@ -216,14 +243,9 @@ bool WriteSummary(KZem& file, const KZemStreamOptionsZemReader& options, bool ov
 
 bool ReadSummary(KZem& file, KZemStreamOptionsZemReader& options, RecordReadForm& form, int* section)
 {
-    for (int i = file.ProjectGetExtensionSectionCount() - 1; i >= 0; --i) {
-        if (!file.ProjectOpenExtensionSection(i)) continue;
-        const bool found = ReadSummaryRecord(file, options, form);
-        file.ProjectCloseSection();
-        if (found && section) *section = i;
-        if (found) return true;
-    }
-    return false;
+    const int found = FindSection(file, [&] { return ReadSummaryRecord(file, options, form); });
+    if (found >= 0 && section) *section = found;
+    return found >= 0;
 }
 
 void ReadSummaryOfMainSection(KZem& file, KZemStreamOptionsZemReader& options, RecordReadForm& form)

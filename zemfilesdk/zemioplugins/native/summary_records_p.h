@@ -27,8 +27,9 @@ ZEMSDK_API bool WriteSummary(KZem& file, KZemScene& scene, int mediaCount, Recor
 ZEMSDK_API bool WritePlainSummary(KZem& file, KZemScene& scene, int mediaCount,
                                   const KWriteSettings& settings, KZemDocumentInfo* info);
 
-/// The same from what the options and the import settings tell about the file, which is open for reading.
-/// `overwriteLast` takes the last extension section away before. When it can't be written, the file is left
+/// Writes a new summary for a file that has one and is open for reading: the scene information and the takes
+/// come from the options, everything else from the present summary. `overwriteLast` removes the last
+/// extension section first. If the summary can't be written, the function returns false and leaves the file
 /// without an error.
 ZEMSDK_API bool WriteSummary(KZem& file, const KZemStreamOptionsZemReader& options, bool overwriteLast);
 

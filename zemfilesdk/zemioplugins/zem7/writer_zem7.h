@@ -19,8 +19,8 @@ public:
     ~KZemWriterZem7() override;
 
     using KZemWriterNative::GetWriteOptions;
-    /// New options, which the caller destroys. While they last, the export settings that the host hasn't
-    /// chosen have the defaults of this version: it packs media.
+    /// Returns new options, which the caller destroys. As long as they exist, the calling thread sees the
+    /// defaults of this version for the export options that the host hasn't set: media are embedded.
     KZemStreamOptions* GetWriteOptions() override;
     /// Failures of the file show in the error record, not in the result.
     bool Write(KZemDocument* document, KZemStreamOptions* options) override;

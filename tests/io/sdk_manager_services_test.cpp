@@ -1,0 +1,150 @@
+#include <chrono>
+#include <functional>
+#include <future>
+#include <memory>
+#include <thread>
+#include <utility>
+
+#include "tests/attributes/manager_fixture.h"
+#include "zemfilesdk/core/class_binding.h"
+#include "zemfilesdk/io/io_plugin_registry.h"
+#include "zemfilesdk/io/io_settings.h"
+#include "zemfilesdk/io/loading_strategy.h"
+#include "zemfilesdk/io/opening_take_p.h"
+#include "zemfilesdk/io/stream_options_zem.h"
+#include "zemfilesdk/shading/assets/library.h"
+
+using namespace zemsdk_vq_infra;
+
+namespace {
+
+class SdkManagerServices : public ManagerFixture {
+protected:
+    SdkManagerServices() { sHasWaited = false; }
+
+    /// Has another thread use a manager, and waits for it. Does so once in a test.
+    static void WaitForOtherThread()
+    {
+        if (!std::exchange(sWaits, false)) return;
+        std::promise<void> promise;
+        const std::future<void> future = promise.get_future();
+        std::thread([promise = std::move(promise)]() mutable {
+            KZemSdkManager::Create()->Destroy();
+            promise.set_value();
+        }).detach();
+        sHasWaited = future.wait_for(std::chrono::seconds(20)) == std::future_status::ready;
+    }
+
+    static inline bool sWaits = false;
+    static inline bool sHasWaited = false;
+};
+
+/// Runs code of the test while a manager unloads its plug-ins.
+class UnloadingStrategy : public KZemLoadingStrategy {
+public:
+    explicit UnloadingStrategy(std::function<void()> onUnload) : mOnUnload(std::move(onUnload)) {}
+
+    bool SpecificLoad(KZemPluginData&) override { return true; }
+    void SpecificUnload() override { mOnUnload(); }
+
+private:
+    const std::function<void()> mOnUnload;
+};
+
+}  // namespace
+
+namespace harbour {
+
+/// An object of a host that can run code of the test when it is disconnected.
+class Buoy : public KZemObject {
+    KZEM_DECLARE_OBJECT(Buoy);
+
+public:
+    static inline std::function<void()> sOnDisconnect;
+
+protected:
+    bool ConnecNotify(const KZemConnectEvent& event) override
+    {
+        const bool isDisconnected = event.GetType() == eZemDisconnectAfter;
+        if (const auto onDisconnect = isDisconnected ? std::exchange(sOnDisconnect, nullptr) : nullptr)
+            onDisconnect();
+        return KZemObject::ConnecNotify(event);
+    }
+};
+
+KZEM_DEFINE_OBJECT(Buoy);
+Buoy::Buoy(KZemSdkManager& manager, const char* name) : KZemObject(manager, name) {}
+Buoy::~Buoy() = default;
+
+}  // namespace harbour
+
+TEST_F(SdkManagerServices, HostsThatCreateTheLibrariesCanWaitForAnotherThread)
+{
+    kZemClassId(KZemLibrary::ClassId)
+        .Override([](KZemSdkManager& manager, const char* name, const KZemPlug* from, const char* type,
+                     const char* subType) {
+            WaitForOtherThread();
+            return KZemObjectBinding<KZemLibrary>::CreateFunction(manager, name, from, type, subType);
+        });
+    sWaits = true;
+    KZemSdkManager* second = KZemSdkManager::Create();
+    EXPECT_TRUE(sHasWaited);
+    EXPECT_TRUE(second->GetUserLibraries());
+    second->Destroy();
+}
+
+TEST_F(SdkManagerServices, PluginsThatFillFreedOptionsCanWaitForAnotherThread)
+{
+    int first = 0;
+    int count = 0;
+    const auto describe = [](KZemReader::KInfoRequest request, int) -> void* {
+        static const char* extensions[] = {"tea", nullptr};
+        return request == KZemReader::eInfoExtensions ? extensions : nullptr;
+    };
+    manager->GetIOPluginRegistry()->RegisterReader(nullptr, describe, first, count,
+                                                   [](KZemIOSettings&) { WaitForOtherThread(); });
+    auto* options = KZemStreamOptionsZemReader::Create(manager, "");
+    options->mOpeningTake = KZemShowOpeningTake("walk");
+    KZemIOSettings& settings = KZemIOSettings::IOSettingsRef();
+    settings.SetStringProp("Import|AdvOptGrp|FileFormat|Zem|Current_Take_Name", "run");
+    sWaits = true;
+    settings.FreeIOSettings();
+    KZemApplyChosenTake(*options);
+    EXPECT_TRUE(sHasWaited);
+}
+
+TEST_F(SdkManagerServices, OptionsOutliveAManagerThatEndsWhileTheLastOneUnloadsPlugins)
+{
+    KZemSdkManager* second = KZemSdkManager::Create();
+    // The first manager owns the options, but the second one can end last.
+    for (const bool isSecondLast : {false, true}) {
+        KZemSdkManager* last = isSecondLast ? second : manager;
+        KZemSdkManager* other = isSecondLast ? manager : second;
+        const KZemIOSettings* settings = &KZemIOSettings::IOSettingsRef();
+        auto strategy = std::make_unique<UnloadingStrategy>([=] {
+            other->Destroy();
+            ASSERT_TRUE(KZemIOSettings::IsIOSettingsAllocated());
+            EXPECT_EQ(&KZemIOSettings::IOSettingsRef(), settings);
+            EXPECT_EQ(settings->GetZemSdkManager(), last);
+        });
+        strategy->Load({last, nullptr, nullptr});
+        KZemSdkManagerPrivate::Of(*last).mLoadingStrategies.push_back(strategy.release());
+        last->Destroy();
+        EXPECT_FALSE(KZemIOSettings::IsIOSettingsAllocated());
+        manager = KZemSdkManager::Create();
+        second = KZemSdkManager::Create();
+    }
+    second->Destroy();
+}
+
+TEST_F(SdkManagerServices, ObjectsConnectedToTheOptionsCanWaitForAnotherThreadWhenTheLastManagerEnds)
+{
+    using harbour::Buoy;
+    Buoy::ClassId = manager->Internal_RegisterZemClass("Buoy", KZemObject::ClassId,
+                                                       &KZemObjectBinding<Buoy>::CreateFunction);
+    KZemIOSettings::IOSettingsRef().ConnectSrcObject(Buoy::Create(manager, ""));
+    Buoy::sOnDisconnect = WaitForOtherThread;
+    sWaits = true;
+    std::exchange(manager, nullptr)->Destroy();
+    EXPECT_TRUE(sHasWaited);
+}

@@ -1,0 +1,122 @@
+#include "zemfilesdk/io/thread_options_p.h"
+
+#include <future>
+#include <set>
+#include <string>
+
+#include "tests/attributes/manager_fixture.h"
+#include "tests/temporary_folder.h"
+#include "zemfilesdk/io/exporter.h"
+#include "zemfilesdk/io/io_plugin_registry.h"
+#include "zemfilesdk/io/io_settings.h"
+#include "zemfilesdk/io/stream_options.h"
+#include "zemfilesdk/property/typed_property.h"
+#include "zemfilesdk/scene/scene.h"
+#include "zemfilesdk/shading/materials/texture.h"
+#include "zemfilesdk/zemioplugins/native/io_settings_p.h"
+
+using namespace zemsdk_vq_infra;
+
+namespace {
+
+constexpr const char* kEmbedded = "Export|AdvOptGrp|Zem|EMBEDDED";
+
+using ThreadOptions = ManagerFixture;
+
+bool EmbedsMedia()
+{
+    return KZemIOSettings::IOSettingsRef().GetBoolProp(kEmbedded, false);
+}
+
+template <class Action>
+auto InOtherThread(Action action)
+{
+    return std::async(std::launch::async, action).get();
+}
+
+}  // namespace
+
+TEST_F(ThreadOptions, OnlyTheExportingThreadSeesTheDefaultsOfTheWriter)
+{
+    const TemporaryFolder folder;
+    KZemScene* scene = KZemScene::Create(manager, "");
+    KZemTexture::Create(scene, "wood")->SetFileName(folder.Write("wood.png", "the image").c_str());
+    KZemExporter* exporter = KZemExporter::Create(manager, "");
+    const KZemIOPluginRegistry& formats = *manager->GetIOPluginRegistry();
+    exporter->SetFileFormat(formats.FindWriterIDByDescription("ZEM 7.0 binary (*.zem)"));
+
+    KZemStreamOptions* options = exporter->GetExportOptions();
+    KZemSdkManager* second = KZemSdkManager::Create();
+    EXPECT_TRUE(EmbedsMedia());
+    EXPECT_FALSE(InOtherThread(EmbedsMedia));
+
+    EXPECT_TRUE(InOtherThread([&] {
+        return exporter->Initialize((folder / "scene.zem").c_str()) && exporter->Export(scene, options) &&
+               EmbedsMedia();
+    }));
+    EXPECT_NE(folder.Read("scene.zem").find("the image"), std::string::npos);
+    EXPECT_FALSE(EmbedsMedia());
+    exporter->ReleaseExportOptions(options);
+    second->Destroy();
+}
+
+TEST_F(ThreadOptions, PropertiesHaveTheDefaultsOfTheWriterUntilItsOptionsAreReleased)
+{
+    KZemIOSettings& settings = KZemIOSettings::IOSettingsRef();
+    const KZemProperty embedded = settings.GetProperty(kEmbedded);
+    KZemExporter* exporter = KZemExporter::Create(manager, "");
+    exporter->SetFileFormat(
+        manager->GetIOPluginRegistry()->FindWriterIDByDescription("ZEM 7.0 binary (*.zem)"));
+    for (const bool isSetByHost : {false, true}) {
+        KZemStreamOptions* options = exporter->GetExportOptions();
+        EXPECT_TRUE(KZemGet<bool>(embedded));
+        EXPECT_TRUE(InOtherThread(EmbedsMedia));
+        if (isSetByHost) settings.SetBoolProp(kEmbedded, true);
+        exporter->ReleaseExportOptions(options);
+        EXPECT_EQ(KZemGet<bool>(embedded), isSetByHost);
+    }
+}
+
+TEST_F(ThreadOptions, HostsCanChangeTheSkippedPropertiesThatTheWriterGives)
+{
+    using Names = std::set<std::string>;
+    const KZemProperty list = KZemIOSettings::IOSettingsRef().GetProperty(kZemSkippedProperties);
+    const auto getSkipped = [] {
+        Names names;
+        const auto skipped = native::GetWriteSettings().mSkippedProperties;
+        for (auto name = skipped.Begin(); name != skipped.End(); ++name)
+            names.insert(name->GetValue().Buffer());
+        return names;
+    };
+    KZemExporter* exporter = KZemExporter::Create(manager, "");
+    exporter->SetFileFormat(
+        manager->GetIOPluginRegistry()->FindWriterIDByDescription("ZEM 7.0 binary (*.zem)"));
+    KZemStreamOptions* options = exporter->GetExportOptions();
+    EXPECT_EQ(getSkipped(), (Names{"thumbnail", "DescAbsoluteURL", "DescRelativeURL"}));
+    EXPECT_EQ(InOtherThread(getSkipped), Names());
+    ASSERT_EQ(KZemGet<KString>(list.GetChild()), "thumbnail");
+    list.GetChild().Set("", eZemString);
+    KZemProperty::Create(list, "#3", DTString).Set("mine", eZemString);
+    EXPECT_EQ(getSkipped(), (Names{"mine", "DescAbsoluteURL", "DescRelativeURL"}));
+    exporter->ReleaseExportOptions(options);
+    EXPECT_EQ(getSkipped(), Names{"mine"});
+}
+
+TEST_F(ThreadOptions, AnOptionThatTheHostSetsReplacesTheValueOfTheThread)
+{
+    constexpr const char* kSkipped = "Export|AdvOptGrp|Zem|Embedded_Skipped_Properties";
+    KZemThreadOptions outer;
+    outer.Set(kEmbedded, true);
+    {
+        KZemThreadOptions inner;
+        inner.Set(kEmbedded, false);
+        inner.SkipOnly({"thumbnail"});
+        EXPECT_FALSE(EmbedsMedia());
+        EXPECT_TRUE(KZemThreadOptions::FindSkipped());
+        KZemIOSettings::IOSettingsRef().SetStringProp(kSkipped, "mine");
+        EXPECT_FALSE(KZemThreadOptions::FindSkipped());
+    }
+    EXPECT_TRUE(EmbedsMedia());
+    KZemIOSettings::IOSettingsRef().SetBoolProp(kEmbedded, false);
+    EXPECT_FALSE(EmbedsMedia());
+}
