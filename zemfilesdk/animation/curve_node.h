@@ -12,6 +12,7 @@
 
 namespace zemsdk_vq_infra {
 
+class KChangeCounter;
 class KDataType;
 class KFCurveNode;
 class KFCurveNodeCandidateState;
@@ -414,6 +415,8 @@ private:
                                           bool createMissingChannels, bool withColor);
 
     friend class KFCurveLayerValues;
+    friend class KFCurveTemporaryRotationOrder;
+    friend ZEMSDK_API void KFCurveCountChangesIn(KFCurveNode& node, KChangeCounter& counter);
 
     class ChannelIndex;
     class ChannelReader;
@@ -475,6 +478,15 @@ private:
     static void Release(KFCurveNode*& node);
 
     void CallbackDeliver(bool lastFirst);
+
+    // Marks the cached values of nodes that are animated by this curve node as outdated.
+    void CountChange();
+    // Attaches everything that evaluation reads from here to the counter: curves, channels, layers and time
+    // warps.
+    void CountChangesIn(KChangeCounter& counter);
+    // The same for a part that joins this node, if the node itself is attached to a counter. Whatever the
+    // parts of an attached node are, they are attached too.
+    void CountChangesOf(KFCurveNode* part);
 
     // Layers. The type that evaluation goes by: a rotation only adds unless it has three, or four, channels
     // with one value each.
@@ -562,6 +574,7 @@ private:
     std::unique_ptr<KFCurveNodeCallbacks> mCallbacks;
     int mUserLockCount = 0;
     bool mUseQuaternion = false;
+    KChangeCounter* mChangeCounter = nullptr;  // Null until a node is evaluated from the curves.
 };
 
 // New nodes, to be ended with `Destroy` or by the node that they are added to.

@@ -109,6 +109,34 @@ void KFCurveGetRotationPoints(KFCurve* const* angles, int order, int key, KgeQua
 /// `KFCurve_SetTWSet`, which all threads share.
 void KFCurveSetReadTimeWarps(KSet* set);
 
+/// Makes the curve node, and all that it is evaluated from, count its changes in the counter of a cache. Call
+/// this before each evaluation for the cache: it costs nothing if the curve node already does so.
+ZEMSDK_API void KFCurveCountChangesIn(KFCurveNode& node, KChangeCounter& counter);
+
+/// Evaluates a rotation in another order while it exists. Unlike `KFCurveNode::SetRotationOrder`, this
+/// doesn't count as a change.
+class KFCurveTemporaryRotationOrder {
+public:
+    KFCurveTemporaryRotationOrder(KFCurveNode& node, int order)
+        : mNode(node), mOwnOrder(node.GetRotationOrder())
+    {
+        Set(order);
+    }
+    ~KFCurveTemporaryRotationOrder() { Set(mOwnOrder); }
+    KFCurveTemporaryRotationOrder(const KFCurveTemporaryRotationOrder&) = delete;
+    KFCurveTemporaryRotationOrder& operator=(const KFCurveTemporaryRotationOrder&) = delete;
+
+private:
+    void Set(int order)
+    {
+        if (mNode.mRotationOrder == order) return;
+        for (KFCurveNode* layer = &mNode; layer; layer = layer->mNextLayer) layer->mRotationOrder = order;
+    }
+
+    KFCurveNode& mNode;
+    const int mOwnOrder;
+};
+
 /// What `KFCURVE_BreakTangents` does to one key. The step is above 0.
 void KFCurveBreakTangent(KFCurve& curve, int index, const KFCurve& reference, KTime step, double tolerance);
 

@@ -62,6 +62,8 @@ public:
 
 private:
     KZemObject* GetNode() const;
+    /// Changes with the connections of the node.
+    uint64_t GetVersion() const;
 
     const KZemLayerElement& mElement;
     int mInstance = 0;

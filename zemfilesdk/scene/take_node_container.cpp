@@ -7,6 +7,7 @@
 #include "zemfilesdk/animation/curve_node.h"
 #include "zemfilesdk/base/error.h"
 #include "zemfilesdk/core/class_binding.h"
+#include "zemfilesdk/core/node_changes_p.h"
 #include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/scene/take_index_p.h"
 
@@ -150,7 +151,7 @@ KZemTakeNode* KZemTakeNodeContainer::CreateTakeNode(const char* name)
     takeNode->mContainer = this;
     KZemTakeIndex::NoteAppended(*this);
     // The current index, or the name of the scene's current take, may lead to it.
-    KFCurve_CountChange();
+    KZemGetNodeChanges(*this).Count();
     // The scene has chosen it before the object had it.
     if (model && IsChosenByScene(*takeNode)) SetCurrentIndex(GetTakeNodeCount() - 1);
     return takeNode;
@@ -217,7 +218,7 @@ void KZemTakeNodeContainer::NoteRenamed(const KZemTakeNode& take)
 
 void KZemTakeNodeContainer::SetCurrentIndex(int index)
 {
-    if (index != mCurrentTakeNodeIndex) KFCurve_CountChange();
+    if (index != mCurrentTakeNodeIndex) KZemGetNodeChanges(*this).Count();
     mCurrentTakeNodeIndex = index;
 }
 
