@@ -236,13 +236,13 @@ TEST(CurveNodeEvaluation, NeverCountsAsAChange)
 {
     const NodePtr node = MakeTurning(0, KFCURVE_INTERP_CUBIC, KFCURVE_TAN_AUTO, 1);
     node->CreateLayerAt(1);
-    const auto cache = KChangeCounter::Create();
-    KFCurveCountChangesIn(*node, *cache);
-    const uint64_t before = cache->GetVersion();
+    const auto counter = KChangeCounter::Create();
+    KFCurveAttachTo(*node, *counter);
+    const uint64_t before = counter->GetVersion();
     for (const double time : {0.0, 0.3, 1.0}) {
         for (const bool candidate : {false, true}) Evaluate(*node, time, candidate);
     }
-    EXPECT_EQ(cache->GetVersion(), before);
+    EXPECT_EQ(counter->GetVersion(), before);
 
     const std::vector<double> angles(3);
     const std::pair<const char*, std::function<void()>> changes[] = {
@@ -255,8 +255,8 @@ TEST(CurveNodeEvaluation, NeverCountsAsAChange)
         {"keys", [&] { node->KeyAppend(Seconds(100), angles.data()); }},
     };
     for (const auto& change : changes) {
-        const uint64_t count = cache->GetVersion();
+        const uint64_t count = counter->GetVersion();
         change.second();
-        EXPECT_GT(cache->GetVersion(), count) << change.first;
+        EXPECT_GT(counter->GetVersion(), count) << change.first;
     }
 }

@@ -311,16 +311,17 @@ TEST(Curve, OutdatesCachesWhenItsValuesChange)
     KFCurve& curve = *KFCurveCreate();
     node.FCurveSet(&curve);
     Fill(curve, 2);
-    const auto cache = KChangeCounter::Create();
-    KFCurveCountChangesIn(node, *cache);
-    const auto changes = [&cache](auto&& change) {
-        const uint64_t before = cache->GetVersion();
+    const auto counter = KChangeCounter::Create();
+    KFCurveAttachTo(node, *counter);
+    const auto changes = [&counter](auto&& change) {
+        const uint64_t before = counter->GetVersion();
         change();
-        return cache->GetVersion() > before;
+        return counter->GetVersion() > before;
     };
     EXPECT_TRUE(changes([&] { curve.KeySetValue(0, 1.0f); }));
     EXPECT_TRUE(changes([&] { curve.SetValue(1.0f); }));
     EXPECT_TRUE(changes([&] { curve.SetPostExtrapolationCount(3); }));
+    EXPECT_TRUE(changes([&] { *curve.KeyGetDataPtr(0) = 1; }));
     EXPECT_TRUE(changes([&] { curve.KeyClear(); }));
     Fill(curve, 2);
     EXPECT_FALSE(changes([&] { curve.KeySetSelected(0, true); }));

@@ -132,6 +132,32 @@ TEST_F(NodeChanges, OutdateCachedValuesInEveryThreadAndManager)
     }
 }
 
+TEST_F(NodeChanges, OfTheTakesOfANodeOutdateCachedValues)
+{
+    KZemNode& node = *scene.child;
+    const char* const names[] = {"A", "B", "C", "D"};
+    for (int i = 0; i < 4; ++i) {
+        node.CreateTakeNode(names[i]);
+        node.mLclTranslation.GetKFCurve("X", names[i])->KeySetValue(0, float(10 * i));
+    }
+    node.SetCurrentTakeNode("A");
+    scene.Evaluate();
+    const std::pair<const char*, std::function<void()>> changes[] = {
+        {"rename another take to the current name", [&] { node.GetTakeNode(3)->SetName("A"); }},
+        {"choose one of two takes with the same name",
+         [&] { node.GetTakeNode(4)->SetName("B"), node.SetCurrentTakeNode("B"); }},
+        {"remove it", [&] { node.RemoveTakeNode("B"); }},
+    };
+    for (const auto& [what, change] : changes) {
+        const double before = scene.Evaluate();
+        change();
+        const double after = scene.Evaluate();
+        EXPECT_NE(after, before) << what;
+        KZemGetNodeChanges(node).Count();
+        EXPECT_EQ(after, scene.Evaluate()) << what;
+    }
+}
+
 TEST_F(NodeChanges, OfAParentOrOriginalInAnotherManagerOutdateCachedValues)
 {
     for (const bool isOriginal : {false, true}) {

@@ -197,8 +197,14 @@ public:
         return InternalKeyGetPtr(index)->GetDataDouble(data);
     }
     void KeySetDataDouble(int index, int data, double value);
-    /// Good until the curve gets more keys.
-    float* KeyGetDataPtr(int index) { return InternalKeyGetPtr(index)->GetDataPtr(); }
+    /// Returns the data of a key. The pointer is valid until the curve gets more keys. Call the function
+    /// again before each change through the pointer: otherwise, nodes can keep matrices from before the
+    /// change.
+    float* KeyGetDataPtr(int index)
+    {
+        CountChange();
+        return InternalKeyGetPtr(index)->GetDataPtr();
+    }
     const float* KeyGetDataPtr(int index) const { return InternalKeyGetPtr(index)->GetDataPtr(); }
     void KeyMultTangeant(int index, float factor);
 

@@ -139,7 +139,7 @@ int KFCurveNode::Add(KFCurveNode* node)
     // Whoever adds a node goes on with it as a part of the tree.
     if (index < 0) throw std::bad_alloc();
     if (!GetContainerType()) node->SetParent(this);
-    CountChangesOf(node);
+    AttachPart(node);
     CountChange();
     return index;
 }
@@ -150,7 +150,7 @@ int KFCurveNode::SortedAdd(KFCurveNode* node)
     while (index < GetCount() && KCompareNoCase(node->GetName(), Get(index)->GetName()) > 0) ++index;
     index = mChildren.InsertAt(index, node);
     if (index < 0) throw std::bad_alloc();
-    CountChangesOf(node);
+    AttachPart(node);
     CountChange();
     mChannelIndex.reset();
     return index;
@@ -625,26 +625,26 @@ void KFCurveNode::CountChange()
     if (mChangeCounter) mChangeCounter->Count();
 }
 
-void KFCurveNode::CountChangesIn(KChangeCounter& counter)
+void KFCurveNode::AttachTo(KChangeCounter& counter)
 {
     KChangeCounter* current = &counter;
     for (KFCurveNode* layer = this; layer && current->Attach(layer->mChangeCounter);
          layer = layer->mNextLayer) {
         current = layer->mChangeCounter;
         if (layer->mCurve) current->Attach(layer->mCurve->mChangeCounter);
-        if (layer->mTimeWarp) layer->mTimeWarp->CountChangesIn(*current);
-        for (int i = 0, count = layer->GetCount(); i < count; ++i) layer->Get(i)->CountChangesIn(*current);
+        if (layer->mTimeWarp) layer->mTimeWarp->AttachTo(*current);
+        for (int i = 0, count = layer->GetCount(); i < count; ++i) layer->Get(i)->AttachTo(*current);
     }
 }
 
-void KFCurveNode::CountChangesOf(KFCurveNode* part)
+void KFCurveNode::AttachPart(KFCurveNode* part)
 {
-    if (mChangeCounter && part) part->CountChangesIn(*mChangeCounter);
+    if (mChangeCounter && part) part->AttachTo(*mChangeCounter);
 }
 
-void KFCurveCountChangesIn(KFCurveNode& node, KChangeCounter& counter)
+void KFCurveAttachTo(KFCurveNode& node, KChangeCounter& counter)
 {
-    node.CountChangesIn(counter);
+    node.AttachTo(counter);
 }
 
 void KFCurveNode::CallbackDeliver(bool lastFirst)

@@ -416,7 +416,7 @@ private:
 
     friend class KFCurveLayerValues;
     friend class KFCurveTemporaryRotationOrder;
-    friend ZEMSDK_API void KFCurveCountChangesIn(KFCurveNode& node, KChangeCounter& counter);
+    friend ZEMSDK_API void KFCurveAttachTo(KFCurveNode& node, KChangeCounter& counter);
 
     class ChannelIndex;
     class ChannelReader;
@@ -481,12 +481,12 @@ private:
 
     // Marks the cached values of nodes that are animated by this curve node as outdated.
     void CountChange();
-    // Attaches everything that evaluation reads from here to the counter: curves, channels, layers and time
-    // warps.
-    void CountChangesIn(KChangeCounter& counter);
-    // The same for a part that joins this node, if the node itself is attached to a counter. Whatever the
-    // parts of an attached node are, they are attached too.
-    void CountChangesOf(KFCurveNode* part);
+    // Attaches this node to the counter, with everything that it is evaluated from: curves, channels, layers
+    // and time warps.
+    void AttachTo(KChangeCounter& counter);
+    // Attaches a new part of this node to the node's counter, if the node has one. Every function that adds
+    // a part calls this, because `AttachTo` skips nodes that are attached already.
+    void AttachPart(KFCurveNode* part);
 
     // Layers. The type that evaluation goes by: a rotation only adds unless it has three, or four, channels
     // with one value each.

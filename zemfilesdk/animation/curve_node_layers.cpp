@@ -98,7 +98,7 @@ void KFCurveNode::LayerSet(KFCurveNode* layer, bool deleteOld)
         before->CountChange();
     }
     for (KFCurveNode* added = layer; added; added = added->mNextLayer) added->CopyRotationUse(*this);
-    CountChangesOf(layer);
+    AttachPart(layer);
     CountChange();
     if (deleteOld) Release(old);
     ObjectLayerGet()->CallbackAddEvent(KFCURVENODE_EVENT_LAYER);
@@ -125,7 +125,7 @@ KFCurveNode* KFCurveNode::LayerMake(int layerId)
 void KFCurveNode::LayerLink(KFCurveNode* layer)
 {
     layer->mNextLayer = std::exchange(mNextLayer, layer);
-    CountChangesOf(layer);
+    AttachPart(layer);
     CountChange();
     ObjectLayerGet()->CallbackAddEvent(KFCURVENODE_EVENT_LAYER);
 }
@@ -252,7 +252,7 @@ void KFCurveNode::TimeWarpSet(KFCurveNode* timeWarp)
     if (timeWarp == mTimeWarp || LeadsTo(timeWarp, this)) return;
     KFCurveNode* old = std::exchange(mTimeWarp, timeWarp);
     if (timeWarp) timeWarp->IncReferenceCount();
-    CountChangesOf(timeWarp);
+    AttachPart(timeWarp);
     Release(old);
     CallbackAddEvent(KFCURVENODE_EVENT_TIMEWARP);
 }

@@ -109,12 +109,12 @@ void KFCurveGetRotationPoints(KFCurve* const* angles, int order, int key, KgeQua
 /// `KFCurve_SetTWSet`, which all threads share.
 void KFCurveSetReadTimeWarps(KSet* set);
 
-/// Makes the curve node, and all that it is evaluated from, count its changes in the counter of a cache. Call
-/// this before each evaluation for the cache: it costs nothing if the curve node already does so.
-ZEMSDK_API void KFCurveCountChangesIn(KFCurveNode& node, KChangeCounter& counter);
+/// Attaches the curve node, and everything that it is evaluated from, to the counter of a cache. Call this
+/// before you evaluate the node for the cache. If the node is attached already, this returns at once.
+ZEMSDK_API void KFCurveAttachTo(KFCurveNode& node, KChangeCounter& counter);
 
-/// Evaluates a rotation in another order while it exists. Unlike `KFCurveNode::SetRotationOrder`, this
-/// doesn't count as a change.
+/// Sets the rotation order of a curve node, and restores it in the destructor. Unlike
+/// `KFCurveNode::SetRotationOrder`, this doesn't count as a change.
 class KFCurveTemporaryRotationOrder {
 public:
     KFCurveTemporaryRotationOrder(KFCurveNode& node, int order)

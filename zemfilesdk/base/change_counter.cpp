@@ -8,17 +8,17 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-/// Each counter starts this far after the previous one, which is more than any program counts.
+/// Counters start 2^48 apart, so that two of them never reach the same count.
 constexpr int kRangeBits = 48;
 
-std::atomic<uint64_t> gCounters{0};
+std::atomic<uint64_t> gCreatedCount{0};
 KChangeCounter* gFirstUnused = nullptr;
 
 }  // namespace
 
 KChangeCounter KChangeCounter::sCommon(1);
 
-KChangeCounter::KChangeCounter() : mCount(++gCounters << kRangeBits) {}
+KChangeCounter::KChangeCounter() : mCount(++gCreatedCount << kRangeBits) {}
 
 KChangeCounter::KOwner KChangeCounter::Create()
 {

@@ -9,19 +9,19 @@
 
 namespace zemsdk_vq_infra {
 
-/// Counts changes, so that a cache knows when its values are outdated. A cache stores the version with its
-/// values, and makes them anew when the version has grown.
+/// Counts the changes of everything that a cache depends on. The cache stores the version with its values,
+/// and computes them again when the version is different.
 ///
-/// Each cache has a counter of its own: threads that change other data don't outdate it. What a cache reads
-/// is attached to the counter. An object that is attached to two counters counts in the common one instead,
-/// which is a part of every version.
+/// Each cache has its own counter, so it stays valid while other threads change other data. The objects that
+/// a cache reads are attached to its counter. An object that two caches read is attached to the common
+/// counter instead, which is part of the version of every counter.
 class ZEMSDK_API KChangeCounter {
 public:
     KChangeCounter();
     KChangeCounter(const KChangeCounter&) = delete;
     KChangeCounter& operator=(const KChangeCounter&) = delete;
 
-    /// Counters are reused, never freed: objects may stay attached for longer than the cache exists.
+    /// Counters are reused, never freed: objects can stay attached after the cache is destroyed.
     struct KRecycle {
         void operator()(KChangeCounter* counter) const;
     };
@@ -38,8 +38,8 @@ public:
 
     void Count() { mCount.fetch_add(1, std::memory_order_relaxed); }
 
-    /// Attaches an object, which has the pointer `attached` to the counter for its changes. Returns false if
-    /// the object already counts for this cache.
+    /// Attaches an object, whose pointer to its counter is `attached`. Returns false if the object already
+    /// counts its changes in this counter or in the common one.
     bool Attach(KChangeCounter*& attached)
     {
         if (attached == this || attached == &sCommon) return false;
@@ -54,7 +54,7 @@ private:
 
     static KChangeCounter sCommon;
 
-    /// In a cache line of its own: each thread writes to another counter.
+    /// Has its own cache line, since threads write to different counters at the same time.
     alignas(kCacheLine) std::atomic<uint64_t> mCount;
     KChangeCounter* mNextUnused = nullptr;
 };

@@ -245,7 +245,7 @@ private:
     bool mWatchesItems = false;
     /// How many materials and textures had been destroyed when the items were last looked through.
     mutable uint64_t mDestroyedSeen = 0;
-    /// Counts changes of the items. Null until a search for materials and textures reads them.
+    /// Counts changes of the items. Null until `KZemIsInLayers` reads them.
     mutable KChangeCounter* mItemChanges = nullptr;
 };
 

@@ -62,7 +62,7 @@ public:
 
 private:
     KZemObject* GetNode() const;
-    /// Changes with the connections of the node.
+    /// Returns a number that is different after each change of the node's connections.
     uint64_t GetVersion() const;
 
     const KZemLayerElement& mElement;

@@ -38,14 +38,14 @@ constexpr KComponent kTranslation = {&KZemNode::mLclTranslation, &KZemTRSCache::
 constexpr KComponent kRotation = {&KZemNode::mLclRotation, &KZemTRSCache::mRotation, "Lcl Rotation", "R"};
 constexpr KComponent kScaling = {&KZemNode::mLclScaling, &KZemTRSCache::mScaling, "Lcl Scaling", "S"};
 
-/// Returns the channel itself or, if it has another name, the one of that name below it.
+/// Returns `channel` if it has the name, otherwise its descendant with the name, or null.
 KFCurveNode* FindNamed(KFCurveNode* channel, const char* name)
 {
     return channel && std::strcmp(channel->GetName(), name) != 0 ? channel->FindRecursive(name) : channel;
 }
 
-/// Returns the curves of the component in the node's current take, or null. Whatever this depends on is
-/// attached to `changes`.
+/// Returns the curves of the component in the node's current take, or null. Attaches the whole take to
+/// `changes`.
 KFCurveNode* FindCurves(const KZemNode& node, const KComponent& component, KChangeCounter& changes)
 {
     const KZemTakeNode* current = KZemFindCurrentTake(node);
@@ -53,7 +53,7 @@ KFCurveNode* FindCurves(const KZemNode& node, const KComponent& component, KChan
     const KZemTakeNode* take = current ? KZemFindTake(node, current->GetName()) : nullptr;
     if (!take) return nullptr;
     KFCurveNode& root = *take->GetKFCurveNode();
-    KFCurveCountChangesIn(root, changes);
+    KFCurveAttachTo(root, changes);
     return FindNamed(KZemFindChannel(root, node.*component.mProperty, component.mPropertyName),
                      component.mChannel);
 }

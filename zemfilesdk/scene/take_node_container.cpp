@@ -86,6 +86,8 @@ void KZemTakeNodeContainer::DestroyTakeNode(int index)
     // Its curves tell their callbacks that they go, and these must not find it any more.
     const KZemTakeNode* takeNode = mTakeNodes[index];
     mTakeNodes.RemoveAt(index);
+    // The current index can now lead to another take.
+    KZemGetNodeChanges(*this).Count();
     delete takeNode;
 }
 
@@ -212,6 +214,8 @@ bool KZemTakeNodeContainer::IsChosenByScene(const KZemTakeNode& take) const
 
 void KZemTakeNodeContainer::NoteRenamed(const KZemTakeNode& take)
 {
+    // The current take can now share its name with another one, which is evaluated instead.
+    KZemGetNodeChanges(*this).Count();
     if (mCurrentTakeNodeIndex == kDefaultIndex && IsChosenByScene(take))
         SetCurrentIndex(FindTakeNodeIndex(take.GetName()));
 }
