@@ -6,6 +6,8 @@
 #include <new>
 
 #include "tests/animation/curve_node_helpers.h"
+#include "zemfilesdk/animation/curve_node_p.h"
+#include "zemfilesdk/base/change_counter_p.h"
 #include "zemfilesdk/math/kernel_types.h"
 
 using namespace zemsdk_vq_infra;
@@ -234,11 +236,13 @@ TEST(CurveNodeEvaluation, NeverCountsAsAChange)
 {
     const NodePtr node = MakeTurning(0, KFCURVE_INTERP_CUBIC, KFCURVE_TAN_AUTO, 1);
     node->CreateLayerAt(1);
-    const uint64_t before = KFCurve_GetChangeCount();
+    const auto counter = KChangeCounter::Create();
+    KFCurveAttachTo(*node, *counter);
+    const uint64_t before = counter->GetVersion();
     for (const double time : {0.0, 0.3, 1.0}) {
         for (const bool candidate : {false, true}) Evaluate(*node, time, candidate);
     }
-    EXPECT_EQ(KFCurve_GetChangeCount(), before);
+    EXPECT_EQ(counter->GetVersion(), before);
 
     const std::vector<double> angles(3);
     const std::pair<const char*, std::function<void()>> changes[] = {
@@ -251,8 +255,8 @@ TEST(CurveNodeEvaluation, NeverCountsAsAChange)
         {"keys", [&] { node->KeyAppend(Seconds(100), angles.data()); }},
     };
     for (const auto& change : changes) {
-        const uint64_t count = KFCurve_GetChangeCount();
+        const uint64_t count = counter->GetVersion();
         change.second();
-        EXPECT_GT(KFCurve_GetChangeCount(), count) << change.first;
+        EXPECT_GT(counter->GetVersion(), count) << change.first;
     }
 }

@@ -304,6 +304,27 @@ TEST_F(NodeMoves, LeaveATextureInTheLayersOfWhoStays)
     EXPECT_EQ(texture->GetDocument(), to);
 }
 
+TEST_F(NodeMoves, LeaveATextureThatWasJustAddedToAMeshWithOthers)
+{
+    const auto paint = [](KZemMesh* mesh, KZemTexture* texture) {
+        mesh->AT(texture, 0, KZemLayerElement::eDiffuseTextures);
+    };
+    KZemTexture* const textures[] = {KZemTexture::Create(from, ""), KZemTexture::Create(from, "")};
+    KZemNode* nodes[2];
+    for (int i = 0; i < 2; ++i) {
+        auto* mesh = KZemMesh::Create(from, "");
+        paint(mesh, textures[i]);
+        nodes[i] = AddNode("", mesh);
+    }
+    auto* staying = KZemMesh::Create(from, "");
+    // The first move searches the layers of all meshes, the second one has to notice the change.
+    for (int i = 0; i < 2; ++i) {
+        paint(staying, textures[i]);
+        target->AddChild(nodes[i]);
+        EXPECT_EQ(textures[i]->GetDocument(), from) << i;
+    }
+}
+
 TEST_F(NodeMoves, TakeAPictureAlongThatOnlySpareMaterialsShowToo)
 {
     KZemSurfaceMaterial* materials[5];

@@ -8,6 +8,7 @@
 
 #include "zemfilesdk/animation/curve.h"
 #include "zemfilesdk/animation/curve_node.h"
+#include "zemfilesdk/core/node_changes_p.h"
 #include "zemfilesdk/scene/node_attribute.h"
 #include "zemfilesdk/shading/materials/surface_material.h"
 
@@ -211,9 +212,9 @@ TEST_F(NodeTest, WhatMovesANodeIsCounted)
         {"reading", [&] { a->mLclTranslation.Get(), root->GetChildCount(true); }, false},
     };
     for (const auto& test : cases) {
-        const uint64_t before = KFCurve_GetChangeCount();
+        const uint64_t before = KZemGetNodeChanges(*a).GetVersion();
         test.change();
-        EXPECT_EQ(KFCurve_GetChangeCount() != before, test.counts) << test.what;
+        EXPECT_EQ(KZemGetNodeChanges(*a).GetVersion() != before, test.counts) << test.what;
     }
 }
 

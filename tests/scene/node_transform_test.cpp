@@ -8,6 +8,7 @@
 #include "zemfilesdk/animation/curve.h"
 #include "zemfilesdk/animation/curve_node.h"
 #include "zemfilesdk/animation/transform.h"
+#include "zemfilesdk/core/node_changes_p.h"
 #include "zemfilesdk/scene/global_settings.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/node_limits.h"
@@ -272,10 +273,10 @@ TEST_F(NodeTransformTest, QuaternionsFollowTheOrderOfTheNode)
         EXPECT_CLOSE(Block(child->GetGlobalFromCurrentTake(Seconds(1))), a.slerp(0.5, b).toRotationMatrix(),
                      1e-6);
 
-        const uint64_t changes = KFCurve_GetChangeCount();
+        const uint64_t changes = KZemGetNodeChanges(*node).GetVersion();
         child->GetGlobalFromCurrentTake(Seconds(1.5), kSource, true);
         child->GetGlobalFromDefaultTake(kDestination);
-        EXPECT_EQ(KFCurve_GetChangeCount(), changes);
+        EXPECT_EQ(KZemGetNodeChanges(*node).GetVersion(), changes);
     }
 }
 

@@ -11,6 +11,7 @@
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/core/document.h"
 #include "zemfilesdk/core/evaluation_info.h"
+#include "zemfilesdk/core/node_changes_p.h"
 #include "zemfilesdk/geometry/mesh.h"
 #include "zemfilesdk/property/legacy_data_type.h"
 #include "zemfilesdk/property/typed_property.h"
@@ -224,12 +225,12 @@ TEST_F(Takes, AmongManyEachIsFoundByTheNameThatItHasNow)
 TEST_F(Takes, ChoosingAnotherCountsAsAChangeAndEvaluatingACurveDoesNot)
 {
     actor->translation.CreateKFCurveNode("Walk");
-    uint64_t count = KFCurve_GetChangeCount();
+    uint64_t count = KZemGetNodeChanges(*actor).GetVersion();
     actor->SetCurrentTakeNode("Walk");
-    EXPECT_GT(KFCurve_GetChangeCount(), count);
-    count = KFCurve_GetChangeCount();
+    EXPECT_GT(KZemGetNodeChanges(*actor).GetVersion(), count);
+    count = KZemGetNodeChanges(*actor).GetVersion();
     actor->translation.GetKFCurve("X")->Evaluate(Seconds(1));
-    EXPECT_EQ(KFCurve_GetChangeCount(), count);
+    EXPECT_EQ(KZemGetNodeChanges(*actor).GetVersion(), count);
 }
 
 TEST_F(Takes, ChannelsHaveTheShapeAndValueOfTheirProperty)

@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "zemfilesdk/animation/curve_p.h"
+#include "zemfilesdk/base/change_counter_p.h"
 #include "zemfilesdk/base/memory.h"
 #include "zemfilesdk/fileio/engine.h"
 
@@ -35,7 +36,6 @@ KFCurveKey* const kBlankBlocks[kStepSize / sizeof(KFCurveKey*)] = {const_cast<KF
 KFCurveKey** const kNoBlocks = const_cast<KFCurveKey**>(kBlankBlocks);
 
 std::atomic<uint32_t> gRecordingMemory{0};
-std::atomic<uint64_t> gChangeCount{0};
 
 int GetSteps(int keyCount)
 {
@@ -81,16 +81,6 @@ void WidenFew(int index, KFCurveKey**& blocks, int32_t& capacity)
 
 }  // namespace
 
-uint64_t KFCurve_GetChangeCount()
-{
-    return gChangeCount.load(std::memory_order_relaxed);
-}
-
-void KFCurve_CountChange()
-{
-    gChangeCount.fetch_add(1, std::memory_order_relaxed);
-}
-
 KFCurve* KFCurveCreate()
 {
     return new KFCurve;
@@ -135,7 +125,7 @@ void KFCurve::Destroy()
 void KFCurve::SetValue(float value)
 {
     mValue = value;
-    KFCurve_CountChange();
+    CountChange();
 }
 
 void KFCurve::SetColor(const float* color)
@@ -472,11 +462,16 @@ void KFCurve::CallbackClear()
 
 void KFCurve::CallbackAddEvent(int what, int index)
 {
-    if (what & ~KFCURVE_EVENT_SELECTION) KFCurve_CountChange();
+    if (what & ~KFCURVE_EVENT_SELECTION) CountChange();
     if (!mEventsEnabled) return;
     mPendingEvent.Add(what, index);
     mUpdateId += what & KFCURVE_EVENT_SELECTION ? 0x10000 : 1;
     if (mCallbacksEnabled) CallbackDeliver();
+}
+
+void KFCurve::CountChange()
+{
+    if (mChangeCounter) mChangeCounter->Count();
 }
 
 void KFCurve::CallbackDeliver()

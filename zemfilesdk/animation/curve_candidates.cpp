@@ -272,7 +272,7 @@ bool KFCurve::CandidateClear()
 bool KFCurve::CandidateSet(KTime time, double value)
 {
     CandidateStore(time, value, true);
-    KFCurve_CountChange();
+    CountChange();
     return true;
 }
 

@@ -102,7 +102,7 @@ int KFCurve::KeyAppendFast(KTime time, float value)
     const int index = mKeyCount++;
     *InternalKeyGetPtr(index) = key;
     ++mUpdateId;
-    KFCurve_CountChange();
+    CountChange();
     return index;
 }
 

@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "zemfilesdk/animation/curve_node_p.h"
+#include "zemfilesdk/base/change_counter_p.h"
 #include "zemfilesdk/property/legacy_data_type.h"
 
 namespace zemsdk_vq_infra {
@@ -127,7 +128,7 @@ void KFCurveNode::Clear()
     }
     mObjectLayer.reset();
     Release(mTimeWarp);
-    KFCurve_CountChange();
+    CountChange();
 }
 
 // The tree.
@@ -138,7 +139,8 @@ int KFCurveNode::Add(KFCurveNode* node)
     // Whoever adds a node goes on with it as a part of the tree.
     if (index < 0) throw std::bad_alloc();
     if (!GetContainerType()) node->SetParent(this);
-    KFCurve_CountChange();
+    AttachPart(node);
+    CountChange();
     return index;
 }
 
@@ -148,7 +150,8 @@ int KFCurveNode::SortedAdd(KFCurveNode* node)
     while (index < GetCount() && KCompareNoCase(node->GetName(), Get(index)->GetName()) > 0) ++index;
     index = mChildren.InsertAt(index, node);
     if (index < 0) throw std::bad_alloc();
-    KFCurve_CountChange();
+    AttachPart(node);
+    CountChange();
     mChannelIndex.reset();
     return index;
 }
@@ -160,7 +163,7 @@ void KFCurveNode::Remove(int index)
     if (!GetContainerType()) node->SetParent(nullptr);
     mChildren.RemoveAt(index);
     mChannelIndex.reset();
-    KFCurve_CountChange();
+    CountChange();
 }
 
 void KFCurveNode::Delete(int index)
@@ -220,7 +223,7 @@ void KFCurveNode::Delete(KFCurveNode* node)
     const int index = Find(node);
     if (index >= 0) mChildren.RemoveAt(index);
     mChannelIndex.reset();
-    KFCurve_CountChange();
+    CountChange();
     delete node;
 }
 
@@ -367,8 +370,10 @@ void KFCurveNode::SetVisibility(bool visible, bool recursive, bool recurseLayers
 
 void KFCurveNode::SetRotationOrder(int order)
 {
-    for (KFCurveNode* layer = this; layer; layer = layer->mNextLayer) layer->mRotationOrder = order;
-    KFCurve_CountChange();
+    for (KFCurveNode* layer = this; layer; layer = layer->mNextLayer) {
+        layer->mRotationOrder = order;
+        layer->CountChange();
+    }
 }
 
 void KFCurveNode::SetUseQuaternion(bool on, bool isOwn)
@@ -376,6 +381,7 @@ void KFCurveNode::SetUseQuaternion(bool on, bool isOwn)
     for (KFCurveNode* layer = this; layer; layer = layer->mNextLayer) {
         layer->mUseQuaternion = on;
         layer->SetFlag(eFlagOwnQuaternion, isOwn ? int(eFlagOwnQuaternion) : 0);
+        layer->CountChange();
     }
     ObjectLayerGet()->CandidateClear(0, true);
     ObjectLayerGet()->CallbackAddEvent(KFCURVENODE_EVENT_LAYER);
@@ -386,6 +392,7 @@ void KFCurveNode::CopyRotationUse(const KFCurveNode& other)
     mRotationOrder = other.mRotationOrder;
     mUseQuaternion = other.mUseQuaternion;
     SetFlag(eFlagOwnQuaternion, int(other.mFlags & eFlagOwnQuaternion));
+    CountChange();
 }
 
 void KFCurveNode::UserLockAdd()
@@ -410,6 +417,7 @@ KFCurve* KFCurveNode::FCurveSet(KFCurve* curve, bool destroyOldCurve)
 {
     if (curve == mCurve) return nullptr;
     KFCurve* old = std::exchange(mCurve, curve);
+    if (mChangeCounter && curve) mChangeCounter->Attach(curve->mChangeCounter);
     if (old && destroyOldCurve) std::exchange(old, nullptr)->Destroy();
     CallbackAddEvent(KFCURVENODE_EVENT_CURVE);
     return old;
@@ -588,7 +596,7 @@ void KFCurveNode::CallbackClear()
 
 void KFCurveNode::CallbackAddEvent(int what)
 {
-    if (what & ~KFCURVENODE_EVENT_VISIBILITY) KFCurve_CountChange();
+    if (what & ~KFCURVENODE_EVENT_VISIBILITY) CountChange();
     if (!mCallbacks) return;
     mCallbacks->mPendingEvent.Add(what);
     ++mNodeUpdateId;
@@ -610,6 +618,33 @@ int KFCurveNode::GetValuesUpdateId() const
     VisitCurves(*this, nullptr, true,
                 [&sum](const KFCurve& curve) { sum += uint32_t(curve.GetValuesUpdateId()); });
     return int(sum);
+}
+
+void KFCurveNode::CountChange()
+{
+    if (mChangeCounter) mChangeCounter->Count();
+}
+
+void KFCurveNode::AttachTo(KChangeCounter& counter)
+{
+    KChangeCounter* current = &counter;
+    for (KFCurveNode* layer = this; layer && current->Attach(layer->mChangeCounter);
+         layer = layer->mNextLayer) {
+        current = layer->mChangeCounter;
+        if (layer->mCurve) current->Attach(layer->mCurve->mChangeCounter);
+        if (layer->mTimeWarp) layer->mTimeWarp->AttachTo(*current);
+        for (int i = 0, count = layer->GetCount(); i < count; ++i) layer->Get(i)->AttachTo(*current);
+    }
+}
+
+void KFCurveNode::AttachPart(KFCurveNode* part)
+{
+    if (mChangeCounter && part) part->AttachTo(*mChangeCounter);
+}
+
+void KFCurveAttachTo(KFCurveNode& node, KChangeCounter& counter)
+{
+    node.AttachTo(counter);
 }
 
 void KFCurveNode::CallbackDeliver(bool lastFirst)

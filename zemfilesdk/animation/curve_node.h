@@ -12,6 +12,7 @@
 
 namespace zemsdk_vq_infra {
 
+class KChangeCounter;
 class KDataType;
 class KFCurveNode;
 class KFCurveNodeCandidateState;
@@ -414,6 +415,8 @@ private:
                                           bool createMissingChannels, bool withColor);
 
     friend class KFCurveLayerValues;
+    friend class KFCurveTemporaryRotationOrder;
+    friend ZEMSDK_API void KFCurveAttachTo(KFCurveNode& node, KChangeCounter& counter);
 
     class ChannelIndex;
     class ChannelReader;
@@ -475,6 +478,15 @@ private:
     static void Release(KFCurveNode*& node);
 
     void CallbackDeliver(bool lastFirst);
+
+    // Marks the cached values of nodes that are animated by this curve node as outdated.
+    void CountChange();
+    // Attaches this node to the counter, with everything that it is evaluated from: curves, channels, layers
+    // and time warps.
+    void AttachTo(KChangeCounter& counter);
+    // Attaches a new part of this node to the node's counter, if the node has one. Every function that adds
+    // a part calls this, because `AttachTo` skips nodes that are attached already.
+    void AttachPart(KFCurveNode* part);
 
     // Layers. The type that evaluation goes by: a rotation only adds unless it has three, or four, channels
     // with one value each.
@@ -562,6 +574,7 @@ private:
     std::unique_ptr<KFCurveNodeCallbacks> mCallbacks;
     int mUserLockCount = 0;
     bool mUseQuaternion = false;
+    KChangeCounter* mChangeCounter = nullptr;  // Null until a node is evaluated from the curves.
 };
 
 // New nodes, to be ended with `Destroy` or by the node that they are added to.

@@ -68,7 +68,7 @@ const double* KFCurveNode::CandidateSet(KTime time, const double* values, int la
     }
     const double* channel = channels.Get() + (mCurve ? 1 : 0);
     for (int i = 0, children = GetCount(); i < children; ++i) channel = Get(i)->CandidateSet(time, channel);
-    KFCurve_CountChange();
+    CountChange();
     return end;
 }
 
@@ -102,6 +102,7 @@ void KFCurveNode::CandidateDropTotal()
     if (mCandidate.IsHeld()) {
         Candidate& candidate = mCandidate.Change();
         candidate.mSpecificMethod = candidate.mTotalMethod = eCandidateNone;
+        CountChange();
     }
     for (int i = 0, count = GetCount(); i < count; ++i) Get(i)->CandidateDropTotal();
 }
@@ -198,7 +199,7 @@ void KFCurveNode::CandidateClearLayer(bool clearSubLayers)
     for (KFCurveNode* layer = this; layer; layer = clearSubLayers ? layer->mNextLayer : nullptr) {
         if (layer->mCandidate.IsHeld()) {
             Candidate& candidate = layer->mCandidate.Change();
-            if (candidate.mIsSet && layer->IsCandidate()) KFCurve_CountChange();
+            if (candidate.mIsSet && layer->IsCandidate()) layer->CountChange();
             candidate.mSpecificMethod = candidate.mTotalMethod = eCandidateNone;
             candidate.mTime = KFCURVE_INFINITE_TIME;
             candidate.mIsSet = false;
@@ -434,7 +435,7 @@ void KFCurveNode::SetCandidateTotalValue(const double* values)
 void KFCurveNode::CandidateFieldSet()
 {
     mCandidate.Change().mIsSet = true;
-    KFCurve_CountChange();
+    CountChange();
 }
 
 // Snapshots.
@@ -492,6 +493,7 @@ void KFCurveNode::SetCandidateState(const KFCurveNodeCandidateState& state, bool
         std::copy_n(from->mTotalValue, kCandidateSize, candidate.mValues);
         candidate.mTime = from->mTotalTime;
         candidate.mIsSet = from->mTotalIsSet;
+        layer->CountChange();
         if (KFCurve* curve = layer->mCurve) {
             curve->CandidateStore(from->mSpecificTime, from->mSpecificValue, from->mSpecificIsSet);
             curve->SetValue(float(from->mCurveValue));
@@ -500,7 +502,6 @@ void KFCurveNode::SetCandidateState(const KFCurveNodeCandidateState& state, bool
             if (from->mChannels[i] && layer->Get(i)) layer->Get(i)->SetCandidateState(*from->mChannels[i]);
         }
     }
-    KFCurve_CountChange();
 }
 
 }  // namespace zemsdk_vq_infra

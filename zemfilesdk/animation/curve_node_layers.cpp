@@ -17,7 +17,7 @@ void KFCurveNode::SetMultiLayer(bool on)
 {
     SetFlag(eFlagMultiLayer, on ? int(eFlagMultiLayer) : 0);
     for (int i = 0, count = GetCount(); i < count; ++i) Get(i)->SetMultiLayer(on);
-    KFCurve_CountChange();
+    CountChange();
 }
 
 void KFCurveNode::SetLayerType(int layerType, KFCurveNode* objectLayer)
@@ -33,13 +33,13 @@ void KFCurveNode::SetLayerType(int layerType, KFCurveNode* objectLayer)
         Delete(3);
     }
     mLayerType = layerType;
-    KFCurve_CountChange();
+    CountChange();
 }
 
 void KFCurveNode::SetLayerID(int layerId)
 {
     mLayerId = layerId;
-    KFCurve_CountChange();
+    CountChange();
 }
 
 int KFCurveNode::GetEvaluatedLayerType() const
@@ -93,9 +93,13 @@ void KFCurveNode::LayerSet(KFCurveNode* layer, bool deleteOld)
     KFCurveNode* old = std::exchange(mNextLayer, layer);
     // A layer from further down the old chain has left it, and doesn't end with it.
     for (KFCurveNode* before = old; before && layer; before = before->mNextLayer) {
-        if (before->mNextLayer == layer) before->mNextLayer = nullptr;
+        if (before->mNextLayer != layer) continue;
+        before->mNextLayer = nullptr;
+        before->CountChange();
     }
     for (KFCurveNode* added = layer; added; added = added->mNextLayer) added->CopyRotationUse(*this);
+    AttachPart(layer);
+    CountChange();
     if (deleteOld) Release(old);
     ObjectLayerGet()->CallbackAddEvent(KFCURVENODE_EVENT_LAYER);
 }
@@ -121,6 +125,8 @@ KFCurveNode* KFCurveNode::LayerMake(int layerId)
 void KFCurveNode::LayerLink(KFCurveNode* layer)
 {
     layer->mNextLayer = std::exchange(mNextLayer, layer);
+    AttachPart(layer);
+    CountChange();
     ObjectLayerGet()->CallbackAddEvent(KFCURVENODE_EVENT_LAYER);
 }
 
@@ -128,6 +134,7 @@ KFCurveNode* KFCurveNode::LayerUnlink()
 {
     KFCurveNode* layer = mNextLayer;
     mNextLayer = std::exchange(layer->mNextLayer, nullptr);
+    CountChange();
     ObjectLayerGet()->CallbackAddEvent(KFCURVENODE_EVENT_LAYER);
     return layer;
 }
@@ -245,6 +252,7 @@ void KFCurveNode::TimeWarpSet(KFCurveNode* timeWarp)
     if (timeWarp == mTimeWarp || LeadsTo(timeWarp, this)) return;
     KFCurveNode* old = std::exchange(mTimeWarp, timeWarp);
     if (timeWarp) timeWarp->IncReferenceCount();
+    AttachPart(timeWarp);
     Release(old);
     CallbackAddEvent(KFCURVENODE_EVENT_TIMEWARP);
 }

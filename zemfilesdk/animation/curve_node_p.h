@@ -109,6 +109,34 @@ void KFCurveGetRotationPoints(KFCurve* const* angles, int order, int key, KgeQua
 /// `KFCurve_SetTWSet`, which all threads share.
 void KFCurveSetReadTimeWarps(KSet* set);
 
+/// Attaches the curve node, and everything that it is evaluated from, to the counter of a cache. Call this
+/// before you evaluate the node for the cache. If the node is attached already, this returns at once.
+ZEMSDK_API void KFCurveAttachTo(KFCurveNode& node, KChangeCounter& counter);
+
+/// Sets the rotation order of a curve node, and restores it in the destructor. Unlike
+/// `KFCurveNode::SetRotationOrder`, this doesn't count as a change.
+class KFCurveTemporaryRotationOrder {
+public:
+    KFCurveTemporaryRotationOrder(KFCurveNode& node, int order)
+        : mNode(node), mOwnOrder(node.GetRotationOrder())
+    {
+        Set(order);
+    }
+    ~KFCurveTemporaryRotationOrder() { Set(mOwnOrder); }
+    KFCurveTemporaryRotationOrder(const KFCurveTemporaryRotationOrder&) = delete;
+    KFCurveTemporaryRotationOrder& operator=(const KFCurveTemporaryRotationOrder&) = delete;
+
+private:
+    void Set(int order)
+    {
+        if (mNode.mRotationOrder == order) return;
+        for (KFCurveNode* layer = &mNode; layer; layer = layer->mNextLayer) layer->mRotationOrder = order;
+    }
+
+    KFCurveNode& mNode;
+    const int mOwnOrder;
+};
+
 /// What `KFCURVE_BreakTangents` does to one key. The step is above 0.
 void KFCurveBreakTangent(KFCurve& curve, int index, const KFCurve& reference, KTime step, double tolerance);
 

@@ -322,7 +322,7 @@ void KFCurveNode::RepairLayerType(KZem* file)
     }
     if (hasLongName && file->ProjectGetCurrentSectionVersion() == kVersionWithPlainLayers)
         mLayerType = KFCURVENODE_LAYER_ADD;
-    KFCurve_CountChange();
+    CountChange();
 }
 
 KFCurveNode* KFCurveNodeCreate(KZem* file, KFCurveNode* parent, bool onlyDefaults, bool createMissingChannels,

@@ -6,6 +6,7 @@
 #include <utility>
 #include <vector>
 
+#include "zemfilesdk/base/change_counter_p.h"
 #include "zemfilesdk/core/class_registry_p.h"
 #include "zemfilesdk/core/object_list_p.h"
 #include "zemfilesdk/core/sdk_manager.h"
@@ -92,6 +93,13 @@ struct ZEMSDK_API KZemSdkManagerPrivate {
     KZemObject* mRootLibrary = nullptr;
     KZemObject* mSystemLibraries = nullptr;
     KZemObject* mUserLibraries = nullptr;
+
+    KChangeCounter::KOwner mOwnNodeChanges = KChangeCounter::Create();
+    /// What `KZemGetNodeChanges` returns: the manager's own counter, or the common one.
+    KChangeCounter* mNodeChanges = mOwnNodeChanges.get();
+
+    /// Counts changes of the materials and textures in layers.
+    KChangeCounter::KOwner mLayerItemChanges = KChangeCounter::Create();
 
     /// False when a class binds itself to no row of the class table, or to a taken one.
     bool mClassesAreValid = true;

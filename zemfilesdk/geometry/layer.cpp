@@ -9,10 +9,10 @@
 #include <utility>
 #include <vector>
 
+#include "zemfilesdk/base/change_counter_p.h"
 #include "zemfilesdk/core/membership_hold.h"
 #include "zemfilesdk/geometry/content_stream_p.h"
 #include "zemfilesdk/geometry/layer_container.h"
-#include "zemfilesdk/geometry/layer_container_items_p.h"
 #include "zemfilesdk/geometry/layer_element_kinds.h"
 #include "zemfilesdk/geometry/layer_element_material.h"
 #include "zemfilesdk/geometry/layer_element_texture.h"
@@ -218,7 +218,7 @@ void KZemLayer::Store(EType type, bool isUV, KZemLayerElement* element)
 
 void KZemLayer::SetSlot(int slot, KZemLayerElement* element)
 {
-    KZemMarkLayerItemsChanged();
+    if (mOwner.mItemChanges) mOwner.mItemChanges->Count();
     KZemLayerElement** place = &mSlots[slot];
     if (element) element->mSlots.push_back(place);
     if (KZemLayerElement* previous = std::exchange(*place, element)) {

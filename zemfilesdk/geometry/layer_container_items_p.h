@@ -4,13 +4,8 @@ namespace zemsdk_vq_infra {
 
 class KZemDocument;
 
-// Layers know their materials and textures by plain pointers, so the other containers that have one are found
-// by a search through its document. What that finds serves until one of these tells of a change.
-
-/// The materials or textures in any layer change.
-void KZemMarkLayerItemsChanged();
-
-/// A container, with what is in its layers, has joined the document.
+/// Call this when a layer container has joined the document. `KZemIsInLayers` then searches the document
+/// again for the containers that use a material or texture, since layers only have plain pointers to these.
 void KZemInvalidateLayerUsers(const KZemDocument& document);
 
 }  // namespace zemsdk_vq_infra

@@ -3,11 +3,11 @@
 #include <algorithm>
 #include <new>
 
+#include "zemfilesdk/base/change_counter_p.h"
 #include "zemfilesdk/base/memory.h"
 #include "zemfilesdk/base/throw_on_alloc_failure_p.h"
 #include "zemfilesdk/core/destroyed_objects_p.h"
 #include "zemfilesdk/geometry/content_stream_p.h"
-#include "zemfilesdk/geometry/layer_container_items_p.h"
 #include "zemfilesdk/geometry/layer_element_loan_p.h"
 #include "zemfilesdk/property/value_copy.h"
 
@@ -144,6 +144,11 @@ size_t KZemLayerElementArray::GetItemSize() const
     return GetItemSizeOf(mDataType);
 }
 
+void KZemLayerElementArray::CountItemChange() const
+{
+    if (mItemChanges) mItemChanges->Count();
+}
+
 // Destroyed materials and textures.
 
 void KZemLayerElementArray::WatchForDestroyedItems()
@@ -203,7 +208,7 @@ bool KZemLayerElementArray::ReadWriteLock() const
         return false;
     }
     RunLockHook();
-    if (mDataType == eZemReference) KZemMarkLayerItemsChanged();
+    CountItemChange();
     mWriteLock = true;
     return true;
 }
@@ -216,7 +221,7 @@ void KZemLayerElementArray::ReadWriteUnlock() const
     }
     ClearDestroyedItems();
     if (mImplementation) mImplementation->OnUnlock();
-    if (mDataType == eZemReference) KZemMarkLayerItemsChanged();
+    CountItemChange();
     mWriteLock = false;
 }
 
@@ -359,7 +364,7 @@ void* KZemLayerElementArray::GetDataPtr()
 {
     mDirectAccess = true;
     ClearDestroyedItems();
-    if (mDataType == eZemReference) KZemMarkLayerItemsChanged();
+    CountItemChange();
     return mImplementation ? mImplementation->GetAt(0) : nullptr;
 }
 
@@ -628,7 +633,7 @@ bool KZemLayerElementArray::ReplaceOwnItems(const void* items, int count)
         return false;
     }
     mImplementation->mLoan.reset();
-    KZemMarkLayerItemsChanged();
+    CountItemChange();
     return true;
 }
 

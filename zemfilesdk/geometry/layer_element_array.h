@@ -15,6 +15,7 @@
 
 namespace zemsdk_vq_infra {
 
+class KChangeCounter;
 class KZemGeometry;
 class KZemNode;
 class KZemObject;
@@ -203,6 +204,7 @@ private:
     friend class KZemLayerElementTemplate;
     friend class KZemLayerElementUserData;
     friend bool KZemExchangeGeometry(KZemNode& node, KZemGeometry& replacement);
+    friend bool KZemIsInLayers(const KZemObject& item, const KZemObject* mover);
 
     /// Lent items that were copied along aren't forced on the next node that has none.
     void KeepToNode();
@@ -228,6 +230,7 @@ private:
     void ChangeAll(int count, Change change);
     int Search(int from, int step, const void* item) const;
     void ConvertBack(const KConvertedCopy& copy, EZemType type);
+    void CountItemChange() const;
 
     const EZemType mDataType;
     mutable LockAccessStatus::ELockAccessStatus mStatus = LockAccessStatus::eSuccess;
@@ -242,6 +245,8 @@ private:
     bool mWatchesItems = false;
     /// How many materials and textures had been destroyed when the items were last looked through.
     mutable uint64_t mDestroyedSeen = 0;
+    /// Counts changes of the items. Null until `KZemIsInLayers` reads them.
+    mutable KChangeCounter* mItemChanges = nullptr;
 };
 
 /// The value type under which a layer element array stores a `T`.

@@ -37,7 +37,7 @@ struct LayerElementArrayImp::KLoan {
     std::vector<void*> mList;
     /// For each item where it stands in the list, or stood before the list became shorter.
     std::vector<int> mIndices;
-    /// What `KFCurve_GetChangeCount` said then: it also counts the connections of nodes.
+    /// The version of `KZemGetNodeChanges` at that time: it also counts the connections of nodes.
     uint64_t mSeenChanges = 0;
     /// The items were read from the node: its whole list, whatever that becomes.
     bool mIsMirror = false;

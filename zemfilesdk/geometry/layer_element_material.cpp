@@ -5,8 +5,8 @@
 #include <unordered_set>
 #include <vector>
 
-#include "zemfilesdk/animation/curve_event.h"
 #include "zemfilesdk/base/throw_on_alloc_failure_p.h"
+#include "zemfilesdk/core/node_changes_p.h"
 #include "zemfilesdk/geometry/layer_container.h"
 #include "zemfilesdk/geometry/layer_element_loan_p.h"
 #include "zemfilesdk/property/data_type.h"
@@ -49,6 +49,12 @@ KZemObject* LayerElementArrayProxyImp::GetNode() const
     return container ? container->GetRootProperty().GetDstObject(KZemNode::ClassId, mInstance) : nullptr;
 }
 
+uint64_t LayerElementArrayProxyImp::GetVersion() const
+{
+    const KZemLayerContainer* container = mElement.GetOwner();
+    return container ? KZemGetNodeChanges(*container).GetVersion() : 0;
+}
+
 void LayerElementArrayProxyImp::SetInstance(int instance)
 {
     mInstance = instance;
@@ -57,7 +63,7 @@ void LayerElementArrayProxyImp::SetInstance(int instance)
 
 void LayerElementArrayProxyImp::OnLock()
 {
-    const uint64_t changes = KFCurve_GetChangeCount();
+    const uint64_t changes = GetVersion();
     if (GetCount() > 0 && (!mLoan || mLoan->mSeenChanges == changes || mIsHeld || mIsConnecting)) return;
     try {
         KZemObject* node = GetNode();
@@ -113,7 +119,7 @@ void LayerElementArrayProxyImp::OnUnlock()
     std::for_each(firstToCome, wanted.end(), [&](KZemObject* material) { root.ConnectSrcObject(material); });
     mIsConnecting = false;
     Lend(node->GetUniqueID(), GetItemsOf(*node));
-    mLoan->mSeenChanges = KFCurve_GetChangeCount();
+    mLoan->mSeenChanges = GetVersion();
 }
 
 KZemLayerElementMaterial::LayerElementArrayProxy::LayerElementArrayProxy(const KZemLayerElement& element)

@@ -62,6 +62,8 @@ public:
 
 private:
     KZemObject* GetNode() const;
+    /// Returns a number that is different after each change of the node's connections.
+    uint64_t GetVersion() const;
 
     const KZemLayerElement& mElement;
     int mInstance = 0;

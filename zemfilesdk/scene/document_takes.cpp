@@ -9,10 +9,10 @@
 #include <string_view>
 #include <vector>
 
-#include "zemfilesdk/animation/curve_event.h"
 #include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/core/document_info.h"
 #include "zemfilesdk/core/document_p.h"
+#include "zemfilesdk/core/node_changes_p.h"
 #include "zemfilesdk/core/object_p.h"
 #include "zemfilesdk/core/sdk_manager.h"
 #include "zemfilesdk/scene/global_camera_settings.h"
@@ -212,7 +212,7 @@ bool KZemDocument::RemoveTake(const char* name)
 bool KZemDocument::SetCurrentTake(const char* name)
 {
     mCurrentTakeName = name;
-    KFCurve_CountChange();
+    KZemGetNodeChanges(*this).Count();
     if (KZemMemberTakeLock::IsActive()) return true;
     const bool all = ForAnimatedMembers(*this, [this](KZemTakeNodeContainer& animated) {
         return animated.SetCurrentTakeNode(mCurrentTakeName.Buffer());

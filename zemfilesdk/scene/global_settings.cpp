@@ -1,7 +1,7 @@
 #include "zemfilesdk/scene/global_settings.h"
 
-#include "zemfilesdk/animation/curve_event.h"
 #include "zemfilesdk/core/class_binding.h"
+#include "zemfilesdk/core/node_changes_p.h"
 #include "zemfilesdk/core/notification_batch_p.h"
 #include "zemfilesdk/core/property_table.h"
 
@@ -61,7 +61,7 @@ bool KZemGlobalSettings::PropertyNotify(eZemPropertyNotify type, KZemProperty* p
 {
     // What aims at a target goes by it.
     if (type == eNotifySet && property && (*property == mUpAxis || *property == mUpAxisSign))
-        KFCurve_CountChange();
+        KZemGetNodeChanges(*this).Count();
     return KZemObject::PropertyNotify(type, property);
 }
 

@@ -1,7 +1,8 @@
 #include "zemfilesdk/scene/limits.h"
 
-#include "zemfilesdk/animation/curve_event.h"
 #include "zemfilesdk/animation/transform.h"
+#include "zemfilesdk/core/node_changes_p.h"
+#include "zemfilesdk/scene/node.h"
 
 namespace zemsdk_vq_infra {
 
@@ -19,13 +20,6 @@ KQDLimit* FindLimit(KQDTransform& engine, KZemLimits::ELimitedProperty type)
             return &engine.GetScalingLimit();
     }
     return nullptr;
-}
-
-/// The same for one who changes it: nodes may have moved.
-KQDLimit* FindLimitToChange(KQDTransform& engine, KZemLimits::ELimitedProperty type)
-{
-    KFCurve_CountChange();
-    return FindLimit(engine, type);
 }
 
 }  // namespace
@@ -47,8 +41,18 @@ KZemLimits::~KZemLimits() = default;
 KZemLimits& KZemLimits::operator=(const KZemLimits& other)
 {
     *mEngine = *other.mEngine;
-    KFCurve_CountChange();
+    CountChange();
     return *this;
+}
+
+void KZemLimits::CountChange()
+{
+    if (mNode) {
+        KZemGetNodeChanges(*mNode).Count();
+    } else if (!mOwnEngine) {
+        // The engine can be that of any node.
+        KChangeCounter::GetCommon().Count();
+    }
 }
 
 KZemVector4 KZemLimits::GetLimitMin() const
@@ -67,12 +71,14 @@ KZemVector4 KZemLimits::GetLimitMax() const
 
 void KZemLimits::SetLimitMin(const KZemVector4& min)
 {
-    if (KQDLimit* limit = FindLimitToChange(*mEngine, mType)) limit->SetMin(min.x, min.y, min.z);
+    if (KQDLimit* limit = FindLimit(*mEngine, mType)) limit->SetMin(min.x, min.y, min.z);
+    CountChange();
 }
 
 void KZemLimits::SetLimitMax(const KZemVector4& max)
 {
-    if (KQDLimit* limit = FindLimitToChange(*mEngine, mType)) limit->SetMax(max.x, max.y, max.z);
+    if (KQDLimit* limit = FindLimit(*mEngine, mType)) limit->SetMax(max.x, max.y, max.z);
+    CountChange();
 }
 
 void KZemLimits::GetLimitMinActive(bool& x, bool& y, bool& z) const
@@ -93,20 +99,22 @@ void KZemLimits::GetLimitMaxActive(bool& x, bool& y, bool& z) const
 
 void KZemLimits::SetLimitMinActive(bool x, bool y, bool z)
 {
-    if (KQDLimit* limit = FindLimitToChange(*mEngine, mType)) {
+    if (KQDLimit* limit = FindLimit(*mEngine, mType)) {
         limit->SetXMinEnable(x);
         limit->SetYMinEnable(y);
         limit->SetZMinEnable(z);
     }
+    CountChange();
 }
 
 void KZemLimits::SetLimitMaxActive(bool x, bool y, bool z)
 {
-    if (KQDLimit* limit = FindLimitToChange(*mEngine, mType)) {
+    if (KQDLimit* limit = FindLimit(*mEngine, mType)) {
         limit->SetXMaxEnable(x);
         limit->SetYMaxEnable(y);
         limit->SetZMaxEnable(z);
     }
+    CountChange();
 }
 
 bool KZemLimits::GetLimitSomethingActive() const

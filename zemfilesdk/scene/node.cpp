@@ -5,9 +5,9 @@
 #include <iterator>
 #include <utility>
 
-#include "zemfilesdk/animation/curve_event.h"
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/core/connected_objects_p.h"
+#include "zemfilesdk/core/node_changes_p.h"
 #include "zemfilesdk/core/notification_batch_p.h"
 #include "zemfilesdk/core/object_p.h"
 #include "zemfilesdk/scene/node_attribute.h"
@@ -147,6 +147,8 @@ KZemNode::~KZemNode() = default;
 
 void KZemNode::Construct(const KZemObject* from)
 {
+    // The values of a reference clone are those of its original.
+    if (from) KZemJoinNodeChanges(*this, *from);
     KZemTakeNodeContainer::Construct(from);
     if (!from) SetVisibility(true);
 }
@@ -167,7 +169,12 @@ bool KZemNode::ConnecNotify(const KZemConnectEvent& event)
         }
         if (FindParent(child)) return false;
     }
-    if (type == eZemConnectAfter || type == eZemDisconnectAfter) KFCurve_CountChange();
+    if (type == eZemConnectAfter) {
+        const KZemObject* source = event.GetSrc().GetZemObject();
+        const KZemObject* other = source == this ? event.GetDst().GetZemObject() : source;
+        if (other) KZemJoinNodeChanges(*this, *other);
+    }
+    if (type == eZemConnectAfter || type == eZemDisconnectAfter) KZemGetNodeChanges(*this).Count();
     const bool agrees = KZemTakeNodeContainer::ConnecNotify(event);
     // Last, since a listener may destroy the node.
     if (type == eZemConnectAfter && IsFirstAttribute(*this, event)) SetDefaultNodeAttributeIndex(0);
@@ -185,7 +192,7 @@ bool KZemNode::PropertyNotify(eZemPropertyNotify type, KZemProperty* property)
         }
         if (*property == mLclTranslation || *property == mLclRotation || *property == mLclScaling ||
             *property == mInheritType) {
-            KFCurve_CountChange();
+            KZemGetNodeChanges(*this).Count();
         }
     }
     // Not that of the container: other takes keep their values.

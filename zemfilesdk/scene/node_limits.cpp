@@ -1,20 +1,9 @@
 #include "zemfilesdk/scene/node_limits.h"
 
-#include "zemfilesdk/animation/curve_event.h"
 #include "zemfilesdk/animation/transform.h"
 #include "zemfilesdk/scene/node_p.h"
 
 namespace zemsdk_vq_infra {
-
-namespace {
-
-void SetActive(KQDLimit& limit, bool active)
-{
-    limit.SetActive(active);
-    KFCurve_CountChange();
-}
-
-}  // namespace
 
 KZemNodeLimits::KZemNodeLimits(KZemNode* node, KQDTransform* engine)
     : mTranslationLimits(engine, KZemLimits::eTranslation),
@@ -22,7 +11,8 @@ KZemNodeLimits::KZemNodeLimits(KZemNode* node, KQDTransform* engine)
       mScalingLimits(mTranslationLimits.mEngine, KZemLimits::eScaling), mLimitedNode(node),
       mEngine(mTranslationLimits.mEngine)
 {
-    // The node may not be there yet.
+    for (KZemLimits* limits : {&mTranslationLimits, &mRotationLimits, &mScalingLimits}) limits->mNode = node;
+    // `SetRotationLimitActive` needs a complete node.
     for (KQDLimit* limit :
          {&mEngine->GetTranslationLimit(), &mEngine->GetRotationLimit(), &mEngine->GetScalingLimit()}) {
         SetActive(*limit, false);
@@ -31,6 +21,12 @@ KZemNodeLimits::KZemNodeLimits(KZemNode* node, KQDTransform* engine)
         limits->SetLimitMinActive(false, false, false);
         limits->SetLimitMaxActive(false, false, false);
     }
+}
+
+void KZemNodeLimits::SetActive(KQDLimit& limit, bool active)
+{
+    limit.SetActive(active);
+    mTranslationLimits.CountChange();
 }
 
 KZemNodeLimits& KZemNodeLimits::operator=(const KZemNodeLimits& other)

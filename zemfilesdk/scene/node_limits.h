@@ -5,6 +5,7 @@
 
 namespace zemsdk_vq_infra {
 
+class KQDLimit;
 class KZemNode;
 
 /// The three limits of a node, over its transform engine.
@@ -34,6 +35,8 @@ public:
     KZemLimits mScalingLimits;
 
 private:
+    void SetActive(KQDLimit& limit, bool active);
+
     KZemNode* mLimitedNode;
     KQDTransform* mEngine;
 };

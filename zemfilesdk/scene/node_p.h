@@ -74,9 +74,9 @@ struct KZemWorldPosition {
     double mReach = 0;
 };
 
-/// What evaluation keeps of one take. An entry serves the same question while `KFCurve_GetChangeCount()` is
-/// what it was, so that nobody has to clear one: a node counts every change of its current take, of a
-/// property that evaluation reads, and of its connections.
+/// The results of evaluating a node in one take. An entry is valid while the version of `KZemGetNodeChanges`
+/// stays the same, so nobody has to clear it: a node counts every change of its current take, of a property
+/// that evaluation reads, and of its connections.
 struct KZemTRSCache {
     /// What was asked, and when. An empty entry has a version that no state has.
     struct KCacheKey {

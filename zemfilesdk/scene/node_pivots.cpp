@@ -4,6 +4,7 @@
 #include <iterator>
 
 #include "zemfilesdk/animation/curve_node.h"
+#include "zemfilesdk/core/node_changes_p.h"
 #include "zemfilesdk/core/notification_batch_p.h"
 #include "zemfilesdk/property/set_if_changed_p.h"
 #include "zemfilesdk/scene/node_p.h"
@@ -102,7 +103,7 @@ void Store(KZemNodePrivate& node, KZemNode::EPivotSet set, KVectorField field, c
 /// Counts a change of the set. The engine when it has to follow, else null.
 KQDTransform* Change(KZemNodePrivate& node, KZemNode::EPivotSet set)
 {
-    KFCurve_CountChange();
+    KZemGetNodeChanges(*node.mLimits.GetLimitedNode()).Count();
     return set == KZemNode::eDestinationSet ? nullptr : &node.mTransform;
 }
 

@@ -7,9 +7,11 @@
 #include <limits>
 #include <vector>
 
-#include "zemfilesdk/animation/curve_node.h"
+#include "zemfilesdk/animation/curve_node_p.h"
+#include "zemfilesdk/core/node_changes_p.h"
 #include "zemfilesdk/math/geometry.h"
 #include "zemfilesdk/scene/node_p.h"
+#include "zemfilesdk/scene/take_channels_p.h"
 #include "zemfilesdk/scene/take_index_p.h"
 #include "zemfilesdk/scene/world_position_p.h"
 
@@ -23,67 +25,37 @@ using KZemNode_internal::KZemWorldPosition;
 using KGlobal = KZemTRSCache::KGlobal;
 using KLocal = KZemTRSCache::KLocal;
 
-/// Names the state of all that evaluation reads: the change count after the last change that mattered.
-///
-/// Lending a node's curves another rotation order is counted, yet makes no cached value wrong. If it made
-/// them stale, a sweep down a chain would start from the top again at every node.
-class KVersion {
-public:
-    static uint64_t Get()
-    {
-        const uint64_t count = KFCurve_GetChangeCount();
-        if (count != sSeen) sVersion = sSeen = count;
-        return sVersion;
-    }
-
-    static void SetRotationOrder(KFCurveNode& channel, int order)
-    {
-        if (channel.GetRotationOrder() == order) return;
-        channel.SetRotationOrder(order);
-        // Only when this is all that has happened.
-        if (KFCurve_GetChangeCount() == sSeen + 1) ++sSeen;
-    }
-
-private:
-    // For each thread, since each may work on a scene of its own.
-    static inline thread_local uint64_t sSeen = 0;
-    static inline thread_local uint64_t sVersion = 0;
-};
-
-/// Lets a rotation channel read its angles as an engine does that may not be the node's own: that of another
-/// pivot set, or one that a host has changed through its pointer.
-class KTemporaryRotationOrder {
-public:
-    KTemporaryRotationOrder(KFCurveNode& channel, const KQDTransform& engine)
-        : mChannel(channel), mOwnOrder(channel.GetRotationOrder())
-    {
-        KVersion::SetRotationOrder(channel, KZemGetUsedOrder(engine));
-    }
-    ~KTemporaryRotationOrder() { KVersion::SetRotationOrder(mChannel, mOwnOrder); }
-    KTemporaryRotationOrder(const KTemporaryRotationOrder&) = delete;
-    KTemporaryRotationOrder& operator=(const KTemporaryRotationOrder&) = delete;
-
-private:
-    KFCurveNode& mChannel;
-    const int mOwnOrder;
-};
-
 /// One of the three local values.
 struct KComponent {
     decltype(KZemNode::mLclTranslation) KZemNode::*mProperty;
     KLocal KZemTRSCache::*mEntry;
+    const char* mPropertyName;
     const char* mChannel;
 };
 
-constexpr KComponent kTranslation = {&KZemNode::mLclTranslation, &KZemTRSCache::mTranslation, "T"};
-constexpr KComponent kRotation = {&KZemNode::mLclRotation, &KZemTRSCache::mRotation, "R"};
-constexpr KComponent kScaling = {&KZemNode::mLclScaling, &KZemTRSCache::mScaling, "S"};
+constexpr KComponent kTranslation = {&KZemNode::mLclTranslation, &KZemTRSCache::mTranslation,
+                                     "Lcl Translation", "T"};
+constexpr KComponent kRotation = {&KZemNode::mLclRotation, &KZemTRSCache::mRotation, "Lcl Rotation", "R"};
+constexpr KComponent kScaling = {&KZemNode::mLclScaling, &KZemTRSCache::mScaling, "Lcl Scaling", "S"};
 
-/// Null when there is none; records no error.
-const char* FindCurrentTakeName(const KZemNode& node)
+/// Returns `channel` if it has the name, otherwise its descendant with the name, or null.
+KFCurveNode* FindNamed(KFCurveNode* channel, const char* name)
 {
-    const KZemTakeNode* take = KZemFindCurrentTake(node);
-    return take ? take->GetName() : nullptr;
+    return channel && std::strcmp(channel->GetName(), name) != 0 ? channel->FindRecursive(name) : channel;
+}
+
+/// Returns the curves of the component in the node's current take, or null. Attaches the whole take to
+/// `changes`.
+KFCurveNode* FindCurves(const KZemNode& node, const KComponent& component, KChangeCounter& changes)
+{
+    const KZemTakeNode* current = KZemFindCurrentTake(node);
+    // Several takes can have the same name.
+    const KZemTakeNode* take = current ? KZemFindTake(node, current->GetName()) : nullptr;
+    if (!take) return nullptr;
+    KFCurveNode& root = *take->GetKFCurveNode();
+    KFCurveAttachTo(root, changes);
+    return FindNamed(KZemFindChannel(root, node.*component.mProperty, component.mPropertyName),
+                     component.mChannel);
 }
 
 /// Writes over x, y and z. A channel from a file may have more curves than these, or fewer.
@@ -223,13 +195,14 @@ KZemWorldPosition GetWorldPosition(const KGlobal& global)
 /// One question, put to a node and to those that it depends on.
 class KEvaluation {
 public:
-    static KEvaluation OfCurrentTake(KTime time, KZemNode::EPivotSet set = KZemNode::eSourceSet)
+    static KEvaluation OfCurrentTake(const KZemNode& node, KTime time,
+                                     KZemNode::EPivotSet set = KZemNode::eSourceSet)
     {
-        return {true, time, set};
+        return {node, true, time, set};
     }
-    static KEvaluation OfDefaultTake(KZemNode::EPivotSet set = KZemNode::eSourceSet)
+    static KEvaluation OfDefaultTake(const KZemNode& node, KZemNode::EPivotSet set = KZemNode::eSourceSet)
     {
-        return {false, KTime(0), set};
+        return {node, false, KTime(0), set};
     }
 
     KZemVector4& GetLocal(KZemNode& node, const KComponent& component, bool applyLimits) const
@@ -246,8 +219,9 @@ public:
     }
 
 private:
-    KEvaluation(bool usesCurves, KTime time, KZemNode::EPivotSet set)
-        : mUsesCurves(usesCurves), mCacheKey{KVersion::Get(), time, set}
+    KEvaluation(const KZemNode& node, bool usesCurves, KTime time, KZemNode::EPivotSet set)
+        : mChanges(KZemGetNodeChanges(node)),
+          mUsesCurves(usesCurves), mCacheKey{mChanges.GetVersion(), time, set}
     {
     }
 
@@ -275,11 +249,11 @@ private:
         const zemVectorTemplate3<double> value = property.Get();
         entry.mValue = {value[0], value[1], value[2], 0};
         if (mUsesCurves && entry.mCacheKey.mVersion != mCacheKey.mVersion) {
-            entry.mChannel =
-                KZemFindTransformChannel(property, FindCurrentTakeName(node), component.mChannel);
+            entry.mChannel = FindCurves(node, component, mChanges);
         }
         if (entry.mChannel && &component == &kRotation) {
-            const KTemporaryRotationOrder order(*entry.mChannel, engine);
+            // The engine isn't always the node's own: it can be that of another pivot set.
+            const KFCurveTemporaryRotationOrder order(*entry.mChannel, KZemGetUsedOrder(engine));
             EvaluateChannel(entry.mValue, *entry.mChannel, mCacheKey.mTime, entry.mHint);
         } else if (entry.mChannel) {
             EvaluateChannel(entry.mValue, *entry.mChannel, mCacheKey.mTime, entry.mHint);
@@ -334,7 +308,7 @@ private:
         if (type == state.mTransform.GetInheritType()) return;
         state.mTransform.SetInheritType(type);
         const KZemTRSCache* cache = state.mDefaultTakeCache.get();
-        if (cache && cache->mGlobal.mCacheKey.mVersion == mCacheKey.mVersion) KFCurve_CountChange();
+        if (cache && cache->mGlobal.mCacheKey.mVersion == mCacheKey.mVersion) mChanges.Count();
     }
 
     KGlobal& Compute(KZemNode& node, const KGlobal* parent, const KQDTransform& engine) const
@@ -391,6 +365,7 @@ private:
         return *aimed;
     }
 
+    KChangeCounter& mChanges;
     bool mUsesCurves;
     KZemTRSCache::KCacheKey mCacheKey;
 };
@@ -413,8 +388,7 @@ void KZemNode_internal::KZemInheritedScaling::Keep(const KQDTransform& engine, c
 
 KFCurveNode* KZemFindTransformChannel(KZemProperty& property, const char* takeName, const char* name)
 {
-    KFCurveNode* channel = property.GetKFCurveNode(false, takeName);
-    return channel && std::strcmp(channel->GetName(), name) != 0 ? channel->FindRecursive(name) : channel;
+    return FindNamed(property.GetKFCurveNode(false, takeName), name);
 }
 
 void KZemFitIntoLimits(KgeRVector& angles, const KQDTransform& engine)
@@ -470,22 +444,22 @@ bool KZemGetAimRotation(KgeRMatrix& rotation, const KgeSMatrix& scaling, const K
 
 KZemXMatrix& KZemNode::GetGlobalFromCurrentTake(KTime time, EPivotSet set, bool applyTarget)
 {
-    return KEvaluation::OfCurrentTake(time, set).GetMatrix(*this, applyTarget);
+    return KEvaluation::OfCurrentTake(*this, time, set).GetMatrix(*this, applyTarget);
 }
 
 KZemVector4& KZemNode::GetLocalTFromCurrentTake(KTime time, bool applyLimits)
 {
-    return KEvaluation::OfCurrentTake(time).GetLocal(*this, kTranslation, applyLimits);
+    return KEvaluation::OfCurrentTake(*this, time).GetLocal(*this, kTranslation, applyLimits);
 }
 
 KZemVector4& KZemNode::GetLocalRFromCurrentTake(KTime time, bool applyLimits)
 {
-    return KEvaluation::OfCurrentTake(time).GetLocal(*this, kRotation, applyLimits);
+    return KEvaluation::OfCurrentTake(*this, time).GetLocal(*this, kRotation, applyLimits);
 }
 
 KZemVector4& KZemNode::GetLocalSFromCurrentTake(KTime time, bool applyLimits)
 {
-    return KEvaluation::OfCurrentTake(time).GetLocal(*this, kScaling, applyLimits);
+    return KEvaluation::OfCurrentTake(*this, time).GetLocal(*this, kScaling, applyLimits);
 }
 
 void KZemNode::ComputeTRSLocalFromCurrentTake(KTime time, bool applyLimits)
@@ -499,22 +473,22 @@ void KZemNode::ComputeTRSLocalFromCurrentTake(KTime time, bool applyLimits)
 
 KZemXMatrix& KZemNode::GetGlobalFromDefaultTake(EPivotSet set, bool applyTarget)
 {
-    return KEvaluation::OfDefaultTake(set).GetMatrix(*this, applyTarget);
+    return KEvaluation::OfDefaultTake(*this, set).GetMatrix(*this, applyTarget);
 }
 
 KZemVector4& KZemNode::GetLocalTFromDefaultTake(bool applyLimits)
 {
-    return KEvaluation::OfDefaultTake().GetLocal(*this, kTranslation, applyLimits);
+    return KEvaluation::OfDefaultTake(*this).GetLocal(*this, kTranslation, applyLimits);
 }
 
 KZemVector4& KZemNode::GetLocalRFromDefaultTake(bool applyLimits)
 {
-    return KEvaluation::OfDefaultTake().GetLocal(*this, kRotation, applyLimits);
+    return KEvaluation::OfDefaultTake(*this).GetLocal(*this, kRotation, applyLimits);
 }
 
 KZemVector4& KZemNode::GetLocalSFromDefaultTake(bool applyLimits)
 {
-    return KEvaluation::OfDefaultTake().GetLocal(*this, kScaling, applyLimits);
+    return KEvaluation::OfDefaultTake(*this).GetLocal(*this, kScaling, applyLimits);
 }
 
 void KZemNode::ComputeTRSLocalFromDefaultTake(bool applyLimits)
@@ -564,12 +538,12 @@ KZemVector4 KZemNode::GetPostTargetRotation() const
 void KZemNode::SetPostTargetRotation(const KZemVector4& rotation)
 {
     mPrivate->mPostTargetRotation = rotation;
-    KFCurve_CountChange();
+    KZemGetNodeChanges(*this).Count();
 }
 
 KQDTransform* KZemNode::GetQDTransform()
 {
-    KFCurve_CountChange();
+    KZemGetNodeChanges(*this).Count();
     return &mPrivate->mTransform;
 }
 

@@ -4,12 +4,12 @@
 #include <utility>
 #include <vector>
 
-#include "zemfilesdk/animation/curve_event.h"
 #include "zemfilesdk/animation/curve_node.h"
 #include "zemfilesdk/base/set.h"
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/core/document_p.h"
+#include "zemfilesdk/core/node_changes_p.h"
 #include "zemfilesdk/core/ownership_rules_p.h"
 #include "zemfilesdk/core/weak_pointer.h"
 #include "zemfilesdk/property/property_page.h"
@@ -141,7 +141,7 @@ void KZemScene::Clear()
     GetGlobalSettings();
 
     mCurrentTakeName = "";
-    KFCurve_CountChange();
+    KZemGetNodeChanges(*this).Count();
     KZemDeleteTakeInfos(mTakeInfos);
     KZemDocument::Clear();
 }

@@ -7,6 +7,7 @@
 #include "zemfilesdk/animation/curve_node.h"
 #include "zemfilesdk/base/error.h"
 #include "zemfilesdk/core/class_binding.h"
+#include "zemfilesdk/core/node_changes_p.h"
 #include "zemfilesdk/scene/scene.h"
 #include "zemfilesdk/scene/take_index_p.h"
 
@@ -85,6 +86,8 @@ void KZemTakeNodeContainer::DestroyTakeNode(int index)
     // Its curves tell their callbacks that they go, and these must not find it any more.
     const KZemTakeNode* takeNode = mTakeNodes[index];
     mTakeNodes.RemoveAt(index);
+    // The current index can now lead to another take.
+    KZemGetNodeChanges(*this).Count();
     delete takeNode;
 }
 
@@ -150,7 +153,7 @@ KZemTakeNode* KZemTakeNodeContainer::CreateTakeNode(const char* name)
     takeNode->mContainer = this;
     KZemTakeIndex::NoteAppended(*this);
     // The current index, or the name of the scene's current take, may lead to it.
-    KFCurve_CountChange();
+    KZemGetNodeChanges(*this).Count();
     // The scene has chosen it before the object had it.
     if (model && IsChosenByScene(*takeNode)) SetCurrentIndex(GetTakeNodeCount() - 1);
     return takeNode;
@@ -211,13 +214,15 @@ bool KZemTakeNodeContainer::IsChosenByScene(const KZemTakeNode& take) const
 
 void KZemTakeNodeContainer::NoteRenamed(const KZemTakeNode& take)
 {
+    // The current take can now share its name with another one, which is evaluated instead.
+    KZemGetNodeChanges(*this).Count();
     if (mCurrentTakeNodeIndex == kDefaultIndex && IsChosenByScene(take))
         SetCurrentIndex(FindTakeNodeIndex(take.GetName()));
 }
 
 void KZemTakeNodeContainer::SetCurrentIndex(int index)
 {
-    if (index != mCurrentTakeNodeIndex) KFCurve_CountChange();
+    if (index != mCurrentTakeNodeIndex) KZemGetNodeChanges(*this).Count();
     mCurrentTakeNodeIndex = index;
 }
 
