@@ -48,7 +48,8 @@ KZemCharacter::KZemCharacter(KZemSdkManager& manager, const char* name)
     : KZemConstraint(manager, name), mOwnControlSet(new KZemControlSet(this))
 {
     GetError() = KError(kErrorTexts, eErrorCount);
-    KZemNode::sReleaseCharacterLink = &ReleaseNode;
+    // Set only once, since the nodes of other threads read it.
+    [[maybe_unused]] static const auto release = KZemNode::sReleaseCharacterLink = &ReleaseNode;
 }
 
 KZemCharacter::~KZemCharacter() = default;

@@ -7,6 +7,7 @@
 #include <iterator>
 #include <memory>
 #include <mutex>
+#include <set>
 #include <string>
 
 #include "zemfilesdk/base/next_custom_rate_p.h"
@@ -25,8 +26,6 @@ namespace {
 constexpr int kModeCount = 14;
 constexpr double kMaxCustomRate = 6000.0;
 
-char gCustomRateText[20] = "";
-
 // clang-format off
 constexpr KTimeModeObject kInitialRows[kModeCount] = {
     {1000.0,       "1000",          KTime::eRate1000,     11, "1000 fps",   3, true,  true,  46186158},
@@ -42,7 +41,7 @@ constexpr KTimeModeObject kInitialRows[kModeCount] = {
     {24.0,         "24",            KTime::eRate24,        1, "24 fps",     3, true,  true,  0},
     {30.0,         "30 Drop",       KTime::eRate30Drop,   10, "30 Drop",    0, true,  true,  0},
     {23.976020936, "23.976",        KTime::eRate23976,    10, "23.976 fps", 3, true,  false, 0},
-    {12.5,         gCustomRateText, KTime::eRateCustom,   10, "Custom",     3, false, false, 3694892640},
+    {12.5,         "",              KTime::eRateCustom,   10, "Custom",     3, false, false, 3694892640},
 };
 
 constexpr int64_t kHour = KTime::kHourTicks;
@@ -70,6 +69,23 @@ constexpr KTimeModeLengths kLengths[kModeCount] = {
 
 KTimeModeObject gRows[kModeCount];
 
+// Reading a scene can change the rate of the custom row while other threads read that row. These two are for
+// the members that change.
+
+template <class T>
+T Load(const T& member)
+{
+    T value;
+    __atomic_load(&member, &value, __ATOMIC_ACQUIRE);
+    return value;
+}
+
+template <class T>
+void Store(T& member, T value)
+{
+    __atomic_store(&member, &value, __ATOMIC_RELEASE);
+}
+
 KTimeModeObject* FindRow(int mode)
 {
     for (KTimeModeObject& row : gRows)
@@ -88,7 +104,6 @@ KTimeModeObject* CurrentRow()
     const std::lock_guard<std::mutex> lock(mutex);
     current = KTime::gsTimeObject;
     if (current) return current;
-    gCustomRateText[0] = '\0';
     std::copy(std::begin(kInitialRows), std::end(kInitialRows), gRows);
     current = FindRow(KTime::eRate30);
     __atomic_store_n(&KTime::gsTimeObject, current, __ATOMIC_RELEASE);
@@ -109,10 +124,14 @@ double TicksOfFrame(double frameRate)
 void SetCustomRate(double rate)
 {
     if (!KTime_IsValidCustomFramerate(rate)) return;
+    static std::mutex mutex;
+    // Never removed: callers keep the pointers that `KTime_GetGlobalFrameRateString` has returned.
+    static auto& texts = *new std::set<std::string>;
+    const std::lock_guard<std::mutex> lock(mutex);
     KTimeModeObject* row = FindRow(KTime::eRateCustom);
-    row->mFrameRate = rate;
-    std::snprintf(gCustomRateText, sizeof gCustomRateText, "%s", FormatGeneral(rate).c_str());
-    row->mFrameTicks = KTime::TicksFromDouble(TicksOfFrame(rate));
+    Store(row->mFrameRateString, texts.insert(FormatGeneral(rate)).first->c_str());
+    Store(row->mFrameRate, rate);
+    Store(row->mFrameTicks, KTime::TicksFromDouble(TicksOfFrame(rate)));
 }
 
 /// Those who wait for the next custom rate. Threads that read scenes may meet here.
@@ -173,7 +192,8 @@ int64_t KTime::GetOneFrameValue(ETimeMode mode, double frameRate)
         if (ticks > 0) return ticks;
     }
     const KTimeModeObject* row = CurrentRow();
-    return row->mFrameTicks > 0 ? row->mFrameTicks : kLengths[row->mTimeMode - 1].mFrame;
+    const int64_t ticks = Load(row->mFrameTicks);
+    return ticks > 0 ? ticks : kLengths[row->mTimeMode - 1].mFrame;
 }
 
 int64_t KTime::GetFrame(bool cumulative, ETimeMode mode, double frameRate) const
@@ -214,7 +234,7 @@ double KTime::GetFrameRate(ETimeMode mode)
 KTime::ETimeMode KTime::ConvertFrameRateToTimeMode(double frameRate, double precision)
 {
     for (int mode = 1; mode <= kModeCount; ++mode) {
-        const double rate = FindRowInBuiltTable(mode)->mFrameRate;
+        const double rate = Load(FindRowInBuiltTable(mode)->mFrameRate);
         if (rate - precision <= frameRate && frameRate <= rate + precision) return ETimeMode(mode);
     }
     return eRateDefault;
@@ -279,13 +299,13 @@ KTime::ETimeProtocol KTime_GetGlobalTimeFormat()
 double KTime_GetFrameRate(KTime::ETimeMode mode)
 {
     const KTimeModeObject* row = FindRowInBuiltTable(mode);
-    return row ? row->mFrameRate : 30.0;
+    return row ? Load(row->mFrameRate) : 30.0;
 }
 
 const char* KTime_GetGlobalFrameRateString(KTime::ETimeMode mode)
 {
     const KTimeModeObject* row = FindRowInBuiltTable(mode);
-    return row ? row->mFrameRateString : "";
+    return row ? Load(row->mFrameRateString) : "";
 }
 
 const char* KTime_GetGlobalTimeModeString(KTime::ETimeMode mode)
@@ -318,7 +338,7 @@ KTime::ETimeMode KTime_GetTimeModeFromFrameRate(const char* text)
     if (!text) text = "";
     CurrentRow();
     for (const KTimeModeObject& row : gRows)
-        if (std::strcmp(text, row.mFrameRateString) == 0 || std::strcmp(text, row.mName) == 0)
+        if (std::strcmp(text, Load(row.mFrameRateString)) == 0 || std::strcmp(text, row.mName) == 0)
             return row.mTimeMode;
     SetCustomRate(ParseDouble(text));
     return KTime::eRateCustom;

@@ -20,6 +20,12 @@ bool IsOwn(KZemClassCreateFunction create)
     return binding != nullptr;
 }
 
+/// All threads share the record, and `KString::Buffer` allocates in an empty string that isn't const.
+const KZemClassIdInfo* AsConst(const KZemClassIdInfo* info)
+{
+    return info;
+}
+
 }  // namespace
 
 kZemClassId::kZemClassId(const char* name, const kZemClassId& parent, KZemClassCreateFunction create,
@@ -35,7 +41,7 @@ kZemClassId::kZemClassId(const char* name, const kZemClassId& parent, KZemClassC
 
 const char* kZemClassId::GetName() const
 {
-    return mInfo ? mInfo->mName.Buffer() : "";
+    return mInfo ? AsConst(mInfo)->mName.Buffer() : "";
 }
 
 kZemClassId kZemClassId::GetParent() const
@@ -85,7 +91,7 @@ const char* kZemClassId::GetZemFileTypeName(bool askParents) const
 
 const char* kZemClassId::GetZemFileSubTypeName() const
 {
-    return mInfo ? mInfo->mFileSubTypeName.Buffer() : "";
+    return mInfo ? AsConst(mInfo)->mFileSubTypeName.Buffer() : "";
 }
 
 // The file-class maps hold the texts of the record, so these two are for records that no map holds yet.

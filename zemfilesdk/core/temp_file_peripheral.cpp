@@ -1,5 +1,6 @@
 #include "zemfilesdk/core/temp_file_peripheral.h"
 
+#include "zemfilesdk/base/shared_state_p.h"
 #include "zemfilesdk/core/object.h"
 #include "zemfilesdk/platform/files.h"
 #include "zemfilesdk/platform/temporary_file.h"
@@ -8,6 +9,8 @@ namespace zemsdk_vq_infra {
 
 /// The byte before the content of an object.
 static constexpr unsigned char kEntryMarker = 0xFF;
+
+using KContentLock = std::lock_guard<std::recursive_mutex>;
 
 KZemTempFileStream::KZemTempFileStream() = default;
 
@@ -89,6 +92,7 @@ bool TempFilePeripheral::EnsureStream()
 
 bool TempFilePeripheral::ResetStorage()
 {
+    const KContentLock lock(gOffloadedContentMutex);
     mStream.reset();
     mEntries.clear();
     return EnsureStream();
@@ -96,6 +100,7 @@ bool TempFilePeripheral::ResetStorage()
 
 bool TempFilePeripheral::OffloadContent(KZemObject* object)
 {
+    const KContentLock lock(gOffloadedContentMutex);
     if (!object || !object->ContentIsLoaded() || !EnsureStream()) return false;
     mEntries.erase(object->GetUniqueID());
     const int64_t start = mStream->GoToEnd();
@@ -110,6 +115,7 @@ bool TempFilePeripheral::OffloadContent(KZemObject* object)
 
 bool TempFilePeripheral::ReloadContent(KZemObject* object)
 {
+    const KContentLock lock(gOffloadedContentMutex);
     const auto found = object ? mEntries.find(object->GetUniqueID()) : mEntries.end();
     if (found == mEntries.end()) return false;
     const KEntry& entry = found->second;

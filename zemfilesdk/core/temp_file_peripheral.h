@@ -56,6 +56,8 @@ private:
 /// Keeps the content of many objects in one temporary file. The file only grows until `ResetStorage`: what an
 /// object has put there stays when a later state of its content follows. A forked process reads what was
 /// there, and writes to a file of its own.
+///
+/// Documents in different threads can share one.
 class ZEMSDK_API TempFilePeripheral : public KZemPeripheral {
 public:
     bool ResetStorage() override;
