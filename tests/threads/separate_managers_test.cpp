@@ -24,6 +24,7 @@ using Findings = std::vector<Facts>;
 
 struct Task {
     const char* mName;
+    /// How often each thread runs the task. Short tasks need more rounds until two threads meet.
     int mRounds;
     Findings (*mRun)(const TemporaryFolder& folder);
 };
@@ -68,7 +69,7 @@ Findings EditAndUnload(const TemporaryFolder&)
     return findings;
 }
 
-/// Version 5, with another program's file.
+/// Reads a file of version 5 that another program wrote.
 Findings ReadTheOldestFile(const TemporaryFolder& folder)
 {
     std::filesystem::copy_file(OTHER_PROGRAMS "oldest_scene.txt", folder / "old.zem",
@@ -82,18 +83,17 @@ Findings ReadTheOldestFile(const TemporaryFolder& folder)
     return findings;
 }
 
-/// Scenes with frame rates of their own.
+/// The process has a custom frame rate too, which changes with each scene.
 Findings KeepCustomFrameRates(const TemporaryFolder& folder)
 {
-    Facts rates;
     for (const char* rate : {"10", "12.5", "15"}) {
         TestScene scene;
         scene.mScene->GetGlobalTimeSettings().SetFrameRateString(rate);
         EXPECT_EQ(scene.Save(folder / "a.zem", eBinary), "");
         EXPECT_EQ(scene.Load(folder / "a.zem"), "");
-        rates[rate] = {scene.mScene->GetGlobalTimeSettings().GetFrameRateString().Buffer()};
+        EXPECT_STREQ(scene.mScene->GetGlobalTimeSettings().GetFrameRateString(), rate);
     }
-    return {rates};
+    return {};
 }
 
 /// Packs a library with its textures, and reads the package.
@@ -132,9 +132,10 @@ Findings ReadACorruptColladaFile(const TemporaryFolder& folder)
     TestScene scene;
     KZemUserNotification::Create(scene.mManager.get(), "threads.log", "");
     ImportFile(scene.mScene, name, scene.mManager.get());
-    Facts messages{{"messages", ListNotifications(*scene.mManager)}};
+    const std::vector<std::string> messages = ListNotifications(*scene.mManager);
+    EXPECT_FALSE(messages.empty());
     scene.mManager->GetUserNotification()->Output();
-    return {GatherFacts(*scene.mScene), messages};
+    return {GatherFacts(*scene.mScene), {{"messages", messages}}};
 }
 
 Findings Translate(const TemporaryFolder& folder)
@@ -147,10 +148,10 @@ Findings Translate(const TemporaryFolder& folder)
     KZemSdkManager* manager = KZemSdkManager::Create();
     manager->AddLocalization(&texts);
     manager->SetLocale("fra");
-    Facts facts{{"a", {manager->Localize("a", "one").Buffer()}}};
+    EXPECT_STREQ(manager->Localize("a", "one"), "un");
     manager->RemoveLocalization(&texts);
     manager->Destroy();
-    return {facts};
+    return {};
 }
 
 Findings LoadPlugins(const TemporaryFolder& folder)
@@ -191,7 +192,8 @@ void ExpectTheSameInThreads(const Task& task)
     }
     for (std::thread& thread : threads) thread.join();
 
-    // After the threads, so that they are the first to need what the library prepares only once.
+    // Run the task alone only now: the threads must be the first to use the library, as it prepares some data
+    // once.
     const Findings expected = task.mRun(TemporaryFolder());
     for (const std::vector<Findings>& own : found) {
         for (const Findings& findings : own) {

@@ -2,6 +2,7 @@
 
 #include <new>
 
+#include "zemfilesdk/base/shared_state_p.h"
 #include "zemfilesdk/base/throw_on_alloc_failure_p.h"
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/core/class_id_info.h"
@@ -137,6 +138,7 @@ int kZemClassId::ClassInstanceDecRef()
 
 int kZemClassId::GetInstanceRef()
 {
+    const KSharedStateLock lock(gSharedStateMutex);
     return mInfo ? mInfo->mInstanceCount : 0;
 }
 
