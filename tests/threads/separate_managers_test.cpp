@@ -19,7 +19,7 @@ namespace {
 
 constexpr int kThreads = 4;
 
-/// The facts of each scene that a task saw, in order.
+/// What a task has found: the facts of its scenes, in order.
 using Findings = std::vector<Facts>;
 
 struct Task {
@@ -83,7 +83,8 @@ Findings ReadTheOldestFile(const TemporaryFolder& folder)
     return findings;
 }
 
-/// The process has a custom frame rate too, which changes with each scene.
+/// Each scene must keep its own rate, although setting it also changes the custom frame rate that all threads
+/// share.
 Findings KeepCustomFrameRates(const TemporaryFolder& folder)
 {
     for (const char* rate : {"10", "12.5", "15"}) {

@@ -8,13 +8,11 @@ namespace zemsdk_vq_infra {
 
 std::recursive_mutex gSharedStateMutex;
 std::shared_mutex gSymbolMutex;
-std::recursive_mutex gOffloadedContentMutex;
 
 namespace {
 
 void Lock()
 {
-    gOffloadedContentMutex.lock();
     gSharedStateMutex.lock();
     gSymbolMutex.lock();
 }
@@ -23,7 +21,6 @@ void Unlock()
 {
     gSymbolMutex.unlock();
     gSharedStateMutex.unlock();
-    gOffloadedContentMutex.unlock();
 }
 
 /// The forked thread has another id than the one that locked the mutexes, so it can't unlock them.
@@ -31,7 +28,6 @@ void Renew()
 {
     new (&gSymbolMutex) std::shared_mutex;
     new (&gSharedStateMutex) std::recursive_mutex;
-    new (&gOffloadedContentMutex) std::recursive_mutex;
 }
 
 /// A new process has only the thread that forked. A mutex that another thread held would stay locked forever.

@@ -19,8 +19,4 @@ using KSharedStateLock = std::lock_guard<std::recursive_mutex>;
 /// must not lock `gSharedStateMutex`.
 extern std::shared_mutex gSymbolMutex;
 
-/// Guards the content that each `TempFilePeripheral` keeps: documents of all managers can have the same one.
-/// Code that holds it may lock `gSharedStateMutex`, but not the other way round.
-extern std::recursive_mutex gOffloadedContentMutex;
-
 }  // namespace zemsdk_vq_infra

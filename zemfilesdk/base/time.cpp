@@ -7,12 +7,12 @@
 #include <iterator>
 #include <memory>
 #include <mutex>
-#include <set>
 #include <string>
 
 #include "zemfilesdk/base/next_custom_rate_p.h"
 #include "zemfilesdk/base/number_text.h"
 #include "zemfilesdk/base/processor.h"
+#include "zemfilesdk/base/shared_state_p.h"
 #include "zemfilesdk/base/time_code_p.h"
 
 namespace zemsdk_vq_infra {
@@ -25,6 +25,10 @@ namespace {
 
 constexpr int kModeCount = 14;
 constexpr double kMaxCustomRate = 6000.0;
+
+/// The frame rate string of the custom row. Hosts may keep a pointer to it, so it changes in place.
+/// `gSharedStateMutex` guards it.
+char gCustomRateText[20] = "";
 
 // clang-format off
 constexpr KTimeModeObject kInitialRows[kModeCount] = {
@@ -41,7 +45,7 @@ constexpr KTimeModeObject kInitialRows[kModeCount] = {
     {24.0,         "24",            KTime::eRate24,        1, "24 fps",     3, true,  true,  0},
     {30.0,         "30 Drop",       KTime::eRate30Drop,   10, "30 Drop",    0, true,  true,  0},
     {23.976020936, "23.976",        KTime::eRate23976,    10, "23.976 fps", 3, true,  false, 0},
-    {12.5,         "",              KTime::eRateCustom,   10, "Custom",     3, false, false, 3694892640},
+    {12.5,         gCustomRateText, KTime::eRateCustom,   10, "Custom",     3, false, false, 3694892640},
 };
 
 constexpr int64_t kHour = KTime::kHourTicks;
@@ -69,8 +73,8 @@ constexpr KTimeModeLengths kLengths[kModeCount] = {
 
 KTimeModeObject gRows[kModeCount];
 
-// Reading a scene can change the rate of the custom row while other threads read that row. These two are for
-// the members that change.
+// Reading a scene can change the custom row while other threads read it. `Load` and `Store` access the
+// numbers that change.
 
 template <class T>
 T Load(const T& member)
@@ -100,10 +104,10 @@ KTimeModeObject* CurrentRow()
     KTimeModeObject* current = __atomic_load_n(&KTime::gsTimeObject, __ATOMIC_ACQUIRE);
     if (current) return current;
 
-    static std::mutex mutex;
-    const std::lock_guard<std::mutex> lock(mutex);
+    const KSharedStateLock lock(gSharedStateMutex);
     current = KTime::gsTimeObject;
     if (current) return current;
+    gCustomRateText[0] = '\0';
     std::copy(std::begin(kInitialRows), std::end(kInitialRows), gRows);
     current = FindRow(KTime::eRate30);
     __atomic_store_n(&KTime::gsTimeObject, current, __ATOMIC_RELEASE);
@@ -124,12 +128,9 @@ double TicksOfFrame(double frameRate)
 void SetCustomRate(double rate)
 {
     if (!KTime_IsValidCustomFramerate(rate)) return;
-    static std::mutex mutex;
-    // Never removed: callers keep the pointers that `KTime_GetGlobalFrameRateString` has returned.
-    static auto& texts = *new std::set<std::string>;
-    const std::lock_guard<std::mutex> lock(mutex);
+    const KSharedStateLock lock(gSharedStateMutex);
     KTimeModeObject* row = FindRow(KTime::eRateCustom);
-    Store(row->mFrameRateString, texts.insert(FormatGeneral(rate)).first->c_str());
+    std::snprintf(gCustomRateText, sizeof gCustomRateText, "%s", FormatGeneral(rate).c_str());
     Store(row->mFrameRate, rate);
     Store(row->mFrameTicks, KTime::TicksFromDouble(TicksOfFrame(rate)));
 }
@@ -305,7 +306,7 @@ double KTime_GetFrameRate(KTime::ETimeMode mode)
 const char* KTime_GetGlobalFrameRateString(KTime::ETimeMode mode)
 {
     const KTimeModeObject* row = FindRowInBuiltTable(mode);
-    return row ? Load(row->mFrameRateString) : "";
+    return row ? row->mFrameRateString : "";
 }
 
 const char* KTime_GetGlobalTimeModeString(KTime::ETimeMode mode)
@@ -337,8 +338,9 @@ KTime::ETimeMode KTime_GetTimeModeFromFrameRate(const char* text)
 {
     if (!text) text = "";
     CurrentRow();
+    const KSharedStateLock lock(gSharedStateMutex);
     for (const KTimeModeObject& row : gRows)
-        if (std::strcmp(text, Load(row.mFrameRateString)) == 0 || std::strcmp(text, row.mName) == 0)
+        if (std::strcmp(text, row.mFrameRateString) == 0 || std::strcmp(text, row.mName) == 0)
             return row.mTimeMode;
     SetCustomRate(ParseDouble(text));
     return KTime::eRateCustom;
