@@ -160,12 +160,14 @@ TEST_F(Time, ACustomRateIsTakenWhenItsFramesAreWholeTicks)
 
     EXPECT_EQ(KTime_GetTimeModeFromFrameRate("15"), KTime::eRateCustom);
     EXPECT_EQ(customTicks(), 3079077200);
-    EXPECT_STREQ(KTime_GetGlobalFrameRateString(KTime::eRateCustom), "15");
+    const char* const customRate = KTime_GetGlobalFrameRateString(KTime::eRateCustom);
+    EXPECT_STREQ(customRate, "15");
     EXPECT_EQ(KTime_GetTimeModeFromFrameRate("7"), KTime::eRateCustom);
     EXPECT_EQ(customTicks(), 3079077200);
 
     KTime::SetGlobalTimeMode(KTime::eRateCustom, 12.5);
     EXPECT_EQ(customTicks(), 3694892640);
+    EXPECT_STREQ(customRate, "12.5") << "hosts may keep the pointer";
     KTime::SetGlobalTimeMode(KTime::eRateCustom, 24.0);
     EXPECT_EQ(customTicks(), 3694892640) << "the mode was the current one already";
     KTime_SetGlobalTimeMode(KTime::eRateCustom, 24.0);

@@ -1,5 +1,8 @@
 #include <gtest/gtest.h>
 
+#include <functional>
+#include <thread>
+
 #include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -32,7 +35,9 @@ public:
     bool ContentWriteTo(KZemStream& stream) const override
     {
         const int size = int(content.size());
-        return stream.Write(&size, sizeof size) == sizeof size && stream.Write(content.data(), size) == size;
+        if (stream.Write(&size, sizeof size) != sizeof size) return false;
+        if (duringWrite) duringWrite();
+        return stream.Write(content.data(), size) == size;
     }
     bool ContentReadFrom(const KZemStream& stream) override
     {
@@ -44,6 +49,7 @@ public:
 
     KZemPeripheral* peripheral = nullptr;
     std::string content;
+    std::function<void()> duringWrite;
 
 private:
     using KZemObject::KZemObject;
@@ -158,6 +164,22 @@ TEST_F(ObjectContent, StaysInMemoryWhenTheDiskIsFull)
     EXPECT_EQ(big->ContentUnload(), 1);
     EXPECT_EQ(big->ContentLoad(), 1);
     EXPECT_EQ(big->content, much);
+}
+
+TEST_F(ObjectContent, IsWrittenWhileAnotherThreadUnloadsAndLoads)
+{
+    Bulk* first = MakeBulk(Bytes(9000, 1));
+    Bulk* second = MakeBulk(Bytes(9000, 2));
+    first->duringWrite = [&] {
+        std::thread([&] {
+            EXPECT_EQ(second->ContentUnload(), 1);
+            EXPECT_EQ(second->ContentLoad(), 1);
+        }).join();
+    };
+    ASSERT_EQ(first->ContentUnload(), 1);
+    ASSERT_EQ(first->ContentLoad(), 1);
+    EXPECT_EQ(first->content, Bytes(9000, 1));
+    EXPECT_EQ(second->content, Bytes(9000, 2));
 }
 
 TEST_F(ObjectContent, StaysInMemoryWithoutAPeripheral)

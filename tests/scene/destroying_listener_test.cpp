@@ -114,11 +114,6 @@ protected:
     {
         struct Open : T {
             using T::operator=;
-            static void Assign(T& to, const T& from)
-            {
-                T& (T::*assign)(const T&) = &Open::operator=;
-                (to.*assign)(from);
-            }
         };
         return [this] {
             Made* object = Made::Create(scene, "object");
@@ -129,7 +124,8 @@ protected:
                 KZemProperty::Create(other, name, DTDouble).Set(&value, eZemDouble);
             }
             DestroyWhenChanged(*object, *object);
-            Open::Assign(*object, *other);
+            T& (T::*assign)(const T&) = &Open::operator=;
+            (object->*assign)(*other);
         };
     }
 

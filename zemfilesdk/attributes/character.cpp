@@ -48,7 +48,7 @@ KZemCharacter::KZemCharacter(KZemSdkManager& manager, const char* name)
     : KZemConstraint(manager, name), mOwnControlSet(new KZemControlSet(this))
 {
     GetError() = KError(kErrorTexts, eErrorCount);
-    // Set by the first character alone, since other threads may be reading it afterwards.
+    // Set only once, since nodes in other threads may be reading it.
     [[maybe_unused]] static const auto release = KZemNode::sReleaseCharacterLink = &ReleaseNode;
 }
 

@@ -12,6 +12,7 @@
 #include "zemfilesdk/base/next_custom_rate_p.h"
 #include "zemfilesdk/base/number_text.h"
 #include "zemfilesdk/base/processor.h"
+#include "zemfilesdk/base/shared_state_p.h"
 #include "zemfilesdk/base/time_code_p.h"
 
 namespace zemsdk_vq_infra {
@@ -25,6 +26,8 @@ namespace {
 constexpr int kModeCount = 14;
 constexpr double kMaxCustomRate = 6000.0;
 
+/// The frame rate string of the custom row. Hosts may keep a pointer to it, so it changes in place.
+/// `gSharedStateMutex` guards it.
 char gCustomRateText[20] = "";
 
 // clang-format off
@@ -70,6 +73,23 @@ constexpr KTimeModeLengths kLengths[kModeCount] = {
 
 KTimeModeObject gRows[kModeCount];
 
+// Reading a scene can change the custom row while other threads read it. `Load` and `Store` access the
+// numbers that change.
+
+template <class T>
+T Load(const T& member)
+{
+    T value;
+    __atomic_load(&member, &value, __ATOMIC_ACQUIRE);
+    return value;
+}
+
+template <class T>
+void Store(T& member, T value)
+{
+    __atomic_store(&member, &value, __ATOMIC_RELEASE);
+}
+
 KTimeModeObject* FindRow(int mode)
 {
     for (KTimeModeObject& row : gRows)
@@ -84,8 +104,7 @@ KTimeModeObject* CurrentRow()
     KTimeModeObject* current = __atomic_load_n(&KTime::gsTimeObject, __ATOMIC_ACQUIRE);
     if (current) return current;
 
-    static std::mutex mutex;
-    const std::lock_guard<std::mutex> lock(mutex);
+    const KSharedStateLock lock(gSharedStateMutex);
     current = KTime::gsTimeObject;
     if (current) return current;
     gCustomRateText[0] = '\0';
@@ -109,10 +128,11 @@ double TicksOfFrame(double frameRate)
 void SetCustomRate(double rate)
 {
     if (!KTime_IsValidCustomFramerate(rate)) return;
+    const KSharedStateLock lock(gSharedStateMutex);
     KTimeModeObject* row = FindRow(KTime::eRateCustom);
-    row->mFrameRate = rate;
     std::snprintf(gCustomRateText, sizeof gCustomRateText, "%s", FormatGeneral(rate).c_str());
-    row->mFrameTicks = KTime::TicksFromDouble(TicksOfFrame(rate));
+    Store(row->mFrameRate, rate);
+    Store(row->mFrameTicks, KTime::TicksFromDouble(TicksOfFrame(rate)));
 }
 
 /// Those who wait for the next custom rate. Threads that read scenes may meet here.
@@ -173,7 +193,8 @@ int64_t KTime::GetOneFrameValue(ETimeMode mode, double frameRate)
         if (ticks > 0) return ticks;
     }
     const KTimeModeObject* row = CurrentRow();
-    return row->mFrameTicks > 0 ? row->mFrameTicks : kLengths[row->mTimeMode - 1].mFrame;
+    const int64_t ticks = Load(row->mFrameTicks);
+    return ticks > 0 ? ticks : kLengths[row->mTimeMode - 1].mFrame;
 }
 
 int64_t KTime::GetFrame(bool cumulative, ETimeMode mode, double frameRate) const
@@ -214,7 +235,7 @@ double KTime::GetFrameRate(ETimeMode mode)
 KTime::ETimeMode KTime::ConvertFrameRateToTimeMode(double frameRate, double precision)
 {
     for (int mode = 1; mode <= kModeCount; ++mode) {
-        const double rate = FindRowInBuiltTable(mode)->mFrameRate;
+        const double rate = Load(FindRowInBuiltTable(mode)->mFrameRate);
         if (rate - precision <= frameRate && frameRate <= rate + precision) return ETimeMode(mode);
     }
     return eRateDefault;
@@ -279,7 +300,7 @@ KTime::ETimeProtocol KTime_GetGlobalTimeFormat()
 double KTime_GetFrameRate(KTime::ETimeMode mode)
 {
     const KTimeModeObject* row = FindRowInBuiltTable(mode);
-    return row ? row->mFrameRate : 30.0;
+    return row ? Load(row->mFrameRate) : 30.0;
 }
 
 const char* KTime_GetGlobalFrameRateString(KTime::ETimeMode mode)
@@ -317,6 +338,7 @@ KTime::ETimeMode KTime_GetTimeModeFromFrameRate(const char* text)
 {
     if (!text) text = "";
     CurrentRow();
+    const KSharedStateLock lock(gSharedStateMutex);
     for (const KTimeModeObject& row : gRows)
         if (std::strcmp(text, row.mFrameRateString) == 0 || std::strcmp(text, row.mName) == 0)
             return row.mTimeMode;

@@ -1,6 +1,7 @@
 #include "zemfilesdk/core/class_id.h"
 
 #include <new>
+#include <utility>
 
 #include "zemfilesdk/base/throw_on_alloc_failure_p.h"
 #include "zemfilesdk/core/class_binding.h"
@@ -34,9 +35,12 @@ kZemClassId::kZemClassId(const char* name, const kZemClassId& parent, KZemClassC
     SetZemFileSubTypeName(fileSubTypeName);
 }
 
+// Threads share the record. They must read its strings as `const`: otherwise `KString::Buffer` allocates if
+// the string is empty.
+
 const char* kZemClassId::GetName() const
 {
-    return mInfo ? mInfo->mName.Buffer() : "";
+    return mInfo ? std::as_const(*mInfo).mName.Buffer() : "";
 }
 
 kZemClassId kZemClassId::GetParent() const
@@ -86,7 +90,7 @@ const char* kZemClassId::GetZemFileTypeName(bool askParents) const
 
 const char* kZemClassId::GetZemFileSubTypeName() const
 {
-    return mInfo ? mInfo->mFileSubTypeName.Buffer() : "";
+    return mInfo ? std::as_const(*mInfo).mFileSubTypeName.Buffer() : "";
 }
 
 // The file-class maps hold the texts of the record, so these two are for records that no map holds yet.

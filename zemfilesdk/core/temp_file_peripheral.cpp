@@ -1,5 +1,6 @@
 #include "zemfilesdk/core/temp_file_peripheral.h"
 
+#include "zemfilesdk/base/shared_state_p.h"
 #include "zemfilesdk/core/object.h"
 #include "zemfilesdk/platform/files.h"
 #include "zemfilesdk/platform/temporary_file.h"
@@ -65,6 +66,13 @@ bool KZemTempFileStream::SetPosition(int64_t position)
     return Seek(position, SEEK_SET);
 }
 
+std::unique_ptr<KZemTempFileStream> KZemTempFileStream::OpenForReading(int64_t position) const
+{
+    auto reader = std::make_unique<KZemTempFileStream>();
+    if (mFile) reader->mFile = mFile->OpenForReading();
+    return reader->SetPosition(position) ? std::move(reader) : nullptr;
+}
+
 int64_t KZemTempFileStream::GoToEnd()
 {
     return Seek(0, SEEK_END) ? platform::TellFile(mFile->GetStream()) : -1;
@@ -80,42 +88,59 @@ void KZemTempFileStream::TakeBack(int64_t position)
     if (mFile) mFile->Cut(uint64_t(position));
 }
 
-bool TempFilePeripheral::EnsureStream()
+std::shared_ptr<KZemTempFileStream> TempFilePeripheral::TakeStream()
 {
-    if (mStream && mStream->IsWritable()) return true;
-    mStream = std::make_shared<KZemTempFileStream>();
-    return mStream->Open(nullptr);
+    const KSharedStateLock lock(gSharedStateMutex);
+    while (!mIdleStreams.empty()) {
+        const std::shared_ptr<KZemTempFileStream> stream = std::move(mIdleStreams.back());
+        mIdleStreams.pop_back();
+        // After a fork, the streams of the parent process can only be read.
+        if (stream->IsWritable()) return stream;
+    }
+    const auto stream = std::make_shared<KZemTempFileStream>();
+    return stream->Open(nullptr) ? stream : nullptr;
 }
 
 bool TempFilePeripheral::ResetStorage()
 {
-    mStream.reset();
+    const KSharedStateLock lock(gSharedStateMutex);
+    mIdleStreams.clear();
     mEntries.clear();
-    return EnsureStream();
+    const std::shared_ptr<KZemTempFileStream> stream = TakeStream();
+    if (stream) mIdleStreams.push_back(stream);
+    return stream != nullptr;
 }
 
 bool TempFilePeripheral::OffloadContent(KZemObject* object)
 {
-    if (!object || !object->ContentIsLoaded() || !EnsureStream()) return false;
+    if (!object || !object->ContentIsLoaded()) return false;
+    const std::shared_ptr<KZemTempFileStream> stream = TakeStream();
+    if (!stream) return false;
+    const int64_t start = stream->GoToEnd();
+    const bool isStored = start >= 0 && stream->Write(&kEntryMarker, 1) == 1 &&
+                          object->ContentWriteTo(*stream) && stream->Flush();
+    if (!isStored && start >= 0) stream->TakeBack(start);
+
+    const KSharedStateLock lock(gSharedStateMutex);
+    mIdleStreams.push_back(stream);
     mEntries.erase(object->GetUniqueID());
-    const int64_t start = mStream->GoToEnd();
-    if (start < 0) return false;
-    if (mStream->Write(&kEntryMarker, 1) != 1 || !object->ContentWriteTo(*mStream) || !mStream->Flush()) {
-        mStream->TakeBack(start);
-        return false;
-    }
-    mEntries.emplace(object->GetUniqueID(), KEntry{mStream, start});
-    return true;
+    if (isStored) mEntries.emplace(object->GetUniqueID(), KEntry{stream, start});
+    return isStored;
 }
 
 bool TempFilePeripheral::ReloadContent(KZemObject* object)
 {
-    const auto found = object ? mEntries.find(object->GetUniqueID()) : mEntries.end();
-    if (found == mEntries.end()) return false;
-    const KEntry& entry = found->second;
+    if (!object) return false;
+    std::unique_ptr<KZemTempFileStream> stream;
+    {
+        const KSharedStateLock lock(gSharedStateMutex);
+        const auto found = mEntries.find(object->GetUniqueID());
+        if (found == mEntries.end()) return false;
+        stream = found->second.mStream->OpenForReading(found->second.mStart);
+    }
     unsigned char marker = 0;
-    return entry.mStream->SetPosition(entry.mStart) && entry.mStream->Read(&marker, 1) == 1 &&
-           marker == kEntryMarker && object->ContentReadFrom(*entry.mStream);
+    return stream && stream->Read(&marker, 1) == 1 && marker == kEntryMarker &&
+           object->ContentReadFrom(*stream);
 }
 
 bool TempFilePeripheral::CanOffloadContent(KZemObject* object)

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <memory>
 #include <unordered_map>
+#include <vector>
 
 #include "zemfilesdk/core/peripheral.h"
 #include "zemfilesdk/export.h"
@@ -39,6 +40,9 @@ public:
     /// False also when the disk didn't take what was written before. That is forgotten then, and the stream
     /// stays usable.
     bool SetPosition(int64_t position);
+    /// Returns a stream that reads the file from `position` on, or null on failure. Another thread can write
+    /// to this stream at the same time.
+    std::unique_ptr<KZemTempFileStream> OpenForReading(int64_t position) const;
     /// Goes to the end and returns where that is; -1 when it fails.
     int64_t GoToEnd();
     /// False when the disk didn't take something that was written.
@@ -53,9 +57,12 @@ private:
     bool mIsDiscarded = false;
 };
 
-/// Keeps the content of many objects in one temporary file. The file only grows until `ResetStorage`: what an
+/// Keeps the content of many objects in a temporary file. The file only grows until `ResetStorage`: what an
 /// object has put there stays when a later state of its content follows. A forked process reads what was
 /// there, and writes to a file of its own.
+///
+/// Documents in separate threads can share a `TempFilePeripheral`. Threads that unload objects at the same
+/// time write to separate files.
 class ZEMSDK_API TempFilePeripheral : public KZemPeripheral {
 public:
     bool ResetStorage() override;
@@ -71,9 +78,11 @@ private:
         int64_t mStart;
     };
 
-    bool EnsureStream();
+    /// Takes a stream out of `mIdleStreams`, or opens a new one. Returns null if that fails.
+    std::shared_ptr<KZemTempFileStream> TakeStream();
 
-    std::shared_ptr<KZemTempFileStream> mStream;
+    /// The streams to which no thread is writing.
+    std::vector<std::shared_ptr<KZemTempFileStream>> mIdleStreams;
     /// Where the content of an object lies. An object's unique id is never given again, its address is.
     std::unordered_map<uint64_t, KEntry> mEntries;
 };

@@ -24,7 +24,7 @@ struct TemporaryFile::State {
     static ssize_t Read(void* cookie, char* buffer, size_t size)
     {
         State& state = *static_cast<State*>(cookie);
-        const ssize_t count = pread(state.file.Get(), buffer, size, state.position);
+        const ssize_t count = pread(state.file->Get(), buffer, size, state.position);
         if (count > 0) state.position += count;
         return count;
     }
@@ -39,7 +39,7 @@ struct TemporaryFile::State {
         }
         for (size_t done = 0; done < size;) {
             const ssize_t count =
-                pwrite(state.file.Get(), buffer + done, size - done, state.position + off_t(done));
+                pwrite(state.file->Get(), buffer + done, size - done, state.position + off_t(done));
             if (count < 0 && errno == EINTR) continue;
             if (count <= 0) return 0;
             done += size_t(count);
@@ -54,7 +54,7 @@ struct TemporaryFile::State {
         off_t start = origin == SEEK_CUR ? state.position : 0;
         if (origin == SEEK_END) {
             struct stat status {};
-            if (fstat(state.file.Get(), &status) != 0) return -1;
+            if (fstat(state.file->Get(), &status) != 0) return -1;
             start = status.st_size;
         }
         if (start + *offset < 0) {
@@ -65,8 +65,8 @@ struct TemporaryFile::State {
         return 0;
     }
 
-    Descriptor file;
-    const pid_t process = getpid();
+    std::shared_ptr<Descriptor> file = std::make_shared<Descriptor>();
+    pid_t process = getpid();
     off_t position = 0;
     FILE* stream = nullptr;
 };
@@ -80,10 +80,20 @@ std::unique_ptr<TemporaryFile> TemporaryFile::Make(const std::string& folder, co
     auto state = std::make_unique<State>();
     const std::string name = MakeTemporaryFile(folder, prefix);
     if (name.empty()) return nullptr;
-    state->file.Reset(open(name.c_str(), O_RDWR | O_NOFOLLOW | O_CLOEXEC));
+    state->file->Reset(open(name.c_str(), O_RDWR | O_NOFOLLOW | O_CLOEXEC));
     unlink(name.c_str());
-    if (!state->file.IsOpen()) return nullptr;
+    if (!state->file->IsOpen()) return nullptr;
     state->stream = fopencookie(state.get(), "r+", {State::Read, State::Write, State::Seek, nullptr});
+    if (!state->stream) return nullptr;
+    return std::unique_ptr<TemporaryFile>(new TemporaryFile(std::move(state)));
+}
+
+std::unique_ptr<TemporaryFile> TemporaryFile::OpenForReading() const
+{
+    auto state = std::make_unique<State>();
+    state->file = mState->file;
+    state->process = mState->process;
+    state->stream = fopencookie(state.get(), "r", {State::Read, nullptr, State::Seek, nullptr});
     if (!state->stream) return nullptr;
     return std::unique_ptr<TemporaryFile>(new TemporaryFile(std::move(state)));
 }
@@ -101,7 +111,7 @@ bool TemporaryFile::IsWritable() const
 bool TemporaryFile::Cut(uint64_t size)
 {
     DropUnwritten(mState->stream);
-    return IsWritable() && ftruncate(mState->file.Get(), off_t(size)) == 0;
+    return IsWritable() && ftruncate(mState->file->Get(), off_t(size)) == 0;
 }
 
 bool TemporaryFile::Close()

@@ -22,6 +22,10 @@ public:
     TemporaryFile& operator=(const TemporaryFile&) = delete;
     ~TemporaryFile();
 
+    /// Opens the file once more, only for reading and with its own position. Returns null on failure. Another
+    /// thread can write to this `TemporaryFile` at the same time.
+    std::unique_ptr<TemporaryFile> OpenForReading() const;
+
     /// For reading and writing. It has no descriptor of its own.
     FILE* GetStream() const;
     /// False in a forked process.

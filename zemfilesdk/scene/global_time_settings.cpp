@@ -6,6 +6,7 @@
 
 #include "zemfilesdk/base/next_custom_rate_p.h"
 #include "zemfilesdk/base/number_text.h"
+#include "zemfilesdk/base/shared_state_p.h"
 
 namespace zemsdk_vq_infra {
 
@@ -13,6 +14,13 @@ static constexpr const char* kErrorTexts[KZemGlobalTimeSettings::eErrorCount] = 
 static constexpr KTime::ETimeMode kDefaultMode = KTime::eRate30;
 static constexpr KTime::ETimeProtocol kDefaultProtocol = KTime::eProtocolFrameCount;
 static constexpr int kNoMarker = -1;
+
+/// Returns a copy, since another thread can change the string of the custom mode.
+static KString CopyFrameRateString(KTime::ETimeMode mode)
+{
+    const KSharedStateLock lock(gSharedStateMutex);
+    return KTime::GetGlobalFrameRateString(mode);
+}
 
 struct KZemGlobalTimeSettings::Private {
     /// What is copied and restored, with the defaults.
@@ -60,7 +68,7 @@ void KZemGlobalTimeSettings::SetTimeMode(KTime::ETimeMode mode)
     if (mode != KTime::eRateCustom) return;
     if (KTime::GetGlobalTimeMode() != mode) mPrivate->mValues.mNextCustomRate = KGetNextCustomRate();
     mPrivate->mValues.mCustomRate = KTime::GetFrameRate(mode);
-    mPrivate->mValues.mCustomRateString = KTime::GetGlobalFrameRateString(mode);
+    mPrivate->mValues.mCustomRateString = CopyFrameRateString(mode);
 }
 
 KTime::ETimeMode KZemGlobalTimeSettings::GetTimeMode() const
@@ -84,9 +92,8 @@ void KZemGlobalTimeSettings::SetFrameRateString(const char* frameRate)
 KString KZemGlobalTimeSettings::GetFrameRateString() const
 {
     if (const double rate = mPrivate->mValues.GetAwaitedRate()) return FormatShortest(rate).c_str();
-    return mPrivate->mValues.mTimeMode == KTime::eRateCustom
-               ? mPrivate->mValues.mCustomRateString
-               : KString(KTime::GetGlobalFrameRateString(GetTimeMode()));
+    return mPrivate->mValues.mTimeMode == KTime::eRateCustom ? mPrivate->mValues.mCustomRateString
+                                                             : CopyFrameRateString(GetTimeMode());
 }
 
 double KZemGlobalTimeSettings::GetFrameRate() const

@@ -96,7 +96,9 @@ void KZemNode::Destruct(bool recursive, bool dependents)
 {
     // Taken out first: a character that lets go of the node may remove links.
     for (const auto& link : std::exchange(mPrivate->mCharacterLinks, {})) {
-        if (link.mCharacter && sReleaseCharacterLink) {
+        // The first character sets `sReleaseCharacterLink`. Don't read it without a character, since another
+        // thread may be setting it.
+        if (link.mCharacter) {
             sReleaseCharacterLink(link.mCharacter, link.mLinkType, link.mNodeId, link.mSubId);
         }
     }

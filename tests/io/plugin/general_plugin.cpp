@@ -1,6 +1,8 @@
 // A library of two plug-ins that tell the manager's log what happens to them. "Formats" brings a class, a
 // reader and a writer; "Picky" refuses to start in a manager that has a user notification.
 
+#include <mutex>
+
 #include "tests/io/plain_format.h"
 #include "zemfilesdk/core/class_binding.h"
 #include "zemfilesdk/core/sdk_manager.h"
@@ -19,8 +21,13 @@ class Gadget : public KZemObject {
     KZEM_DECLARE_OBJECT(Gadget);
 
 public:
+    /// Registers the class unless another manager has done so. Managers in different threads may load the
+    /// library at the same time.
     static void Register(KZemSdkManager* manager)
     {
+        static std::mutex mutex;
+        const std::lock_guard<std::mutex> lock(mutex);
+        if (ClassId && manager->FindClass("Gadget") == ClassId) return;
         ClassId = manager->Internal_RegisterZemClass("Gadget", KZemObject::ClassId,
                                                      &KZemObjectBinding<Gadget>::CreateFunction);
     }
