@@ -57,6 +57,7 @@ KZemEventHandler::~KZemEventHandler()
 void KZemEventHandler::LeaveEmitter()
 {
     if (!mEmitter) return;
+    const kzemmp::KZemMutexHelper lock(mEmitter->mutex);
     for (Delivery* delivery = mEmitter->innermost; delivery; delivery = delivery->outer)
         if (delivery->cursor == &mEmitterNode) delivery->cursor = mEmitterNode.GetPrevious();
     mEmitterNode.Unlink();
@@ -78,6 +79,7 @@ void KZemEmitter::AddListener(KZemEventHandler& handler)
 {
     if (!mBlock) mBlock = new KZemEmitterBlock;
     handler.LeaveEmitter();
+    const kzemmp::KZemMutexHelper lock(mBlock->mutex);
     mBlock->handlers.PushBack(handler);
     handler.mEmitter = mBlock;
 }

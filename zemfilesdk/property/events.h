@@ -26,7 +26,7 @@ class KZemNotificationBatch;
 ///         void OnSaved(const Saved& event);
 ///     };
 ///
-/// Binding and unbinding take no lock: not while another thread emits.
+/// While another thread emits an event, binding and unbinding handlers of the same emitter wait for it.
 namespace kzemevents {
 
 struct KZemEmitterBlock;
