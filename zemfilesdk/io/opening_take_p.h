@@ -7,6 +7,7 @@
 
 namespace zemsdk_vq_infra {
 
+class KZemProperty;
 class KZemStreamOptionsZemReader;
 
 // The take in which a scene opens: the one that was current when it was saved, unless the host has chosen
@@ -18,6 +19,10 @@ class KZemStreamOptionsZemReader;
 /// From now on the setting shows this file's take. A choice that the host has made there meanwhile goes to
 /// the file that it was made for.
 ZEMSDK_API std::shared_ptr<KString> KZemShowOpeningTake(const KString& name);
+
+/// Called for every shared option that is set, even if its value stays the same, since the host chooses a
+/// take by setting one of them. `isChosen` is false if the option was only added.
+void KZemNoteTakeChoice(const KZemProperty& option, bool isChosen);
 
 /// Before a read: a choice that the host has made since becomes that of these options. It stays with the file
 /// that the setting shows when the options have no such take.
