@@ -106,6 +106,12 @@ TEST_F(Threads, AnswersOutliveTheThreadThatAsked)
 
 TEST_F(Threads, AForkedProcessUsesTheLibraryWhileAnotherThreadWasAtWork)
 {
+#ifdef __SANITIZE_THREAD__
+    GTEST_SKIP() << "The thread sanitizer doesn't release its own locks after a fork.";
+#endif
+    // The first node initialises static variables. A process that is forked meanwhile would wait for them
+    // forever.
+    KZemNode::Create(manager, "")->Destroy();
     std::atomic<bool> isOver{false};
     std::thread worker([&] {
         while (!isOver) KZemNode::Create(manager, "")->Destroy();
