@@ -106,8 +106,8 @@ TEST_F(Threads, AnswersOutliveTheThreadThatAsked)
 
 TEST_F(Threads, AForkedProcessUsesTheLibraryWhileAnotherThreadWasAtWork)
 {
-#ifdef __SANITIZE_THREAD__
-    GTEST_SKIP() << "The thread sanitizer doesn't release its own locks after a fork.";
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+    GTEST_SKIP() << "The sanitizers don't release their own locks after a fork.";
 #endif
     // The first node initialises static variables. A process that is forked meanwhile would wait for them
     // forever.
