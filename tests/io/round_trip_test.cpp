@@ -557,3 +557,13 @@ TEST_F(OpeningTakes, AreChosenByTheHostForOneFile)
     EXPECT_EQ(Open(*neighbour), "Jump");
     EXPECT_EQ(Open(*importer), "Run");
 }
+
+TEST_F(OpeningTakes, StayChosenWhenAnOptionOfThatNameIsAddedElsewhere)
+{
+    importer->GetTakeCount();
+    Choose("Jump");
+    KZemIOSettings& settings = KZemIOSettings::IOSettingsRef();
+    settings.AddProperty(settings.GetProperty("Import"), "Current_Take_Name", DTString, "", nullptr,
+                         eZemNone);
+    EXPECT_EQ(Open(*importer), "Jump");
+}

@@ -62,6 +62,66 @@ TEST_F(Threads, AListenerOfOptionsCanWaitForAnotherThread)
     EXPECT_TRUE(listener.mHasAnswer);
 }
 
+TEST_F(Threads, AHandlerCanBeUnboundWhileAnotherThreadEmits)
+{
+    class Counter : public kzemevents::KZemListener {
+    public:
+        void OnChange(const KZemObjectPropertyChanged&)
+        {
+            ++mCount;
+            if (mAction) mAction();
+        }
+        int mCount = 0;
+        std::function<void()> mAction;
+    };
+    KZemIOSettings& settings = KZemIOSettings::IOSettingsRef();
+    Counter first;
+    Counter second;
+    first.BindHandler(settings, &Counter::OnChange);
+    const kzemevents::KZemEventHandler* handler = second.BindHandler(settings, &Counter::OnChange);
+    std::thread unbinding;
+    first.mAction = [&] {
+        if (first.mCount > 1) return;
+        unbinding = std::thread([&] { second.Unbind(handler); });
+        // Lets the other thread reach the emitter's mutex, which this thread holds.
+        std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    };
+    settings.SetBoolProp("Export|AdvOptGrp|Zem|Animation", false);
+    unbinding.join();
+    settings.SetBoolProp("Export|AdvOptGrp|Zem|Animation", true);
+    EXPECT_EQ(first.mCount, 2);
+    EXPECT_EQ(second.mCount, 1);
+}
+
+TEST_F(Threads, TwoThreadsCanBindTheFirstHandlersOfAnEmitter)
+{
+    class Counter : public kzemevents::KZemListener {
+    public:
+        void OnChange(const KZemObjectPropertyChanged&) { ++mCount; }
+        int mCount = 0;
+    };
+    KZemNode* node = KZemNode::Create(manager, "");
+    const KZemObjectPropertyChanged event(node->GetRootProperty());
+    constexpr int kRounds = 500;
+    int heard = 0;
+    for (int i = 0; i < kRounds; ++i) {
+        kzemevents::KZemEmitter emitter;
+        Counter counters[2];
+        std::atomic<int> ready{0};
+        const auto bind = [&](Counter& counter) {
+            ++ready;
+            while (ready < 2) std::this_thread::yield();
+            counter.BindHandler(emitter, &Counter::OnChange);
+        };
+        std::thread other([&] { bind(counters[1]); });
+        bind(counters[0]);
+        other.join();
+        emitter.EmitEvent(event);
+        heard += counters[0].mCount + counters[1].mCount;
+    }
+    EXPECT_EQ(heard, 2 * kRounds);
+}
+
 TEST_F(Threads, ATransferThatOneThreadBeginsGoesOnInAnother)
 {
     const TemporaryFolder folder;
@@ -107,10 +167,10 @@ TEST_F(Threads, AnswersOutliveTheThreadThatAsked)
 TEST_F(Threads, AForkedProcessUsesTheLibraryWhileAnotherThreadWasAtWork)
 {
 #if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
-    GTEST_SKIP() << "The sanitizers don't release their own locks after a fork.";
+    GTEST_SKIP() << "With a sanitizer, a process can hang if it is forked while another thread is at work.";
 #endif
-    // The first node initialises static variables. A process that is forked meanwhile would wait for them
-    // forever.
+    // Creating the first node initialises static variables. If the worker did that during a fork, the new
+    // process would wait forever for it to finish.
     KZemNode::Create(manager, "")->Destroy();
     std::atomic<bool> isOver{false};
     std::thread worker([&] {

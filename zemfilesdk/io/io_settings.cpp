@@ -266,8 +266,9 @@ KZemProperty KZemIOSettings::AddPropertyMinMax(const KZemProperty& parent, const
     KZemProperty option = KZemProperty::Create(parent, name, type, label);
     if (!option.IsValid()) return option;
     if (value) option.Set(value, valueType);
-    mPrivate->mChoices.erase(option.GetHierarchicalName().Buffer());
-    if (this == gSettings) KZemNoteTakeChoice(option, false);
+    const KString path = option.GetHierarchicalName();
+    mPrivate->mChoices.erase(path.Buffer());
+    if (this == gSettings) KZemNoteTakeChoice(path, false);
     if (minimum) option.SetMinLimit(*minimum);
     if (maximum) option.SetMaxLimit(*maximum);
     option.ModifyFlag(ZemPropertyFlags::eFlagUIH, !visible);
@@ -390,7 +391,7 @@ bool KZemIOSettings::PropertyNotify(eZemPropertyNotify type, KZemProperty* prope
         mPrivate->NoteChoice(path, *property);
         if (this == gSettings) {
             KZemThreadOptions::Forget(path);
-            KZemNoteTakeChoice(*property, true);
+            KZemNoteTakeChoice(path, true);
         }
     }
     return KZemObject::PropertyNotify(type, property);

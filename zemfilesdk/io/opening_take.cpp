@@ -13,9 +13,9 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-constexpr const char* kName = "Current_Take_Name";
 constexpr const char* kPath = "Import|AdvOptGrp|FileFormat|Zem|Current_Take_Name";
 
+/// The import option "Current_Take_Name", and the file whose take it shows.
 class KTakeSetting {
 public:
     std::shared_ptr<KString> Show(const KString& name)
@@ -28,7 +28,8 @@ public:
             if (mIsChosen.exchange(false) && previous) *previous = Get(settings);
             mShown = shown;
         }
-        // Listeners of the host hear of the file's take at once.
+        // Notify the host's listeners now, even in a batch: if they set the option in response, that is no
+        // choice.
         const KZemNotificationBatchPause pause;
         const auto end = [](bool* isShowing) { *isShowing = false; };
         const std::unique_ptr<bool, decltype(end)> ending(&tIsShowing, end);
@@ -65,6 +66,7 @@ private:
 
 KTakeSetting& GetSetting()
 {
+    // Never destroyed: hosts can still set options while static variables are destroyed.
     static KTakeSetting& setting = *new KTakeSetting;
     return setting;
 }
@@ -76,9 +78,9 @@ std::shared_ptr<KString> KZemShowOpeningTake(const KString& name)
     return GetSetting().Show(name);
 }
 
-void KZemNoteTakeChoice(const KZemProperty& option, bool isChosen)
+void KZemNoteTakeChoice(const char* path, bool isChosen)
 {
-    if (std::strcmp(option.GetName(), kName) == 0) GetSetting().NoteChoice(isChosen);
+    if (std::strcmp(path, kPath) == 0) GetSetting().NoteChoice(isChosen);
 }
 
 void KZemApplyChosenTake(KZemStreamOptionsZemReader& options)

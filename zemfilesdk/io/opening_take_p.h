@@ -7,7 +7,6 @@
 
 namespace zemsdk_vq_infra {
 
-class KZemProperty;
 class KZemStreamOptionsZemReader;
 
 // The take in which a scene opens: the one that was current when it was saved, unless the host has chosen
@@ -20,9 +19,11 @@ class KZemStreamOptionsZemReader;
 /// the file that it was made for.
 ZEMSDK_API std::shared_ptr<KString> KZemShowOpeningTake(const KString& name);
 
-/// Called for every shared option that is set, even if its value stays the same, since the host chooses a
-/// take by setting one of them. `isChosen` is false if the option was only added.
-void KZemNoteTakeChoice(const KZemProperty& option, bool isChosen);
+/// Notes that the host has chosen a take if `path` is that of "Current_Take_Name". Call this whenever a
+/// shared option is set, even to the value that it has already.
+///
+/// When an option is added, pass false for `isChosen`: its initial value is no choice.
+void KZemNoteTakeChoice(const char* path, bool isChosen);
 
 /// Before a read: a choice that the host has made since becomes that of these options. It stays with the file
 /// that the setting shows when the options have no such take.

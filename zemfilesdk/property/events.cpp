@@ -1,6 +1,7 @@
 #include "zemfilesdk/property/events.h"
 
 #include <map>
+#include <memory>
 #include <mutex>
 
 namespace zemsdk_vq_infra {
@@ -66,27 +67,40 @@ void KZemEventHandler::LeaveEmitter()
 
 KZemEmitter::~KZemEmitter()
 {
-    if (!mBlock) return;
-    mBlock->mutex.Acquire();
-    while (KZemEventHandler* handler = mBlock->handlers.GetFirst()) delete handler;
-    mBlock->abandoned = mBlock->innermost != nullptr;
-    const bool unused = !mBlock->abandoned;
-    mBlock->mutex.Release();
-    if (unused) delete mBlock;
+    KZemEmitterBlock* block = mBlock;
+    if (!block) return;
+    block->mutex.Acquire();
+    while (KZemEventHandler* handler = block->handlers.GetFirst()) delete handler;
+    block->abandoned = block->innermost != nullptr;
+    const bool unused = !block->abandoned;
+    block->mutex.Release();
+    if (unused) delete block;
 }
 
 void KZemEmitter::AddListener(KZemEventHandler& handler)
 {
-    if (!mBlock) mBlock = new KZemEmitterBlock;
+    KZemEmitterBlock* block = mBlock;
+    if (!block) {
+        auto created = std::make_unique<KZemEmitterBlock>();
+        // If another thread has been faster, `block` becomes that thread's.
+        if (mBlock.compare_exchange_strong(block, created.get())) block = created.release();
+    }
     handler.LeaveEmitter();
-    const kzemmp::KZemMutexHelper lock(mBlock->mutex);
-    mBlock->handlers.PushBack(handler);
-    handler.mEmitter = mBlock;
+    const kzemmp::KZemMutexHelper lock(block->mutex);
+    block->handlers.PushBack(handler);
+    handler.mEmitter = block;
 }
 
 void KZemEmitter::RemoveListener(KZemEventHandler& handler)
 {
-    if (mBlock && mBlock->handlers.Contains(&handler)) delete &handler;
+    KZemEmitterBlock* block = mBlock;
+    if (!block) return;
+    {
+        const kzemmp::KZemMutexHelper lock(block->mutex);
+        if (!block->handlers.Contains(&handler)) return;
+        handler.LeaveEmitter();
+    }
+    delete &handler;
 }
 
 void KZemEmitter::Deliver(const KZemEventBase& event) const
@@ -119,12 +133,17 @@ void KZemEmitter::Deliver(const KZemEventBase& event) const
 
 KZemListener::~KZemListener()
 {
-    while (KZemEventHandler* handler = mHandlers.GetFirst()) delete handler;
+    while (KZemEventHandler* handler = mHandlers.GetFirst()) {
+        handler->LeaveEmitter();
+        delete handler;
+    }
 }
 
 void KZemListener::Unbind(const KZemEventHandler* handler)
 {
-    if (mHandlers.Contains(handler)) delete handler;
+    if (!mHandlers.Contains(handler)) return;
+    const_cast<KZemEventHandler*>(handler)->LeaveEmitter();
+    delete handler;
 }
 
 void KZemListener::Own(KZemEmitter& emitter, KZemEventHandler& handler)

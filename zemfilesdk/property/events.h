@@ -26,7 +26,7 @@ class KZemNotificationBatch;
 ///         void OnSaved(const Saved& event);
 ///     };
 ///
-/// While another thread emits an event, binding and unbinding handlers of the same emitter wait for it.
+/// `BindHandler` and `Unbind` wait while another thread emits an event of the same emitter.
 namespace kzemevents {
 
 struct KZemEmitterBlock;
@@ -121,7 +121,10 @@ public:
 
 private:
     friend class KZemEmitter;
+    friend class KZemListener;
 
+    /// Call this before `delete`. Otherwise another thread could call the handler while it is being
+    /// destroyed.
     void LeaveEmitter();
 
     KListNode<KZemEventHandler> mListenerNode;
@@ -150,17 +153,18 @@ public:
     template <typename EventT>
     void EmitEvent(const EventT& event) const
     {
-        if (mBlock) Deliver(event);
+        if (HasHadListeners()) Deliver(event);
     }
 
 private:
     friend class zemsdk_vq_infra::KZemNotificationBatch;
 
     /// Returns false if no handler was ever bound to this emitter.
-    bool HasHadListeners() const { return mBlock != nullptr; }
+    bool HasHadListeners() const { return mBlock.load(std::memory_order_acquire) != nullptr; }
     void Deliver(const KZemEventBase& event) const;
 
-    KZemEmitterBlock* mBlock = nullptr;
+    /// Atomic, since two threads can bind the first handlers of the shared options at the same time.
+    std::atomic<KZemEmitterBlock*> mBlock{nullptr};
 };
 
 /// Receives events through the handlers that it has bound, and takes them with it when it goes.
