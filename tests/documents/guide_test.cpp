@@ -64,7 +64,7 @@ TEST_F(Guide, SquareIsUnchangedInOtherFormats)
     ASSERT_TRUE(Save(scene, (folder / "square.zem").c_str()));
     for (const char* name : {"square.dae", "square.obj", "square.wxs"}) {
         SCOPED_TRACE(name);
-        StartConversion(folder / "square.zem", folder / name).join();
+        ASSERT_TRUE(Convert((folder / "square.zem").c_str(), (folder / name).c_str()));
         KZemScene* loaded = Load(manager, (folder / name).c_str());
         ASSERT_TRUE(loaded);
         KZemNode* node = loaded->FindNodeByName("square");
@@ -203,7 +203,7 @@ TEST_F(Guide, SceneWithZUpInCentimetersIsConverted)
 {
     scene->GetGlobalSettings().SetAxisSystem(KZemAxisSystem::ToviZUp);
     KZemNode* node = AddNode(scene->GetRootNode(), "", {100, 200, 300});
-    ConvertToMetres(scene);
+    ConvertToMeters(scene);
     EXPECT_THAT(node->GetGlobalFromDefaultTake().GetT(), IsNear(1, 3, -2));
 }
 
