@@ -61,8 +61,8 @@ KZemMesh* CreateFlagMesh(KZemScene* scene)
     return mesh;
 }
 
-/// Adds a bone that moves one edge of the flag, and shares the middle with the other bone. The edge consists
-/// of the control points `edge` and `edge + 1`.
+/// Adds a bone that moves one edge of the flag: the control points `edge` and `edge + 1`. The two control
+/// points in the middle of the flag follow both bones.
 KZemNode* AddBone(KZemNode* parent, const char* name, const KZemVector4& position, KZemSkin* skin, int edge)
 {
     KZemScene* scene = parent->GetScene();
@@ -195,7 +195,7 @@ std::string DescribeUVs(KZemScene& scene)
     return DescribeCorners(scene, true);
 }
 
-std::string DescribeColor(KZemScene& scene)
+std::string DescribeMaterial(KZemScene& scene)
 {
     const KZemSurfaceMaterial* wool = scene.GetMaterial("wool");
     if (!wool) return "";
@@ -260,7 +260,7 @@ constexpr struct {
     const char* mName;
     std::string (*mDescribe)(KZemScene& scene);
 } kParts[] = {
-    {"mesh", DescribeMesh},   {"color", DescribeColor},
+    {"mesh", DescribeMesh},   {"material", DescribeMaterial},
     {"UVs", DescribeUVs},     {"texture", DescribeTexture},
     {"light", DescribeLight}, {"animation", DescribeAnimation},
     {"skin", DescribeSkin},   {"animation layers", DescribeAnimationLayers},

@@ -32,7 +32,7 @@ int main()
     KZemNode* lamp = KZemNode::Create(post, "lamp");
     lamp->SetDefaultT({0, 450, 0});
 
-    // The settings describe the scene: changing them converts nothing. These are the defaults of a new scene.
+    // The settings describe the scene: changing them converts nothing. New scenes have these settings anyway.
     scene->GetGlobalSettings().SetAxisSystem(KZemAxisSystem::ToviYUp);
     scene->GetGlobalSettings().SetSystemUnit(KZemSystemUnit::cm);
     std::printf("Before the conversion, ");

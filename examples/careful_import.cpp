@@ -57,7 +57,7 @@ bool Import(KZemSdkManager* manager, const std::string& fileName)
     return isRead;
 }
 
-/// Returns whether the last file was imported, which needs the password. The others have faults.
+/// Imports all sample files, and the last one again with its password. Returns whether that succeeded.
 bool ImportAll(KZemSdkManager* manager, const std::string& folder)
 {
     for (const char* name :
@@ -69,7 +69,7 @@ bool ImportAll(KZemSdkManager* manager, const std::string& folder)
     return Import(manager, folder + "/password.zem");
 }
 
-/// Writes a file with a password, and a copy of it without its second half.
+/// Writes a file with a password, and a truncated copy of it.
 bool WriteNativeFiles(KZemSdkManager* manager, const std::string& folder)
 {
     const std::string fileName = folder + "/password.zem", truncated = folder + "/truncated.zem";
@@ -81,7 +81,7 @@ bool WriteNativeFiles(KZemSdkManager* manager, const std::string& folder)
     KZemNode::Create(scene->GetRootNode(), "treasure");
     KZemExporter* exporter = KZemExporter::Create(manager, "");
     const bool isWritten = exporter->Initialize(fileName.c_str()) && exporter->Export(scene);
-    if (!isWritten) std::printf("%s: %s\n", fileName.c_str(), exporter->GetLastErrorString());
+    if (!isWritten) std::fprintf(stderr, "%s: %s\n", fileName.c_str(), exporter->GetLastErrorString());
     options.SetBoolProp("Export|AdvOptGrp|Zem|Password_Enable", false);
     exporter->Destroy();
     scene->Destroy();
@@ -121,8 +121,8 @@ int main()
     const bool isWritten = WriteNativeFiles(manager, folder);
     WriteUnsupportedContent(folder);
 
-    // Any thread can use the manager, but only one at a time. So this thread doesn't touch it until the other
-    // one has finished.
+    // Only one thread at a time can use the manager. So the main thread doesn't touch the manager until the
+    // background thread has finished.
     std::printf("Importing files with faults in a background thread.\n");
     std::future<bool> result = std::async(std::launch::async, ImportAll, manager, folder);
     while (result.wait_for(std::chrono::milliseconds(20)) != std::future_status::ready) {

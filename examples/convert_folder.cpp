@@ -55,7 +55,7 @@ bool Save(KZemScene* scene, const fs::path& file)
     KZemSdkManager* manager = scene->GetZemSdkManager();
     const KZemIOPluginRegistry& formats = *manager->GetIOPluginRegistry();
     const int format = formats.FindWriterIDByExtension(file.extension().c_str());
-    // OBJ and HRL files don't say which axis is up. Most programs expect Y.
+    // OBJ and HRL files don't store which axis is up. Most programs expect Y.
     if (format == formats.FindWriterIDByExtension("obj") || format == formats.FindWriterIDByExtension("hrl"))
         KZemAxisSystem::ToviYUp.ConvertScene(scene);
     KZemExporter* exporter = KZemExporter::Create(manager, "");

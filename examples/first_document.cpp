@@ -60,8 +60,7 @@ int main()
     // This changes the value in the clone too.
     water.Set(30);
 
-    std::printf("The document \"%s\" contains %d objects:\n", document->GetName(),
-                document->GetMemberCount());
+    std::printf("Objects of the document \"%s\":\n", document->GetName());
     for (int i = 0; i < document->GetRootMemberCount(); ++i) Print(document->GetRootMember(i), 1);
 
     manager->Destroy();  // destroys all objects

@@ -95,7 +95,8 @@ void ShowMaterial(KZemSdkManager* manager, const std::string& description)
 {
     KZemSurfacePhong* paint = KZemSurfacePhong::Create(manager, "Paint");
     paint->GetReflectionFactor().Set(0);
-    // Without this property, the library describes the interface itself, from the properties of the material.
+    // The path of the description. Without this property, the library chooses the widgets itself, from the
+    // properties of the material.
     KZemTypedProperty<KString> path = KZemProperty::Create(paint, "UIDefinition", DTString);
     path.Set(description.c_str());
 

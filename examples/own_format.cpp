@@ -1,4 +1,4 @@
-// Adds a file format of your own, so that importers can read it. As an example, star charts: text files that
+// Adds an importer for a file format of your own, with an option. As an example, star charts: text files that
 // contain the name and the position of a star on each line.
 //
 // Usage: build/examples/bin/own_format
@@ -15,6 +15,8 @@
 using namespace zemsdk_vq_infra;
 
 namespace {
+
+constexpr const char* kScaleOption = "Import|AdvOptGrp|FileFormat|Stars|Scale";
 
 class StarReader : public KZemReader {
 public:
@@ -41,14 +43,16 @@ public:
         // Returns null and sets the error if the document isn't a scene.
         KZemScene* scene = KZemFindScene(*this, document, IsFileOpen());
         if (!scene) return false;
+        const double scale = KZemIOSettings::IOSettingsRef().GetDoubleProp(kScaleOption, 1);
         std::string name;
         KZemVector4 position;
         while (mFile >> name) {
             if (!(mFile >> position.x >> position.y >> position.z)) {
-                GetError().SetLastErrorID(eFileCorrupted);
+                // The importer passes on this text, but replaces the id with its own `eUnidentifiedError`.
+                GetError().SetLastError(eFileCorrupted, ("The position of " + name + " is missing.").c_str());
                 return false;
             }
-            KZemNode::Create(scene->GetRootNode(), name.c_str())->SetDefaultT(position);
+            KZemNode::Create(scene->GetRootNode(), name.c_str())->SetDefaultT(position * scale);
         }
         return true;
     }
@@ -72,11 +76,25 @@ void* GetStarReaderInfo(KZemReader::KInfoRequest request, int)
     return request == KZemReader::eInfoDescriptions ? descriptions : nullptr;
 }
 
+/// Adds the option that multiplies all positions.
+void AddStarOptions(KZemIOSettings& settings)
+{
+    // The library can call this function again. The option keeps its value then.
+    if (settings.GetProperty(kScaleOption).IsValid()) return;
+    const KZemProperty parent = settings.GetProperty("Import|AdvOptGrp|FileFormat");
+    const KZemProperty group = settings.AddPropertyGroup(parent, "Stars", DTString, "Star charts");
+    const double scale = 1;
+    settings.AddProperty(group, "Scale", DTDouble, "Scale", &scale, eZemDouble);
+}
+
 bool ReadStars(KZemSdkManager* manager, const std::string& fileName)
 {
     KZemIOPluginRegistry* formats = manager->GetIOPluginRegistry();
     int format = 0, count = 0;
-    formats->RegisterReader(CreateStarReader, GetStarReaderInfo, format, count);
+    formats->RegisterReader(CreateStarReader, GetStarReaderInfo, format, count, AddStarOptions);
+    KZemIOSettings& options = KZemIOSettings::IOSettingsRef();
+    formats->FillIOSettingsForReadersRegistered(options);  // calls AddStarOptions
+    options.SetDoubleProp(kScaleOption, 0.1);
 
     KZemScene* scene = KZemScene::Create(manager, "");
     KZemImporter* importer = KZemImporter::Create(manager, "");
@@ -85,7 +103,8 @@ bool ReadStars(KZemSdkManager* manager, const std::string& fileName)
         std::printf("%s: %s\n", fileName.c_str(), importer->GetLastErrorString());
         return false;
     }
-    std::printf("Imported a file in the new format \"%s\":\n", formats->GetReaderFormatDescription(format));
+    std::printf("Imported a file in the new format \"%s\", at a tenth of its size:\n",
+                formats->GetReaderFormatDescription(format));
     for (int i = 0; i < scene->GetRootNode()->GetChildCount(); ++i) {
         KZemNode* star = scene->GetRootNode()->GetChild(i);
         const KZemVector4 position = star->GetGlobalFromDefaultTake().GetT();

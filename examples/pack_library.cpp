@@ -49,7 +49,7 @@ bool PackAndUnpack(KZemSdkManager* manager, const std::string& folder)
     const std::string package = folder + "/woods.zpk";
     KZemAssetWriter writer(*manager);
     if (!writer.WritePackagedReferenceLibrary(library, package.c_str())) {
-        std::printf("%s: %s\n", package.c_str(), writer.GetLastErrorString());
+        std::fprintf(stderr, "%s: %s\n", package.c_str(), writer.GetLastErrorString());
         return false;
     }
     std::printf("Packed into %s\n", package.c_str());
@@ -58,7 +58,7 @@ bool PackAndUnpack(KZemSdkManager* manager, const std::string& folder)
     for (const char* name : {"/oak", "/beech"}) std::filesystem::remove_all(folder + name);
     KZemAssetReader reader(*manager);
     if (!reader.ReadPackagedLibrary(package.c_str(), (folder + "/unpacked/woods.zem").c_str())) {
-        std::printf("%s: %s\n", package.c_str(), reader.GetLastErrorString());
+        std::fprintf(stderr, "%s: %s\n", package.c_str(), reader.GetLastErrorString());
         return false;
     }
     std::printf("Textures of the unpacked library:\n");

@@ -18,8 +18,8 @@ namespace {
 /// Returns whether all calls since the last check have succeeded. Otherwise, prints the errors and clears
 /// them.
 ///
-/// After an error, the functions for WXS files do nothing. So it is enough to check once, after several
-/// calls.
+/// After an error, the functions for WXS files do nothing but close files and release memory. So it is enough
+/// to check once, after several calls.
 bool CheckErrors(const char* fileName)
 {
     if (!ftkerrwxs) return true;

@@ -17,7 +17,7 @@ KTime Seconds(double seconds)
     return time;
 }
 
-/// The position is relative to the parent.
+/// Creates a node at a position relative to its parent.
 KZemNode* AddNode(KZemNode* parent, const char* name, const KZemVector4& position)
 {
     KZemNode* node = KZemNode::Create(parent, name);

@@ -22,7 +22,10 @@ void PrintMaterial(const KZemSurfaceMaterial* material)
     std::printf("  Material %s", material->GetName());
     // Some materials have no diffuse color.
     const auto color = KZemFindValue<zemVectorTemplate3<double>>(*material, KZemSurfaceMaterial::sDiffuse);
-    if (color) std::printf(", color (%g, %g, %g)", (*color)[0], (*color)[1], (*color)[2]);
+    const double factor = KZemFindValue<double>(*material, KZemSurfaceMaterial::sDiffuseFactor).value_or(1);
+    if (color) {
+        std::printf(", color (%g, %g, %g)", factor * (*color)[0], factor * (*color)[1], factor * (*color)[2]);
+    }
     const KZemTexture* texture = KZemFindDiffuseTexture(*material);
     if (texture) std::printf(", texture %s", KZemFindTextureFile(*texture).Buffer());
     std::printf("\n");
@@ -30,8 +33,8 @@ void PrintMaterial(const KZemSurfaceMaterial* material)
 
 void PrintTriangles(KZemNode& node)
 {
-    // Makes a triangulated copy of the node's mesh, NURBS surface or patch, deformed by its skin. The scene
-    // doesn't change.
+    // Makes a triangulated copy of the node's mesh, NURBS surface or patch, deformed by its morph targets and
+    // its skin. The scene doesn't change.
     KZemExportMesh::KOptions options;
     options.mTriangulate = options.mBakeOffset = options.mDeform = options.mTurnForWorld = true;
     const KZemExportMesh geometry(node, options);
@@ -104,10 +107,11 @@ void BuildSample(KZemScene* scene)
 /// Prints the error, if any, and in plain words what was left out or which file is missing.
 void Report(const KZemIO& io, const char* fileName)
 {
-    if (io.GetLastErrorID() != KZemIO::eNoError) std::printf("%s: %s\n", fileName, io.GetLastErrorString());
+    if (io.GetLastErrorID() != KZemIO::eNoError)
+        std::fprintf(stderr, "%s: %s\n", fileName, io.GetLastErrorString());
     KString message;
     io.GetMessage(message);
-    std::fputs(message, stdout);
+    std::fputs(message, stderr);
 }
 
 /// Returns null if the file can't be read.

@@ -18,6 +18,12 @@ run(${CMAKE_COMMAND} -S ${SOURCE} -B ${WORK}/build -G Ninja -DCMAKE_PREFIX_PATH=
 run(${CMAKE_COMMAND} --build ${WORK}/build)
 run(${WORK}/build/host)
 
+# The examples can be copied out of the tree, and built as a project of their own.
+file(COPY ${SOURCE}/../../examples DESTINATION ${WORK})
+run(${CMAKE_COMMAND} -S ${WORK}/examples -B ${WORK}/examples/build -G Ninja -DCMAKE_PREFIX_PATH=${WORK}/installed)
+run(${CMAKE_COMMAND} --build ${WORK}/examples/build --target robot_arm)
+run(${WORK}/examples/build/examples/bin/robot_arm)
+
 # pkg-config also finds everything after the installed folder was moved.
 file(RENAME ${WORK}/installed ${WORK}/moved)
 file(GLOB_RECURSE package ${WORK}/moved/*/zemfilesdk.pc)
