@@ -104,14 +104,13 @@ void BuildSample(KZemScene* scene)
     camera->SetTarget(node);
 }
 
-/// Prints the error, if any, and in plain words what was left out or which file is missing.
+/// Prints what went wrong or was left out.
 void Report(const KZemIO& io, const char* fileName)
 {
-    if (io.GetLastErrorID() != KZemIO::eNoError)
-        std::fprintf(stderr, "%s: %s\n", fileName, io.GetLastErrorString());
     KString message;
     io.GetMessage(message);
-    std::fputs(message, stderr);
+    if (message.IsEmpty()) message = io.GetLastErrorString();
+    if (!message.IsEmpty()) std::fprintf(stderr, "%s:\n%s\n", fileName, message.Buffer());
 }
 
 /// Returns null if the file can't be read.

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include <cmath>
+#include <functional>
 #include <thread>
 
 #include "guide_code.h"
@@ -128,16 +129,26 @@ TEST_F(Guide, CameraSeesItsTargetInTheMiddle)
 {
     KZemNode* node = AddNode(scene->GetRootNode(), "camera", {0, 0, 50});
     node->SetNodeAttribute(KZemCamera::Create(scene, ""));
-    node->SetTarget(AddNode(scene->GetRootNode(), "target", {50, 0, 0}));
-    const KZemMatrix view = GetViewProjection(*node, 200, 100);
-    const KZemVector4 target = view.MultNormalize({50, 0, 0});
-    EXPECT_THAT(target, IsNear(0, 0, target.z));
-    // Two points in the plane of the target, 5 above it and 5 to the right.
-    const KZemVector4 above = view.MultNormalize({50, 5, 0});
-    EXPECT_GT(above.y, 0.1);
-    EXPECT_THAT(above, IsNear(0, above.y, target.z));
-    EXPECT_THAT(view.MultNormalize({50 + 5 * std::sqrt(0.5), 0, 5 * std::sqrt(0.5)}),
-                IsNear(above.y / 2, 0, target.z));
+    // 5 above and 5 to the right of the target, in a plane that the camera faces.
+    KZemNode* target = AddNode(scene->GetRootNode(), "target", {50, 0, 0});
+    KZemNode* above = AddNode(scene->GetRootNode(), "above", {50, 5, 0});
+    KZemNode* right =
+        AddNode(scene->GetRootNode(), "right", {50 + 5 * std::sqrt(0.5), 0, 5 * std::sqrt(0.5)});
+    node->SetTarget(target);
+    const auto project = [&](KZemNode* seen) {
+        return GetViewProjection(*node, 200, 100).MultNormalize(seen->GetGlobalFromDefaultTake().GetT());
+    };
+    const double depth = project(target).z, height = project(above).y;
+    EXPECT_GT(height, 0.1);
+    const std::function<void()> conversions[] = {[] {}, [&] { ConvertToMeters(scene); },
+                                                 [&] { KZemAxisSystem::DirectX.ConvertScene(scene); }};
+    for (const auto& convert : conversions) {
+        SCOPED_TRACE(&convert - conversions);
+        convert();
+        EXPECT_THAT(project(target), IsNear(0, 0, depth));
+        EXPECT_THAT(project(above), IsNear(0, height, depth));
+        EXPECT_THAT(project(right), IsNear(height / 2, 0, depth));
+    }
 }
 
 TEST_F(Guide, AddedCameraSeesSquareInTheLight)
