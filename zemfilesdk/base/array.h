@@ -134,6 +134,7 @@ public:
     }
 
 protected:
+    /// Precedes the items in memory: their number, and the capacity in blocks of `kItemsPerBlock` items.
     struct KHeader {
         int mArrayCount;
         int mBlockCount;

@@ -166,6 +166,8 @@ public:
     virtual bool ContentWriteTo(KZemStream& stream) const;
     virtual bool ContentReadFrom(const KZemStream& stream);
 
+    // Other functions that classes can override.
+
     virtual bool GetSelected();
     virtual void SetSelected(bool selected);
 

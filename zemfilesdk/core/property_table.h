@@ -53,11 +53,13 @@ public:
         EZemType mType = eZemNone;
     };
 
+    /// The smallest and the largest value of a property. Without a value, that side has no limit.
     struct KRange {
         std::optional<double> mMin = {};
         std::optional<double> mMax = {};
     };
 
+    /// Describes a property.
     struct KRow {
         /// `KZemMember<&Class::mMember>`, or null when the class keeps no handle.
         KZemProperty& (*mMember)(KZemObject& object);

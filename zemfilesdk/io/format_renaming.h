@@ -72,13 +72,21 @@ public:
     bool EncodeString(KName& name) override;
 };
 
+/// Names in AMC files.
 class ZEMSDK_API KZemRenamingStrategyAmc : public KZemRenamingStrategyUnique {};
+/// Names in ASF files.
 class ZEMSDK_API KZemRenamingStrategyAsf : public KZemRenamingStrategyUnique {};
+/// Names in BVH files.
 class ZEMSDK_API KZemRenamingStrategyBvh : public KZemRenamingStrategyUnique {};
+/// Names in C3D files.
 class ZEMSDK_API KZemRenamingStrategyC3d : public KZemRenamingStrategyUnique {};
+/// Names in HTR files.
 class ZEMSDK_API KZemRenamingStrategyHtr : public KZemRenamingStrategyUnique {};
+/// Names in TRC files.
 class ZEMSDK_API KZemRenamingStrategyTrc : public KZemRenamingStrategyUnique {};
+/// Names in ZEM files of version 5.
 class ZEMSDK_API KZemRenamingStrategyZem5 : public KZemRenamingStrategyUnique {};
+/// Names in ZEM files of version 6.
 class ZEMSDK_API KZemRenamingStrategyZem6 : public KZemRenamingStrategyUnique {};
 
 /// Leaves case markers in the names.

@@ -89,6 +89,8 @@ public:
     KZemStreamOptions* GetImportOptions(EStreamOptionsGeneration generation = eParseFile);
     void ReleaseImportOptions(KZemStreamOptions* options);
 
+    // Importing.
+
     /// A native file replaces what the document holds, and all others add to it: to convert several, give
     /// each a scene of its own.
     ///

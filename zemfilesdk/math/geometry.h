@@ -2,7 +2,7 @@
 
 #include "zemfilesdk/math/kernel_types.h"
 
-/// Geometry on the kernels' values: frames, splitting, interpolation, rays and spheres.
+// Geometry on the kernels' values: frames, splitting, interpolation, rays and spheres.
 namespace zemsdk_vq_infra {
 
 inline void KgeVectorAdd(double* out, const double* a, const double* b, int count)

@@ -90,6 +90,7 @@ public:
 protected:
     enum EAxis : int { eX = 0, eY = 1, eZ = 2 };
 
+    /// An axis with its direction.
     struct KSignedAxis {
         int mIndex = eX;
         int mSign = 1;

@@ -27,8 +27,7 @@ class ZEMSDK_API KZemUIImporter : public KZemImporter {
     KZEM_DECLARE_OBJECT(KZemUIImporter);
 
 public:
-    // Not hidden by the private operations below.
-    using KZemImporter::GetTypeName;
+    using KZemImporter::GetTypeName;  // Otherwise the private functions below would hide these.
     using KZemImporter::Import;
 
     /// Named after the file. Null when the file can't be read or is no description.

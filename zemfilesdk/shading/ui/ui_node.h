@@ -167,22 +167,27 @@ void KZemUIApplyRecursive(KZemUINode& node, const FunctorT& functor = FunctorT()
 
 // What is applied to subtrees. Nodes without a view stay as they are.
 
+/// Enables the view of a node.
 struct ZEMSDK_API KZemEnabledFunctor {
     void operator()(KZemUINode& node) const;
 };
 
+/// Disables the view of a node.
 struct ZEMSDK_API KZemDisabledFunctor {
     void operator()(KZemUINode& node) const;
 };
 
+/// Shows the view of a node.
 struct ZEMSDK_API KZemShowFunctor {
     void operator()(KZemUINode& node) const;
 };
 
+/// Hides the view of a node.
 struct ZEMSDK_API KZemHideFunctor {
     void operator()(KZemUINode& node) const;
 };
 
+/// Applies the rules of a node: see `KZemUINode::UpdateDependencies`.
 struct ZEMSDK_API KZemUpdateFunctor {
     void operator()(KZemUINode& node) const;
 };
