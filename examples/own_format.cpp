@@ -1,9 +1,14 @@
-// A host teaches the library a format of its own: star charts, a text with a name and a place on each line.
-// Importers then read them like any other file.
+// Adds a file format of your own, so that importers can read it. As an example, star charts: text files that
+// contain the name and the position of a star on each line.
+//
+// Usage: build/examples/bin/own_format
 
 #include <cstdio>
+#include <filesystem>
 #include <fstream>
 #include <string>
+
+#include <stdlib.h>
 
 #include "zemfilesdk/zemsdk.h"
 
@@ -16,9 +21,9 @@ public:
     using KZemReader::FileOpen;
     using KZemReader::KZemReader;
 
-    bool FileOpen(char* name) override
+    bool FileOpen(char* fileName) override
     {
-        mFile.open(name);
+        mFile.open(fileName);
         if (!mFile) GetError().SetLastErrorID(eFileNotOpened);
         return IsFileOpen();
     }
@@ -30,19 +35,20 @@ public:
     bool IsFileOpen() override { return mFile.is_open(); }
     KZemStreamOptions* GetReadOptions(bool) override { return nullptr; }
 
+    /// Adds a node for each star.
     bool Read(KZemDocument* document, KZemStreamOptions*) override
     {
-        // Null, with the reason in the error, for a document that is no scene.
+        // Returns null and sets the error if the document isn't a scene.
         KZemScene* scene = KZemFindScene(*this, document, IsFileOpen());
         if (!scene) return false;
         std::string name;
-        KZemVector4 place;
+        KZemVector4 position;
         while (mFile >> name) {
-            if (!(mFile >> place.x >> place.y >> place.z)) {
+            if (!(mFile >> position.x >> position.y >> position.z)) {
                 GetError().SetLastErrorID(eFileCorrupted);
                 return false;
             }
-            KZemNode::Create(scene->GetRootNode(), name.c_str())->SetDefaultT(place);
+            KZemNode::Create(scene->GetRootNode(), name.c_str())->SetDefaultT(position);
         }
         return true;
     }
@@ -56,8 +62,9 @@ KZemReader* CreateStarReader(KZemSdkManager& manager, KZemImporter&, int, int pl
     return new StarReader(manager, pluginID);
 }
 
-/// The lists end with a null; each entry would be a format of its own.
-void* DescribeStarReader(KZemReader::KInfoRequest request, int)
+/// Returns the extensions or the descriptions of the formats that the reader supports. The lists end with
+/// null.
+void* GetStarReaderInfo(KZemReader::KInfoRequest request, int)
 {
     static const char* extensions[] = {"stars", nullptr};
     static const char* descriptions[] = {"Star chart (*.stars)", nullptr};
@@ -65,31 +72,40 @@ void* DescribeStarReader(KZemReader::KInfoRequest request, int)
     return request == KZemReader::eInfoDescriptions ? descriptions : nullptr;
 }
 
+bool ReadStars(KZemSdkManager* manager, const std::string& fileName)
+{
+    KZemIOPluginRegistry* formats = manager->GetIOPluginRegistry();
+    int format = 0, count = 0;
+    formats->RegisterReader(CreateStarReader, GetStarReaderInfo, format, count);
+
+    KZemScene* scene = KZemScene::Create(manager, "");
+    KZemImporter* importer = KZemImporter::Create(manager, "");
+    importer->SetFileFormat(format);
+    if (!importer->Initialize(fileName.c_str()) || !importer->Import(scene)) {
+        std::printf("%s: %s\n", fileName.c_str(), importer->GetLastErrorString());
+        return false;
+    }
+    std::printf("Imported a file in the new format \"%s\":\n", formats->GetReaderFormatDescription(format));
+    for (int i = 0; i < scene->GetRootNode()->GetChildCount(); ++i) {
+        KZemNode* star = scene->GetRootNode()->GetChild(i);
+        const KZemVector4 position = star->GetGlobalFromDefaultTake().GetT();
+        std::printf("  %s at (%g, %g, %g)\n", star->GetName(), position.x, position.y, position.z);
+    }
+    return true;
+}
+
 }  // namespace
 
 int main()
 {
-    const KString reserved = GetTempNameInDir(nullptr, "sky");
-    const KString chart = reserved + ".stars";
-    std::ofstream(chart.Buffer()) << "Polaris 0 433 0\nVega 12 19 11\n";
+    std::string folder = (std::filesystem::temp_directory_path() / "stars-XXXXXX").string();
+    if (!mkdtemp(folder.data())) return 1;
+    const std::string fileName = folder + "/sky.stars";
+    std::ofstream(fileName) << "Polaris 0 433 0\nVega 12 19 11\n";
 
     KZemSdkManager* manager = KZemSdkManager::Create();
-    int id = 0, count = 0;
-    manager->GetIOPluginRegistry()->RegisterReader(CreateStarReader, DescribeStarReader, id, count);
-
-    KZemScene* scene = KZemScene::Create(manager, "Sky");
-    KZemImporter* importer = KZemImporter::Create(manager, "");
-    importer->SetFileFormat(id);
-    const bool isRead = importer->Initialize(chart) && importer->Import(scene);
-    std::printf("%s: %s\n", manager->GetIOPluginRegistry()->GetReaderFormatDescription(id),
-                isRead ? "read" : importer->GetLastErrorString());
-    for (int i = 0; i < scene->GetRootNode()->GetChildCount(); ++i) {
-        KZemNode* star = scene->GetRootNode()->GetChild(i);
-        const KZemVector4 place = star->GetGlobalFromDefaultTake().GetT();
-        std::printf("  %s at %g %g %g\n", star->GetName(), place.x, place.y, place.z);
-    }
-
+    const bool isRead = ReadStars(manager, fileName);
     manager->Destroy();
-    for (const KString& name : {chart, reserved}) KFile::Remove(name);
+    std::filesystem::remove_all(folder);
     return isRead ? 0 : 1;
 }
