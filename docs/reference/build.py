@@ -1,16 +1,15 @@
 """Builds the HTML reference from the installed headers, the documents and the examples: see scripts/reference.
 
-Doxygen reads copies of these files. They are changed where Doxygen would misunderstand them, but each line keeps its
-number, so its warnings lead to the right place.
+Doxygen reads changed copies of these files. Each line keeps its number, so that warnings lead to the right place.
 """
 import html
-import json
 import pathlib
 import re
 import shutil
 import subprocess
 import sys
 import tempfile
+from xml.etree import ElementTree
 
 HERE = pathlib.Path(__file__).resolve().parent
 ROOT = HERE.parents[1]
@@ -44,83 +43,59 @@ def read_topics(text):
     return page, definitions, topics
 
 
-def mark_sections(lines, indent):
-    """Turns each `//` comment that describes several declarations into a heading above them, on their page.
+def add_headings(text, indent):
+    """Turns `//` comments after an empty line into headings for the declarations that follow.
 
-    Such a comment follows an empty line. If an empty line follows it too, the heading is for all declarations up to the
-    next heading. Otherwise it is for those up to the next empty line.
+    If an empty line follows the comment, the heading applies until the next heading, else until the next empty line.
+    `indent` is that of the declarations: the members of a class, or of the namespace.
     """
-    is_comment = re.compile(indent + '//(?!/| clang-format)').match
-    ends_scope = re.compile('(public|protected|private):|}' if indent else '(}  // )?namespace ').match
-    result = []
-    in_scope = not indent
-    section = group = ''  # the heading that applies until the next one, and the heading in use
+    start, end = (r'(template.*> *)?(class|struct|public|protected)\b', '}|private:') if indent else ('namespace', '}  //')
+    mark = '//heading '
 
-    def start(heading):
-        nonlocal group
-        closing = '/** @} */ ' if group else ''
-        group = heading
-        return closing + (heading and heading + ' /** @{ */')
+    def join(match):
+        lines = match[0].splitlines()
+        return '\n' * (len(lines) - 1) + mark + ' '.join(line.strip(' /') for line in lines) + '\n'
 
-    i = 0
-    while i < len(lines):
-        line = lines[i]
-        follows_gap = i == 0 or not lines[i - 1].strip() or re.search('^[^ ].*[:{]$', lines[i - 1])
-        i += 1
-        if indent and re.match(r'(template.*> *)?(class|struct)\b[^;]*$', line):
-            in_scope = True
-        elif ends_scope(line):
-            in_scope = not indent or line.endswith(':')
-            line = start('') + line
-            section = ''
-        elif in_scope and follows_gap and is_comment(line):
-            first = i - 1
-            while is_comment(lines[i]):
-                i += 1
-            text = ' '.join(comment.strip(' /') for comment in lines[first:i])
-            is_section = not lines[i].strip()
-            if is_section:
-                i += 1
-            elif not indent:
-                result += lines[first:i]
-                continue
-            has_room = i - first > 1
-            title, _, details = text.partition('. ') if has_room else (text, '', '')
-            title = '/** @name ' + title.rstrip('.').replace('`', '')
-            result += start(title + ('\n' + details if has_room else '') + ' */').split('\n')
-            result += [''] * (i - first - 2)
-            if is_section:
-                section = group = title + ' */'
-            continue
-        elif not line.strip() and group != section:
-            line = start(section)
-        result.append(line)
-    return result + [start('')]
-
-
-def mark_code(match):
-    """Encloses the indented code of a comment in commands, since Doxygen overlooks code right after a summary."""
-    code = match[0].rstrip('\n').replace('///     ', '///  ')
-    return code.replace('///  ', '/// @code ', 1) + ' @endcode\n'
+    lines = re.sub(rf'(?<=\n\n|[:{{]\n)({indent}//(?!/| clang-format).*\n)+', join, text).split('\n')
+    in_scope = False
+    section = heading = ''  # the heading that applies until the next one, and the current heading
+    for i, line in enumerate(lines):
+        close = '/** @} */ ' if heading else ''
+        if line.startswith(mark):
+            lines[i] = ''
+            is_section = not lines[i + 1]
+            if in_scope and (is_section or indent):
+                title, _, details = line[len(mark):].partition('. ')
+                heading = title.rstrip('.').replace('`', '')
+                section = heading if is_section else section
+                lines[i - 1] += f' {close}/*! @name {heading}'
+                lines[i] = f'{details} */ /** @{{ */'
+        elif re.match(start, line) or re.match(end, line):
+            in_scope = bool(re.match(start, line))
+            section = heading = ''
+            lines[i] = close + line
+        elif not line and heading != section:
+            heading = section
+            lines[i] = close + (heading and f'/*! @name {heading} */ /** @{{ */')
+    return '\n'.join(lines)
 
 
 def convert_header(text, topic):
     """Assigns a header to a topic, and removes the namespace, with which every name would start."""
-    text = re.sub(r'(?<=///\n)((?: *///     .*\n| *///\n(?= *///     ))+)', mark_code, text)
-    text = re.sub(rf'^(namespace {NAMESPACE} {{|}}  // namespace {NAMESPACE})$', '', text, flags=re.M)
     text = re.sub(r'^(template.*(\n))?(class|struct) \w+;$', r'\2', text, flags=re.M)  # Doxygen would show them, too
+    text = add_headings(add_headings(text, ' ' * 4), '')
+    text = re.sub(rf'^(namespace {NAMESPACE} {{|}}  // namespace {NAMESPACE}$)', '', text, flags=re.M)
     text = re.sub(rf'(::)?\b{NAMESPACE}::', '', text)
-    lines = mark_sections(mark_sections(text.splitlines(), ' ' * 4), '')
-    lines[0] = f'/** @addtogroup {topic} */ /** @{{ */'
-    return '\n'.join(lines) + '/** @} */\n'
+    return text.replace('#pragma once', f'/** @addtogroup {topic} */ /** @{{ */', 1) + '/** @} */\n'
 
 
-def convert_document(text, name, terms):
+def convert_document(text, name):
     """Makes the links of a document lead to the reference's own pages.
 
-    Adds the headings and the bold terms, each with its address, to `terms`.
+    Also returns the headings and the bold terms, each with its address.
     """
     anchors = {}
+    terms = []
 
     def add_anchor(title):
         anchor = name + '-' + re.sub(r'[^\w -]', '', title.lower()).replace(' ', '-')
@@ -140,32 +115,61 @@ def convert_document(text, name, terms):
         return f'{line_break}[{" ".join(label.split())}](@ref {target})'
 
     def convert(part):
-        part = re.sub(r'\[([^]]+)\]\((?!http)([^)#]*)((?:#[^)]+)?)\)', convert_link, part)
+        part = re.sub(r'\[([^]]+)\]\((?!http|@)([^)#]*)((?:#[^)]+)?)\)', convert_link, part)
         part = re.sub(r'^- (?=\*\*([^*\n]+)\*\*)', lambda m: f'- @anchor {add_anchor(m[1])} ', part, flags=re.M)
         part = re.sub(r'\*\*(.+?)\*\*', r'<b>\1</b>', part, flags=re.S)  # Doxygen has trouble with `**` before code
         part = re.sub(r'^(##+ (.*))$', lambda m: f'{m[1]} {{#{add_anchor(m[2])}}}', part, flags=re.M)
         return re.sub(r'^(# .*)$', rf'\1 {{#{name}}}', part, flags=re.M)
 
     parts = re.split('(```.*?```)', text, flags=re.S)
-    return ''.join(part if part.startswith('```') else convert(part) for part in parts)
+    return ''.join(part if part.startswith('```') else convert(part) for part in parts), terms
+
+
+def find_undescribed_classes(xml):
+    """Returns a message for each class without a description."""
+    records = [record for path in sorted(xml.glob('*.xml')) for record in ElementTree.parse(path).iter('compounddef')]
+    classes = [record for record in records if record.get('kind') in ('class', 'struct', 'union')]
+    messages = [] if classes else ['Doxygen has found no classes']
+    for record in classes:
+        if record.get('prot') != 'private' and record.find('briefdescription/para') is None:
+            location = record.find('location')
+            messages.append(f'{location.get("file")}:{location.get("line")}: error: '
+                            f'{record.findtext("compoundname")} has no description')
+    return messages
 
 
 def extend_search(terms):
-    """Lets the search box find terms by each of their words.
+    """Lets the search box find all names by each of their words, and the terms of the documents.
 
-    `terms` has pairs of a term and its address. Doxygen itself only finds symbols, and only by the start of their name.
+    Doxygen itself finds a name only by its start, which is "Get" for many functions.
     """
-    letters = re.search('0: "(.*)"', (OUTPUT / 'search/searchdata.js').read_text())[1]
-    entries = {letter: [] for letter in letters}
+    folder = OUTPUT / 'search'
+    letters = re.search('0: "(.*)"', (folder / 'searchdata.js').read_text())[1]
+    paths = {letter: folder / f'all_{i:x}.js' for i, letter in enumerate(letters)}
+    data = ''.join(path.read_text() for path in paths.values())
+    items = re.findall(r"^  \['\w+',(\['(.+?)',\['\.\./(.+?)',.*\])\],?$", data, flags=re.M)
+    if len(items) != data.count("\n  ['") or not items:
+        sys.exit('The search data of this version of Doxygen has an unknown form')
+    known = {address for _, _, address in items}
+    items = {(content, html.unescape(name)) for content, name, _ in items if not re.match('~|.*&lt; ', name)}
     for term, address in terms:
-        for word in re.finditer(r'\b\w|(?<=[a-z])[A-Z]|(?<=[A-Z])[A-Z](?=[a-z])', term):
-            key = re.sub('[^a-z0-9]', lambda m: f'_{ord(m[0]):02x}', term[word.start():].lower())
-            if word.start() or ' ' in term:
-                entry = [f'{key}_term{len(term)}', [html.escape(term), [f'../{address}', 1, '']]]
-                entries.get(key[0], []).append(f'  {json.dumps(entry)},\n')
-    for i, letter in enumerate(letters):
-        path = OUTPUT / f'search/all_{i:x}.js'
-        path.write_text(path.read_text().replace('[\n', '[\n' + ''.join(entries[letter]), 1))
+        if address not in known:
+            items.add((f"['{html.escape(term)}',['../{address}',1,'']]", term))
+
+    def get_rank(item):
+        """Members come last, and short names first."""
+        content, name = item
+        return not re.search(r"\.html(#\w+-.*)?'", content), len(name), name
+
+    results = {letter: [] for letter in letters}
+    for content, name in sorted(items, key=get_rank):
+        for start in re.finditer(r'\b\w|(?<=[a-z])[A-Z]|(?<=[A-Z])[A-Z](?=[a-z])', name):
+            key = re.sub('[^a-z0-9]', lambda m: f'_{ord(m[0]):02x}', name[start.start():].lower())
+            if key[0] in results:
+                entries = results[key[0]]
+                entries.append(f"  ['{key}_{len(entries)}',{content}]")
+    for letter, path in paths.items():
+        path.write_text('var searchData=\n[\n' + ',\n'.join(results[letter]) + '\n];\n')
 
 
 def main():
@@ -174,35 +178,35 @@ def main():
     shutil.rmtree(OUTPUT, ignore_errors=True)
     OUTPUT.mkdir(parents=True)
     with tempfile.TemporaryDirectory() as folder:
-        sources = pathlib.Path(folder)
+        sources = pathlib.Path(folder, 'sources')
         for header in list_installed_headers():
             path = str(header.relative_to(ROOT / 'zemfilesdk'))
             starts = [start for start in topics if path.startswith(start)]
             if not starts:
-                sys.exit(f'docs/reference/start.md has no topic for zemfilesdk/{path}')
+                sys.exit(f'zemfilesdk/{path}:1: error: add the header to a topic in docs/reference/start.md')
             copy = sources / 'zemfilesdk' / path
             copy.parent.mkdir(parents=True, exist_ok=True)
             copy.write_text(convert_header(header.read_text(), topics[max(starts, key=len)]))
         for document in sorted((ROOT / 'docs').glob('*.md')):
-            (sources / document.name).write_text(convert_document(document.read_text(), document.stem, terms))
+            text, document_terms = convert_document(document.read_text(), document.stem)
+            (sources / document.name).write_text(text)
+            terms += document_terms
         (sources / 'start.md').write_text(page)
         examples = [f'/** @example {path.name} */\n' for path in sorted((ROOT / 'examples').glob('*.cpp'))]
         (sources / 'topics.dox').write_text(''.join(definitions + examples))
-        configuration = (HERE / 'Doxyfile').read_text() + f'''
+        configuration = (HERE / 'Doxyfile').read_text() + f"""
 OUTPUT_DIRECTORY = "{OUTPUT}"
+XML_OUTPUT = "{folder}/xml"
 EXAMPLE_PATH = "{ROOT / 'examples'}"
 HTML_EXTRA_STYLESHEET = "{HERE / 'style.css'}"
-'''
+LAYOUT_FILE = "{HERE / 'layout.xml'}"
+"""
         doxygen = subprocess.run(['doxygen', '-'], cwd=sources, input=configuration, stderr=subprocess.PIPE, text=True)
-    problems = list(dict.fromkeys(doxygen.stderr.replace(f'{folder}/', '').split('\n')))  # each once
-    classes = re.findall(r'href="((?:class|struct|union)[^"]+)"[^>]*>([^<]+)</a></td><td class="desc">(.*?)</td>',
-                         (OUTPUT / 'annotated.html').read_text())
-    if not classes:
-        problems.append('No classes were found in annotated.html: has its form changed?')
-    problems += [f'{name} has no description' for _, name, description in classes if not description]
-    extend_search(sorted(((name, address) for address, name, _ in classes), key=lambda term: len(term[0])) + terms)
-    if any(problems) or doxygen.returncode:
-        sys.exit('\n'.join(filter(None, problems)) or 'Doxygen failed')
+        problems = list(dict.fromkeys(doxygen.stderr.replace(f'{sources}/', '').splitlines()))  # each once
+        problems += find_undescribed_classes(pathlib.Path(folder, 'xml'))
+    if problems or doxygen.returncode:
+        sys.exit('\n'.join(problems) or 'Doxygen failed')
+    extend_search(terms)
     print(f'Open {OUTPUT}/index.html')
 
 

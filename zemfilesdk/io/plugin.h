@@ -30,10 +30,12 @@ struct KZemPluginData {
 /// Code of a separate library that takes part in imports and exports. The library makes its plug-ins in a
 /// function of this name:
 ///
-///     extern "C" ZEMSDK_API void ZEMPluginRegistration(KZemPluginContainer& container, void* library)
-///     {
-///         container.Register(*new MyPlugin({"Mine", "1.0"}, library));
-///     }
+/// ```
+/// extern "C" ZEMSDK_API void ZEMPluginRegistration(KZemPluginContainer& container, void* library)
+/// {
+///     container.Register(*new MyPlugin({"Mine", "1.0"}, library));
+/// }
+/// ```
 class ZEMSDK_API KZemPlugin : public kzemevents::KZemListener {
 public:
     /// Deletes the plug-in.

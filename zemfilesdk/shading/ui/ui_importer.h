@@ -13,14 +13,16 @@ class KZemUIObject;
 
 /// Reads descriptions of user interfaces from XML files:
 ///
-///     <qmarui>
-///       <PageInfo><Title>Paint</Title></PageInfo>
-///       <Fields>
-///         <StackPanel id="Coat">
-///           <Color id="CoatColor" label="Colour"/>
-///         </StackPanel>
-///       </Fields>
-///     </qmarui>
+/// ```
+/// <qmarui>
+///   <PageInfo><Title>Paint</Title></PageInfo>
+///   <Fields>
+///     <StackPanel id="Coat">
+///       <Color id="CoatColor" label="Colour"/>
+///     </StackPanel>
+///   </Fields>
+/// </qmarui>
+/// ```
 ///
 /// The element tells the kind of the widget. A container gets the new definition as a source.
 class ZEMSDK_API KZemUIImporter : public KZemImporter {

@@ -69,15 +69,17 @@ private:
 ///
 /// A host derives its own class, whose nodes make the view in `SpecificBuild`:
 ///
-///     class Node : public KZemUINode {
-///     public:
-///         using KZemUINode::KZemUINode;
-///         KZemUINode* CreateNode(KZemUINode* parent) override { return new Node(parent); }
-///         void Destroy() override { delete this; }
+/// ```
+/// class Node : public KZemUINode {
+/// public:
+///     using KZemUINode::KZemUINode;
+///     KZemUINode* CreateNode(KZemUINode* parent) override { return new Node(parent); }
+///     void Destroy() override { delete this; }
 ///
-///     private:
-///         void SpecificBuild(KZemUINode*) override { AdoptView(new View(this)); }
-///     };
+/// private:
+///     void SpecificBuild(KZemUINode*) override { AdoptView(new View(this)); }
+/// };
+/// ```
 class ZEMSDK_API KZemUINode : public KZemUITree<KZemUINode>,
                               public kzemevents::KZemListener,
                               public kzemevents::KZemEmitter {
