@@ -262,6 +262,8 @@ public:
     int GetReferencedByCount() const;
     KZemObject* GetReferencedBy(int index) const;
 
+    // Messages.
+
     /// Hands the message to the manager's message emitter, or destroys it when there is no manager.
     void EmitMessage(KZemMessage* message) const;
 

@@ -45,7 +45,6 @@ public:
     const char* GetLastErrorString() const;
 
     // The format of names that end in ".zem" or have no extension. At first version 7, binary.
-
     void UseASCIIFormat(bool use);
     bool UseASCIIFormat() const;
     void UseZem6Format(bool use);

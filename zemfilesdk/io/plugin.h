@@ -45,7 +45,6 @@ public:
     virtual bool SpecificTerminate() = 0;
 
     // Around a version-6 file. What a plug-in puts into its parameters comes back when the file is read.
-
     virtual void WriteBegin(KZemScene& scene);
     virtual void WriteParameters(KZemObject& parameters);
     virtual void WriteEnd(KZemScene& scene);

@@ -104,7 +104,6 @@ public:
     KZemUINode* GetParentNode() const;
 
     // The node doesn't keep these alive. Once they are destroyed, it has none.
-
     /// A null reference when there is none, as in a root.
     const KZemUIObject& GetUIDefinition() const;
     void SetUIDefinition(KZemUIObject* definition);
@@ -128,7 +127,6 @@ public:
     bool HasAttribute(const char* name) const;
 
     // The rules that are applied when the value changes. The node destroys them.
-
     void RegisterDependency(KZemDependency* dependency);
     /// Applies them all. Rules may set off others, also in circles: a node doesn't start again before it is
     /// through.
