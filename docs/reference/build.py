@@ -82,7 +82,9 @@ def add_headings(text, indent):
 
 def convert_header(text, topic):
     """Assigns a header to a topic, and removes the namespace, with which every name would start."""
-    text = re.sub(r'^(template.*(\n))?(class|struct) \w+;$', r'\2', text, flags=re.M)  # Doxygen would show them, too
+    # Doxygen would show forward declarations and friends as well.
+    text = re.sub(r'^ *(template.*\n)?((class|struct) \w+|friend [^;{\\]+);', lambda match: '\n' * match[0].count('\n'),
+                  text, flags=re.M)
     text = add_headings(add_headings(text, ' ' * 4), '')
     text = re.sub(rf'^(namespace {NAMESPACE} {{|}}  // namespace {NAMESPACE}$)', '', text, flags=re.M)
     text = re.sub(rf'(::)?\b{NAMESPACE}::', '', text)
@@ -125,10 +127,27 @@ def convert_document(text, name):
     return ''.join(part if part.startswith('```') else convert(part) for part in parts), terms
 
 
+def write_layout(path):
+    """Changes Doxygen's own layout: class pages start with the description and the functions."""
+    subprocess.run(['doxygen', '-l', path], check=True)
+    layout = ElementTree.parse(path)
+    page = layout.find('class')
+    page.find('briefdescription').set('visible', 'no')  # repeated in the description
+    page.find('detaileddescription').set('title', 'Description')
+    members = page.find('memberdecl')
+    for parent, name in ((page, 'detaileddescription'), (members, 'membergroups'), (members, 'publicmethods'),
+                         (members, 'publicstaticmethods')):
+        section = parent.find(name)
+        parent.remove(section)
+        parent.insert(0, section)
+    layout.write(path)
+
+
 def find_undescribed_classes(xml):
     """Returns a message for each class without a description."""
-    records = [record for path in sorted(xml.glob('*.xml')) for record in ElementTree.parse(path).iter('compounddef')]
-    classes = [record for record in records if record.get('kind') in ('class', 'struct', 'union')]
+    paths = [path for kind in ('class', 'struct', 'union') for path in sorted(xml.glob(kind + '*.xml'))]
+    records = [ElementTree.parse(path).find('compounddef') for path in paths]
+    classes = [record for record in records if record.get('kind') != 'file']
     messages = [] if classes else ['Doxygen has found no classes']
     for record in classes:
         if record.get('prot') != 'private' and record.find('briefdescription/para') is None:
@@ -194,12 +213,13 @@ def main():
         (sources / 'start.md').write_text(page)
         examples = [f'/** @example {path.name} */\n' for path in sorted((ROOT / 'examples').glob('*.cpp'))]
         (sources / 'topics.dox').write_text(''.join(definitions + examples))
+        write_layout(f'{folder}/layout.xml')
         configuration = (HERE / 'Doxyfile').read_text() + f"""
 OUTPUT_DIRECTORY = "{OUTPUT}"
 XML_OUTPUT = "{folder}/xml"
 EXAMPLE_PATH = "{ROOT / 'examples'}"
 HTML_EXTRA_STYLESHEET = "{HERE / 'style.css'}"
-LAYOUT_FILE = "{HERE / 'layout.xml'}"
+LAYOUT_FILE = "{folder}/layout.xml"
 """
         doxygen = subprocess.run(['doxygen', '-'], cwd=sources, input=configuration, stderr=subprocess.PIPE, text=True)
         problems = list(dict.fromkeys(doxygen.stderr.replace(f'{sources}/', '').splitlines()))  # each once
