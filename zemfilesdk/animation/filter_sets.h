@@ -24,7 +24,7 @@ public:
     /// What the value is. Percentages and numbers serve as factors, in hundredths.
     enum EType : uint32_t { eNoValue, ePercentage, eDuration, eDistance, eAngle, eChoice, eNumber };
 
-    /// Describes a parameter.
+    /// The parent, type, limits and default of a parameter.
     struct Param {
         uint32_t mParent;
         EMode mMode;

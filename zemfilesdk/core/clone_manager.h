@@ -41,7 +41,7 @@ public:
         eConnectToClones = 2,
     };
 
-    /// How an object of a group is cloned and connected, and its clone.
+    /// The settings for cloning an object of a group, and its clone.
     struct CloneSetElement {
         CloneSetElement(int sourcePolicy, int externalDestinationPolicy, KZemObject::ECloneType type)
             : mType(type), mSourcePolicy(sourcePolicy), mExternalDestinationPolicy(externalDestinationPolicy)

@@ -61,7 +61,7 @@ public:
         std::optional<double> mMax = {};
     };
 
-    /// Describes a property.
+    /// Describes a property: its name, type, default and limits.
     struct KRow {
         /// `KZemMember<&Class::mMember>`, or null when the class keeps no handle.
         KZemProperty& (*mMember)(KZemObject& object);

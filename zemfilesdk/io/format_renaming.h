@@ -72,21 +72,21 @@ public:
     bool EncodeString(KName& name) override;
 };
 
-/// Names in AMC files.
+/// Makes names unique for AMC files.
 class ZEMSDK_API KZemRenamingStrategyAmc : public KZemRenamingStrategyUnique {};
-/// Names in ASF files.
+/// Makes names unique for ASF files.
 class ZEMSDK_API KZemRenamingStrategyAsf : public KZemRenamingStrategyUnique {};
-/// Names in BVH files.
+/// Makes names unique for BVH files.
 class ZEMSDK_API KZemRenamingStrategyBvh : public KZemRenamingStrategyUnique {};
-/// Names in C3D files.
+/// Makes names unique for C3D files.
 class ZEMSDK_API KZemRenamingStrategyC3d : public KZemRenamingStrategyUnique {};
-/// Names in HTR files.
+/// Makes names unique for HTR files.
 class ZEMSDK_API KZemRenamingStrategyHtr : public KZemRenamingStrategyUnique {};
-/// Names in TRC files.
+/// Makes names unique for TRC files.
 class ZEMSDK_API KZemRenamingStrategyTrc : public KZemRenamingStrategyUnique {};
-/// Names in ZEM files of version 5.
+/// Makes names unique for ZEM files of version 5.
 class ZEMSDK_API KZemRenamingStrategyZem5 : public KZemRenamingStrategyUnique {};
-/// Names in ZEM files of version 6.
+/// Makes names unique for ZEM files of version 6.
 class ZEMSDK_API KZemRenamingStrategyZem6 : public KZemRenamingStrategyUnique {};
 
 /// Leaves case markers in the names.

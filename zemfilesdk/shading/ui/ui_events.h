@@ -45,7 +45,7 @@ public:
 
 // Each connects a node to an instance, given as the listener that it is.
 
-/// Binds an instance to the script events of a node.
+/// Connects a `KZemUIInstance` to the script events of a node.
 class ZEMSDK_API KZemScriptBindFunctor {
 public:
     explicit KZemScriptBindFunctor(kzemevents::KZemListener& instance) : mInstance(instance) {}
@@ -55,7 +55,7 @@ private:
     kzemevents::KZemListener& mInstance;
 };
 
-/// Binds an instance to the update events of a node.
+/// Connects a `KZemUIInstance` to the update events of a node.
 class ZEMSDK_API KZemUIUpdateFunctor {
 public:
     explicit KZemUIUpdateFunctor(kzemevents::KZemListener& instance) : mInstance(instance) {}
