@@ -117,7 +117,7 @@ def convert_document(text, name):
         return f'{line_break}[{" ".join(label.split())}](@ref {target})'
 
     def convert(part):
-        part = re.sub(r'\[([^]]+)\]\((?!http|@)([^)#]*)((?:#[^)]+)?)\)', convert_link, part)
+        part = re.sub(r'\[([^]]+)\]\((?!http)([^)#]*)((?:#[^)]+)?)\)', convert_link, part)
         part = re.sub(r'^- (?=\*\*([^*\n]+)\*\*)', lambda m: f'- @anchor {add_anchor(m[1])} ', part, flags=re.M)
         part = re.sub(r'\*\*(.+?)\*\*', r'<b>\1</b>', part, flags=re.S)  # Doxygen has trouble with `**` before code
         part = re.sub(r'^(##+ (.*))$', lambda m: f'{m[1]} {{#{add_anchor(m[2])}}}', part, flags=re.M)
@@ -178,7 +178,7 @@ def extend_search(terms):
     def get_rank(item):
         """Members come last, and short names first."""
         content, name = item
-        return not re.search(r"\.html(#\w+-.*)?'", content), len(name), name
+        return not re.search(r"\.html(#\w+-.*)?'", content), len(name), item
 
     results = {letter: [] for letter in letters}
     for content, name in sorted(items, key=get_rank):
@@ -198,6 +198,8 @@ def main():
     OUTPUT.mkdir(parents=True)
     with tempfile.TemporaryDirectory() as folder:
         sources = pathlib.Path(folder, 'sources')
+        (sources / 'docs/reference').mkdir(parents=True)
+        (sources / 'docs/reference/start.md').write_text(page)
         for header in list_installed_headers():
             path = str(header.relative_to(ROOT / 'zemfilesdk'))
             starts = [start for start in topics if path.startswith(start)]
@@ -208,9 +210,8 @@ def main():
             copy.write_text(convert_header(header.read_text(), topics[max(starts, key=len)]))
         for document in sorted((ROOT / 'docs').glob('*.md')):
             text, document_terms = convert_document(document.read_text(), document.stem)
-            (sources / document.name).write_text(text)
+            (sources / 'docs' / document.name).write_text(text)
             terms += document_terms
-        (sources / 'start.md').write_text(page)
         examples = [f'/** @example {path.name} */\n' for path in sorted((ROOT / 'examples').glob('*.cpp'))]
         (sources / 'topics.dox').write_text(''.join(definitions + examples))
         write_layout(f'{folder}/layout.xml')
