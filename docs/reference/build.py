@@ -49,7 +49,8 @@ def add_headings(text, indent):
     If an empty line follows the comment, the heading applies until the next heading, else until the next empty line.
     `indent` is that of the declarations: the members of a class, or of the namespace.
     """
-    start, end = (r'(template.*> *)?(class|struct|public|protected)\b', '}|private:') if indent else ('namespace', '}  //')
+    start = r'(template.*> *)?(class|struct|public|protected)\b' if indent else 'namespace'
+    end = '}|private:' if indent else '}  //'
     mark = '//heading '
 
     def join(match):
