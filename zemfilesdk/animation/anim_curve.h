@@ -48,7 +48,6 @@ public:
     KZemAnimCurve& operator=(const KZemAnimCurve& other);
 
     // Kept for the host. `Evaluate` doesn't look at them.
-
     EExtrapolationType GetPreExtrapolation() const { return mPreExtrapolation; }
     void SetPreExtrapolation(EExtrapolationType type) { mPreExtrapolation = type; }
     uint32_t GetPreExtrapolationCount() const { return mPreExtrapolationCount; }

@@ -54,12 +54,14 @@ using KFCurveCallback = void (*)(KFCurve* curve, KFCurveEvent* event, void* obje
 /// One animated number: keys in the order of their times, and the value to show while there are none.
 /// Angles are in degrees.
 ///
-///     KTime time;
-///     time.SetSecondDouble(0.5);
-///     KFCurve curve;
-///     int index = curve.KeyAdd(time);
-///     curve.KeySetValue(index, 10.0f);
-///     float value = curve.Evaluate(time);
+/// ```
+/// KTime time;
+/// time.SetSecondDouble(0.5);
+/// KFCurve curve;
+/// int index = curve.KeyAdd(time);
+/// curve.KeySetValue(index, 10.0f);
+/// float value = curve.Evaluate(time);
+/// ```
 ///
 /// Indexes of keys aren't checked unless an operation says so. Operations that find a key by its time take a
 /// hint, the index where the search starts and where it writes its result: with one hint for each curve, a

@@ -47,6 +47,7 @@ protected:
     bool mBreak = false;
 };
 
+/// What has happened to a curve, and to which of its keys.
 class KFCurveEvent : public KEventBase {
 public:
     /// The keys that were touched, -1 when no single keys were.
@@ -77,6 +78,7 @@ private:
     int32_t mEventCount = 0;
 };
 
+/// What has happened to a curve node.
 class KFCurveNodeEvent : public KEventBase {
 public:
     int GetEventCount() const { return mEventCount; }

@@ -14,9 +14,11 @@ class KFCurveNode;
 
 /// Rewrites the keys of a curve, of several curves or of a tree of curve nodes, within a span of time.
 ///
-///     KFCurveFilterResample filter;
-///     filter.SetPeriodTime(period);
-///     if (!filter.Apply(curve)) puts(filter.GetLastErrorString());
+/// ```
+/// KFCurveFilterResample filter;
+/// filter.SetPeriodTime(period);
+/// if (!filter.Apply(curve)) puts(filter.GetLastErrorString());
+/// ```
 ///
 /// A filter may be applied any number of times. Its error record keeps the last failure until the next one;
 /// the ids are those of the `EError` of each filter.

@@ -20,10 +20,12 @@ namespace zemsdk_vq_infra {
 /// A curve filter as an object of the SDK manager. The operations are those of `KFCurveFilter`; this class
 /// itself has no filter, and changes nothing.
 ///
-///     KZemKFCurveFilterTSS* filter = KZemKFCurveFilterTSS::Create(manager, "later");
-///     filter->SetShift(shift);
-///     filter->Apply(curveNode, true);
-///     filter->Destroy();
+/// ```
+/// KZemKFCurveFilterTSS* filter = KZemKFCurveFilterTSS::Create(manager, "later");
+/// filter->SetShift(shift);
+/// filter->Apply(curveNode, true);
+/// filter->Destroy();
+/// ```
 class ZEMSDK_API KZemKFCurveFilters : public KZemObject {
     KZEM_DECLARE_OBJECT(KZemKFCurveFilters);
 

@@ -24,6 +24,7 @@ public:
     /// What the value is. Percentages and numbers serve as factors, in hundredths.
     enum EType : uint32_t { eNoValue, ePercentage, eDuration, eDistance, eAngle, eChoice, eNumber };
 
+    /// The parent, type, limits and default of a parameter.
     struct Param {
         uint32_t mParent;
         EMode mMode;
@@ -56,6 +57,7 @@ ZEMSDK_API KFilterSetInfo& GetFilterSetInfo();
 /// factor.
 class ZEMSDK_API KFilterSetBase {
 public:
+    /// The state and the value of a parameter.
     struct Param {
         int32_t mState;
         double mValue;

@@ -266,7 +266,6 @@ public:
     bool HasSPivot() const { return (mFlags & eHasSPivot) != 0; }
 
     // The rotation space, which counts while the rotation is active.
-
     KQDRotationSpace& GetRotationSpace() { return mRotationSpace; }
     const KQDRotationSpace& GetRotationSpace() const { return mRotationSpace; }
     void SetPreRM(const KgeRVector& angles) { mRotationSpace.SetPreRM(angles); }

@@ -28,7 +28,6 @@ public:
     void Reset();
 
     // These three are null once the scene was destroyed, as a manager does that is cleared or closes.
-
     /// What readers fill and writers store.
     KZemScene* GetPoseScene() const;
     KZemNode* GetRootNode() const;

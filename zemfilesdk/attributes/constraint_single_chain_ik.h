@@ -11,13 +11,13 @@ class ZEMSDK_API KZemConstraintSingleChainIK : public KZemConstraint {
     KZEM_DECLARE_OBJECT(KZemConstraintSingleChainIK);
 
 public:
-    // Values other than these are kept as well.
-
+    /// The library also keeps other values.
     enum ESolverType : int {
         eSolveInPlane = 0,
         eSolveChain = 1,
     };
 
+    /// The library also keeps other values.
     enum EPoleVectorType : int {
         ePoleFromVector = 0,
         ePoleFromObjects = 1,

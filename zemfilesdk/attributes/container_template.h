@@ -13,7 +13,9 @@ namespace zemsdk_vq_infra {
 
 /// Reads the template file of a container, for the names of the templates that it extends:
 ///
-///     <templates><template><extends template="rig.limb"/></template></templates>
+/// ```
+/// <templates><template><extends template="rig.limb"/></template></templates>
+/// ```
 class ZEMSDK_API KZemContainerTemplate : public KZemObject {
     KZEM_DECLARE_OBJECT(KZemContainerTemplate);
 

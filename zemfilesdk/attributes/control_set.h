@@ -131,7 +131,6 @@ public:
     void SetLock3DPick(bool lock) { Lock3DPick = lock; }
 
     // The getters answer false for an empty place; what they fill may be null.
-
     bool GetControlSetLink(ECharacterNodeId id, KZemControlSetLink* link = nullptr) const;
     bool SetControlSetLink(ECharacterNodeId id, const KZemControlSetLink& link);
     bool GetEffector(EEffectorNodeId id, KZemEffector* effector = nullptr) const;

@@ -75,7 +75,6 @@ public:
     void SetFrontVolumetricProjection(bool on);
 
     // The values that hold where no take animates them.
-
     /// Leaves the alpha of `color` as it is.
     KZemColor& GetDefaultColor(KZemColor& color) const;
     void SetDefaultColor(const KZemColor& color);

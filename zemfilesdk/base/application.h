@@ -4,8 +4,8 @@
 
 namespace zemsdk_vq_infra {
 
-/// What the host tells the library about itself, for the whole process. Don't change these values while other
-/// threads use the library.
+// What the host tells the library about itself, for the whole process. Don't change these values while other
+// threads use the library.
 
 /// Where settings files are kept; empty until the host says so, and they then go to the user's own
 /// configuration folder. Texts stay valid until the next set.

@@ -134,6 +134,7 @@ public:
     }
 
 protected:
+    /// The header before the items in memory: their number, and the capacity in blocks of `kItemsPerBlock`.
     struct KHeader {
         int mArrayCount;
         int mBlockCount;

@@ -35,11 +35,10 @@ public:
     /// Makes this set `this op other`.
     void ApplyOp(kBitwiseOperation op, const KBitSet& other);
 
-    /// Three walks over the bits, in ascending order, from `start` (null: 0) to `end` (null: the end of the
-    /// last segment). The units of 32 bits that hold the two are walked whole where a segment has them.
-    /// `filter` asks for set bits (true), unset ones (false) or all (null). The first two walks answer false
-    /// when they found a bit, which is never one before `start`.
-
+    // Three walks over the bits, in ascending order, from `start` (null: 0) to `end` (null: the end of the
+    // last segment). The units of 32 bits that hold the two are walked whole where a segment has them.
+    // `filter` asks for set bits (true), unset ones (false) or all (null). The first two walks answer false
+    // when they found a bit, which is never one before `start`.
     /// Writes the first unset bit to the `int` at `data`.
     bool ForEachBit_FindFirstUnsetBit(void* data, int* start, int* end, bool* filter) const;
     /// Writes the first bit that passes the filter to `found`, -1 when there is none. `data` isn't used.
@@ -72,6 +71,7 @@ protected:
     /// A slot of the table: null, or a counted block of units.
     class ZEMSDK_API KBitSegment {
     public:
+        /// The header of a block. The units follow it in memory.
         struct KData {
             KXRange mRange;
             int mReferenceCount;

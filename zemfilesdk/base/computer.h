@@ -4,7 +4,7 @@
 
 namespace zemsdk_vq_infra {
 
-/// Facts about the machine. `size` counts the bytes of the buffer, the final NUL included.
+// Facts about the machine. `size` counts the bytes of the buffer, the final NUL included.
 
 /// "?" and false when the name isn't known or doesn't fit.
 ZEMSDK_API bool KLib_GetComputerName(char* buffer, int size);

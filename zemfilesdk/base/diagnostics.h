@@ -7,7 +7,7 @@
 
 namespace zemsdk_vq_infra {
 
-/// Help for hosts that look for a fault or for lost time. The library itself calls none of it.
+// Help for hosts that look for a fault or for lost time. The library itself calls none of it.
 
 /// Reporting of failed assertions is switched off: the callback is kept, and nothing calls it.
 using KAssertStub = int (*)(const char* file, const char* expression, uint32_t line, const char* message,

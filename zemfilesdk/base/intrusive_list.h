@@ -44,6 +44,7 @@ private:
 template <typename T, int NodeIndex = 0>
 class KIntrusiveList {
 public:
+    /// Iterates over the objects of a list.
     class Iterator {
     public:
         explicit Iterator(const KListNode<T>* node) : mNode(node) {}

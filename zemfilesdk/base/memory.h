@@ -7,16 +7,16 @@
 
 namespace zemsdk_vq_infra {
 
-/// The raw buffers of the library (array storage, tree nodes, curve keys, file buffers, compressed streams)
-/// come from five replaceable hooks, so that a host can route them to its own heap. Objects and the text of
-/// KString use plain new and delete.
-///
-/// The hooks start as the runtime's functions and may be used by static initialisers. Replacing one is a
-/// plain store: install yours before the library is in use, and before another thread allocates. A block
-/// that is alive at that moment is released by the new free hook.
-///
-/// Each hook has a debug twin, empty at first, that also learns a block type, a source file and a line. The
-/// library itself never calls the twins.
+// The raw buffers of the library (array storage, tree nodes, curve keys, file buffers, compressed streams)
+// come from five replaceable hooks, so that a host can route them to its own heap. Objects and the text of
+// KString use plain new and delete.
+//
+// The hooks start as the runtime's functions and may be used by static initialisers. Replacing one is a
+// plain store: install yours before the library is in use, and before another thread allocates. A block
+// that is alive at that moment is released by the new free hook.
+//
+// Each hook has a debug twin, empty at first, that also learns a block type, a source file and a line. The
+// library itself never calls the twins.
 
 using KMallocHandler = void* (*)(size_t size);
 using KCallocHandler = void* (*)(size_t count, size_t size);

@@ -7,8 +7,8 @@
 
 namespace zemsdk_vq_infra {
 
-/// Numbers become text and text becomes numbers as in the "C" locale, whatever locale the host has set.
-/// Nothing in the library reads or writes a number in any other way.
+// Numbers become text and text becomes numbers as in the "C" locale, whatever locale the host has set.
+// Nothing in the library reads or writes a number in any other way.
 
 /// The number at the start of a text, after blanks and a sign, as `strtod` reads it; 0 when there is none.
 /// `end`, when given, receives the place behind the number, or the text itself when there is none.

@@ -5,12 +5,12 @@
 
 namespace zemsdk_vq_infra {
 
-/// Paths as texts: nothing here looks at the disk, except that relative paths may need the current folder.
-///
-/// '/' and '\' separate alike. There are three kinds of absolute path: one that begins with exactly one '/',
-/// which keeps its '/' when it is normalised; one with a drive; and one that begins with two separators of a
-/// kind. The last two and relative paths are normalised with '\'. A ':' marks a drive only as the second
-/// character or at the end of the first component. A null path is the empty one.
+// Paths as texts: nothing here looks at the disk, except that relative paths may need the current folder.
+//
+// '/' and '\' separate alike. There are three kinds of absolute path: one that begins with exactly one '/',
+// which keeps its '/' when it is normalised; one with a drive; and one that begins with two separators of a
+// kind. The last two and relative paths are normalised with '\'. A ':' marks a drive only as the second
+// character or at the end of the first component. A null path is the empty one.
 
 /// The path without ".", empty components and the ".." that can be resolved. An absolute path with a drive
 /// that climbs above its root gives the empty text.

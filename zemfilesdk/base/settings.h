@@ -4,7 +4,7 @@
 
 namespace zemsdk_vq_infra {
 
-/// Settings of the machine and its user. One thread at a time.
+// Settings of the machine and its user. One thread at a time.
 
 /// How many serial ports there are.
 ///

@@ -106,8 +106,10 @@ struct KZemObjectBinding {
 /// registers its class once, with its first manager and before it starts threads. When the last manager is
 /// destroyed, the registration ends.
 ///
-///     Rock::ClassId = manager->Internal_RegisterZemClass("Rock", KZemObject::ClassId,
-///                                                        &KZemObjectBinding<Rock>::CreateFunction, "Rock");
+/// ```
+/// Rock::ClassId = manager->Internal_RegisterZemClass("Rock", KZemObject::ClassId,
+///                                                    &KZemObjectBinding<Rock>::CreateFunction, "Rock");
+/// ```
 ///
 /// The last text is the type name that native files have for rocks, which come back as rocks by it. Without
 /// one they come back as plain objects. Objects of a class that derives from `KZemNodeAttribute` itself need
@@ -116,7 +118,9 @@ struct KZemObjectBinding {
 ///
 /// Copies of a scene lack its rocks, unless `Rock` overrides `Clone`:
 ///
-///     return KZemObjectBinding<Rock>::Clone(*this, container, type);
+/// ```
+/// return KZemObjectBinding<Rock>::Clone(*this, container, type);
+/// ```
 ///
 /// A deep `Clone` of a single rock has its values only if `Rock::operator=` calls `CopyPropertiesFrom`.
 #define KZEM_DEFINE_OBJECT(Class)                                                                            \

@@ -41,6 +41,7 @@ public:
         eConnectToClones = 2,
     };
 
+    /// The settings for cloning an object of a group, and its clone.
     struct CloneSetElement {
         CloneSetElement(int sourcePolicy, int externalDestinationPolicy, KZemObject::ECloneType type)
             : mType(type), mSourcePolicy(sourcePolicy), mExternalDestinationPolicy(externalDestinationPolicy)
@@ -58,6 +59,7 @@ public:
         bool mIsAbove = false;
     };
 
+    /// Sorts objects by their address.
     struct KZemObjectCompare {
         int operator()(const KZemObject* a, const KZemObject* b) const
         {

@@ -91,6 +91,8 @@ public:
     int GetReferencedObjects(const KZemDocument* target, KArrayTemplate<KZemObject*>& objects) const;
     int GetReferencingObjects(const KZemDocument* source, KArrayTemplate<KZemObject*>& objects) const;
 
+    // Other functions.
+
     /// Gives a video object to each texture and each light that names a file and has none.
     void ConnectVideos();
 

@@ -166,6 +166,8 @@ public:
     virtual bool ContentWriteTo(KZemStream& stream) const;
     virtual bool ContentReadFrom(const KZemStream& stream);
 
+    // Other functions that classes can override.
+
     virtual bool GetSelected();
     virtual void SetSelected(bool selected);
 
@@ -259,6 +261,8 @@ public:
     bool IsReferencedBy() const;
     int GetReferencedByCount() const;
     KZemObject* GetReferencedBy(int index) const;
+
+    // Messages.
 
     /// Hands the message to the manager's message emitter, or destroys it when there is no manager.
     void EmitMessage(KZemMessage* message) const;

@@ -14,19 +14,21 @@ namespace zemsdk_vq_infra {
 
 /// The properties of a class, a row for each, in the order in which they are made:
 ///
-///     bool Lamp::ConstructProperties(bool forceSet)
-///     {
-///         static const auto& table = *new KZemPropertyTable{
-///             {KZemMember<&Lamp::mOn>, "On", DTBool, true},
-///             {KZemMember<&Lamp::mTint>, "Tint", DTColor3, {1, 1, 1}, KZemPropertyTable::kAnimated},
-///             {KZemMember<&Lamp::mAngle>, "Angle", DTDouble, 40.0, {}, {1, 179}},
-///             {KZemMember<&Lamp::mKind>, "Kind", DTEnum, ePoint, {}, {}, {"Point", "Spot"}},
-///             {nullptr, "Gobo", DTReferenceObject},
-///         };
-///         KZemNodeAttribute::ConstructProperties(forceSet);
-///         table.Construct(*this, forceSet);
-///         return true;
-///     }
+/// ```
+/// bool Lamp::ConstructProperties(bool forceSet)
+/// {
+///     static const auto& table = *new KZemPropertyTable{
+///         {KZemMember<&Lamp::mOn>, "On", DTBool, true},
+///         {KZemMember<&Lamp::mTint>, "Tint", DTColor3, {1, 1, 1}, KZemPropertyTable::kAnimated},
+///         {KZemMember<&Lamp::mAngle>, "Angle", DTDouble, 40.0, {}, {1, 179}},
+///         {KZemMember<&Lamp::mKind>, "Kind", DTEnum, ePoint, {}, {}, {"Point", "Spot"}},
+///         {nullptr, "Gobo", DTReferenceObject},
+///     };
+///     KZemNodeAttribute::ConstructProperties(forceSet);
+///     table.Construct(*this, forceSet);
+///     return true;
+/// }
+/// ```
 class ZEMSDK_API KZemPropertyTable {
 public:
     /// The flags of a property that takes and layers animate.
@@ -53,11 +55,13 @@ public:
         EZemType mType = eZemNone;
     };
 
+    /// The smallest and the largest value of a property. Without a value, that side has no limit.
     struct KRange {
         std::optional<double> mMin = {};
         std::optional<double> mMax = {};
     };
 
+    /// Describes a property: its name, type, default and limits.
     struct KRow {
         /// `KZemMember<&Class::mMember>`, or null when the class keeps no handle.
         KZemProperty& (*mMember)(KZemObject& object);

@@ -161,6 +161,8 @@ public:
     bool SetLocale(const char* locale);
     KString Localize(const char* id, const char* defaultText = nullptr) const;
 
+    // For the whole process.
+
     /// The name with its old prefix replaced; an empty name stays empty.
     static KString PrefixName(const char* prefix, const char* name);
 

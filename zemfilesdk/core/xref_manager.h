@@ -21,7 +21,6 @@ class KZemSdkManager;
 class ZEMSDK_API KZemXRefManager {
 public:
     // Names of projects with a meaning of their own.
-
     static const char* const sTemporaryFileProject;
     static const char* const sConfigurationProject;
     static const char* const sLocalizationProject;

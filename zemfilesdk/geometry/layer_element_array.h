@@ -106,7 +106,6 @@ public:
     void ClearStatus() { mStatus = LockAccessStatus::eSuccess; }
 
     // Locks. Write locks aren't counted: the first unlock, that of an item operation too, ends them.
-
     /// The new number of readers; 0 when refused.
     int ReadLock() const;
     /// The new number of readers; -1 when there was none.
@@ -145,7 +144,6 @@ public:
     void SetLast(const void* item, EZemType type);
 
     // `*item` points to room for one item.
-
     /// An index outside the items gives zero bytes and false.
     bool GetAt(int index, void** item, EZemType type) const;
     bool GetFirst(void** item, EZemType type) const;
@@ -156,7 +154,6 @@ public:
     bool RemoveIt(void** item, EZemType type);
 
     // Searches compare bytes and answer -1 when they find nothing.
-
     int Find(const void* item, EZemType type) const;
     int FindAfter(int after, const void* item, EZemType type) const;
     /// The nearest before `before`, which must be the index of an item.

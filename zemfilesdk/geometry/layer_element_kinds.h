@@ -10,6 +10,7 @@
 
 namespace zemsdk_vq_infra {
 
+/// The normals of a geometry.
 class ZEMSDK_API KZemLayerElementNormal : public KZemLayerElementTemplate<KZemVector4> {
 public:
     static KZemLayerElementNormal* Create(KZemLayerContainer* owner, const char* name);
@@ -19,6 +20,7 @@ protected:
     ~KZemLayerElementNormal() override = default;
 };
 
+/// The binormals of a geometry.
 class ZEMSDK_API KZemLayerElementBinormal : public KZemLayerElementTemplate<KZemVector4> {
 public:
     static KZemLayerElementBinormal* Create(KZemLayerContainer* owner, const char* name);
@@ -28,6 +30,7 @@ protected:
     ~KZemLayerElementBinormal() override = default;
 };
 
+/// The tangents of a geometry.
 class ZEMSDK_API KZemLayerElementTangent : public KZemLayerElementTemplate<KZemVector4> {
 public:
     static KZemLayerElementTangent* Create(KZemLayerContainer* owner, const char* name);
@@ -58,6 +61,7 @@ protected:
     ~KZemLayerElementUV() override = default;
 };
 
+/// The vertex colors of a geometry.
 class ZEMSDK_API KZemLayerElementVertexColor : public KZemLayerElementTemplate<KZemColor> {
 public:
     static KZemLayerElementVertexColor* Create(KZemLayerContainer* owner, const char* name);
@@ -95,6 +99,7 @@ protected:
     ~KZemLayerElementCrease() override = default;
 };
 
+/// Whether parts of a geometry are visible, such as the edges of a mesh.
 class ZEMSDK_API KZemLayerElementVisibility : public KZemLayerElementTemplate<bool> {
 public:
     static KZemLayerElementVisibility* Create(KZemLayerContainer* owner, const char* name);

@@ -70,7 +70,6 @@ public:
     double* GetVKnotVector() const { return mV.GetKnots(); }
 
     // With either flag, native files get a flipped copy in place of the surface.
-
     void SetApplyFlipUV(bool flip) { mApplyFlipUV = flip; }
     bool GetApplyFlipUV() const { return mApplyFlipUV; }
     void SetApplyFlipLinks(bool flip) { mApplyFlipLinks = flip; }

@@ -105,6 +105,7 @@ protected:
     /// Coordinates and knots that differ by less count as equal.
     static constexpr double kTolerance = 1e-8;
 
+    /// The settings of the surface in one direction, U or V, and the tables computed from them.
     struct KDirection {
         bool IsClosed() const { return mClosed == 1; }
 

@@ -14,8 +14,10 @@ class KZemSdkManager;
 /// Reads asset libraries, also from packages: zip archives that hold the file of a library and then what lies
 /// in its media folder, as `KZemAssetWriter` makes them.
 ///
-///     KZemAssetReader reader(*manager);
-///     if (reader.ReadPackagedLibrary("wood.zpk", "libraries/wood.zem")) Show(*reader.GetLibrary());
+/// ```
+/// KZemAssetReader reader(*manager);
+/// if (reader.ReadPackagedLibrary("wood.zpk", "libraries/wood.zem")) Show(*reader.GetLibrary());
+/// ```
 class ZEMSDK_API KZemAssetReader {
 public:
     enum EError : int32_t {

@@ -14,8 +14,10 @@ class KZemSdkManager;
 /// Writes asset libraries: alone, together with copies of the files that they name, or packed into one zip
 /// archive with them, which `KZemAssetReader` unpacks.
 ///
-///     KZemAssetWriter writer(*manager);
-///     if (!writer.WritePackagedReferenceLibrary(library, "wood.zpk")) puts(writer.GetLastErrorString());
+/// ```
+/// KZemAssetWriter writer(*manager);
+/// if (!writer.WritePackagedReferenceLibrary(library, "wood.zpk")) puts(writer.GetLastErrorString());
+/// ```
 ///
 /// Files that aren't found or can't be copied make messages (`KZemSdkManager::GetMessageEmitter`), not
 /// failures. Only the files of the members are copied, not those of libraries inside the library.
@@ -43,7 +45,6 @@ public:
     const char* GetLastErrorString() const;
 
     // The format of names that end in ".zem" or have no extension. At first version 7, binary.
-
     void UseASCIIFormat(bool use);
     bool UseASCIIFormat() const;
     void UseZem6Format(bool use);

@@ -16,11 +16,13 @@ struct KZemExporterPrivate;
 
 /// Writes a document into a file:
 ///
-///     KZemExporter* exporter = KZemExporter::Create(manager, "");
-///     exporter->SetFileFormat(registry->FindWriterIDByDescription("ZEM 7.0 binary (*.zem)"));
-///     const bool isWritten = exporter->Initialize("scene.zem") && exporter->Export(scene);
-///     if (!isWritten) puts(exporter->GetLastErrorString());
-///     exporter->Destroy();
+/// ```
+/// KZemExporter* exporter = KZemExporter::Create(manager, "");
+/// exporter->SetFileFormat(registry->FindWriterIDByDescription("ZEM 7.0 binary (*.zem)"));
+/// const bool isWritten = exporter->Initialize("scene.zem") && exporter->Export(scene);
+/// if (!isWritten) puts(exporter->GetLastErrorString());
+/// exporter->Destroy();
+/// ```
 ///
 /// An export that fails leaves the file that was there before. A new exporter writes version 6, binary.
 class ZEMSDK_API KZemExporter : public KZemIO {

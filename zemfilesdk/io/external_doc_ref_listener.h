@@ -15,9 +15,11 @@ struct KZemExternalDocRefListenerData;
 
 /// Loads the documents that a file refers to while that file is read:
 ///
-///     KZemExternalDocRefListener listener(*manager, fileName);
-///     listener.BindHandler(*scene, &KZemExternalDocRefListener::HandleEvent);
-///     importer->Import(scene);
+/// ```
+/// KZemExternalDocRefListener listener(*manager, fileName);
+/// listener.BindHandler(*scene, &KZemExternalDocRefListener::HandleEvent);
+/// importer->Import(scene);
+/// ```
 ///
 /// What it loads belongs to the manager, and stays when the listener goes.
 class ZEMSDK_API KZemExternalDocRefListener : public kzemevents::KZemListener {

@@ -72,13 +72,21 @@ public:
     bool EncodeString(KName& name) override;
 };
 
+/// Makes names unique for AMC files.
 class ZEMSDK_API KZemRenamingStrategyAmc : public KZemRenamingStrategyUnique {};
+/// Makes names unique for ASF files.
 class ZEMSDK_API KZemRenamingStrategyAsf : public KZemRenamingStrategyUnique {};
+/// Makes names unique for BVH files.
 class ZEMSDK_API KZemRenamingStrategyBvh : public KZemRenamingStrategyUnique {};
+/// Makes names unique for C3D files.
 class ZEMSDK_API KZemRenamingStrategyC3d : public KZemRenamingStrategyUnique {};
+/// Makes names unique for HTR files.
 class ZEMSDK_API KZemRenamingStrategyHtr : public KZemRenamingStrategyUnique {};
+/// Makes names unique for TRC files.
 class ZEMSDK_API KZemRenamingStrategyTrc : public KZemRenamingStrategyUnique {};
+/// Makes names unique for ZEM files of version 5.
 class ZEMSDK_API KZemRenamingStrategyZem5 : public KZemRenamingStrategyUnique {};
+/// Makes names unique for ZEM files of version 6.
 class ZEMSDK_API KZemRenamingStrategyZem6 : public KZemRenamingStrategyUnique {};
 
 /// Leaves case markers in the names.

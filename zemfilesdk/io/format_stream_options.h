@@ -22,14 +22,17 @@ protected:
     void Construct(const KZemObject* from) override;
 };
 
+/// The options for reading WXS files.
 class ZEMSDK_API KZemStreamOptionswxsReader : public KZemStreamOptionsFormat {
     KZEM_DECLARE_OBJECT(KZemStreamOptionswxsReader);
 };
 
+/// The options for writing WXS files.
 class ZEMSDK_API KZemStreamOptionswxsWriter : public KZemStreamOptionsFormat {
     KZEM_DECLARE_OBJECT(KZemStreamOptionswxsWriter);
 };
 
+/// The options for reading HRL files.
 class ZEMSDK_API KZemStreamOptionsHrlReader : public KZemStreamOptionsFormat {
     KZEM_DECLARE_OBJECT(KZemStreamOptionsHrlReader);
 
@@ -38,6 +41,7 @@ public:
     void Reset() override {}
 };
 
+/// The options for writing HRL files.
 class ZEMSDK_API KZemStreamOptionsHrlWriter : public KZemStreamOptionsFormat {
     KZEM_DECLARE_OBJECT(KZemStreamOptionsHrlWriter);
 
@@ -46,18 +50,22 @@ public:
     void Reset() override {}
 };
 
+/// The options for reading OBJ files.
 class ZEMSDK_API KZemStreamOptionsObjReader : public KZemStreamOptionsFormat {
     KZEM_DECLARE_OBJECT(KZemStreamOptionsObjReader);
 };
 
+/// The options for writing OBJ files.
 class ZEMSDK_API KZemStreamOptionsObjWriter : public KZemStreamOptionsFormat {
     KZEM_DECLARE_OBJECT(KZemStreamOptionsObjWriter);
 };
 
+/// The options for reading Collada files.
 class ZEMSDK_API KZemStreamOptionsColladaReader : public KZemStreamOptionsFormat {
     KZEM_DECLARE_OBJECT(KZemStreamOptionsColladaReader);
 };
 
+/// The options for writing Collada files.
 class ZEMSDK_API KZemStreamOptionsColladaWriter : public KZemStreamOptionsFormat {
     KZEM_DECLARE_OBJECT(KZemStreamOptionsColladaWriter);
 
@@ -112,6 +120,7 @@ private:
     KTime::ETimeMode mTimeMode = KTime::eRateDefault;
 };
 
+/// The options for a host's own reader of motion files.
 class ZEMSDK_API KZemStreamOptionsMotionReader : public KZemStreamOptionsMotion {
     KZEM_DECLARE_OBJECT(KZemStreamOptionsMotionReader);
 
@@ -130,6 +139,7 @@ protected:
 // Packages of asset libraries. Both classes are registered under `KZemStreamOptions`, and their clones take
 // the options only: no takes, no scene information and none of the members here.
 
+/// The options for reading packages of asset libraries.
 class ZEMSDK_API KZemStreamOptionsQVDDataReader : public KZemStreamOptionsZemReader {
     KZEM_DECLARE_OBJECT(KZemStreamOptionsQVDDataReader);
 
@@ -153,6 +163,7 @@ private:
     bool mForWrite = false;
 };
 
+/// The options for writing packages of asset libraries.
 class ZEMSDK_API KZemStreamOptionsQVDDataWriter : public KZemStreamOptionsZemWriter {
     KZEM_DECLARE_OBJECT(KZemStreamOptionsQVDDataWriter);
 

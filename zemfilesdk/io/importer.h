@@ -27,13 +27,15 @@ struct KZemImporterPrivate;
 
 /// Reads a file into a document:
 ///
-///     KZemImporter* importer = KZemImporter::Create(manager, "");
-///     const bool isRead = importer->Initialize("scene.zem") && importer->Import(scene);
-///     if (!isRead) puts(importer->GetLastErrorString());
-///     KString message;
-///     importer->GetMessage(message);
-///     fputs(message, stdout);
-///     importer->Destroy();
+/// ```
+/// KZemImporter* importer = KZemImporter::Create(manager, "");
+/// const bool isRead = importer->Initialize("scene.zem") && importer->Import(scene);
+/// if (!isRead) puts(importer->GetLastErrorString());
+/// KString message;
+/// importer->GetMessage(message);
+/// fputs(message, stdout);
+/// importer->Destroy();
+/// ```
 ///
 /// Between the two steps the host may ask what the file holds. A new importer reads the native format.
 class ZEMSDK_API KZemImporter : public KZemIO {
@@ -88,6 +90,8 @@ public:
     /// The caller gives them back with `ReleaseImportOptions`. Null on failure.
     KZemStreamOptions* GetImportOptions(EStreamOptionsGeneration generation = eParseFile);
     void ReleaseImportOptions(KZemStreamOptions* options);
+
+    // Importing.
 
     /// A native file replaces what the document holds, and all others add to it: to convert several, give
     /// each a scene of its own.

@@ -39,7 +39,6 @@ public:
     virtual ~KZemIOPluginRegistry();
 
     // Adding a plug-in. When nothing is registered, the first id is -1 and the count 0.
-
     void RegisterReader(CreateReaderFunction create, ReaderInfoFunction info, int& firstPluginID,
                         int& registeredCount, FillSettingsFunction fill = nullptr);
     void RegisterWriter(CreateWriterFunction create, WriterInfoFunction info, int& firstPluginID,
@@ -72,7 +71,6 @@ public:
 
     // The first format that has the text, whatever the case of its letters; -1 when none has. Extensions may
     // have their point: "obj" or ".obj".
-
     int FindReaderIDByExtension(const char* extension) const;
     int FindWriterIDByExtension(const char* extension) const;
     int FindReaderIDByDescription(const char* description) const;

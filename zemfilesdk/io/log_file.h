@@ -14,7 +14,9 @@ class KZemLocalizationManager;
 ///
 /// File and console write a line for each message of the class "KZemLogMsg", its text cut at 1,023 bytes:
 ///
-///     2005-01-31 23:59:59: WARNING: wood.tif is missing
+/// ```
+/// 2005-01-31 23:59:59: WARNING: wood.tif is missing
+/// ```
 class ZEMSDK_API KZemLogBase : public KZemMessageListener {
 public:
     explicit KZemLogBase(const char* name = nullptr);

@@ -12,8 +12,10 @@ class KZemLocalization;
 ///
 /// "{name}" in the text stands for the message's value of that name, and "\{" for a brace:
 ///
-///     KZemLogMsg* message = KZemLogMsg::CreateWarningLogMsg("{file} is missing");
-///     manager->GetMessageEmitter().LogMessage(&message->Add("file", fileName));
+/// ```
+/// KZemLogMsg* message = KZemLogMsg::CreateWarningLogMsg("{file} is missing");
+/// manager->GetMessageEmitter().LogMessage(&message->Add("file", fileName));
+/// ```
 class ZEMSDK_API KZemLogMsg : public KZemMessage {
 public:
     static KZemLogMsg* Create(const char* className);

@@ -30,10 +30,12 @@ struct KZemPluginData {
 /// Code of a separate library that takes part in imports and exports. The library makes its plug-ins in a
 /// function of this name:
 ///
-///     extern "C" ZEMSDK_API void ZEMPluginRegistration(KZemPluginContainer& container, void* library)
-///     {
-///         container.Register(*new MyPlugin({"Mine", "1.0"}, library));
-///     }
+/// ```
+/// extern "C" ZEMSDK_API void ZEMPluginRegistration(KZemPluginContainer& container, void* library)
+/// {
+///     container.Register(*new MyPlugin({"Mine", "1.0"}, library));
+/// }
+/// ```
 class ZEMSDK_API KZemPlugin : public kzemevents::KZemListener {
 public:
     /// Deletes the plug-in.
@@ -43,7 +45,6 @@ public:
     virtual bool SpecificTerminate() = 0;
 
     // Around a version-6 file. What a plug-in puts into its parameters comes back when the file is read.
-
     virtual void WriteBegin(KZemScene& scene);
     virtual void WriteParameters(KZemObject& parameters);
     virtual void WriteEnd(KZemScene& scene);

@@ -93,7 +93,6 @@ public:
     virtual void PluginReadParameters(KZemObject& parameters);
 
     // What was read while the file was opened; false for a format that doesn't tell.
-
     virtual bool GetAxisInfo(KZemAxisSystem* axis, KZemSystemUnit* unit);
     virtual bool GetStatistics(KZemStatistics* statistics);
 
@@ -109,7 +108,6 @@ public:
     virtual bool HasLateAxisInfo() const { return false; }
 
     // The same with a name that is constant.
-
     bool FileOpen(const char* name) { return FileOpen(KString(name).Buffer()); }
     bool FileOpen(const char* name, EFileOpenSpecialFlags flags)
     {

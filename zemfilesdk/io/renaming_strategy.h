@@ -55,7 +55,6 @@ public:
     void SetKeepLetters(bool keep);
 
     // Name spaces that unrelated branches of a tree share. The results are always false.
-
     /// A component that a node doesn't inherit and that an earlier node uses gets "_NSclash" and a number, in
     /// the node and below it. This is one walk: it calls neither itself nor `PropagateNameSpaceChange`.
     virtual bool RenameUnparentNameSpace(KZemNode* node, bool isRoot = false);

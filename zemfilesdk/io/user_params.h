@@ -148,6 +148,8 @@ public:
     /// `kQuaternion` for any other text.
     static EQuaternionMode StringToQuaternionMode(const char* text);
 
+    // Saving and loading the parameters.
+
     /// The built-in parameters but for the units, the pivots and `kImportUseMatrixFromPose`. False when the
     /// file didn't take them all.
     bool Save(KConfigFile& file, const char* section) const;

@@ -4,11 +4,12 @@
 
 #include "zemfilesdk/math/kernels.h"
 
-/// Rotations as three angles in degrees, and back, for every order of axes.
-///
-/// A positive angle turns counter-clockwise for who looks down the axis towards the origin. Only the block of
-/// a matrix is read or written.
 namespace zemsdk_vq_infra {
+
+// Rotations as three angles in degrees, and back, for every order of axes.
+//
+// A positive angle turns counter-clockwise for who looks down the axis towards the origin. Only the block of
+// a matrix is read or written.
 
 /// The order in which a node's angles turn it about fixed axes: XYZ is first X, then Y, then Z. Files may
 /// hold any other number, which counts as XYZ.

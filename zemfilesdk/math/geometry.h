@@ -2,8 +2,9 @@
 
 #include "zemfilesdk/math/kernel_types.h"
 
-/// Geometry on the kernels' values: frames, splitting, interpolation, rays and spheres.
 namespace zemsdk_vq_infra {
+
+// Geometry on the kernels' values: frames, splitting, interpolation, rays and spheres.
 
 inline void KgeVectorAdd(double* out, const double* a, const double* b, int count)
 {

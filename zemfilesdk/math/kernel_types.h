@@ -5,11 +5,11 @@
 #include "zemfilesdk/math/componentwise.h"
 #include "zemfilesdk/math/euler.h"
 
-/// The kernels' values: matrices of a known kind and the vectors that feed them. They say what a run of
-/// doubles means and convert into each other; the kernels take any of them.
-///
-/// Assignments write what the kind consists of and leave the rest: a rotation matrix takes the block, a
-/// translation matrix row 3, a vector its first three values.
+// The kernels' values: matrices of a known kind and the vectors that feed them. They say what a run of
+// doubles means and convert into each other; the kernels take any of them.
+//
+// Assignments write what the kind consists of and leave the rest: a rotation matrix takes the block, a
+// translation matrix row 3, a vector its first three values.
 namespace zemsdk_vq_infra {
 
 class KgeAMatrix;
@@ -20,7 +20,7 @@ class KgeQuaternion;
 
 using kDouble44 = double[4][4];
 
-/// For types that also serve as a view of others' doubles.
+// For types that also serve as a view of others' doubles.
 #if defined(__GNUC__)
 #define ZEMSDK_VIEW __attribute__((may_alias))
 #else
@@ -104,6 +104,7 @@ public:
     bool operator!=(const KgeRVector& other) const { return !(*this == other); }
 };
 
+/// Scale factors along the three axes.
 class ZEMSDK_API KgeSVector {
 public:
     double x = 1;
@@ -137,6 +138,7 @@ public:
     bool operator!=(const KgeSVector& other) const { return !(*this == other); }
 };
 
+/// A rotation as a quaternion.
 class ZEMSDK_API KgeQuaternion {
 public:
     double x = 0;
@@ -373,6 +375,7 @@ inline KgeLUMatrix::KgeLUMatrix(const KgeMatrix& other)
     KgeLUDecompose(*this);
 }
 
+/// A color with alpha.
 class ZEMSDK_API KgeRGBAVector : public KComponentwise<KgeRGBAVector, 4> {
 public:
     double red = 0;

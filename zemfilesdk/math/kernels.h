@@ -6,14 +6,15 @@
 
 #include "zemfilesdk/export.h"
 
-/// The arithmetic under every transform, on plain doubles.
-///
-/// A matrix is sixteen of them, row by row; its block is the upper left 3 x 3. Points are row vectors
-/// (p' = p * M): rows 0 to 2 hold the images of the axes, that is rotation times scale, row 3 the
-/// translation. A quaternion is x, y, z, w. Angles are in degrees.
-///
-/// A product (out, a, b) applies b first and then a. `out` may be any of the arguments.
 namespace zemsdk_vq_infra {
+
+// The arithmetic under every transform, on plain doubles.
+//
+// A matrix is sixteen of them, row by row; its block is the upper left 3 x 3. Points are row vectors
+// (p' = p * M): rows 0 to 2 hold the images of the axes, that is rotation times scale, row 3 the
+// translation. A quaternion is x, y, z, w. Angles are in degrees.
+//
+// A product (out, a, b) applies b first and then a. `out` may be any of the arguments.
 
 constexpr double kKgeRadians = 0.017453292519943295;  ///< in a degree
 constexpr double kKgeDegrees = 57.29577951308232;     ///< in a radian

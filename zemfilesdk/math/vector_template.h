@@ -2,10 +2,10 @@
 
 namespace zemsdk_vq_infra {
 
-/// Two, three and four values in a row and nothing else: the shape in which properties hold vectors, colours
-/// and, as four rows of four, matrices. They carry no arithmetic; the maths classes do.
+/// Two values in a row, as properties store them.
 ///
-/// Indices aren't checked. Equality is exact, so a NaN never equals.
+/// These templates have no arithmetic: compute with `KZemVector2` and `KZemVector4` instead.
+/// Indices aren't checked. Equality is exact, so a NaN is never equal to anything.
 template <class T>
 class zemVectorTemplate2 {
 public:
@@ -35,6 +35,7 @@ private:
     T mValues[2];
 };
 
+/// Three values in a row, as properties store vectors and colors. See also `zemVectorTemplate2`.
 template <class T>
 class zemVectorTemplate3 {
 public:
@@ -70,6 +71,8 @@ private:
     T mValues[3];
 };
 
+/// Four values in a row, as properties store colors with alpha and, as four rows of four, matrices. See also
+/// `zemVectorTemplate2`.
 template <class T>
 class zemVectorTemplate4 {
 public:

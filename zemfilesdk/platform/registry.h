@@ -9,11 +9,11 @@
 
 namespace zemsdk_vq_infra::platform {
 
-/// Settings as a tree of keys that hold named values: one tree for each user and one for the machine.
-///
-/// Each tree is one file, read anew for every operation and written as a whole, under a lock, so that
-/// programs that write at the same time lose nothing. Names match without regard to case and keep the case in
-/// which they were first written. Key paths are divided by '\'.
+// Settings as a tree of keys that hold named values: one tree for each user and one for the machine.
+//
+// Each tree is one file, read anew for every operation and written as a whole, under a lock, so that
+// programs that write at the same time lose nothing. Names match without regard to case and keep the case in
+// which they were first written. Key paths are divided by '\'.
 
 enum class RegistryRoot {
     kClassesRoot,

@@ -15,16 +15,18 @@ class KZemNotificationBatch;
 /// Typed publish and subscribe: an emitter delivers an event to the handlers that listeners have bound to it
 /// for that class of events.
 ///
-///     class Saved : public kzemevents::KZemEvent<Saved> {
-///     public:
-///         static const char* ZemEventName() { return "Saved"; }
-///     };
+/// ```
+/// class Saved : public kzemevents::KZemEvent<Saved> {
+/// public:
+///     static const char* ZemEventName() { return "Saved"; }
+/// };
 ///
-///     class Log : public kzemevents::KZemListener {
-///     public:
-///         explicit Log(kzemevents::KZemEmitter& emitter) { BindHandler(emitter, &Log::OnSaved); }
-///         void OnSaved(const Saved& event);
-///     };
+/// class Log : public kzemevents::KZemListener {
+/// public:
+///     explicit Log(kzemevents::KZemEmitter& emitter) { BindHandler(emitter, &Log::OnSaved); }
+///     void OnSaved(const Saved& event);
+/// };
+/// ```
 ///
 /// `BindHandler` and `Unbind` wait while another thread emits an event of the same emitter.
 namespace kzemevents {

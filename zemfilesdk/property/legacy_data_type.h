@@ -72,6 +72,7 @@ ZEMSDK_API KDataType* KDataTypeGet(const char* name);
 ZEMSDK_API KDataType* KDataTypeGet(int index);
 ZEMSDK_API int KDataTypeGetCount();
 
+/// The type of a single number.
 class ZEMSDK_API KDataTypeNumber : public KDataType {
 public:
     constexpr explicit KDataTypeNumber(const char* name, bool add = true) : KDataType(name, eKindNumber, add)
@@ -80,6 +81,7 @@ public:
     static KDataType* const DataType;
 };
 
+/// The type of a vector of three numbers.
 class ZEMSDK_API KDataTypeVector : public KDataType {
 public:
     constexpr explicit KDataTypeVector(const char* name, bool add = true) : KDataType(name, eKindVector, add)
@@ -89,6 +91,7 @@ public:
     static KDataType* const DataType;
 };
 
+/// The type of a vector of four numbers.
 class ZEMSDK_API KDataTypeVector4 : public KDataType {
 public:
     constexpr explicit KDataTypeVector4(const char* name, bool add = true)
@@ -99,6 +102,7 @@ public:
     static KDataType* const DataType;
 };
 
+/// The type of a 4 x 4 matrix.
 class ZEMSDK_API KDataTypeMatrix : public KDataType {
 public:
     constexpr explicit KDataTypeMatrix(const char* name, bool add = true) : KDataType(name, eKindMatrix, add)
@@ -107,6 +111,7 @@ public:
     static KDataType* const DataType;
 };
 
+/// The type of a `KTime`.
 class ZEMSDK_API KDataTypeTime : public KDataType {
 public:
     constexpr explicit KDataTypeTime(const char* name, bool add = true) : KDataType(name, eKindTime, add) {}

@@ -25,7 +25,6 @@ public:
 
     // Each makes a new page, which is deleted by `Destroy` on its root, and returns the handle of its root
     // property.
-
     static KZemPropertyHandle Create();
     static KZemPropertyHandle Create(const char* name, EZemType type);
     /// The root takes the value type of the type page and copies of its child properties.

@@ -35,7 +35,6 @@ public:
     void RestoreDefaultSettings();
 
     // Null until they are made, and once they are destroyed; the switcher also while it is in another scene.
-
     KZemCamera* GetCameraProducerPerspective() const;
     KZemCamera* GetCameraProducerTop() const;
     KZemCamera* GetCameraProducerBottom() const;

@@ -18,6 +18,7 @@ public:
 
     enum EError : int { eNoError = -1, eIndexOutOfRange = 0, eErrorCount };
 
+    /// A plane on which shadows fall, for programs that render the scene.
     struct KZemShadowPlane {
         bool mEnable = true;
         KZemVector4 mOrigin{0.0, 0.0, 0.0};

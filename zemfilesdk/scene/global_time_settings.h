@@ -18,6 +18,7 @@ public:
 
     enum EError : int { eNoError = -1, eIndexOutOfRange = 0, eErrorCount };
 
+    /// A named time on the timeline.
     struct KZemTimeMarker {
         KString mName;
         KTime mTime;

@@ -102,6 +102,8 @@ public:
     bool IsValidBindPoseVerbose(KZemNode* root, KZemUserNotification* notification,
                                 double tolerance = kDefaultTolerance);
 
+    // The object.
+
     /// An empty pose of the same kind. In a group of clones it gets the entries of the nodes there.
     KZemObject* Clone(KZemObject* container, ECloneType type) const override;
     void JoinClones(const KZemObject& original, const KZemFindClone& findClone) override;

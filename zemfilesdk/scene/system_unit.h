@@ -56,6 +56,7 @@ public:
     /// "Feet", or "Custom unit".
     KString GetScaleFactorAsString_Plurial() const;
 
+    /// What a conversion adjusts in addition to lengths.
     struct KZemUnitConversionOptions {
         /// Rescale the animated intensity of lights that decay with distance. Without curves it stays.
         bool mAdjustLightIntensity;

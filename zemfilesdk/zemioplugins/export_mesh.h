@@ -126,6 +126,8 @@ class ZEMSDK_API KZemExportMesh {
 public:
     static constexpr int kAllShapes = -1, kNoShapes = -2;
 
+    /// What is done to the copy of the geometry. By default nothing, except that NURBS surfaces and patches
+    /// become triangles.
     struct KOptions {
         /// Of meshes; NURBS and patches always become triangles.
         bool mTriangulate = false;

@@ -34,6 +34,7 @@ public:
     void set(const IString& other) { set(other.value()); }
 };
 
+/// A UTF-8 string that owns its text.
 class ZEMSDK_API UTF8String : public IString {
 public:
     static constexpr size_t npos = std::string::npos;
@@ -87,6 +88,7 @@ private:
 
 namespace quillmar::platform::core::io {
 
+/// A stream of bytes to read from, to write to, or both.
 class ZEMSDK_API IDataStream {
 public:
     /// Where `rseek` counts from.
@@ -190,6 +192,7 @@ public:
             virtual void resize(int count) = 0;
         };
 
+        /// A value whose entries are blocks of bytes.
         class ZEMSDK_API IBinaryValue : public IValue {
         public:
             ~IBinaryValue() override;
@@ -198,6 +201,7 @@ public:
             virtual void setData(const void* data, size_t size, int index = 0) = 0;
         };
 
+        /// A value whose entries are strings.
         class ZEMSDK_API IStringValue : public IValue {
         public:
             ~IStringValue() override;
@@ -205,6 +209,7 @@ public:
             virtual void set(const UTF8String& text, int index = 0) = 0;
         };
 
+        /// A value whose entries are URIs, such as the files of a texture.
         class ZEMSDK_API IUriValue : public IValue {
         public:
             ~IUriValue() override;
@@ -212,6 +217,7 @@ public:
             virtual void set(const UTF8String& uri, int index = 0) = 0;
         };
 
+        /// A value whose entries are true or false.
         class ZEMSDK_API IBooleanValue : public IValue {
         public:
             ~IBooleanValue() override;
@@ -219,6 +225,7 @@ public:
             virtual void set(bool value, int index = 0) = 0;
         };
 
+        /// A value whose entries are integers.
         class ZEMSDK_API IIntegerValue : public IValue {
         public:
             ~IIntegerValue() override;
@@ -226,6 +233,7 @@ public:
             virtual void set(int value, int index = 0) = 0;
         };
 
+        /// A value whose entries are floating-point numbers with a common unit.
         class ZEMSDK_API IScalarValue : public IValue {
         public:
             ~IScalarValue() override;
@@ -236,6 +244,7 @@ public:
             virtual void setUnit(int unit) = 0;
         };
 
+        /// A value whose entries are colors.
         class ZEMSDK_API IColorValue : public IValue {
         public:
             ~IColorValue() override;
@@ -287,6 +296,7 @@ public:
     virtual UTF8String typeName() const = 0;
 };
 
+/// The name of an asset.
 class ZEMSDK_API IAssetDescriptor {
 public:
     virtual UTF8String name() const = 0;
@@ -330,6 +340,7 @@ public:
     virtual void addSearchPath(const UTF8String& folder);
 };
 
+/// Contains the interface `IPathSerializer`.
 class ZEMSDK_API IAssetSerializer {
 public:
     /// Decides in which form a library stores a path.
@@ -361,6 +372,7 @@ struct LibraryOptions {
     bool flags[eFlagCount] = {};
 };
 
+/// A library of assets, which can be written to a stream.
 class ZEMSDK_API IAssetLibrary {
 public:
     /// The library takes a reference of its own, and tells the id under which a reader finds the instance.
@@ -377,6 +389,7 @@ protected:
     virtual ~IAssetLibrary();
 };
 
+/// Reads the assets of a library from a stream.
 class ZEMSDK_API IAssetLibraryReader {
 public:
     /// Opens the stream and leaves it open. False when it holds no library.

@@ -28,6 +28,7 @@ public:
     };
     using PropertyUrlSet = KSet2<PropertyUrlIndex>;
 
+    /// A file, and the properties that refer to it.
     struct EmbeddedFileRecord {
         /// As the last property that named the file holds it.
         KString mUrl;

@@ -25,11 +25,13 @@ struct KZemAssetPropertyDefinition {
 /// An asset platform for hosts that have none of their own. The host makes one, describes its assets and
 /// registers it for as long as it lives:
 ///
-///     KZemMemoryAssetLibraryManager assets("/projects/house");
-///     assets.pathResolver()->addSearchPath("textures");
-///     assets.AddSchema("Bitmap", "texture", {{"File", IPropertyConstTable::IProperty::eUri}});
-///     KZemSdkManager::SetQMARAssetLibraryManager(static_cast<IAssetLibraryManager*>(&assets));
-///     KZemSdkManager::SetQMARAssetLibraryRequest(assets.GetLibraryRequest());
+/// ```
+/// KZemMemoryAssetLibraryManager assets("/projects/house");
+/// assets.pathResolver()->addSearchPath("textures");
+/// assets.AddSchema("Bitmap", "texture", {{"File", IPropertyConstTable::IProperty::eUri}});
+/// KZemSdkManager::SetQMARAssetLibraryManager(static_cast<IAssetLibraryManager*>(&assets));
+/// KZemSdkManager::SetQMARAssetLibraryRequest(assets.GetLibraryRequest());
+/// ```
 ///
 /// - A stored library holds the added instances and all that they are connected to, each with its schema, so
 ///   that reading needs no schemas. Of the options only `eEmbedExternalFiles` has a meaning.

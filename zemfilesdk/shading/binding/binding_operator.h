@@ -31,6 +31,7 @@ public:
                                      int index) const = 0;
     };
 
+    /// Creates functions of one class, which `FunctionRegistry` finds by name.
     class ZEMSDK_API FunctionCreatorBase {
     public:
         virtual const char* GetFunctionName() const = 0;

@@ -58,6 +58,8 @@ public:
     int GetBindingOperatorCount() const;
     KZemBindingOperator* GetOperatorByTargetName(const char* name) const;
 
+    // Other functions.
+
     /// The compound property whose children are the constants.
     KZemProperty GetConstants() const;
 

@@ -93,6 +93,8 @@ public:
     bool PopulateLoadSettings(KZemObject* settings, const char* fileName) override;
     bool PopulateSaveSettings(KZemObject* settings, const char* fileName) override;
 
+    // The object.
+
     /// A clone of either type has pixels of its own.
     KZemObject* Clone(KZemObject* container, ECloneType type) const override;
 

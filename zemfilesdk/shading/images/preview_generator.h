@@ -37,6 +37,8 @@ public:
     /// Called on the generator that releases last, which need not be the one that made the preview.
     virtual bool SpecificDestroyPreview(KZemObject* preview);
 
+    // The object.
+
     /// Deep clones only. A clone has the properties with their values, but no target and no swatch scene.
     KZemObject* Clone(KZemObject* container, ECloneType type) const override;
     /// Whether the properties agree in name, data type and value, as far as both objects have any.

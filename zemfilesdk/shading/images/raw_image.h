@@ -15,7 +15,6 @@ public:
     void* LockWrite() override;
 
     // Locks that give the block with its description. The arguments are not used.
-
     virtual const KZemImageData* ReadLock(int = 0, int = 0) const;
     virtual void ReadUnlock() const;
     virtual KZemImageData* WriteLock(int = 0, int = 0);

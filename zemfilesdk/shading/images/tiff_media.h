@@ -5,7 +5,7 @@
 
 namespace zemsdk_vq_infra {
 
-/// The TIFF files as which converted pictures travel inside a scene file.
+// The TIFF files as which converted pictures travel inside a scene file.
 
 /// Reads the samples as they are stored. The file has 8 bits a sample, contiguous and in strips: RGB with 1
 /// to 127 samples, or YCbCr with 3, whose colour may be shared by two neighbours in a row. Any other leaves

@@ -108,6 +108,8 @@ public:
     void SetAccessMode(EAccessMode mode) { mAccessMode.Set(mode); }
     EAccessMode GetAccessMode() const { return mAccessMode.Get(); }
 
+    // The object.
+
     /// Drops the animation of all takes and does what `Init` does.
     void Reset();
 

@@ -162,6 +162,8 @@ public:
     int GetCroppingTop() const { return mSettings.mCroppingTop; }
     int GetCroppingBottom() const { return mSettings.mCroppingBottom; }
 
+    // The object.
+
     /// Drops the animation of all takes and does what `Init` does.
     void Reset();
 

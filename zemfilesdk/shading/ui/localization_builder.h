@@ -15,9 +15,11 @@ struct KZemLocalizationBuilderPrivate;
 
 /// Collects the texts that users see in objects and in all that these depend on, for a translator:
 ///
-///     KZemLocalizationBuilder builder(*manager);
-///     builder.buildLocalization(library);
-///     builder.writeLocalization("wood-fra.xlf");
+/// ```
+/// KZemLocalizationBuilder builder(*manager);
+/// builder.buildLocalization(library);
+/// builder.writeLocalization("wood-fra.xlf");
+/// ```
 ///
 /// Texts that are translated already keep their translation. Several calls collect into one localisation, and
 /// no object twice.

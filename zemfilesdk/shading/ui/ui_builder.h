@@ -17,10 +17,12 @@ class KZemUIObject;
 
 /// Makes the live interface of an object from its description, with the nodes of the host:
 ///
-///     KZemUIDefinitionBuilder descriptions;
-///     descriptions.Build(*material);
-///     KZemUIBuilder builder;
-///     KZemUIInstance* ui = builder.Build(descriptions.GetUIDefinition(), *material, root);
+/// ```
+/// KZemUIDefinitionBuilder descriptions;
+/// descriptions.Build(*material);
+/// KZemUIBuilder builder;
+/// KZemUIInstance* ui = builder.Build(descriptions.GetUIDefinition(), *material, root);
+/// ```
 ///
 /// Each widget gets a node, which is bound to the property that its "id" names. From then on the interface
 /// follows the object.

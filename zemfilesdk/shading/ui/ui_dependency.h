@@ -110,9 +110,9 @@ private:
 
 /// Makes the rules that the widgets of an interface describe. It serves for one walk over the finished tree:
 ///
-/// - <Dependency on="Coat" requires="true" else="disable"/> switches the widget that it stands in. "hidden"
+/// - `<Dependency on="Coat" requires="true" else="disable"/>` switches the widget that it stands in. "hidden"
 ///   hides it instead, "not" turns the condition round, and a list may require several choices: "Mid|High".
-/// - What stands in a <ChoiceDetail> of a list is there while the choice of the same id is chosen.
+/// - What stands in a `<ChoiceDetail>` of a list is there while the choice of the same id is chosen.
 class ZEMSDK_API KZemDependencyBindFunctor {
 public:
     explicit KZemDependencyBindFunctor(const KZemUIInstance& instance);

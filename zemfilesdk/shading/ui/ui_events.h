@@ -45,6 +45,7 @@ public:
 
 // Each connects a node to an instance, given as the listener that it is.
 
+/// Connects a `KZemUIInstance` to the script events of a node.
 class ZEMSDK_API KZemScriptBindFunctor {
 public:
     explicit KZemScriptBindFunctor(kzemevents::KZemListener& instance) : mInstance(instance) {}
@@ -54,6 +55,7 @@ private:
     kzemevents::KZemListener& mInstance;
 };
 
+/// Connects a `KZemUIInstance` to the update events of a node.
 class ZEMSDK_API KZemUIUpdateFunctor {
 public:
     explicit KZemUIUpdateFunctor(kzemevents::KZemListener& instance) : mInstance(instance) {}

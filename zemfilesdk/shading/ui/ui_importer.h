@@ -13,22 +13,23 @@ class KZemUIObject;
 
 /// Reads descriptions of user interfaces from XML files:
 ///
-///     <qmarui>
-///       <PageInfo><Title>Paint</Title></PageInfo>
-///       <Fields>
-///         <StackPanel id="Coat">
-///           <Color id="CoatColor" label="Colour"/>
-///         </StackPanel>
-///       </Fields>
-///     </qmarui>
+/// ```
+/// <qmarui>
+///   <PageInfo><Title>Paint</Title></PageInfo>
+///   <Fields>
+///     <StackPanel id="Coat">
+///       <Color id="CoatColor" label="Colour"/>
+///     </StackPanel>
+///   </Fields>
+/// </qmarui>
+/// ```
 ///
 /// The element tells the kind of the widget. A container gets the new definition as a source.
 class ZEMSDK_API KZemUIImporter : public KZemImporter {
     KZEM_DECLARE_OBJECT(KZemUIImporter);
 
 public:
-    // Not hidden by the private operations below.
-    using KZemImporter::GetTypeName;
+    using KZemImporter::GetTypeName;  // Otherwise the private functions below would hide these.
     using KZemImporter::Import;
 
     /// Named after the file. Null when the file can't be read or is no description.

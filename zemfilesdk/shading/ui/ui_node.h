@@ -69,15 +69,17 @@ private:
 ///
 /// A host derives its own class, whose nodes make the view in `SpecificBuild`:
 ///
-///     class Node : public KZemUINode {
-///     public:
-///         using KZemUINode::KZemUINode;
-///         KZemUINode* CreateNode(KZemUINode* parent) override { return new Node(parent); }
-///         void Destroy() override { delete this; }
+/// ```
+/// class Node : public KZemUINode {
+/// public:
+///     using KZemUINode::KZemUINode;
+///     KZemUINode* CreateNode(KZemUINode* parent) override { return new Node(parent); }
+///     void Destroy() override { delete this; }
 ///
-///     private:
-///         void SpecificBuild(KZemUINode*) override { AdoptView(new View(this)); }
-///     };
+/// private:
+///     void SpecificBuild(KZemUINode*) override { AdoptView(new View(this)); }
+/// };
+/// ```
 class ZEMSDK_API KZemUINode : public KZemUITree<KZemUINode>,
                               public kzemevents::KZemListener,
                               public kzemevents::KZemEmitter {
@@ -102,7 +104,6 @@ public:
     KZemUINode* GetParentNode() const;
 
     // The node doesn't keep these alive. Once they are destroyed, it has none.
-
     /// A null reference when there is none, as in a root.
     const KZemUIObject& GetUIDefinition() const;
     void SetUIDefinition(KZemUIObject* definition);
@@ -126,7 +127,6 @@ public:
     bool HasAttribute(const char* name) const;
 
     // The rules that are applied when the value changes. The node destroys them.
-
     void RegisterDependency(KZemDependency* dependency);
     /// Applies them all. Rules may set off others, also in circles: a node doesn't start again before it is
     /// through.
@@ -167,22 +167,27 @@ void KZemUIApplyRecursive(KZemUINode& node, const FunctorT& functor = FunctorT()
 
 // What is applied to subtrees. Nodes without a view stay as they are.
 
+/// Enables the view of a node.
 struct ZEMSDK_API KZemEnabledFunctor {
     void operator()(KZemUINode& node) const;
 };
 
+/// Disables the view of a node.
 struct ZEMSDK_API KZemDisabledFunctor {
     void operator()(KZemUINode& node) const;
 };
 
+/// Shows the view of a node.
 struct ZEMSDK_API KZemShowFunctor {
     void operator()(KZemUINode& node) const;
 };
 
+/// Hides the view of a node.
 struct ZEMSDK_API KZemHideFunctor {
     void operator()(KZemUINode& node) const;
 };
 
+/// Applies the rules of a node: see `KZemUINode::UpdateDependencies`.
 struct ZEMSDK_API KZemUpdateFunctor {
     void operator()(KZemUINode& node) const;
 };

@@ -21,6 +21,7 @@ struct KWriteSettings;
 
 /// What a file holds of a camera switcher. Cameras may share their names, so each has its place too.
 struct KCameraCuts {
+    /// A camera of the switcher.
     struct KCamera {
         KString mName;
         /// Among the cameras of the scene in the order of its tree, from 1 on; 0 for none.

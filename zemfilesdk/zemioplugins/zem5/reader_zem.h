@@ -24,7 +24,6 @@ public:
     bool FileOpen(KFile* stream) override;
 
     // These files tell neither.
-
     bool GetAxisInfo(KZemAxisSystem* axisSystem, KZemSystemUnit* systemUnit) override;
     bool GetStatistics(KZemStatistics* statistics) override;
 

@@ -4,6 +4,7 @@
 
 namespace zemsdk_vq_infra {
 
+/// A camera.
 struct camerawxs {
     char name[11];
     pointwxs position, target;

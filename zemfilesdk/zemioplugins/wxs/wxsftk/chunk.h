@@ -27,16 +27,19 @@ struct chunkwxs {
     rankendswxs* rankends;  ///< Where to insert among many children.
 };
 
+/// An entry of a `chunklistwxs`: a chunk and its name.
 struct chunklistentrywxs {
     char* name;
     chunkwxs* chunk;  ///< Not owned.
 };
 
+/// A list of chunks with their names.
 struct chunklistwxs {
     ulongwxs count;
     chunklistentrywxs* list;
 };
 
+/// A list of names.
 struct namelistwxs {
     ulongwxs count;
     ulongwxs spaces;  ///< The capacity.

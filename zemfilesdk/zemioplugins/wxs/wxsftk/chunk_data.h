@@ -4,22 +4,22 @@
 
 namespace zemsdk_vq_infra {
 
-/// The records that hang on chunks. A record owns its texts and arrays, all of them from `Mallocwxs`.
-///
-/// Containers have none. The record of a single value is that value:
-/// - `shortwxs`: INT_PERCENTAGE, SHADOW_MAP_SIZE, SHADOW_SAMPLES, MAT_SHADING, MAT_BUMP_PERCENT, NODE_ID
-/// - `ushortwxs`: MAT_MAP_TILING
-/// - `longwxs`: M3D_VERSION, MESH_VERSION, SHADOW_RANGE, KFCURTIME
-/// - `ubytewxs`: MESH_COLOR
-/// - `float`: FLOAT_PERCENTAGE, MASTER_SCALE, V_GRADIENT, LO_ and HI_SHADOW_BIAS, SHADOW_FILTER, RAY_BIAS,
-///   DL_SPOT_ROLL, DL_SPOT_ASPECT, DL_RAY_BIAS, DL_INNER_ and DL_OUTER_RANGE, DL_MULTIPLIER, MAT_WIRESIZE,
-///   MAT_MAP_TEXBLUR, the scales and offsets of a map, MAT_MAP_ANG, MORPH_SMOOTH
-/// - `pointwxs`: O_CONSTS, N_DIRECT_LIGHT, PIVOT
-/// - `fcolorwxs`: COLOR_F, LIN_COLOR_F
-/// - `meshmapwxs`: MESH_TEXTURE_INFO
-///
-/// Any tag that isn't named in this file has a raw record: the `size` - 6 bytes of the chunk, or none when it
-/// has no more than its header.
+// The records that hang on chunks. A record owns its texts and arrays, all of them from `Mallocwxs`.
+//
+// Containers have none. The record of a single value is that value:
+// - `shortwxs`: INT_PERCENTAGE, SHADOW_MAP_SIZE, SHADOW_SAMPLES, MAT_SHADING, MAT_BUMP_PERCENT, NODE_ID
+// - `ushortwxs`: MAT_MAP_TILING
+// - `longwxs`: M3D_VERSION, MESH_VERSION, SHADOW_RANGE, KFCURTIME
+// - `ubytewxs`: MESH_COLOR
+// - `float`: FLOAT_PERCENTAGE, MASTER_SCALE, V_GRADIENT, LO_ and HI_SHADOW_BIAS, SHADOW_FILTER, RAY_BIAS,
+//   DL_SPOT_ROLL, DL_SPOT_ASPECT, DL_RAY_BIAS, DL_INNER_ and DL_OUTER_RANGE, DL_MULTIPLIER, MAT_WIRESIZE,
+//   MAT_MAP_TEXBLUR, the scales and offsets of a map, MAT_MAP_ANG, MORPH_SMOOTH
+// - `pointwxs`: O_CONSTS, N_DIRECT_LIGHT, PIVOT
+// - `fcolorwxs`: COLOR_F, LIN_COLOR_F
+// - `meshmapwxs`: MESH_TEXTURE_INFO
+//
+// Any tag that isn't named in this file has a raw record: the `size` - 6 bytes of the chunk, or none when it
+// has no more than its header.
 
 /// NAMED_OBJECT, VIEW_CAMERA, DL_EXCLUDE, INSTANCE_NAME (10 characters); BIT_MAP, PROC_NAME,
 /// DL_SPOT_PROJECTOR, MAT_MAPNAME (12); MAT_NAME (16); XDATA_APPNAME, XDATA_STRING, PARENT_NAME.

@@ -8,8 +8,8 @@
 
 namespace zemsdk_vq_infra {
 
-/// Chunks and structures as text, for inspection. Numbers are printed in the "C" locale, and a stream that
-/// refuses the text is ERR_WRITING_FILE.
+// Chunks and structures as text, for inspection. Numbers are printed in the "C" locale, and a stream that
+// refuses the text is ERR_WRITING_FILE.
 
 /// How much `DumpChunkDatawxs` prints.
 enum : ulongwxs {

@@ -37,6 +37,7 @@ enum : ulongwxs {
     N_ERRORS,
 };
 
+/// An entry of the error stack.
 struct ErrorEntrywxs {
     ulongwxs code;  ///< 0 in an empty entry.
     const char* text;

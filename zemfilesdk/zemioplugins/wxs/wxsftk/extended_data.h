@@ -4,8 +4,8 @@
 
 namespace zemsdk_vq_infra {
 
-/// The blocks that other programs attach to an object. The operations on a chunk work on the first
-/// XDATA_SECTION in it, which may be the chunk itself. What isn't there is null, and no error.
+// The blocks that other programs attach to an object. The operations on a chunk work on the first
+// XDATA_SECTION in it, which may be the chunk itself. What isn't there is null, and no error.
 
 /// The content of an entry as it lies in the file. The caller frees both the block and the structure with
 /// `Freewxs`.

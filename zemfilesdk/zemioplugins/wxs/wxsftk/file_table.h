@@ -6,8 +6,8 @@
 
 namespace zemsdk_vq_infra {
 
-/// The table of open files. Chunks name the file that they came from by its slot and read their data from it
-/// when it is first asked for. One file is current, and the primitive readers and writers work on that one.
+// The table of open files. Chunks name the file that they came from by its slot and read their data from it
+// when it is first asked for. One file is current, and the primitive readers and writers work on that one.
 
 enum : ubytewxs {
     WXS_MAX_FILES = 252,
@@ -17,6 +17,7 @@ enum : ubytewxs {
 /// `filewxs::state`
 enum : ulongwxs { WXS_NOT_OPEN, WXS_READING, WXS_WRITING };
 
+/// An open file.
 struct filewxs {
     FILE* stream;
     char* name;

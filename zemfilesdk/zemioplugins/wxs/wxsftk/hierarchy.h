@@ -6,12 +6,13 @@
 
 namespace zemsdk_vq_infra {
 
-/// In a file a node names its parent by id; in memory by a PARENT_NAME under its NODE_HDR, which is never
-/// written. These translate between the two through one process-wide list.
+// In a file a node names its parent by id; in memory by a PARENT_NAME under its NODE_HDR, which is never
+// written. These translate between the two through one process-wide list.
 
 /// The id of a node that has none, and the parent id of one without a parent.
 enum : ushortwxs { WXS_NO_NODE = 0xFFFF };
 
+/// A node in the list of the hierarchy.
 struct hierentrywxs {
     ushortwxs id;
     ulongwxs tag;

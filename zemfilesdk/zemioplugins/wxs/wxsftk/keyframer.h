@@ -4,18 +4,21 @@
 
 namespace zemsdk_vq_infra {
 
-/// The settings of the keyframer, and the chunks that its nodes are built from.
+// The settings of the keyframer, and the chunks that its nodes are built from.
 
+/// The length of the animation, and the current frame.
 struct kfanimwxs {
     ulongwxs length;  ///< In frames.
     ulongwxs curframe;
 };
 
+/// The active segment of the animation, if `use` is set.
 struct kfsegmentwxs {
     ubytewxs use;
     ulongwxs begin, end;
 };
 
+/// The settings of the keyframer.
 struct kfsetswxs {
     kfanimwxs anim;
     kfsegmentwxs seg;

@@ -4,6 +4,7 @@
 
 namespace zemsdk_vq_infra {
 
+/// What a spotlight has in addition to an omni light.
 struct spotlightwxs {
     pointwxs target;
     float hotspot, falloff, roll, aspect;

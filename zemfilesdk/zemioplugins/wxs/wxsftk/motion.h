@@ -6,9 +6,9 @@ namespace zemsdk_vq_infra {
 
 struct meshwxs;
 
-/// The nodes of the keyframer as records. A track is four fields: the number of keys, a flag word, the key
-/// headers and a value for each. A record owns its arrays. A parent is the name of a node, or that name, a
-/// point and the name of an instance.
+// The nodes of the keyframer as records. A track is four fields: the number of keys, a flag word, the key
+// headers and a value for each. A record owns its arrays. A parent is the name of a node, or that name, a
+// point and the name of an instance.
 
 /// The bits of `flags1`.
 enum : ushortwxs {
@@ -40,6 +40,7 @@ enum : ushortwxs {
     NODE_MORPH_OB = 0x80,
 };
 
+/// The animation of a mesh or a dummy.
 struct kfmeshwxs {
     char name[11];  ///< Of the mesh, or "$$$DUMMY".
     char parent[23];
@@ -75,6 +76,7 @@ struct kfmeshwxs {
     float msangle;  ///< The smoothing angle of the morph.
 };
 
+/// The animation of a camera and its target.
 struct kfcamerawxs {
     char name[11];
     char parent[23];
@@ -103,6 +105,7 @@ struct kfcamerawxs {
     ushortwxs tflags1, tflags2;
 };
 
+/// The animation of an omni light.
 struct kfomniwxs {
     char name[11];
     char parent[23];
@@ -119,6 +122,7 @@ struct kfomniwxs {
     fcolorwxs* color;
 };
 
+/// The animation of a spotlight and its target.
 struct kfspotwxs {
     char name[11];
     char parent[23];
@@ -157,6 +161,7 @@ struct kfspotwxs {
     ushortwxs tflags1, tflags2;
 };
 
+/// The animation of the ambient light.
 struct kfambientwxs {
     ushortwxs flags1, flags2;
 

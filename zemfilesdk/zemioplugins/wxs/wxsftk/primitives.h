@@ -6,10 +6,10 @@ namespace zemsdk_vq_infra {
 
 struct chunkwxs;
 
-/// Single values, from and to the current file.
-///
-/// A short read records ERR_READING_FILE and gives 0, a short write records ERR_WRITING_FILE. What consists
-/// of several values stops at the first failure.
+// Single values, from and to the current file.
+//
+// A short read records ERR_READING_FILE and gives 0, a short write records ERR_WRITING_FILE. What consists
+// of several values stops at the first failure.
 
 ZEMSDK_API ubytewxs ReadBytewxs();
 ZEMSDK_API ushortwxs ReadWordwxs();

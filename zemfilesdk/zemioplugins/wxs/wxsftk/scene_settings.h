@@ -5,13 +5,14 @@
 
 namespace zemsdk_vq_infra {
 
-/// What holds for a whole scene. An init or a get makes the structure when the holder is null, and starts
-/// from the defaults. A copy replaces what the source has, its choice of the setting in use included, and
-/// leaves the rest.
+// What holds for a whole scene. An init or a get makes the structure when the holder is null, and starts
+// from the defaults. A copy replaces what the source has, its choice of the setting in use included, and
+// leaves the rest.
 
 /// `atmospherewxs::active`
 enum : ulongwxs { WXS_NO_ATMOSPHERE, WXS_FOG, WXS_LAYER_FOG, WXS_DISTANCE_CUE };
 
+/// The settings of fog, layered fog and distance cue, and which of them is in use.
 struct atmospherewxs {
     struct {
         float nearplane, neardensity, farplane, fardensity;
@@ -34,6 +35,7 @@ struct atmospherewxs {
 /// `backgroundwxs::active`
 enum : ulongwxs { WXS_NO_BACKGROUND, WXS_SOLID_BACKGROUND, WXS_GRADIENT_BACKGROUND, WXS_BITMAP_BACKGROUND };
 
+/// The settings of the background, and which kind of background is in use.
 struct backgroundwxs {
     char* bitmap;  ///< Owned; may be null. A put refuses more than 12 characters.
     fcolorwxs solid;
@@ -44,6 +46,7 @@ struct backgroundwxs {
     ulongwxs active;
 };
 
+/// The scale of the scene, its shadow settings and its ambient light.
 struct meshsetwxs {
     float masterscale;
     float shadowbias, raybias;
@@ -67,6 +70,7 @@ enum : ulongwxs {
     WXS_VIEW_18,  ///< What the file calls view 18.
 };
 
+/// A viewport and its view of the scene.
 struct viewportwxs {
     ulongwxs type;
     viewportsizewxs size;

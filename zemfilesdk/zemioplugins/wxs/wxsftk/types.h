@@ -6,11 +6,11 @@
 
 namespace zemsdk_vq_infra {
 
-/// The numbers and small records that all of the WXS toolkit speaks in. They have the widths of the file.
-///
-/// The toolkit consists of plain structures and free functions, which remember errors and open files for the
-/// whole process. Only one thread at a time may call these functions, and only while no other thread imports
-/// or exports WXS files.
+// The numbers and small records that all of the WXS toolkit speaks in. They have the widths of the file.
+//
+// The toolkit consists of plain structures and free functions, which remember errors and open files for the
+// whole process. Only one thread at a time may call these functions, and only while no other thread imports
+// or exports WXS files.
 
 using bytewxs = int8_t;
 using ubytewxs = uint8_t;
@@ -19,10 +19,12 @@ using ushortwxs = uint16_t;
 using longwxs = int32_t;
 using ulongwxs = uint32_t;
 
+/// A point or a vector.
 struct pointwxs {
     float x, y, z;
 };
 
+/// Texture coordinates.
 struct textvertwxs {
     float u, v;
 };
@@ -32,6 +34,7 @@ struct fcolorwxs {
     float r, g, b;
 };
 
+/// A triangle, as the indices of its vertices.
 struct facewxs {
     ushortwxs va, vb, vc;
     ushortwxs flag;  ///< Carried unchanged.
@@ -57,12 +60,14 @@ enum : ushortwxs {
     WXS_KEY_EASE_FROM = 0x10,
 };
 
+/// The time of a key, and how the animation passes through it.
 struct keyheaderwxs {
     ulongwxs time;     ///< The frame.
     ushortwxs rflags;  ///< Which of the five values below the file holds.
     float tension, continuity, bias, easeto, easefrom;
 };
 
+/// The flags of a track, and the number of its keys.
 struct trackheaderwxs {
     ushortwxs flags;
     ulongwxs reserved1, reserved2;  ///< Carried unchanged; 0 in tracks made in memory.
