@@ -1,11 +1,14 @@
-// One scene travels: a flag on two bones, with a picture on it, that a camera drives past. It is saved in the
-// native format, and that file is converted into every format that the library writes. Each copy is read
-// back.
+// Converts a scene to every file format, and prints what each format keeps.
 //
-// The program fails when something is gone that the format keeps.
+// Usage: build/examples/bin/all_formats
+//
+// The scene is a flag with two materials, a texture and a skin, a light, and a moving camera. It is saved as
+// a ZEM file, which is converted to each format and read again. The program fails if a format loses something
+// that it can store.
 
 #include <cmath>
 #include <cstdio>
+#include <cstring>
 #include <filesystem>
 #include <fstream>
 #include <set>
@@ -26,57 +29,61 @@ KTime Seconds(double seconds)
     return time;
 }
 
-KZemNode* AddNode(KZemNode* parent, const char* name, KZemNodeAttribute* attribute, const KZemVector4& place)
+// These functions build the scene.
+
+KZemNode* AddNode(KZemNode* parent, const char* name, KZemNodeAttribute* attribute,
+                  const KZemVector4& position)
 {
     KZemNode* node = KZemNode::Create(parent, name);
     node->SetNodeAttribute(attribute);
-    node->SetDefaultT(place);
+    node->SetDefaultT(position);
     return node;
 }
 
-/// Two quads side by side: the first wears its node's first material, the second the second.
-KZemMesh* MakeCloth(KZemScene* scene)
+/// Creates two squares side by side. The left one has the node's first material, the right one the second.
+KZemMesh* CreateFlagMesh(KZemScene* scene)
 {
-    KZemMesh* mesh = KZemMesh::Create(scene, "cloth");
+    KZemMesh* mesh = KZemMesh::Create(scene, "flag");
     mesh->InitControlPoints(6);
-    mesh->InitMaterialIndices(KZemLayerElement::eByPolygon);
-    KZemLayerElementUV* uvs = KZemLayerElementUV::Create(mesh, "print");
-    uvs->SetMappingMode(KZemLayerElement::eByControlPoint);
-    mesh->GetLayer(0)->SetUVs(uvs);
     for (int i = 0; i < 6; ++i) {
-        mesh->SetControlPointAt(KZemVector4(i / 2, i % 2, 0), i);
-        uvs->GetDirectArray().Add(KZemVector2(i / 2 * 0.5, i % 2));
+        const int column = i / 2, row = i % 2;
+        mesh->SetControlPointAt({double(column), double(row), 0}, i);
+        mesh->AddTextureUV({column * 0.5, double(row)});
     }
-    for (int quad = 0; quad < 2; ++quad) {
-        mesh->BeginPolygon(quad);
-        for (int corner : {0, 2, 3, 1}) mesh->AddPolygon(2 * quad + corner);
+    for (int square = 0; square < 2; ++square) {
+        mesh->BeginPolygon(square);
+        for (int corner : {0, 2, 3, 1}) {
+            const int point = 2 * square + corner;
+            mesh->AddPolygon(point, point);  // control point, UV
+        }
         mesh->EndPolygon();
     }
     return mesh;
 }
 
-/// Makes a bone that moves one edge of the cloth alone and shares the middle.
-KZemNode* AddBone(KZemNode* parent, const char* name, const KZemVector4& place, KZemSkin* skin, int edge)
+/// Adds a bone that moves one edge of the flag: the control points `edge` and `edge + 1`. The two control
+/// points in the middle of the flag follow both bones.
+KZemNode* AddBone(KZemNode* parent, const char* name, const KZemVector4& position, KZemSkin* skin, int edge)
 {
     KZemScene* scene = parent->GetScene();
     KZemSkeleton* skeleton = KZemSkeleton::Create(scene, name);
     skeleton->SetSkeletonType(KZemSkeleton::eLimbNode);
-    KZemNode* bone = AddNode(parent, name, skeleton, place);
+    KZemNode* bone = AddNode(parent, name, skeleton, position);
 
     KZemCluster* cluster = KZemCluster::Create(scene, name);
     cluster->SetLink(bone);
     cluster->SetLinkMode(KZemCluster::eTotal1);
     for (int point : {edge, edge + 1}) cluster->AddControlPointIndex(point, 1.0);
     for (int point : {2, 3}) cluster->AddControlPointIndex(point, 0.5);
-    // Where mesh and bone stood when they were bound.
+    // The bind pose: the world matrices of the mesh and the bone.
     cluster->SetTransformMatrix(skin->GetGeometry()->GetNode()->GetGlobalFromDefaultTake());
     cluster->SetTransformLinkMatrix(bone->GetGlobalFromDefaultTake());
     skin->AddCluster(cluster);
     return bone;
 }
 
-/// Adds a layer in which a bone swings out and back within two seconds.
-void AddSwing(KZemAnimStack* stack, const char* name, KZemNode* bone, float degrees)
+/// Adds an animation layer in which a bone rotates about Y for a second, and then back.
+void AddAnimationLayer(KZemAnimStack* stack, const char* name, KZemNode* bone, float degrees)
 {
     KZemAnimLayer* layer = KZemAnimLayer::Create(stack->GetScene(), name);
     stack->AddMember(layer);
@@ -86,11 +93,11 @@ void AddSwing(KZemAnimStack* stack, const char* name, KZemNode* bone, float degr
     }
 }
 
-/// Lets a node move three units to the right within two seconds.
-void AddDrive(KZemScene* scene, const char* take, KZemNode* node)
+/// Creates a take in which a node moves three units along X within two seconds.
+void AddTake(KZemScene* scene, const char* name, KZemNode* node)
 {
-    scene->CreateTake(take);
-    scene->SetCurrentTake(take);
+    scene->CreateTake(name);
+    scene->SetCurrentTake(name);
     node->mLclTranslation.GetKFCurveNode(true);
     KFCurve* curve = node->mLclTranslation.GetKFCurve("X");
     const float start = curve->GetValue();
@@ -101,18 +108,18 @@ void AddDrive(KZemScene* scene, const char* take, KZemNode* node)
     }
 }
 
-void Build(KZemScene* scene, const std::string& picture)
+KZemScene* BuildScene(KZemSdkManager* manager, const std::string& image)
 {
+    KZemScene* scene = KZemScene::Create(manager, "");
     KZemNode* root = scene->GetRootNode();
-    KZemNode* flag = AddNode(root, "flag", MakeCloth(scene), {0, 5, 0});
+    KZemNode* flag = AddNode(root, "flag", CreateFlagMesh(scene), {0, 5, 0});
 
     KZemSurfacePhong* silk = KZemSurfacePhong::Create(scene, "silk");
+    KZemTexture* texture = KZemTexture::Create(scene, "crest");
+    texture->SetFileName(image.c_str());
+    silk->GetDiffuseColor().ConnectSrcObject(texture);
     KZemSurfaceLambert* wool = KZemSurfaceLambert::Create(scene, "wool");
-    silk->GetDiffuseColor().Set({0.8, 0.1, 0.1});
     wool->GetDiffuseColor().Set({1, 1, 0.9});
-    KZemTexture* crest = KZemTexture::Create(scene, "crest");
-    crest->SetFileName(picture.c_str());
-    silk->GetDiffuseColor().ConnectSrcObject(crest);
     flag->AddMaterial(silk);
     flag->AddMaterial(wool);
 
@@ -121,69 +128,82 @@ void Build(KZemScene* scene, const std::string& picture)
     KZemNode* pole = AddBone(root, "pole", {0, 5, 0}, skin, 0);
     KZemNode* tip = AddBone(pole, "tip", {1, 0, 0}, skin, 4);
 
-    KZemNode* cart = AddNode(root, "cart", nullptr, {1, 0, 10});
-    AddNode(cart, "eye", KZemCamera::Create(scene, "lens"), {0, 2, 0});
-    KZemLight* sun = KZemLight::Create(scene, "sun");
-    sun->Intensity.Set(80);
-    AddNode(root, "sun", sun, {0, 100, 0});
+    KZemLight* light = KZemLight::Create(scene, "sun");
+    light->Intensity.Set(80);
+    AddNode(root, "sun", light, {0, 100, 0});
+
+    KZemNode* dolly = AddNode(root, "dolly", nullptr, {1, 0, 10});
+    AddNode(dolly, "camera", KZemCamera::Create(scene, "camera"), {0, 2, 0});
 
     KZemAnimStack* stack = KZemAnimStack::Create(scene, "Wave");
-    AddSwing(stack, "breeze", tip, 30);
-    AddSwing(stack, "gusts", tip, -8);
-    AddDrive(scene, "Drive", cart);
+    AddAnimationLayer(stack, "breeze", tip, 30);
+    AddAnimationLayer(stack, "gusts", tip, -8);
+    AddTake(scene, "Drive", dolly);
+    return scene;
 }
 
-// What one would miss in a copy. Each of these describes a part of the scene, by an empty text when it is
-// gone.
+// Each of these functions describes a part of a scene as a string, so that two scenes can be compared. The
+// string is empty if the scene doesn't have that part.
 
-std::string Text(const KZemVector4& point)
+std::string ToString(const KZemVector4& vector)
 {
-    const auto round = [](double value) { return std::round(value * 100) / 100 + 0.0; };  // -0 becomes 0
+    const auto round = [](double value) { return std::round(value * 100) / 100 + 0.0; };  // turns -0 into 0
     char text[80];
-    std::snprintf(text, sizeof text, "%g %g %g, ", round(point.x), round(point.y), round(point.z));
+    std::snprintf(text, sizeof text, "%g %g %g, ", round(vector.x), round(vector.y), round(vector.z));
     return text;
 }
 
-std::string Join(const std::set<std::string>& texts)
+std::string Join(const std::set<std::string>& strings)
 {
     std::string all;
-    for (const std::string& text : texts) all += text;
+    for (const std::string& string : strings) all += string;
     return all;
 }
 
-/// The corners of all polygons in the world, with or without their places in the picture.
+/// Describes the corners of all polygons: their world positions and, if `withUVs` is set, their UVs.
 std::string DescribeCorners(KZemScene& scene, bool withUVs)
 {
     std::set<std::string> corners;
     for (int i = 0; i < scene.GetNodeCount(); ++i) {
         KZemNode* node = scene.GetNode(i);
         if (!node->GetMesh()) continue;
-        const KZemXMatrix place = node->GetGlobalFromDefaultTake();
+        const KZemXMatrix world = node->GetGlobalFromDefaultTake();
         KZemExportMesh::KOptions options;
         options.mDeform = true;
-        const KZemExportMesh copy(*node, options);
-        const KZemCornerValues<KZemVector2> uvs = copy.ReadUVs();
-        for (int polygon = 0; polygon < copy.GetMesh()->GetPolygonCount(); ++polygon) {
-            for (int k = 0; k < copy.GetMesh()->GetPolygonSize(polygon); ++k) {
-                const KZemCorner corner = copy.GetCorner(polygon, k);
+        const KZemExportMesh geometry(*node, options);
+        const KZemMesh* mesh = geometry.GetMesh();
+        const auto uvs = geometry.ReadUVs();
+        for (int polygon = 0; polygon < mesh->GetPolygonCount(); ++polygon) {
+            for (int k = 0; k < mesh->GetPolygonSize(polygon); ++k) {
+                const KZemCorner corner = geometry.GetCorner(polygon, k);
+                const KZemVector4 point = world.MultT(mesh->GetControlPoints()[corner.mControlPoint]);
                 const KZemVector2 uv = uvs.Get(corner);
-                const KZemVector4 point = copy.GetMesh()->GetControlPoints()[corner.mControlPoint];
-                corners.insert(Text(place.MultT(point)) + (withUVs ? Text({uv.x, uv.y, 0}) : ""));
+                corners.insert(ToString(point) + (withUVs ? ToString({uv.x, uv.y, 0}) : ""));
             }
         }
     }
     return Join(corners);
 }
 
-std::string DescribeColour(KZemScene& scene)
+std::string DescribeMesh(KZemScene& scene)
+{
+    return DescribeCorners(scene, false);
+}
+
+std::string DescribeUVs(KZemScene& scene)
+{
+    return DescribeCorners(scene, true);
+}
+
+std::string DescribeMaterial(KZemScene& scene)
 {
     const KZemSurfaceMaterial* wool = scene.GetMaterial("wool");
     if (!wool) return "";
-    const auto colour = KZemGet<zemVectorTemplate3<double>>(wool->FindProperty("DiffuseColor"));
-    return Text({colour[0], colour[1], colour[2]});
+    const auto color = KZemGet<zemVectorTemplate3<double>>(wool->FindProperty(KZemSurfaceMaterial::sDiffuse));
+    return ToString({color[0], color[1], color[2]});
 }
 
-std::string DescribePicture(KZemScene& scene)
+std::string DescribeTexture(KZemScene& scene)
 {
     const KZemTexture* texture = scene.GetTexture(0);
     return texture ? ExtractFileName(texture->GetFileName()).Buffer() : "";
@@ -192,20 +212,21 @@ std::string DescribePicture(KZemScene& scene)
 std::string DescribeLight(KZemScene& scene)
 {
     const KZemNode* sun = scene.FindNodeByName("sun");
-    return sun && sun->GetLight() ? Text({sun->GetLight()->Intensity.Get(), 0, 0}) : "";
+    return sun && sun->GetLight() ? ToString({sun->GetLight()->Intensity.Get(), 0, 0}) : "";
 }
 
-/// Where the camera is over time.
-std::string DescribeMotion(KZemScene& scene)
+/// Describes the positions of the camera during the current take.
+std::string DescribeAnimation(KZemScene& scene)
 {
-    KZemNode* eye = scene.FindNodeByName("eye");
-    std::string places;
-    for (double seconds = 0; eye && eye->GetCamera() && seconds <= 2; seconds += 0.5) {
-        places += Text(eye->GetGlobalFromCurrentTake(Seconds(seconds)).GetT());
+    KZemNode* camera = scene.FindNodeByName("camera");
+    std::string positions;
+    for (double seconds = 0; camera && camera->GetCamera() && seconds <= 2; seconds += 0.5) {
+        positions += ToString(camera->GetGlobalFromCurrentTake(Seconds(seconds)).GetT());
     }
-    return places;
+    return positions;
 }
 
+/// Describes the bones, with the number of control points that each of them moves.
 std::string DescribeSkin(KZemScene& scene)
 {
     std::set<std::string> bones;
@@ -213,15 +234,15 @@ std::string DescribeSkin(KZemScene& scene)
         const auto* skin = KZemCheckedCast<KZemSkin>(scene.GetGeometry(i)->GetDeformer(0));
         for (int k = 0; skin && k < skin->GetClusterCount(); ++k) {
             const KZemCluster* cluster = skin->GetCluster(k);
-            const std::string bone = cluster->GetLink() ? cluster->GetLink()->GetName() : "nothing";
-            bones.insert(bone + Text({double(cluster->GetControlPointIndicesCount()), 0, 0}));
+            const std::string bone = cluster->GetLink() ? cluster->GetLink()->GetName() : "no bone";
+            bones.insert(bone + ToString({double(cluster->GetControlPointIndicesCount()), 0, 0}));
         }
     }
     return Join(bones);
 }
 
-/// How far each animation layer turns the flag's tip.
-std::string DescribeLayers(KZemScene& scene)
+/// Describes how far each animation layer rotates the bone at the tip of the flag.
+std::string DescribeAnimationLayers(KZemScene& scene)
 {
     KZemNode* tip = scene.FindNodeByName("tip");
     const auto* stack = KZemCheckedCast<KZemAnimStack>(scene.FindSrcObject("Wave"));
@@ -229,27 +250,24 @@ std::string DescribeLayers(KZemScene& scene)
     for (int i = 0; tip && stack && i < stack->GetMemberCount(); ++i) {
         auto* layer = KZemCheckedCast<KZemAnimLayer>(stack->GetMember(i));
         const auto* curve = tip->mLclRotation.GetCurve<KZemAnimCurve>(layer, "Y");
-        if (curve) angles += Text({curve->Evaluate(Seconds(0.5)), 0, 0});
+        if (curve) angles += ToString({curve->Evaluate(Seconds(0.5)), 0, 0});
     }
     return angles;
 }
 
-/// In the order in which the formats lose them: each keeps the first few.
+/// The columns of the table that the program prints.
 constexpr struct {
     const char* mName;
     std::string (*mDescribe)(KZemScene& scene);
 } kParts[] = {
-    {"shape", [](KZemScene& scene) { return DescribeCorners(scene, false); }},
-    {"colour", DescribeColour},
-    {"UVs", [](KZemScene& scene) { return DescribeCorners(scene, true); }},
-    {"picture", DescribePicture},
-    {"light", DescribeLight},
-    {"motion", DescribeMotion},
-    {"skin", DescribeSkin},
-    {"layers", DescribeLayers},
+    {"mesh", DescribeMesh},   {"material", DescribeMaterial},
+    {"UVs", DescribeUVs},     {"texture", DescribeTexture},
+    {"light", DescribeLight}, {"animation", DescribeAnimation},
+    {"skin", DescribeSkin},   {"animation layers", DescribeAnimationLayers},
 };
 
-int CountKeptParts(const KString& extension)
+/// Returns how many of `kParts` a format can store. These are always the first ones.
+int CountSupportedParts(const KString& extension)
 {
     if (extension == "hrl") return 1;
     if (extension == "obj") return 4;
@@ -257,16 +275,22 @@ int CountKeptParts(const KString& extension)
     return extension == "dae" ? 7 : 8;
 }
 
-bool Save(KZemScene* scene, const std::string& fileName, int format)
+/// Prints for each part whether it is the same in both scenes. Returns whether all supported parts are.
+bool Compare(KZemScene& original, KZemScene& copy, int supportedCount)
 {
-    KZemExporter* exporter = KZemExporter::Create(scene->GetZemSdkManager(), "");
-    exporter->SetFileFormat(format);
-    const bool isDone = exporter->Initialize(fileName.c_str()) && exporter->Export(scene);
-    if (!isDone) std::fprintf(stderr, "%s: %s\n", fileName.c_str(), exporter->GetLastErrorString());
-    exporter->Destroy();
-    return isDone;
+    bool isComplete = true;
+    for (const auto& part : kParts) {
+        const std::string description = part.mDescribe(copy);
+        const bool isSame = !description.empty() && description == part.mDescribe(original);
+        const bool isLost = !isSame && &part < kParts + supportedCount;
+        std::printf("  %*s", int(std::strlen(part.mName)), isSame ? "yes" : isLost ? "LOST" : "-");
+        isComplete = isComplete && !isLost;
+    }
+    std::printf("\n");
+    return isComplete;
 }
 
+/// Returns null if the file can't be read.
 KZemScene* Load(KZemSdkManager* manager, const std::string& fileName)
 {
     KZemScene* scene = KZemScene::Create(manager, "");
@@ -274,64 +298,73 @@ KZemScene* Load(KZemSdkManager* manager, const std::string& fileName)
     int format = importer->GetFileFormat();
     manager->GetIOPluginRegistry()->DetectFileFormat(fileName.c_str(), format);
     importer->SetFileFormat(format);
-    if (!importer->Initialize(fileName.c_str()) || !importer->Import(scene))
-        std::fprintf(stderr, "%s: %s\n", fileName.c_str(), importer->GetLastErrorString());
+    const bool isRead = importer->Initialize(fileName.c_str()) && importer->Import(scene);
+    if (!isRead) std::printf("%s: %s\n", fileName.c_str(), importer->GetLastErrorString());
     importer->Destroy();
-    return scene;
+    if (!isRead) scene->Destroy();
+    return isRead ? scene : nullptr;
 }
 
-/// Prints what the copy has like the original; false when something is missing that should be there.
-bool Compare(KZemScene& original, KZemScene& copy, int keptCount)
+bool Save(KZemScene* scene, const std::string& fileName, int format)
 {
-    bool isWhole = true;
-    for (const auto& part : kParts) {
-        const std::string found = part.mDescribe(copy);
-        const bool isThere = !found.empty() && found == part.mDescribe(original);
-        const bool isLost = !isThere && &part < kParts + keptCount;
-        if (isThere || isLost) std::printf(isLost ? " LOST:%s" : " %s", part.mName);
-        isWhole = isWhole && !isLost;
-    }
-    std::printf("\n");
-    return isWhole;
+    KZemExporter* exporter = KZemExporter::Create(scene->GetZemSdkManager(), "");
+    exporter->SetFileFormat(format);
+    const bool isWritten = exporter->Initialize(fileName.c_str()) && exporter->Export(scene);
+    if (!isWritten) std::printf("%s: %s\n", fileName.c_str(), exporter->GetLastErrorString());
+    exporter->Destroy();
+    return isWritten;
 }
 
-bool ConvertToAllFormats(KZemSdkManager* manager, const std::string& folder)
+/// Converts the file `in` to a format, and compares the result with the original scene.
+bool TryFormat(KZemScene& original, const std::string& in, int format)
 {
-    const std::string picture = folder + "/crest.ppm", saved = folder + "/parade.zem";
-    std::ofstream(picture) << "P3 2 1 255  200 0 0  255 220 0\n";
-    KZemScene* scene = KZemScene::Create(manager, "Parade");
-    Build(scene, picture);
-    std::printf("Built: a flag with a picture, which waves on two bones, and a camera that drives past.\n");
-
+    KZemSdkManager* manager = original.GetZemSdkManager();
     const KZemIOPluginRegistry& formats = *manager->GetIOPluginRegistry();
-    if (!Save(scene, saved, formats.GetNativeWriterFormat())) return false;
-    std::printf("Saved. The file was converted to each format; read back from there, the scene has its\n");
-    bool isDone = true;
+    const KString extension = formats.GetWriterFormatExtension(format);
+    const std::string out = in + "." + extension.Buffer();
+    std::printf("%-25s", formats.GetWriterFormatDescription(format));
+
+    KZemScene* scene = Load(manager, in);
+    if (!scene || !Save(scene, out, format)) return false;
+    scene->Destroy();
+    KZemScene* copy = Load(manager, out);
+    if (!copy) return false;
+    const bool isComplete = Compare(original, *copy, CountSupportedParts(extension));
+    copy->Destroy();
+    return isComplete;
+}
+
+bool TryAllFormats(KZemSdkManager* manager, const std::string& folder)
+{
+    const std::string image = folder + "/crest.ppm", fileName = folder + "/flag.zem";
+    std::ofstream(image) << "P3 2 1 255  200 0 0  255 220 0\n";
+    KZemScene* scene = BuildScene(manager, image);
+    const KZemIOPluginRegistry& formats = *manager->GetIOPluginRegistry();
+    if (!Save(scene, fileName, formats.GetNativeWriterFormat())) return false;
+
+    std::printf(
+        "A sample scene was converted to each format and read again. This is what stayed the same:\n\n");
+    std::printf("%25s", "");
+    for (const auto& part : kParts) std::printf("  %s", part.mName);
+    std::printf("\n");
+    bool isComplete = true;
     for (int format = 0; format < formats.GetWriterFormatCount(); ++format) {
-        const KString extension = formats.GetWriterFormatExtension(format);
-        const std::string converted = folder + "/converted." + extension.Buffer();
-        KZemScene* opened = Load(manager, saved);
-        isDone = Save(opened, converted, format) && isDone;
-        KZemScene* copy = Load(manager, converted);
-        std::printf("  %-25s", formats.GetWriterFormatDescription(format));
-        isDone = Compare(*scene, *copy, CountKeptParts(extension)) && isDone;
-        copy->Destroy();
-        opened->Destroy();
+        isComplete = TryFormat(*scene, fileName, format) && isComplete;
     }
-    return isDone;
+    return isComplete;
 }
 
 }  // namespace
 
 int main()
 {
-    std::string folder = (std::filesystem::temp_directory_path() / "parade-XXXXXX").string();
+    std::string folder = (std::filesystem::temp_directory_path() / "flag-XXXXXX").string();
     if (!mkdtemp(folder.data())) return 1;
     KZemSdkManager* manager = KZemSdkManager::Create();
-    // By default the reader of HRL drawings lays them down again, as they are in the file.
+    // By default, HRL files are rotated to Z up when they are read.
     KZemIOSettings::IOSettingsRef().SetBoolProp("Import|AdvOptGrp|Hrl|ReferenceNode", false);
-    const bool isDone = ConvertToAllFormats(manager, folder);
+    const bool isComplete = TryAllFormats(manager, folder);
     manager->Destroy();
     std::filesystem::remove_all(folder);
-    return isDone ? 0 : 1;
+    return isComplete ? 0 : 1;
 }

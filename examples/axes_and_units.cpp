@@ -1,4 +1,7 @@
-// A lamp post built in centimetres with Y up, as it is and after its scene was converted to metres with Z up.
+// Converts a scene from centimeters with Y up to meters with Z up, and prints the position of a node before
+// and after.
+//
+// Usage: build/examples/bin/axes_and_units
 
 #include <cstdio>
 
@@ -8,14 +11,14 @@ using namespace zemsdk_vq_infra;
 
 namespace {
 
-void Print(KZemScene* scene)
+void PrintPosition(KZemNode* node)
 {
-    const KZemGlobalSettings& settings = scene->GetGlobalSettings();
+    const KZemGlobalSettings& settings = node->GetScene()->GetGlobalSettings();
     int sign = 0;
     const char up = "XYZ"[settings.GetAxisSystem().GetUpVector(sign) - KZemAxisSystem::eUpX];
-    const KZemVector4 lamp = scene->FindNodeByName("lamp")->GetGlobalFromDefaultTake().GetT();
-    std::printf("%c is up, lengths are in %s: the lamp is at %g %g %g\n", up,
-                settings.GetSystemUnit().GetScaleFactorAsString().Buffer(), lamp.x, lamp.y, lamp.z);
+    const KZemVector4 position = node->GetGlobalFromDefaultTake().GetT();
+    std::printf("the %s is at (%g, %g, %g), in %s with %c up\n", node->GetName(), position.x, position.y,
+                position.z, settings.GetSystemUnit().GetScaleFactorAsString().Buffer(), up);
 }
 
 }  // namespace
@@ -23,21 +26,23 @@ void Print(KZemScene* scene)
 int main()
 {
     KZemSdkManager* manager = KZemSdkManager::Create();
-    KZemScene* scene = KZemScene::Create(manager, "Street");
+    KZemScene* scene = KZemScene::Create(manager, "");
     KZemNode* post = KZemNode::Create(scene->GetRootNode(), "post");
     post->SetDefaultT({200, 0, 100});
     KZemNode* lamp = KZemNode::Create(post, "lamp");
     lamp->SetDefaultT({0, 450, 0});
 
-    // The settings only say how the numbers are meant: these are those of a new scene.
+    // The settings describe the scene: changing them converts nothing. New scenes have these settings anyway.
     scene->GetGlobalSettings().SetAxisSystem(KZemAxisSystem::ToviYUp);
     scene->GetGlobalSettings().SetSystemUnit(KZemSystemUnit::cm);
-    Print(scene);
+    std::printf("Before the conversion, ");
+    PrintPosition(lamp);
 
-    // A conversion changes settings and numbers, so that everything stays where it is in the world.
+    // A conversion changes the settings, and rotates and scales the topmost nodes to match.
     KZemAxisSystem::ToviZUp.ConvertScene(scene);
     KZemSystemUnit::m.ConvertScene(scene);
-    Print(scene);
+    std::printf("After the conversion, ");
+    PrintPosition(lamp);
 
     manager->Destroy();
     return 0;

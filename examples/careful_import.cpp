@@ -1,12 +1,13 @@
-// Files that come from anywhere: what a host hears of each, and how it reads them while its window stays
-// alive.
+// Shows what an importer reports about files that are missing, damaged, incomplete or protected by a
+// password. The files are imported in a background thread, as a program with a window would do it.
+//
+// Usage: build/examples/bin/careful_import
 
 #include <chrono>
 #include <cstdio>
 #include <filesystem>
 #include <fstream>
 #include <future>
-#include <sstream>
 #include <string>
 
 #include <stdlib.h>
@@ -17,29 +18,82 @@ using namespace zemsdk_vq_infra;
 
 namespace {
 
-/// A file with a password, and one that a full disk might have left.
+/// Prints the problems that the manager has collected, and clears the list. Importers of Collada files add
+/// what they leave out. `KZemUserNotification` can also write the list to a log file.
+void PrintNotifications(KZemSdkManager* manager)
+{
+    KZemUserNotification* notification = manager->GetUserNotification();
+    KZemUserNotificationFilteredIterator entries(*notification,
+                                                 AccumulatorEntry::eError | AccumulatorEntry::eWarning);
+    for (const AccumulatorEntry* entry = entries.First(); entry; entry = entries.Next()) {
+        std::printf("Notification: %s\n", entry->GetDescription().Buffer());
+        for (int i = 0; i < entry->GetDetailsCount(); ++i) {
+            std::printf("  %s\n", entry->GetDetail(i)->Buffer());
+        }
+    }
+    notification->InitAccumulator();  // clears the list
+}
+
+bool Import(KZemSdkManager* manager, const std::string& fileName)
+{
+    KZemScene* scene = KZemScene::Create(manager, "");
+    KZemImporter* importer = KZemImporter::Create(manager, "");
+    int format = importer->GetFileFormat();
+    manager->GetIOPluginRegistry()->DetectFileFormat(fileName.c_str(), format);
+    importer->SetFileFormat(format);
+    const bool isRead = importer->Initialize(fileName.c_str()) && importer->Import(scene);
+    std::printf("\n%s: %s\n", ExtractFileName(fileName.c_str()).Buffer(), isRead ? "imported" : "failed");
+
+    // Check the error and the message after a success too: the importer can have left something out.
+    if (importer->GetLastErrorID() != KZemIO::eNoError)
+        std::printf("Error %d: %s\n", importer->GetLastErrorID(), importer->GetLastErrorString());
+    KString message;
+    importer->GetMessage(message);
+    if (!message.IsEmpty()) std::printf("Message: %s", message.Buffer());
+    PrintNotifications(manager);
+
+    importer->Destroy();
+    scene->Destroy();
+    return isRead;
+}
+
+/// Imports all sample files, and the last one again with its password. Returns whether that succeeded.
+bool ImportAll(KZemSdkManager* manager, const std::string& folder)
+{
+    for (const char* name :
+         {"/missing.obj", "/truncated.zem", "/circle.hrl", "/lines.dae", "/password.zem"}) {
+        Import(manager, folder + name);
+    }
+    std::printf("\nThe last file again, with its password:");
+    KZemIOSettings::IOSettingsRef().SetStringProp("Import|AdvOptGrp|FileFormat|Zem|Password", "sesame");
+    return Import(manager, folder + "/password.zem");
+}
+
+/// Writes a file with a password, and a truncated copy of it.
 bool WriteNativeFiles(KZemSdkManager* manager, const std::string& folder)
 {
-    // Options stay set, for all exports of the process.
+    const std::string fileName = folder + "/password.zem", truncated = folder + "/truncated.zem";
+    // Options apply to all exports of the process until you change them back.
     KZemIOSettings& options = KZemIOSettings::IOSettingsRef();
     options.SetBoolProp("Export|AdvOptGrp|Zem|Password_Enable", true);
     options.SetStringProp("Export|AdvOptGrp|Zem|Password", "sesame");
-    KZemScene* scene = KZemScene::Create(manager, "Cave");
+    KZemScene* scene = KZemScene::Create(manager, "");
     KZemNode::Create(scene->GetRootNode(), "treasure");
     KZemExporter* exporter = KZemExporter::Create(manager, "");
-    const bool isWritten = exporter->Initialize((folder + "/locked.zem").c_str()) && exporter->Export(scene);
-    if (!isWritten) std::fprintf(stderr, "locked.zem: %s\n", exporter->GetLastErrorString());
+    const bool isWritten = exporter->Initialize(fileName.c_str()) && exporter->Export(scene);
+    if (!isWritten) std::fprintf(stderr, "%s: %s\n", fileName.c_str(), exporter->GetLastErrorString());
     options.SetBoolProp("Export|AdvOptGrp|Zem|Password_Enable", false);
     exporter->Destroy();
     scene->Destroy();
     if (!isWritten) return false;
 
-    std::filesystem::copy(folder + "/locked.zem", folder + "/cut.zem");
-    std::filesystem::resize_file(folder + "/cut.zem", std::filesystem::file_size(folder + "/cut.zem") / 2);
+    std::filesystem::copy(fileName, truncated);
+    std::filesystem::resize_file(truncated, std::filesystem::file_size(truncated) / 2);
     return true;
 }
 
-void WriteForeignFiles(const std::string& folder)
+/// Writes an HRL file with a circle and a Collada file with lines. The importers support neither.
+void WriteUnsupportedContent(const std::string& folder)
 {
     std::ofstream(folder + "/circle.hrl") << "0\nSECTION\n2\nENTITIES\n0\nCIRCLE\n10\n1\n0\nENDSEC\n0\nEOF\n";
     std::ofstream(folder + "/lines.dae") << R"(<COLLADA version="1.4.1">
@@ -56,72 +110,25 @@ void WriteForeignFiles(const std::string& folder)
     </COLLADA>)";
 }
 
-/// Problems that a user should see are collected in the manager's notification.
-void PrintNotifications(KZemSdkManager* manager)
-{
-    KZemUserNotification* notification = manager->GetUserNotification();
-    KZemUserNotificationFilteredIterator entries(*notification,
-                                                 AccumulatorEntry::eError | AccumulatorEntry::eWarning);
-    for (const AccumulatorEntry* entry = entries.First(); entry; entry = entries.Next()) {
-        std::printf("    notification: %s\n", entry->GetDescription().Buffer());
-        for (int i = 0; i < entry->GetDetailsCount(); ++i) {
-            std::printf("      %s\n", entry->GetDetail(i)->Buffer());
-        }
-    }
-    notification->InitAccumulator();
-}
-
-bool Read(KZemSdkManager* manager, const std::string& fileName)
-{
-    KZemScene* scene = KZemScene::Create(manager, "");
-    KZemImporter* importer = KZemImporter::Create(manager, "");
-    int format = importer->GetFileFormat();
-    manager->GetIOPluginRegistry()->DetectFileFormat(fileName.c_str(), format);
-    importer->SetFileFormat(format);
-
-    const bool isRead = importer->Initialize(fileName.c_str()) && importer->Import(scene);
-    std::printf("  %s: %s\n", ExtractFileName(fileName.c_str()).Buffer(), isRead ? "read" : "not read");
-    // Also after a success: then something was left out.
-    if (importer->GetLastErrorID() != KZemIO::eNoError)
-        std::printf("    error %d: %s\n", importer->GetLastErrorID(), importer->GetLastErrorString());
-    KString message;
-    importer->GetMessage(message);
-    std::istringstream lines(message.Buffer());
-    for (std::string line; std::getline(lines, line);) std::printf("    message: %s\n", line.c_str());
-    PrintNotifications(manager);
-
-    importer->Destroy();
-    scene->Destroy();
-    return isRead;
-}
-
-bool ReadAll(KZemSdkManager* manager, const std::string& folder)
-{
-    for (const char* name : {"/missing.obj", "/cut.zem", "/circle.hrl", "/lines.dae", "/locked.zem"}) {
-        Read(manager, folder + name);
-    }
-    KZemIOSettings::IOSettingsRef().SetStringProp("Import|AdvOptGrp|FileFormat|Zem|Password", "sesame");
-    return Read(manager, folder + "/locked.zem");
-}
-
 }  // namespace
 
 int main()
 {
-    std::string folder = (std::filesystem::temp_directory_path() / "strangers-XXXXXX").string();
+    std::string folder = (std::filesystem::temp_directory_path() / "import-XXXXXX").string();
     if (!mkdtemp(folder.data())) return 1;
     KZemSdkManager* manager = KZemSdkManager::Create();
     KZemUserNotification::Create(manager, "", "");
     const bool isWritten = WriteNativeFiles(manager, folder);
-    WriteForeignFiles(folder);
+    WriteUnsupportedContent(folder);
 
-    // The library starts no thread. Any thread may use a manager, but only one at a time: this one waits.
-    std::future<bool> reading = std::async(std::launch::async, ReadAll, manager, folder);
-    while (reading.wait_for(std::chrono::milliseconds(20)) != std::future_status::ready) {
-        // A window would handle its events here.
+    // Only one thread at a time can use the manager. So the main thread doesn't touch the manager until the
+    // background thread has finished.
+    std::printf("Importing files with faults in a background thread.\n");
+    std::future<bool> result = std::async(std::launch::async, ImportAll, manager, folder);
+    while (result.wait_for(std::chrono::milliseconds(20)) != std::future_status::ready) {
+        // Handle the events of your window here.
     }
-
-    const bool isRead = reading.get();
+    const bool isRead = result.get();
 
     manager->Destroy();
     std::filesystem::remove_all(folder);

@@ -1,4 +1,6 @@
-// A first program: a document with a few objects, their properties and connections, printed as a tree.
+// Creates objects with custom properties, groups them in collections, and prints them as a tree.
+//
+// Usage: build/examples/bin/first_document
 
 #include <cstdio>
 
@@ -8,8 +10,7 @@ using namespace zemsdk_vq_infra;
 
 namespace {
 
-/// Makes an object in a collection and gives it a property.
-KZemObject* Plant(KZemCollection* collection, const char* name, double height)
+KZemObject* AddTree(KZemCollection* collection, const char* name, double height)
 {
     KZemObject* tree = KZemObject::Create(collection, name);
     KZemTypedProperty<double> property = KZemProperty::Create(tree, "Height", DTDouble);
@@ -17,54 +18,51 @@ KZemObject* Plant(KZemCollection* collection, const char* name, double height)
     return tree;
 }
 
-/// Prints an object with its numbers, and below it the objects connected to it. A value can be read as any
-/// type that it converts to.
-void PrintTree(const KZemObject* object, int depth)
+/// Prints an object with its numeric properties, and then the objects that are connected to it as sources,
+/// such as the members of a collection.
+void Print(const KZemObject* object, int depth)
 {
     std::printf("%*s%s", 2 * depth, "", object->GetName());
     for (KZemProperty property = object->GetFirstProperty(); property.IsValid();
          property = object->GetNextProperty(property)) {
+        // `Get` converts other numeric types to double. It returns false for a property that isn't a number.
         double value = 0;
-        if (property.Get(&value, eZemDouble)) std::printf(", %s %g", property.GetName().Buffer(), value);
+        if (property.Get(&value, eZemDouble)) std::printf(", %s = %g", property.GetName().Buffer(), value);
     }
     std::printf("\n");
-    for (int i = 0; i < object->GetSrcObjectCount(); ++i) PrintTree(object->GetSrcObject(i), depth + 1);
+    for (int i = 0; i < object->GetSrcObjectCount(); ++i) Print(object->GetSrcObject(i), depth + 1);
 }
 
 }  // namespace
 
 int main()
 {
-    // The manager owns every object from its creation on.
+    // The manager owns all objects.
     KZemSdkManager* manager = KZemSdkManager::Create();
 
-    // Files are read into documents and written from them.
-    KZemDocument* garden = KZemDocument::Create(manager, "Garden");
+    // A document contains everything that is saved in one file. Scenes are documents too.
+    KZemDocument* document = KZemDocument::Create(manager, "Garden");
 
-    // A collection holds its members by connections. What is connected to something in a document belongs to
-    // the document too; its root members are where one starts.
     KZemCollection* orchard = KZemCollection::Create(manager, "Orchard");
-    garden->AddRootMember(orchard);
-    KZemObject* apple = Plant(orchard, "Apple tree", 3.5);
-    Plant(orchard, "Pear tree", 4);
-
+    document->AddRootMember(orchard);
+    KZemObject* appleTree = AddTree(orchard, "Apple tree", 3.5);
+    AddTree(orchard, "Pear tree", 4);
     KZemTypedProperty<int> water = KZemProperty::Create(orchard, "Water", DTInteger);
     water.Set(20);
 
-    // This clone reads every value that it doesn't set itself from the original. Members aren't cloned, but
-    // an object may be a member of several collections.
-    KZemCollection* shade = orchard->TypedClone(nullptr, KZemObject::eReferenceClone);
-    shade->SetName("Places in the shade");
-    garden->AddRootMember(shade);
-    shade->AddMember(apple);
+    // A reference clone has the property values of its original, except those that you set in the clone. It
+    // doesn't have the members of the original. An object can be a member of several collections.
+    KZemCollection* clone = orchard->TypedClone(nullptr, KZemObject::eReferenceClone);
+    clone->SetName("Reference clone of Orchard");
+    document->AddRootMember(clone);
+    clone->AddMember(appleTree);
 
-    // So this changes both.
+    // This changes the value in the clone too.
     water.Set(30);
 
-    std::printf("%s has %d objects:\n", garden->GetName(), garden->GetMemberCount());
-    for (int i = 0; i < garden->GetRootMemberCount(); ++i) PrintTree(garden->GetRootMember(i), 1);
+    std::printf("Objects of the document \"%s\":\n", document->GetName());
+    for (int i = 0; i < document->GetRootMemberCount(); ++i) Print(document->GetRootMember(i), 1);
 
-    // All that it owns goes with the manager.
-    manager->Destroy();
+    manager->Destroy();  // destroys all objects
     return 0;
 }

@@ -1,9 +1,15 @@
-// The interface of a material, printed as text in two languages. Its description and the translations come
-// from files; when a value changes, the widgets that depend on it appear.
+// Builds a user interface for the properties of a material. An XML file describes the widgets, and another
+// file translates them. This program prints the widgets as text; yours would draw them with its GUI toolkit.
+//
+// Usage: build/examples/bin/material_interface
 
 #include <cstdio>
+#include <filesystem>
 #include <fstream>
 #include <memory>
+#include <string>
+
+#include <stdlib.h>
 
 #include "zemfilesdk/zemsdk.h"
 
@@ -11,19 +17,33 @@ using namespace zemsdk_vq_infra;
 
 namespace {
 
+/// The id of each widget is the name of the property that it edits. The last widget is hidden while the
+/// reflection factor is 0.
 constexpr const char* kDescription = R"(<qmarui>
   <PageInfo><Title>Paint</Title></PageInfo>
   <Fields>
-    <Color id="DiffuseColor" label="Colour"/>
-    <Float id="ReflectionFactor" label="Mirror" tooltip="0 is dull, 1 is a mirror"/>
-    <Color id="ReflectionColor" label="Colour of the mirror">
+    <Color id="DiffuseColor" label="Color"/>
+    <Float id="ReflectionFactor" label="Reflection" tooltip="0 is matte, 1 is a mirror"/>
+    <Color id="ReflectionColor" label="Reflection color">
       <Dependency on="ReflectionFactor" requires="0" not="true" else="hidden"/>
     </Color>
   </Fields>
 </qmarui>
 )";
 
-/// What a toolkit would draw. The library tells the view when it is to appear or to go.
+/// Writes the French translation, as a translator's program would.
+bool WriteTranslation(const std::string& fileName)
+{
+    const std::unique_ptr<KZemLocalization> french(KZemLocalization::Create("fra"));
+    french->AddLocalizedMessage("DiffuseColor", "Color", "Couleur");
+    french->AddLocalizedMessage("ReflectionFactor", "Reflection", "Réflexion");
+    french->AddLocalizedMessage("ReflectionFactor:tooltip", "0 is matte, 1 is a mirror",
+                                "0 est mat, 1 est un miroir");
+    french->AddLocalizedMessage("ReflectionColor", "Reflection color", "Couleur de la réflexion");
+    return SaveXLIFF(french.get(), fileName.c_str());
+}
+
+/// A widget. The library shows and hides it according to the description.
 class TextView : public KZemUIView {
 public:
     using KZemUIView::KZemUIView;
@@ -41,7 +61,8 @@ public:
             std::printf(" %g", KZemGet<double>(property));
         }
         const KString toolTip = GetToolTip();
-        std::printf(toolTip.IsEmpty() ? "\n" : " (%s)\n", toolTip.Buffer());
+        if (!toolTip.IsEmpty()) std::printf(" (%s)", toolTip.Buffer());
+        std::printf("\n");
     }
 
 private:
@@ -51,7 +72,7 @@ private:
     bool mIsVisible = true;
 };
 
-/// The library makes one for each widget.
+/// The library creates a node for each widget of the description. The node creates the widget.
 class TextNode : public KZemUINode {
 public:
     explicit TextNode(KZemUINode* parent = nullptr) : KZemUINode(parent) {}
@@ -62,66 +83,57 @@ private:
     void SpecificBuild(KZemUINode*) override { AdoptView(new TextView(this)); }
 };
 
-struct PrintView {
-    void operator()(KZemUINode& node) const
-    {
-        if (const auto* view = static_cast<const TextView*>(node.GetView())) view->Print();
-    }
-};
-
-/// Writes what a translator would send back.
-bool WriteFrench(const char* fileName)
+void Print(KZemUINode& root, const char* title)
 {
-    const std::unique_ptr<KZemLocalization> french(KZemLocalization::Create("fra"));
-    french->AddLocalizedMessage("DiffuseColor", "Colour", "Couleur");
-    french->AddLocalizedMessage("ReflectionFactor", "Mirror", "Miroir");
-    french->AddLocalizedMessage("ReflectionFactor:tooltip", "0 is dull, 1 is a mirror",
-                                "0 est mat, 1 est un miroir");
-    french->AddLocalizedMessage("ReflectionColor", "Colour of the mirror", "Couleur du miroir");
-    return SaveXLIFF(french.get(), fileName);
+    std::printf("%s:\n", title);
+    KZemUIApplyRecursive(root, [](KZemUINode& node) {
+        if (const auto* view = static_cast<const TextView*>(node.GetView())) view->Print();
+    });
+}
+
+void ShowMaterial(KZemSdkManager* manager, const std::string& description)
+{
+    KZemSurfacePhong* paint = KZemSurfacePhong::Create(manager, "Paint");
+    paint->GetReflectionFactor().Set(0);
+    // The path of the description. Without this property, the library chooses the widgets itself, from the
+    // properties of the material.
+    KZemTypedProperty<KString> path = KZemProperty::Create(paint, "UIDefinition", DTString);
+    path.Set(description.c_str());
+
+    KZemUIDefinitionBuilder definition;
+    definition.Build(*paint);
+    TextNode root;
+    KZemUIBuilder builder;
+    KZemUIInstance* widgets = builder.Build(definition.GetUIDefinition(), *paint, root);
+
+    Print(root, "Widgets of a matte material");
+    manager->SetLocale("fra");
+    Print(root, "In French");
+    paint->GetReflectionFactor().Set(0.4);
+    Print(root, "With a reflection, which also shows the widget for its color");
+    builder.Destroy(widgets);
 }
 
 }  // namespace
 
 int main()
 {
-    const KString reserved = GetTempNameInDir(nullptr, "paint");
-    const KString page = reserved + ".xml";
-    const KString french = reserved + "-fra.xlf";
-    std::ofstream(page.Buffer()) << kDescription;
-    if (!WriteFrench(french)) return 1;
+    std::string folder = (std::filesystem::temp_directory_path() / "interface-XXXXXX").string();
+    if (!mkdtemp(folder.data())) return 1;
+    const std::string description = folder + "/paint.xml";
+    std::ofstream(description) << kDescription;
+    const bool isWritten = WriteTranslation(folder + "/paint-fra.xlf");
 
     KZemSdkManager* manager = KZemSdkManager::Create();
-    KZemLocalizationManager texts;
-    texts.SetLocalizationRepositoryFolder(ExtractDirectory(reserved));
-    texts.SetLocalizationBaseNamePrefix(ExtractFileName(reserved));
-    manager->AddLocalization(&texts);
+    // Looks for files such as "paint-fra.xlf" in the folder.
+    KZemLocalizationManager translations;
+    translations.SetLocalizationRepositoryFolder(folder.c_str());
+    translations.SetLocalizationBaseNamePrefix("paint");
+    manager->AddLocalization(&translations);
+    ShowMaterial(manager, description);
 
-    // The material says where its description is. Without one, it is made from the properties.
-    KZemSurfacePhong* paint = KZemSurfacePhong::Create(manager, "Paint");
-    paint->GetReflectionFactor().Set(0);
-    KZemTypedProperty<KString> description = KZemProperty::Create(paint, "UIDefinition", DTString);
-    description.Set(page);
-    {
-        KZemUIDefinitionBuilder descriptions;
-        descriptions.Build(*paint);
-        TextNode root;
-        KZemUIBuilder builder;
-        KZemUIInstance* ui = builder.Build(descriptions.GetUIDefinition(), *paint, root);
-
-        std::printf("A dull paint:\n");
-        KZemUIApplyRecursive<PrintView>(root);
-        manager->SetLocale("fra");
-        std::printf("The same in French:\n");
-        KZemUIApplyRecursive<PrintView>(root);
-        paint->GetReflectionFactor().Set(0.4);
-        std::printf("And when it shines:\n");
-        KZemUIApplyRecursive<PrintView>(root);
-        builder.Destroy(ui);
-    }
-
-    manager->RemoveLocalization(&texts);
+    manager->RemoveLocalization(&translations);
     manager->Destroy();
-    for (const KString& name : {page, french, reserved}) KFile::Remove(name);
-    return 0;
+    std::filesystem::remove_all(folder);
+    return isWritten ? 0 : 1;
 }

@@ -1,8 +1,11 @@
-// A library of two woods is sent away: packed with its textures, and unpacked where the originals aren't.
+// Packs a library of materials and their textures into a single file, and unpacks it in another folder.
+//
+// Usage: build/examples/bin/pack_library
 
 #include <cstdio>
 #include <filesystem>
 #include <fstream>
+#include <string>
 
 #include <stdlib.h>
 
@@ -12,52 +15,54 @@ using namespace zemsdk_vq_infra;
 
 namespace {
 
-void AddWood(KZemLibrary* library, const char* name, const std::string& picture)
+void AddMaterial(KZemLibrary* library, const char* name, const std::string& image)
 {
     KZemTexture* texture = KZemTexture::Create(library, name);
-    texture->SetFileName(picture.c_str());
-    KZemSurfacePhong* wood = KZemSurfacePhong::Create(library, name);
-    wood->GetDiffuseColor().ConnectSrcObject(texture);
+    texture->SetFileName(image.c_str());
+    KZemSurfacePhong* material = KZemSurfacePhong::Create(library, name);
+    material->GetDiffuseColor().ConnectSrcObject(texture);
 }
 
-void Print(const KZemLibrary& library)
+void PrintTextures(const KZemLibrary& library)
 {
     for (int i = 0; const KZemObject* object = library.GetShadingObject(i); ++i) {
         const auto* texture = KZemCheckedCast<KZemTexture>(object);
         if (!texture) continue;
         const KString file = texture->GetFileName();
-        std::printf("  %s shows %s, %d bytes\n", texture->GetName(), file.Buffer(), int(GetFileSize(file)));
+        std::printf("  %s: %s, %d bytes\n", texture->GetName(), file.Buffer(), int(GetFileSize(file)));
     }
 }
 
-bool Send(KZemSdkManager* manager, const std::string& folder)
+bool PackAndUnpack(KZemSdkManager* manager, const std::string& folder)
 {
-    KZemLibrary* woods = KZemLibrary::Create(manager->GetUserLibraries(), "woods");
-    // Two pictures of one name.
+    // The two images have the same file name, in different folders. The package keeps both.
+    KZemLibrary* library = KZemLibrary::Create(manager->GetUserLibraries(), "woods");
     for (const char* name : {"oak", "beech"}) {
-        const std::string place = folder + "/" + name;
-        std::filesystem::create_directory(place);
-        std::ofstream(place + "/grain.png") << "the grain of " << name;
-        AddWood(woods, name, place + "/grain.png");
+        const std::string imageFolder = folder + "/" + name;
+        std::filesystem::create_directory(imageFolder);
+        std::ofstream(imageFolder + "/grain.png") << "the image of " << name;
+        AddMaterial(library, name, imageFolder + "/grain.png");
     }
-    std::printf("As it was built:\n");
-    Print(*woods);
+    std::printf("Textures of the original library:\n");
+    PrintTextures(*library);
 
     const std::string package = folder + "/woods.zpk";
     KZemAssetWriter writer(*manager);
-    if (!writer.WritePackagedReferenceLibrary(woods, package.c_str())) {
-        std::fprintf(stderr, "%s\n", writer.GetLastErrorString());
+    if (!writer.WritePackagedReferenceLibrary(library, package.c_str())) {
+        std::fprintf(stderr, "%s: %s\n", package.c_str(), writer.GetLastErrorString());
         return false;
     }
-    for (const char* name : {"/oak", "/beech"}) std::filesystem::remove_all(folder + name);
+    std::printf("Packed into %s\n", package.c_str());
 
+    // As on another computer, the original images don't exist anymore.
+    for (const char* name : {"/oak", "/beech"}) std::filesystem::remove_all(folder + name);
     KZemAssetReader reader(*manager);
-    if (!reader.ReadPackagedLibrary(package.c_str(), (folder + "/elsewhere/woods.zem").c_str())) {
-        std::fprintf(stderr, "%s\n", reader.GetLastErrorString());
+    if (!reader.ReadPackagedLibrary(package.c_str(), (folder + "/unpacked/woods.zem").c_str())) {
+        std::fprintf(stderr, "%s: %s\n", package.c_str(), reader.GetLastErrorString());
         return false;
     }
-    std::printf("\nAs it arrived:\n");
-    Print(*reader.GetLibrary());
+    std::printf("Textures of the unpacked library:\n");
+    PrintTextures(*reader.GetLibrary());
     return true;
 }
 
@@ -65,10 +70,10 @@ bool Send(KZemSdkManager* manager, const std::string& folder)
 
 int main()
 {
-    std::string folder = (std::filesystem::temp_directory_path() / "woods-XXXXXX").string();
+    std::string folder = (std::filesystem::temp_directory_path() / "library-XXXXXX").string();
     if (!mkdtemp(folder.data())) return 1;
     KZemSdkManager* manager = KZemSdkManager::Create();
-    const bool isDone = Send(manager, folder);
+    const bool isDone = PackAndUnpack(manager, folder);
     manager->Destroy();
     std::filesystem::remove_all(folder);
     return isDone ? 0 : 1;

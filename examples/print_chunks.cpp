@@ -1,7 +1,10 @@
-// print_chunks FILE [LEVEL]: prints the chunk tree of a WXS file.
+// Prints the structure of a WXS file: the tree of its chunks, with their sizes and data. Use it to find out
+// why a file isn't read as you expect.
 //
-// LEVEL is 0 for the headers alone, 1 for their data too (the default), 2 for every vertex and face. Without
-// arguments, a small file of the program's own is printed.
+// Usage: build/examples/bin/print_chunks FILE [LEVEL]
+//
+// LEVEL 0 prints only the name and the size of each chunk, 1 also its data, and 2 also every vertex and face.
+// The default is 1. Without arguments, the program prints a sample file at level 2.
 
 #include <cstdio>
 #include <cstring>
@@ -12,8 +15,12 @@ using namespace zemsdk_vq_infra;
 
 namespace {
 
-/// The toolkit stops at its first error, so a run of calls needs one test, at its end.
-bool Succeeded(const char* fileName)
+/// Returns whether all calls since the last check have succeeded. Otherwise, prints the errors and clears
+/// them.
+///
+/// After an error, the functions for WXS files do nothing but close files and release memory. So it is enough
+/// to check once, after several calls.
+bool CheckErrors(const char* fileName)
 {
     if (!ftkerrwxs) return true;
     std::fprintf(stderr, "%s:\n", fileName);
@@ -25,53 +32,53 @@ bool Succeeded(const char* fileName)
 bool Print(const char* fileName, ulongwxs level)
 {
     filewxs* file = OpenFilewxs(fileName, "rb");
-    if (file == nullptr) return Succeeded(fileName);
+    if (file == nullptr) return CheckErrors(fileName);
 
     databasewxs* database = nullptr;
     InitDatabasewxs(&database);
     ConnectDatabasewxs(file, database);
     if (GetDatabaseTypewxs(database) == WXS_UNKNOWN_FILE && !ftkerrwxs) PushErrListwxs(ERR_WRONG_DATABASE);
 
-    // Only the headers are in memory: the data of each chunk is read from the open file as it is printed.
+    // This reads the data of the chunks, so the file must still be open.
     SetDumpLevelwxs(level);
     if (!ftkerrwxs) DumpChunkDatawxs(stdout, database->topchunk, 0);
     if (!ftkerrwxs && std::fflush(stdout) != 0) PushErrListwxs(ERR_WRITING_FILE);
 
     ReleaseDatabasewxs(&database);
     CloseFilewxs(file);
-    return Succeeded(fileName);
+    return CheckErrors(fileName);
 }
 
 bool SaveTriangle(const char* fileName)
 {
     filewxs* file = OpenFilewxs(fileName, "wb");
-    if (file == nullptr) return Succeeded(fileName);
+    if (file == nullptr) return CheckErrors(fileName);
 
     databasewxs* database = nullptr;
     InitDatabasewxs(&database);
     CreateNewDatabasewxs(database, WXS_SCENE_FILE);
 
-    // A put copies what it needs, so the arrays may be anywhere.
-    pointwxs corners[] = {{0, 0, 0}, {2, 0, 0}, {0, 0, 5}};
+    pointwxs vertices[] = {{0, 0, 0}, {2, 0, 0}, {0, 0, 5}};
     facewxs face = {0, 1, 2, 0};
     meshwxs mesh = {};
-    std::strcpy(mesh.name, "Sail");
+    std::strcpy(mesh.name, "Triangle");
     mesh.nvertices = 3;
-    mesh.vertexarray = corners;
+    mesh.vertexarray = vertices;
     mesh.nfaces = 1;
     mesh.facearray = &face;
     CentreMeshMatrixwxs(&mesh);
-    PutMeshwxs(database, &mesh);
+    PutMeshwxs(database, &mesh);  // copies the mesh
 
     SaveDatabasewxs(file, database);
     ReleaseDatabasewxs(&database);
     CloseFilewxs(file);
-    return Succeeded(fileName);
+    return CheckErrors(fileName);
 }
 
-bool PrintOwnFile()
+bool PrintSample()
 {
     const KString fileName = GetTempNameInDir(nullptr, "chunks");
+    std::printf("Chunks of a sample file with one triangle:\n");
     const bool isDone = SaveTriangle(fileName) && Print(fileName, WXS_DUMP_ELEMENTS);
     KFile::Remove(fileName);
     return isDone;
@@ -86,7 +93,7 @@ int main(int argc, char** argv)
         std::fprintf(stderr, "Usage: print_chunks FILE [0|1|2]\n");
         return 1;
     }
-    const bool isDone = argc == 1 ? PrintOwnFile() : Print(argv[1], level[0] - '0');
+    const bool isDone = argc == 1 ? PrintSample() : Print(argv[1], level[0] - '0');
     ReleaseAllFileswxs();
     return isDone ? 0 : 1;
 }

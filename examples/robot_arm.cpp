@@ -1,5 +1,6 @@
-// A small robot arm: keys on its joints, where its hand is over time, and again after its base has moved.
-// Then the other kind of animation, which moves nothing by itself.
+// Animates the joints of a robot arm with keys, and prints the position of its hand over time.
+//
+// Usage: build/examples/bin/robot_arm
 
 #include <cstdio>
 
@@ -16,30 +17,29 @@ KTime Seconds(double seconds)
     return time;
 }
 
-/// Makes a node at a place that is measured from its parent.
-KZemNode* AddPart(KZemNode* parent, const char* name, const KZemVector4& place)
+/// Creates a node at a position relative to its parent.
+KZemNode* AddNode(KZemNode* parent, const char* name, const KZemVector4& position)
 {
-    KZemNode* part = KZemNode::Create(parent, name);
-    part->SetDefaultT(place);
-    return part;
+    KZemNode* node = KZemNode::Create(parent, name);
+    node->SetDefaultT(position);
+    return node;
 }
 
-/// Gives a joint an angle about one of its axes at a time, in the scene's current take.
-void KeyAngle(KZemNode* joint, const char* axis, double seconds, float degrees)
+/// Adds a key to the rotation about the Z axis, in the scene's current take.
+void AddKey(KZemNode* node, double seconds, float degrees)
 {
-    joint->mLclRotation.GetKFCurveNode(true);
-    KFCurve* curve = joint->mLclRotation.GetKFCurve(axis);
+    node->mLclRotation.GetKFCurveNode(true);  // creates the curves
+    KFCurve* curve = node->mLclRotation.GetKFCurve("Z");
     const int key = curve->KeyAdd(Seconds(seconds));
     curve->KeySetValue(key, degrees);
     curve->KeySetInterpolation(key, KFCURVE_INTERP_LINEAR);
 }
 
-void PrintPath(KZemNode* node)
+void PrintMotion(KZemNode* node)
 {
     for (double seconds = 0; seconds <= 2; seconds += 0.5) {
-        const KZemVector4 place = node->GetGlobalFromCurrentTake(Seconds(seconds)).GetT();
-        std::printf("  %.1f s: the %s is at %6.2f %6.2f %6.2f\n", seconds, node->GetName(), place.x, place.y,
-                    place.z);
+        const KZemVector4 position = node->GetGlobalFromCurrentTake(Seconds(seconds)).GetT();
+        std::printf("  %.1f s: (%.2f, %.2f, %.2f)\n", seconds, position.x, position.y, position.z);
     }
 }
 
@@ -48,44 +48,44 @@ void PrintPath(KZemNode* node)
 int main()
 {
     KZemSdkManager* manager = KZemSdkManager::Create();
-    KZemScene* scene = KZemScene::Create(manager, "Workshop");
+    KZemScene* scene = KZemScene::Create(manager, "");
+    KZemNode* base = AddNode(scene->GetRootNode(), "base", {0, 0, 0});
+    KZemNode* shoulder = AddNode(base, "shoulder", {0, 1, 0});
+    KZemNode* elbow = AddNode(shoulder, "elbow", {3, 0, 0});
+    KZemNode* hand = AddNode(elbow, "hand", {2, 0, 0});
 
-    KZemNode* base = AddPart(scene->GetRootNode(), "base", {0, 0, 0});
-    KZemNode* shoulder = AddPart(base, "shoulder", {0, 1, 0});
-    KZemNode* elbow = AddPart(shoulder, "elbow", {3, 0, 0});
-    KZemNode* hand = AddPart(elbow, "hand", {2, 0, 0});
-
-    // A take is a named clip of animation.
+    // A take is a named animation clip.
     scene->CreateTake("Lift");
     scene->SetCurrentTake("Lift");
-    KeyAngle(shoulder, "Z", 0, 0);
-    KeyAngle(shoulder, "Z", 2, 90);
-    KeyAngle(elbow, "Z", 0, 0);
-    KeyAngle(elbow, "Z", 2, -120);
+    AddKey(shoulder, 0, 0);
+    AddKey(shoulder, 2, 90);
+    AddKey(elbow, 0, 0);
+    AddKey(elbow, 2, -120);
 
-    // Whatever its keys say, the elbow stops at a right angle.
+    // Limits apply to animation too: the elbow stops at -90 degrees.
     KZemLimits& limits = elbow->GetLimits().mRotationLimits;
     limits.SetLimitMin({0, 0, -90});
     limits.SetLimitMinActive(false, false, true);
 
-    std::printf("The arm lifts:\n");
-    PrintPath(hand);
+    std::printf("Position of the hand while the arm lifts:\n");
+    PrintMotion(hand);
 
-    // All that hangs below a node follows it.
+    // The whole arm moves with its base.
     base->SetDefaultT({10, 0, 5});
-    std::printf("The same with its base at 10 0 5:\n");
-    PrintPath(hand);
+    std::printf("The same animation after moving the base to (10, 0, 5):\n");
+    PrintMotion(hand);
 
-    // Animation stacks hold layers of curves, for hosts that mix them in their own way. Nodes go by takes
-    // alone.
-    KZemAnimStack* stack = KZemAnimStack::Create(scene, "Tremble");
+    // Animation stacks and their layers are stored in native files, but they don't move nodes. Your program
+    // can evaluate their curves and blend them as it likes.
+    KZemAnimStack* stack = KZemAnimStack::Create(scene, "Vibration");
     KZemAnimLayer* layer = KZemAnimLayer::Create(stack, "Motor");
     auto* curve = shoulder->mLclRotation.GetCurve<KZemAnimCurveKFCurve>(layer, "Z", true);
     curve->KeySet(0, Seconds(0), 0, KFCURVE_INTERP_LINEAR, KFCURVE_TAN_AUTO);
     curve->KeySet(1, Seconds(2), 4, KFCURVE_INTERP_LINEAR, KFCURVE_TAN_AUTO);
-    std::printf("At 1 s, layer %s has %g degrees for the %s, which stands at the %g of its take.\n",
-                layer->GetName(), curve->Evaluate(Seconds(1)), shoulder->GetName(),
+    std::printf("Rotation of the shoulder at 1 s:\n");
+    std::printf("  %g degrees in the take, which moves the arm\n",
                 shoulder->GetLocalRFromCurrentTake(Seconds(1)).z);
+    std::printf("  %g degrees in the animation layer, which is only stored\n", curve->Evaluate(Seconds(1)));
 
     manager->Destroy();
     return 0;

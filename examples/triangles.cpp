@@ -1,7 +1,9 @@
-// triangles [FILE]: what a renderer asks of a scene: triangles in the world, with their colours and pictures,
-// and where the cameras look.
+// Prints what a renderer needs: the triangles of a scene in world space, with their materials, textures and
+// UVs, and the position and direction of its cameras.
 //
-// Without a file, it shows a wall of the program's own.
+// Usage: build/examples/bin/triangles [FILE]
+//
+// Without a file, the program prints a sample scene.
 
 #include <cstdio>
 
@@ -11,104 +13,119 @@ using namespace zemsdk_vq_infra;
 
 namespace {
 
-/// Works with materials of any shading model. Some have no such colour.
 void PrintMaterial(const KZemSurfaceMaterial* material)
 {
-    zemVectorTemplate3<double> color(1, 1, 1);
-    if (material) material->FindProperty(KZemSurfaceMaterial::sDiffuse).Get(&color, eZemVector3);
-    std::printf("  %s, colour %g %g %g", material ? material->GetName() : "no material", color[0], color[1],
-                color[2]);
-    const KZemTexture* texture = material ? KZemFindDiffuseTexture(*material) : nullptr;
-    if (texture) std::printf(", picture %s", KZemFindTextureFile(*texture).Buffer());
+    if (!material) {
+        std::printf("  No material\n");
+        return;
+    }
+    std::printf("  Material %s", material->GetName());
+    // Some materials have no diffuse color.
+    const auto color = KZemFindValue<zemVectorTemplate3<double>>(*material, KZemSurfaceMaterial::sDiffuse);
+    const double factor = KZemFindValue<double>(*material, KZemSurfaceMaterial::sDiffuseFactor).value_or(1);
+    if (color) {
+        std::printf(", color (%g, %g, %g)", factor * (*color)[0], factor * (*color)[1], factor * (*color)[2]);
+    }
+    const KZemTexture* texture = KZemFindDiffuseTexture(*material);
+    if (texture) std::printf(", texture %s", KZemFindTextureFile(*texture).Buffer());
     std::printf("\n");
 }
 
 void PrintTriangles(KZemNode& node)
 {
-    // A copy of the mesh, surface or patch, which leaves the scene as it is.
+    // Makes a triangulated copy of the node's mesh, NURBS surface or patch, deformed by its morph targets and
+    // its skin. The scene doesn't change.
     KZemExportMesh::KOptions options;
     options.mTriangulate = options.mBakeOffset = options.mDeform = options.mTurnForWorld = true;
     const KZemExportMesh geometry(node, options);
     const KZemMesh* mesh = geometry.GetMesh();
     if (!mesh) return;
-    std::printf("%s has %d triangles\n", node.GetName(), mesh->GetPolygonCount());
+    std::printf("Node %s: %d triangles\n", node.GetName(), mesh->GetPolygonCount());
 
     const KZemXMatrix world = node.GetGlobalFromDefaultTake();
     const auto uvs = geometry.ReadUVs();
     const auto materials = geometry.ReadMaterials();
-    const KZemSurfaceMaterial* last = nullptr;
-    for (int i = 0; i < mesh->GetPolygonCount(); ++i) {
-        const KZemSurfaceMaterial* material = materials.Get(geometry.GetCorner(i, 0));
-        if (i == 0 || material != last) PrintMaterial(material);
-        last = material;
-        std::printf("   ");
-        for (int j = 0; j < 3; ++j) {
-            const KZemCorner corner = geometry.GetCorner(i, j);
+    const KZemSurfaceMaterial* previous = nullptr;
+    for (int triangle = 0; triangle < mesh->GetPolygonCount(); ++triangle) {
+        const KZemSurfaceMaterial* material = materials.Get(geometry.GetCorner(triangle, 0));
+        if (triangle == 0 || material != previous) PrintMaterial(material);
+        previous = material;
+        std::printf("    Triangle %d:", triangle);
+        for (int i = 0; i < 3; ++i) {
+            const KZemCorner corner = geometry.GetCorner(triangle, i);
             const KZemVector4 point = world.MultT(mesh->GetControlPoints()[corner.mControlPoint]);
             const KZemVector2 uv = uvs.Get(corner);
-            std::printf(" (%g %g %g, UV %g %g)", point.x, point.y, point.z, uv.x, uv.y);
+            std::printf(" (%g, %g, %g) UV (%g, %g)%s", point.x, point.y, point.z, uv.x, uv.y,
+                        i < 2 ? "," : "\n");
         }
-        std::printf("\n");
     }
 }
 
 void PrintCamera(KZemNode& node)
 {
     if (!node.GetCamera()) return;
-    // The last argument lets the node turn to what it aims at. Cameras look along their X axis.
+    // With `true`, the node rotates toward its target. Cameras look along the X axis of their node.
     const KZemXMatrix world = node.GetGlobalFromDefaultTake(KZemNode::eSourceSet, true);
-    const KZemVector4 place = world.GetT(), ahead = world.MultT({1, 0, 0}) - place;
-    std::printf("%s at %g %g %g looks along %g %g %g\n", node.GetName(), place.x, place.y, place.z, ahead.x,
-                ahead.y, ahead.z);
+    const KZemVector4 position = world.GetT(), direction = world.GetRow(0);
+    std::printf("Camera %s: position (%g, %g, %g), direction (%g, %g, %g)\n", node.GetName(), position.x,
+                position.y, position.z, direction.x, direction.y, direction.z);
 }
 
-/// Two squares side by side, a red one and one with a picture.
-void BuildWall(KZemScene* scene)
+/// Creates a wall of two squares, the left one red and the right one with a texture, and a camera in front.
+void BuildSample(KZemScene* scene)
 {
     KZemNode* node = KZemNode::Create(scene->GetRootNode(), "wall");
     KZemSurfaceLambert* paint = KZemSurfaceLambert::Create(scene, "paint");
     paint->GetDiffuseColor().Set({1, 0, 0});
     KZemSurfacePhong* bricks = KZemSurfacePhong::Create(scene, "bricks");
-    KZemTexture* picture = KZemTexture::Create(scene, "picture");
-    picture->SetFileName("/pictures/bricks.tif");
-    bricks->GetDiffuseColor().ConnectSrcObject(picture);
+    KZemTexture* texture = KZemTexture::Create(scene, "bricks");
+    texture->SetFileName("/textures/bricks.tif");
+    bricks->GetDiffuseColor().ConnectSrcObject(texture);
+    const int materialIndices[] = {node->AddMaterial(paint), node->AddMaterial(bricks)};
 
-    // Polygons name materials by their places in the node's list.
-    const int paintIndex = node->AddMaterial(paint), bricksIndex = node->AddMaterial(bricks);
     KZemMesh* mesh = KZemMesh::Create(scene, "wall");
     node->SetNodeAttribute(mesh);
     mesh->InitControlPoints(6);
     for (int i = 0; i < 6; ++i) mesh->SetControlPointAt({double(i % 3), double(i / 3), 0}, i);
-    mesh->InitMaterialIndices(KZemLayerElement::eByPolygon);
-    mesh->InitTextureUV(0);
-    mesh->InitTextureUVIndices(KZemLayerElement::eByPolygonVertex);
     for (const KZemVector2& uv :
          {KZemVector2(0, 0), KZemVector2(1, 0), KZemVector2(1, 1), KZemVector2(0, 1)}) {
         mesh->AddTextureUV(uv);
     }
     for (int square = 0; square < 2; ++square) {
-        mesh->BeginPolygon(square == 0 ? paintIndex : bricksIndex);
+        mesh->BeginPolygon(materialIndices[square]);
         const int points[] = {square, square + 1, square + 4, square + 3};
-        for (int i = 0; i < 4; ++i) mesh->AddPolygon(points[i], i);
+        for (int i = 0; i < 4; ++i) mesh->AddPolygon(points[i], i);  // control point, UV
         mesh->EndPolygon();
     }
 
-    KZemNode* camera = KZemNode::Create(scene->GetRootNode(), "camera");
-    camera->SetNodeAttribute(KZemCamera::Create(scene, "camera"));
+    KZemNode* camera = KZemNode::Create(scene->GetRootNode(), "front view");
+    camera->SetNodeAttribute(KZemCamera::Create(scene, "front view"));
     camera->SetDefaultT({0, 0, 10});
     camera->SetTarget(node);
 }
 
-bool Load(KZemScene* scene, const char* fileName)
+/// Prints what went wrong or was left out.
+void Report(const KZemIO& io, const char* fileName)
 {
-    KZemSdkManager* manager = scene->GetZemSdkManager();
+    KString message;
+    io.GetMessage(message);
+    if (message.IsEmpty()) message = io.GetLastErrorString();
+    if (!message.IsEmpty()) std::fprintf(stderr, "%s:\n%s\n", fileName, message.Buffer());
+}
+
+/// Returns null if the file can't be read.
+KZemScene* Load(KZemSdkManager* manager, const char* fileName)
+{
+    KZemScene* scene = KZemScene::Create(manager, "");
     KZemImporter* importer = KZemImporter::Create(manager, "");
     int format = importer->GetFileFormat();
     manager->GetIOPluginRegistry()->DetectFileFormat(fileName, format);
     importer->SetFileFormat(format);
-    if (importer->Initialize(fileName) && importer->Import(scene)) return true;
-    std::fprintf(stderr, "%s: %s\n", fileName, importer->GetLastErrorString());
-    return false;
+    const bool isRead = importer->Initialize(fileName) && importer->Import(scene);
+    Report(*importer, fileName);
+    importer->Destroy();
+    if (!isRead) scene->Destroy();
+    return isRead ? scene : nullptr;
 }
 
 }  // namespace
@@ -116,17 +133,17 @@ bool Load(KZemScene* scene, const char* fileName)
 int main(int argc, char** argv)
 {
     KZemSdkManager* manager = KZemSdkManager::Create();
-    KZemScene* scene = KZemScene::Create(manager, "");
-    bool isLoaded = true;
+    KZemScene* scene = nullptr;
     if (argc > 1) {
-        isLoaded = Load(scene, argv[1]);
+        scene = Load(manager, argv[1]);
     } else {
-        BuildWall(scene);
+        scene = KZemScene::Create(manager, "");
+        BuildSample(scene);
     }
-    for (int i = 0; isLoaded && i < scene->GetNodeCount(); ++i) {
+    for (int i = 0; scene && i < scene->GetNodeCount(); ++i) {
         PrintTriangles(*scene->GetNode(i));
         PrintCamera(*scene->GetNode(i));
     }
     manager->Destroy();
-    return isLoaded ? 0 : 1;
+    return scene ? 0 : 1;
 }

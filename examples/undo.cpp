@@ -1,4 +1,7 @@
-// A lamp is moved and loses its bulb, and then stands as before: undo by a copy that waits outside the scene.
+// Undoes changes to a node: copies the node with its children before the changes, and puts the copy back
+// afterwards.
+//
+// Usage: build/examples/bin/undo
 
 #include <cstdio>
 
@@ -8,32 +11,34 @@ using namespace zemsdk_vq_infra;
 
 namespace {
 
-/// Adds an object and what is its own: children, attributes, skins and shapes. The copy shares all else with
-/// its original: materials, the bones of skins, and what a node aims at.
-void AddOwn(KZemCloneManager::CloneSet& group, KZemObject* object)
+/// Adds an object to the set of objects to clone, with its children, attributes, skins and morph targets.
+/// Materials and the bones of skins aren't added: the clones use those of the originals.
+void AddWithParts(KZemCloneManager::CloneSet& objects, KZemObject* object)
 {
     const int policy = KZemCloneManager::eConnectToClones | KZemCloneManager::eConnectToOriginals;
-    const bool isNew = group.Insert(object, {policy, 0, KZemObject::eDeepClone}).mSecond;
+    const bool isNew = objects.Insert(object, {policy, 0, KZemObject::eDeepClone}).mSecond;
     for (int i = 0; isNew && i < object->GetSrcObjectCount(); ++i) {
         KZemObject* source = object->GetSrcObject(i);
         const bool isBone = KZemCheckedCast<KZemNode>(source) && !KZemCheckedCast<KZemNode>(object);
-        if (!isBone && !KZemCheckedCast<KZemSurfaceMaterial>(source)) AddOwn(group, source);
+        if (!isBone && !KZemCheckedCast<KZemSurfaceMaterial>(source)) AddWithParts(objects, source);
     }
 }
 
-/// Without a container, the copy is in no scene and in no file. A step that is no longer needed ends with
-/// `Destroy(true)`.
-KZemNode* Keep(KZemNode* node)
+/// Returns a copy of a node and its children. The copy isn't part of the scene, so it isn't saved. If you
+/// don't need it anymore, call its `Destroy(true)`.
+KZemNode* CopyNode(KZemNode* node)
 {
-    KZemCloneManager::CloneSet group;
-    AddOwn(group, node);
-    KZemCloneManager().Clone(group, nullptr);
-    return KZemCheckedCast<KZemNode>(group.Find(node)->GetValue().mClone);
+    KZemCloneManager::CloneSet objects;
+    AddWithParts(objects, node);
+    KZemCloneManager().Clone(objects, nullptr);
+    return KZemCheckedCast<KZemNode>(objects.Find(node)->GetValue().mClone);
 }
 
-/// The copy takes the node's place, as the last child. What aimed at the node, or was moved by it as a bone,
-/// has to be told of the copy. Shapes of the old mesh stay in the scene, since no mesh owns them.
-void Restore(KZemNode* node, KZemNode* copy)
+/// Destroys a node and adds its copy to the same parent, as the last child.
+///
+/// If other nodes aim at the node, or a skin uses it as a bone, connect them to the copy yourself. The morph
+/// targets of a destroyed mesh stay in the scene.
+void ReplaceNode(KZemNode* node, KZemNode* copy)
 {
     node->GetParent()->AddChild(copy);
     node->Destroy(true);
@@ -42,11 +47,11 @@ void Restore(KZemNode* node, KZemNode* copy)
 void Print(KZemScene* scene, const char* title)
 {
     std::printf("%s:\n", title);
-    for (int i = 1; i < scene->GetNodeCount(); ++i) {
+    for (int i = 1; i < scene->GetNodeCount(); ++i) {  // 0 is the root node
         KZemNode* node = scene->GetNode(i);
-        const KZemVector4 place = node->GetGlobalFromDefaultTake().GetT();
-        std::printf("  %s at %g %g %g", node->GetName(), place.x, place.y, place.z);
-        if (node->GetTarget()) std::printf(", aims at the %s", node->GetTarget()->GetName());
+        const KZemVector4 position = node->GetGlobalFromDefaultTake().GetT();
+        std::printf("  %s at (%g, %g, %g)", node->GetName(), position.x, position.y, position.z);
+        if (node->GetTarget()) std::printf(", aimed at the %s", node->GetTarget()->GetName());
         std::printf("\n");
     }
 }
@@ -56,7 +61,7 @@ void Print(KZemScene* scene, const char* title)
 int main()
 {
     KZemSdkManager* manager = KZemSdkManager::Create();
-    KZemScene* scene = KZemScene::Create(manager, "Desk");
+    KZemScene* scene = KZemScene::Create(manager, "");
     KZemNode* book = KZemNode::Create(scene->GetRootNode(), "book");
     KZemNode* lamp = KZemNode::Create(scene->GetRootNode(), "lamp");
     lamp->SetDefaultT({30, 0, 0});
@@ -64,16 +69,16 @@ int main()
     KZemNode* bulb = KZemNode::Create(lamp, "bulb");
     bulb->SetDefaultT({0, 40, 0});
     bulb->SetNodeAttribute(KZemLight::Create(scene, "bulb"));
-    Print(scene, "The desk");
+    Print(scene, "Original scene");
 
-    KZemNode* copy = Keep(lamp);
+    KZemNode* copy = CopyNode(lamp);
     lamp->SetDefaultT({80, 0, 0});
     lamp->SetTarget(nullptr);
     bulb->Destroy();
-    Print(scene, "Changed");
+    Print(scene, "After moving the lamp, and removing its target and its bulb");
 
-    Restore(lamp, copy);
-    Print(scene, "Taken back");
+    ReplaceNode(lamp, copy);
+    Print(scene, "After undoing these changes");
 
     manager->Destroy();
     return 0;

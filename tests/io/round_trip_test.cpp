@@ -184,6 +184,8 @@ TEST_F(RoundTrip, AListenerMayDestroyWhatIsBeingSaved)
         KZemNode* mast = root->FindChild("Mast", false);
         KZemNode* flag = KZemNode::Create(root, "Flag");
         const int count = root->GetChildCount();
+        // The save sets the property "RotationPivot".
+        mast->SetRotationPivot(KZemNode::eSourceSet, {1, 2, 3});
         Destroyer destroyer(*mast, victim == std::string("Mast") ? *mast : *flag);
         EXPECT_TRUE(Export(kAscii7));
         EXPECT_NE(folder.Read("a.zem").find("Model::" + std::string(victim)), std::string::npos);
@@ -196,6 +198,8 @@ TEST_F(RoundTrip, AListenerMayDestroyWhatAWriterWritesForAHost)
 {
     for (const int format : {kAscii6, kAscii7}) {
         KZemNode* boat = KZemNode::Create(scene->GetRootNode(), "Boat");
+        // The writer sets the property "RotationPivot".
+        boat->SetRotationPivot(KZemNode::eSourceSet, {1, 2, 3});
         Destroyer destroyer(*boat, *boat);
         const std::unique_ptr<KZemWriter> writer(
             manager->GetIOPluginRegistry()->CreateWriter(*manager, *exporter, format));

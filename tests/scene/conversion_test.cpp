@@ -255,6 +255,38 @@ TEST_F(Conversion, WhatObjectsSayOfTheWorldFollows)
                         KZemXMatrix({0.01, -0.03, 0.02}, {90, 0, 0}, {1, 1, 1}), 1e-9));
 }
 
+TEST_F(Conversion, CamerasShowTheSameImageAfterwards)
+{
+    KZemNode* const parent = Add(root);
+    parent->SetDefaultS({10, 10, 10});
+    KZemCamera* const camera = KZemCamera::Create(scene, "");
+    KZemNode* const eye = Add(parent, camera);
+    eye->SetDefaultT({0, 0, 50});
+    eye->SetDefaultR({0, 90, 0});
+    camera->OrthoZoom.Set(100);
+    KZemNode* const seen = Add(root);
+    seen->SetDefaultT({60, 30, 0});
+    const auto project = [&](int type) {
+        camera->CameraProjectionType.Set(type);
+        KZemXMatrix world = eye->GetGlobalFromDefaultTake();
+        for (int row = 0; row < 3; ++row) {
+            const double length = world.GetRow(row).Length();
+            for (int i = 0; i < 3; ++i) world[row][i] /= length;
+        }
+        return camera->ComputeWorldToScreen(640, 480, world.Inverse())
+            .MultNormalize(seen->GetGlobalFromDefaultTake().GetT());
+    };
+    const KZemVector4 before[] = {project(KZemCamera::ePerspective), project(KZemCamera::eOrthogonal)};
+    const std::function<void()> conversions[] = {[&] { Unit::m.ConvertScene(scene); },
+                                                 [&] { Axes::DirectX.ConvertScene(scene); },
+                                                 [&] { Unit::Inch.ConvertScene(scene); }};
+    for (const auto& convert : conversions) {
+        convert();
+        for (const int type : {KZemCamera::ePerspective, KZemCamera::eOrthogonal})
+            EXPECT_LT(project(type).Distance(before[type]), 1e-9) << type << ", " << &convert - conversions;
+    }
+}
+
 /// Their first places count in centimetres with Y up, in whatever scene they are made.
 TEST_F(Conversion, ProducerCamerasFollowOnceTheyHaveMoved)
 {

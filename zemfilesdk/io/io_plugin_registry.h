@@ -27,7 +27,9 @@ public:
     /// The texts of the answers aren't copied: they outlive the registry.
     using ReaderInfoFunction = void* (*)(KZemReader::KInfoRequest request, int subID);
     using WriterInfoFunction = void* (*)(KZemWriter::KInfoRequest request, int subID);
-    /// Adds the format's options. It is called once for each sub-format.
+    /// Adds the format's options to the settings. Registering a format doesn't call this function: pass
+    /// `KZemIOSettings::IOSettingsRef()` to `FillIOSettingsForReadersRegistered` or
+    /// `FillIOSettingsForWritersRegistered` afterwards, which call it once for each sub-format.
     using FillSettingsFunction = void (*)(KZemIOSettings& settings);
 
     /// Holds the library's own formats.
@@ -42,9 +44,11 @@ public:
                         int& registeredCount, FillSettingsFunction fill = nullptr);
     void RegisterWriter(CreateWriterFunction create, WriterInfoFunction info, int& firstPluginID,
                         int& registeredCount, FillSettingsFunction fill = nullptr);
-    /// From a library that exports "CreateReader" and "GetInfoReader". It stays loaded.
+    /// Registers the reader of a shared library, which stays loaded. The library exports the functions
+    /// "CreateReader" and "GetInfoReader" as `extern "C"`. If either is missing, nothing is registered.
     void RegisterReader(const char* pluginPath, int& firstPluginID, int& registeredCount);
-    /// From a library that exports "CreateWriter" and "GetInfoWriter". It stays loaded.
+    /// Registers the writer of a shared library, which stays loaded. The library exports the functions
+    /// "CreateWriter" and "GetInfoWriter" as `extern "C"`. If either is missing, nothing is registered.
     void RegisterWriter(const char* pluginPath, int& firstPluginID, int& registeredCount);
 
     int GetReaderFormatCount() const;
@@ -79,6 +83,9 @@ public:
     /// The caller deletes the result. Null when the format can't make one.
     KZemReader* CreateReader(KZemSdkManager& manager, KZemImporter& importer, int id) const;
     KZemWriter* CreateWriter(KZemSdkManager& manager, KZemExporter& exporter, int id) const;
+
+    // Add the options of all registered formats. Existing options of the library's own formats keep their
+    // values, those of other formats can get their defaults back.
 
     void FillIOSettingsForReadersRegistered(KZemIOSettings& settings) const;
     void FillIOSettingsForWritersRegistered(KZemIOSettings& settings) const;

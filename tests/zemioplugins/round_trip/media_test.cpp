@@ -17,6 +17,7 @@
 #include "zemfilesdk/io/asset_writer.h"
 #include "zemfilesdk/io/exporter.h"
 #include "zemfilesdk/io/importer.h"
+#include "zemfilesdk/io/io_plugin_registry.h"
 #include "zemfilesdk/io/io_settings.h"
 #include "zemfilesdk/platform/files.h"
 #include "zemfilesdk/scene/node.h"
@@ -465,6 +466,30 @@ TEST_F(Media, EachFileThatIsntPackedIsNamed)
                            "The file \"" + folder / "gone.png\" wasn't embedded: it wasn't found.\n")
                               .c_str()));
         EXPECT_THAT(exporter->GetLastErrorString(), HasSubstr("gone.png"));
+    }
+}
+
+TEST_F(Media, AMissingImageOfAnImportedSceneIsReportedByItsNameInThatFile)
+{
+    folder.Write("in/house.mtl", "newmtl wall\nmap_Kd maps/bricks.png\n");
+    const std::string house =
+        folder.Write("in/house.obj", "mtllib house.mtl\nv 0 0 0\nv 1 0 0\nv 0 1 0\nvt 0 0\n"
+                                     "usemtl wall\nf 1/1 2/1 3/1\n");
+    fs::create_directory(folder / "out");
+    for (const EForm form : {eBinary6, eBinary, eText}) {
+        TestScene opened;
+        KZemImporter* importer = KZemImporter::Create(opened.mManager.get(), "");
+        importer->SetFileFormat(opened.mManager->GetIOPluginRegistry()->FindReaderIDByExtension("obj"));
+        ASSERT_TRUE(importer->Initialize(house.c_str()) && importer->Import(opened.mScene));
+
+        KZemIOSettings::IOSettingsRef().SetBoolProp("Export|AdvOptGrp|Zem|EMBEDDED", true);
+        KZemExporter* exporter = KZemExporter::Create(opened.mManager.get(), "");
+        exporter->SetFileFormat(form);
+        ASSERT_TRUE(exporter->Initialize((folder / "out/house.zem").c_str()) &&
+                    exporter->Export(opened.mScene));
+        KString message;
+        exporter->GetMessage(message);
+        EXPECT_STREQ(message, "The file \"maps/bricks.png\" wasn't embedded: it wasn't found.\n") << form;
     }
 }
 

@@ -93,9 +93,10 @@ public:
     /// for a reference that the file doesn't list: bodies ask this, never `KZemObject::GetReferenceTo`.
     virtual KZemObject* GetWrittenReference(const KZemObject& object) const = 0;
 
-    /// For a file that was to travel within this one and doesn't: the error tells that something was left
-    /// out, and writers name the file in their message, once.
-    virtual void ReportLeftOut(const KString& path);
+    /// Reports that the file at `path` couldn't be embedded: sets the error, and adds a line about the file
+    /// to the message of the writer. Later calls for the same path add no further lines. If the file doesn't
+    /// exist, the line contains `name` instead of the path.
+    virtual void ReportLeftOut(const KString& path, const KString& name);
 
     /// The node whose materials and textures the indices of a geometry count, or null.
     virtual KZemNode* GetIndexedNode(const KZemNodeAttribute& geometry) const = 0;

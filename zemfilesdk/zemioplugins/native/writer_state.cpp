@@ -221,16 +221,16 @@ bool KWriterState::CheckFileIntegrity()
     return CheckWrittenFile(*mFile, mError);
 }
 
-void KWriterState::ReportLeftOut(const KString& path)
+void KWriterState::ReportLeftOut(const KString& path, const KString& name)
 {
     // What names no file has none to leave out.
     if (path.IsEmpty() || !mLeftOut.insert(path.Buffer()).second) return;
-    ObjectWriteForm::ReportLeftOut(path);
+    ObjectWriteForm::ReportLeftOut(path, name);
     // Nothing is saved, and this is the least of it.
     if (mFile->GetLastErrorID() != KZem::eNoError) return;
-    KString text = KString("The file \"") + path + "\" wasn't embedded: ";
     platform::FileStatus status;
     const bool isFound = platform::IsRegularFile(path.Buffer()) && platform::GetStatus(path.Buffer(), status);
+    KString text = KString("The file \"") + (isFound ? path : name) + "\" wasn't embedded: ";
     if (isFound && int64_t(status.size) + kRoomForHeads > mFile->GetRoomLeft()) {
         text += "the scene file would exceed 2 GB.";
     } else {

@@ -64,7 +64,8 @@ bool KZemWriterZem6Impl::WriteContainers(KZemDocument& document)
         // A template that is missing leaves an empty record: readers count on the order.
         const native::KWriteRecord content(*mFile, "Content");
         if (mFile->FieldWriteEmbeddedFile(path, path)) return;
-        ReportLeftOut(path.IsEmpty() ? name : path);
+        const KString& place = path.IsEmpty() ? name : path;
+        ReportLeftOut(place, place);
         isWhole = false;
     };
     ForMembersByDepth<KZemContainer>(document, [&](KZemContainer& container) {

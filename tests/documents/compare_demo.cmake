@@ -1,6 +1,6 @@
 execute_process(COMMAND ${DEMO} RESULT_VARIABLE result OUTPUT_VARIABLE output)
 file(READ ${README} text)
-string(FIND "${text}" "\n${output}" place)
-if(result OR place EQUAL -1)
+string(FIND "${text}" "\n${output}" position)
+if(result OR position EQUAL -1)
     message(FATAL_ERROR "The README doesn't show what this prints:\n${output}")
 endif()
