@@ -525,6 +525,22 @@ TEST_F(Media, ATextFileThatHoldsNoMediaNamesTheOneThatIsShown)
     EXPECT_EQ(BytesOf(Find<KZemTexture>(last, "wood")->GetFileName()), "as packed");
 }
 
+TEST_F(Media, TextFilesOfVersion6ReportThatTheyCantEmbedImages)
+{
+    const auto save = [&] {
+        KZemIOSettings::IOSettingsRef().SetBoolProp("Export|AdvOptGrp|Zem|EMBEDDED", true);
+        KZemExporter* exporter = KZemExporter::Create(testScene.mManager.get(), "");
+        exporter->SetFileFormat(eText6);
+        EXPECT_TRUE(exporter->Initialize(name.c_str()) && exporter->Export(testScene.mScene));
+        KString message;
+        exporter->GetMessage(message);
+        return std::string(message.Buffer());
+    };
+    EXPECT_EQ(save(), "");
+    AddTexture("wood", folder.Write("wood.png", "planks"));
+    EXPECT_THAT(save(), HasSubstr("weren't embedded"));
+}
+
 TEST_F(Media, SkippedPropertiesKeepTheirFiles)
 {
     KZemIOSettings::IOSettingsRef().SetStringProp("Export|AdvOptGrp|Zem|Embedded_Skipped_Properties",

@@ -104,6 +104,15 @@ TEST_F(WxsMaterialWriter, EachTextureFileHasACopyOfItsOwnUnderAShortName)
                 Not(HasSubstr("\"wood.jpg\" is too long.\nTexture filename changed to: \"wood.jpg\"")));
 }
 
+TEST_F(WxsMaterialWriter, ExportingAgainWhileTheFileIsOpenReusesTheCopiesOfImages)
+{
+    AddTextured({MakeTexture("maps/wood.png")});
+    Travel();  // the imported scene stays open, and its texture uses the copy
+    Write();
+    EXPECT_EQ(Looks("node0")[0], "0 wood.png");
+    EXPECT_FALSE(std::filesystem::exists(folder / "wood1.png"));
+}
+
 TEST_F(WxsMaterialWriter, ATextureFileThatCantBeCopiedIsTold)
 {
     folder.Write("folder.png/file");

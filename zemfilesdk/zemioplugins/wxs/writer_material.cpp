@@ -171,11 +171,15 @@ const std::string& GetName(KState& state, const char* path)
     });
 }
 
-/// A texture that lies beside the output keeps its name: that of another one would pass for its copy.
+/// Reserves the file names of the scene's images that are already in the output's folder. Otherwise, an equal
+/// image from another folder could take such a name, and the image would be copied under a new one.
 void ReserveNames(KState& state, const KZemSdkManager& manager)
 {
     constexpr const KZemTexture* kTextures = nullptr;
     for (int i = 0; const KZemTexture* texture = manager.GetSrcObject(kTextures, i); ++i) {
+        // Another scene can be an import of the file that is now written again: its images are the copies.
+        const KZemDocument* document = texture->GetDocument();
+        if (state.scene && document && document != state.scene) continue;
         const KString path = KZemFindTextureFile(*texture);
         const std::string name = ExtractFileName(path).Buffer();
         if (name.empty() || name.size() > kMaxFileNameLength) continue;
