@@ -22,6 +22,7 @@
 #include "zemfilesdk/scene/global_settings.h"
 #include "zemfilesdk/scene/node.h"
 #include "zemfilesdk/scene/scene.h"
+#include "zemfilesdk/shading/images/video.h"
 
 using namespace scripted;
 
@@ -118,6 +119,14 @@ private:
     KZemObject* mVictim;
 };
 
+/// Creates a video that has only a relative file name. Native writers set the other one.
+KZemVideo* CreateVideoThatASaveChanges(KZemScene& scene, const char* name)
+{
+    KZemVideo* video = KZemVideo::Create(&scene, name);
+    video->SetRelativeFileName("flag.png");
+    return video;
+}
+
 /// Moves a node when a save begins, as a plug-in may, and has a second one follow each change of the first.
 class Mover : public kzemevents::KZemListener {
 public:
@@ -179,35 +188,30 @@ TEST_F(RoundTrip, ASceneThatIsGoneWhenASaveOrAReadBeginsFailsIt)
 
 TEST_F(RoundTrip, AListenerMayDestroyWhatIsBeingSaved)
 {
-    KZemNode* root = scene->GetRootNode();
-    for (const char* victim : {"Mast", "Flag"}) {
-        KZemNode* mast = root->FindChild("Mast", false);
-        KZemNode* flag = KZemNode::Create(root, "Flag");
-        const int count = root->GetChildCount();
-        // The save sets the property "RotationPivot".
-        mast->SetRotationPivot(KZemNode::eSourceSet, {1, 2, 3});
-        Destroyer destroyer(*mast, victim == std::string("Mast") ? *mast : *flag);
+    for (const char* victim : {"Video::Flag", "Model::Mast"}) {
+        KZemVideo* flag = CreateVideoThatASaveChanges(*scene, "Flag");
+        KZemObject* mast = scene->GetRootNode()->FindChild("Mast", false);
+        const KZemWeakPointer<KZemObject> watched(victim == std::string("Model::Mast") ? mast : flag);
+        const Destroyer destroyer(*flag, *watched.Get());
         EXPECT_TRUE(Export(kAscii7));
-        EXPECT_NE(folder.Read("a.zem").find("Model::" + std::string(victim)), std::string::npos);
-        EXPECT_EQ(root->GetChildCount(), count - 1);
-        KZemNode::Create(root, "Mast");
+        EXPECT_NE(folder.Read("a.zem").find(victim), std::string::npos);
+        EXPECT_EQ(watched.Get(), nullptr) << victim;
     }
 }
 
 TEST_F(RoundTrip, AListenerMayDestroyWhatAWriterWritesForAHost)
 {
     for (const int format : {kAscii6, kAscii7}) {
-        KZemNode* boat = KZemNode::Create(scene->GetRootNode(), "Boat");
-        // The writer sets the property "RotationPivot".
-        boat->SetRotationPivot(KZemNode::eSourceSet, {1, 2, 3});
-        Destroyer destroyer(*boat, *boat);
+        KZemVideo* flag = CreateVideoThatASaveChanges(*scene, "Flag");
+        const KZemWeakPointer<KZemObject> watched(flag);
+        const Destroyer destroyer(*flag, *flag);
         const std::unique_ptr<KZemWriter> writer(
             manager->GetIOPluginRegistry()->CreateWriter(*manager, *exporter, format));
         ASSERT_TRUE(writer->FileCreate(name.c_str()));
         EXPECT_TRUE(writer->Write(scene, writer->GetWriteOptions()));
         EXPECT_TRUE(writer->FileClose());
-        EXPECT_NE(folder.Read("a.zem").find("Model::Boat"), std::string::npos);
-        EXPECT_EQ(scene->GetRootNode()->FindChild("Boat", false), nullptr);
+        EXPECT_NE(folder.Read("a.zem").find("Video::Flag"), std::string::npos);
+        EXPECT_EQ(watched.Get(), nullptr);
     }
 }
 

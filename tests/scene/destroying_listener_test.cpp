@@ -645,6 +645,8 @@ TEST_F(DestroyingListener, ExportsDontUseADestroyedScene)
     const TemporaryFolder folder;
     const KZemIOPluginRegistry& registry = *manager->GetIOPluginRegistry();
     FillScene();
+    // Native writers set the other file name of the video.
+    KZemVideo::Create(scene, "")->SetRelativeFileName("flag.png");
 
     for (int format = 0; format < registry.GetWriterFormatCount(); ++format) {
         const std::string path = folder / (std::string("a.") + registry.GetWriterFormatExtension(format));

@@ -13,8 +13,4 @@ bool KZemSetIfChanged(KZemTypedProperty<T>& property, const T& value)
     return KZemSetIfChanged(property, &value, KZemTypeOf<T>::value);
 }
 
-/// Sets a property without telling listeners, and without changing the update id of its object. Only for
-/// values that a save needs and that are no edit.
-bool KZemSetSilently(KZemProperty& property, const void* value, EZemType type);
-
 }  // namespace zemsdk_vq_infra

@@ -28,6 +28,7 @@
 #include "zemfilesdk/shading/images/tiff_media.h"
 #include "zemfilesdk/shading/images/video.h"
 #include "zemfilesdk/shading/materials/texture.h"
+#include "zemfilesdk/zemioplugins/native/on_exit_p.h"
 
 using namespace zemsdk_vq_infra;
 using testing::HasSubstr;
@@ -476,6 +477,10 @@ TEST_F(Media, AMissingImageOfAnImportedSceneIsReportedByItsNameInThatFile)
         folder.Write("in/house.obj", "mtllib house.mtl\nv 0 0 0\nv 1 0 0\nv 0 1 0\nvt 0 0\n"
                                      "usemtl wall\nf 1/1 2/1 3/1\n");
     fs::create_directory(folder / "out");
+    // The scene doesn't mean this file, although its relative name is the same.
+    folder.Write("current/maps/bricks.png");
+    const native::KOnExit restoreFolder([before = fs::current_path()] { fs::current_path(before); });
+    fs::current_path(folder / "current");
     for (const EForm form : {eBinary6, eBinary, eText}) {
         TestScene opened;
         KZemImporter* importer = KZemImporter::Create(opened.mManager.get(), "");

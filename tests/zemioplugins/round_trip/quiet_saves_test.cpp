@@ -56,13 +56,12 @@ TEST(QuietSaves, SavingNewNodesForTheFirstTimeIsNoEdit)
     const TemporaryFolder folder;
     for (const EForm form : {eBinary6, eText6, eBinary, eText, eBinary5}) {
         TestScene made;
-        const KZemNode* node = KZemNode::Create(made.mScene->GetRootNode(), "node");
-        Editor editor(*made.mScene);
-        const int updateId = node->GetUpdateId();
+        KZemNode* node = KZemNode::Create(made.mScene->GetRootNode(), "node");
+        node->SetRotationPivot(KZemNode::eSourceSet, {1, 2, 3});
+        const Editor editor(*made.mScene);
         ASSERT_EQ(made.Save(folder / "scene.zem", form), "");
-        // The document information tells where the new file is.
+        // The document information changes: it contains the path of the new file.
         EXPECT_THAT(editor.mHeard, testing::Not(testing::HasSubstr("node"))) << form;
-        EXPECT_EQ(node->GetUpdateId(), updateId) << form;
     }
 }
 

@@ -14,11 +14,10 @@
 #include "zemfilesdk/attributes/skeleton.h"
 #include "zemfilesdk/base/string_list.h"
 #include "zemfilesdk/core/loaded_content_p.h"
+#include "zemfilesdk/core/notification_mute_p.h"
 #include "zemfilesdk/geometry/mesh.h"
 #include "zemfilesdk/io/writer.h"
-#include "zemfilesdk/property/set_if_changed_p.h"
 #include "zemfilesdk/scene/node.h"
-#include "zemfilesdk/scene/node_limits.h"
 #include "zemfilesdk/zemioplugins/native/io_settings_p.h"
 #include "zemfilesdk/zemioplugins/native/mesh_records_p.h"
 #include "zemfilesdk/zemioplugins/native/object_creation_p.h"
@@ -283,13 +282,11 @@ void WriteModelVersion(KZem& file)
 
 void WriteModelProperties(KZemNode& node, RecordWriteForm& form)
 {
-    // In a new node, "ScalingMin" is (0, 0, 0) and the limit (1, 1, 1). Listeners would take the first save
-    // for an edit if they heard that the property gets the value of the limit.
-    const zemVectorTemplate3<double> defaultLimit(1, 1, 1);
-    if (KZemProperty::HasDefaultValue(node.mScalingMin) &&
-        node.GetLimits().mScalingLimits.GetLimitMin() == KZemVector4(defaultLimit))
-        KZemSetSilently(node.mScalingMin, &defaultLimit, eZemVector3);
-    node.UpdatePropertiesFromPivotsAndLimits();
+    {
+        // The properties get values that the node already uses. An editor would take that for an edit.
+        const KZemNotificationMute mute;
+        node.UpdatePropertiesFromPivotsAndLimits();
+    }
     form.WriteProperties(node);
 }
 

@@ -13,7 +13,7 @@ KString RecordWriteForm::GetScenePath() const
     return KString();
 }
 
-void RecordWriteForm::ReportLeftOut(const KString&, const KString&)
+void RecordWriteForm::ReportLeftOut(const KString&)
 {
     GetError().SetLastErrorID(KZemWriter::eEmbeddedOutOfSpace);
 }

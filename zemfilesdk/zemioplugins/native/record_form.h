@@ -94,10 +94,10 @@ public:
     /// for a reference that the file doesn't list: bodies ask this, never `KZemObject::GetReferenceTo`.
     virtual KZemObject* GetWrittenReference(const KZemObject& object) const = 0;
 
-    /// Reports that the file at `path` couldn't be embedded: sets the error, and adds a line about the file
-    /// to the message of the writer. Later calls for the same path add no further lines. If the file doesn't
-    /// exist, the line contains `name` instead of the path.
-    virtual void ReportLeftOut(const KString& path, const KString& name);
+    /// Reports a file that couldn't be embedded. Sets the error, and native writers add a line about the file
+    /// to their message. Later calls for the same path add no further lines. Pass a relative path only for a
+    /// file that wasn't found.
+    virtual void ReportLeftOut(const KString& path);
 
     /// The node whose materials and textures the indices of a geometry count, or null.
     virtual KZemNode* GetIndexedNode(const KZemNodeAttribute& geometry) const = 0;

@@ -221,16 +221,18 @@ bool KWriterState::CheckFileIntegrity()
     return CheckWrittenFile(*mFile, mError);
 }
 
-void KWriterState::ReportLeftOut(const KString& path, const KString& name)
+void KWriterState::ReportLeftOut(const KString& path)
 {
     // What names no file has none to leave out.
     if (path.IsEmpty() || !mLeftOut.insert(path.Buffer()).second) return;
-    ObjectWriteForm::ReportLeftOut(path, name);
+    ObjectWriteForm::ReportLeftOut(path);
     // Nothing is saved, and this is the least of it.
     if (mFile->GetLastErrorID() != KZem::eNoError) return;
+    KString text = KString("The file \"") + path + "\" wasn't embedded: ";
     platform::FileStatus status;
-    const bool isFound = platform::IsRegularFile(path.Buffer()) && platform::GetStatus(path.Buffer(), status);
-    KString text = KString("The file \"") + (isFound ? path : name) + "\" wasn't embedded: ";
+    // A relative path is the name of a missing file. Don't look for it in the current folder.
+    const bool isFound = !KZemIsRelativePath(path) && platform::IsRegularFile(path.Buffer()) &&
+                         platform::GetStatus(path.Buffer(), status);
     if (isFound && int64_t(status.size) + kRoomForHeads > mFile->GetRoomLeft()) {
         text += "the scene file would exceed 2 GB.";
     } else {

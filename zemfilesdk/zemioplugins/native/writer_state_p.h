@@ -49,7 +49,7 @@ public:
     KError& GetError() const override { return mError; }
     const KWriteSettings& GetSettings() const override { return mSettings; }
     KCameraCuts GetCuts(const KZemCameraSwitcher& switcher) const override;
-    void ReportLeftOut(const KString& path, const KString& name) override;
+    void ReportLeftOut(const KString& path) override;
 
     // Single values, unless the version has arrays.
     void WriteNumbers(const unsigned char* data, int count, int components, int stride) override;

@@ -57,7 +57,7 @@ bool WriteDescriptions(KZem& file, const KZemBindingTable& table, RecordWriteFor
         if (name.IsEmpty()) continue;
         KString path;
         if (!references.GetResolvedUrl(name, table.GetDocument(), path)) {
-            form.ReportLeftOut(name, name);
+            form.ReportLeftOut(name);
             isWhole = false;
             continue;
         }
@@ -65,7 +65,7 @@ bool WriteDescriptions(KZem& file, const KZemBindingTable& table, RecordWriteFor
         file.FieldWriteS("RelativeFilename", file.GetRelativeFilePath(path));
         const native::KWriteRecord content(file, "Content");
         if (file.FieldWriteEmbeddedFile(path, path)) continue;
-        form.ReportLeftOut(path, path);
+        form.ReportLeftOut(path);
         isWhole = false;
     }
     return isWhole;

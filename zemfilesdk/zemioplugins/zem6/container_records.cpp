@@ -64,8 +64,7 @@ bool KZemWriterZem6Impl::WriteContainers(KZemDocument& document)
         // A template that is missing leaves an empty record: readers count on the order.
         const native::KWriteRecord content(*mFile, "Content");
         if (mFile->FieldWriteEmbeddedFile(path, path)) return;
-        const KString& place = path.IsEmpty() ? name : path;
-        ReportLeftOut(place, place);
+        ReportLeftOut(path.IsEmpty() ? name : path);
         isWhole = false;
     };
     ForMembersByDepth<KZemContainer>(document, [&](KZemContainer& container) {

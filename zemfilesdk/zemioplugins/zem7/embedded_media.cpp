@@ -287,7 +287,7 @@ void KZemWriterZem7Impl::WriteEmbedding(KZemDocument& document)
         // What didn't fit twice came with its video, where the engine knows it.
         if (KZemFile source; source.Open(path.Buffer(), "rb") && !WriteContent(*mFile, source) &&
                              !(mFile->IsBinary() && mFile->FieldWriteEmbeddedFile(path, path)))
-            ReportLeftOut(path, path);
+            ReportLeftOut(path);
 
         const native::KWriteBlock consumers(*mFile, "Consumers");
         for (const auto* user = found->GetValue().mConsumers.Minimum(); user; user = user->Successor()) {
