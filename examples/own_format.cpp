@@ -1,11 +1,13 @@
-// Adds an importer for a file format of your own, with an option. As an example, star charts: text files that
-// contain the name and the position of a star on each line.
+// Adds a file format of your own, with an importer, an exporter and an option. As an example, star charts:
+// text files that contain the name and the position of a star on each line.
 //
 // Usage: build/examples/bin/own_format
 
 #include <cstdio>
 #include <filesystem>
 #include <fstream>
+#include <iomanip>
+#include <iostream>
 #include <string>
 
 #include <stdlib.h>
@@ -46,7 +48,7 @@ public:
         const double scale = KZemIOSettings::IOSettingsRef().GetDoubleProp(kScaleOption, 1);
         std::string name;
         KZemVector4 position;
-        while (mFile >> name) {
+        while (mFile >> std::quoted(name)) {
             if (!(mFile >> position.x >> position.y >> position.z)) {
                 // The importer passes on this text, but replaces the id with its own `eUnidentifiedError`.
                 GetError().SetLastError(eFileCorrupted, ("The position of " + name + " is missing.").c_str());
@@ -61,22 +63,68 @@ private:
     std::ifstream mFile;
 };
 
+class StarWriter : public KZemWriter {
+public:
+    using KZemWriter::FileCreate;
+    using KZemWriter::KZemWriter;
+
+    bool FileCreate(char* fileName) override
+    {
+        mFile.open(fileName);
+        return IsFileOpen();
+    }
+    bool FileClose() override
+    {
+        mFile.close();
+        return !mFile.fail();
+    }
+    bool IsFileOpen() override { return mFile.is_open(); }
+    KZemStreamOptions* GetWriteOptions() override { return nullptr; }
+
+    /// Writes the children of the root node. If this returns false, the exporter restores the previous file.
+    bool Write(KZemDocument* document, KZemStreamOptions*) override
+    {
+        KZemScene* scene = KZemFindScene(*this, document, IsFileOpen());
+        if (!scene) return false;
+        for (int i = 0; i < scene->GetRootNode()->GetChildCount(); ++i) {
+            KZemNode* star = scene->GetRootNode()->GetChild(i);
+            const KZemVector4 position = star->GetGlobalFromDefaultTake().GetT();
+            mFile << std::quoted(star->GetName()) << ' ' << position.x << ' ' << position.y << ' '
+                  << position.z << '\n';
+        }
+        return mFile.good();
+    }
+
+    // The exporter doesn't call these two functions, but every writer must define them.
+    bool PreprocessScene(KZemScene&) override { return true; }
+    bool PostprocessScene(KZemScene&) override { return true; }
+
+private:
+    std::ofstream mFile;
+};
+
 KZemReader* CreateStarReader(KZemSdkManager& manager, KZemImporter&, int, int pluginID)
 {
     return new StarReader(manager, pluginID);
 }
 
-/// Returns the extensions or the descriptions of the formats that the reader supports. The lists end with
-/// null.
-void* GetStarReaderInfo(KZemReader::KInfoRequest request, int)
+KZemWriter* CreateStarWriter(KZemSdkManager& manager, KZemExporter&, int, int pluginID)
+{
+    return new StarWriter(manager, pluginID);
+}
+
+/// Returns the extensions or the descriptions of the formats that the reader or writer supports. The lists
+/// end with null.
+template <class ReaderOrWriter>
+void* GetStarInfo(typename ReaderOrWriter::KInfoRequest request, int)
 {
     static const char* extensions[] = {"stars", nullptr};
     static const char* descriptions[] = {"Star chart (*.stars)", nullptr};
-    if (request == KZemReader::eInfoExtensions) return extensions;
-    return request == KZemReader::eInfoDescriptions ? descriptions : nullptr;
+    if (request == ReaderOrWriter::eInfoExtensions) return extensions;
+    return request == ReaderOrWriter::eInfoDescriptions ? descriptions : nullptr;
 }
 
-/// Adds the option that multiplies all positions.
+/// Adds the option that multiplies all positions of an imported file.
 void AddStarOptions(KZemIOSettings& settings)
 {
     // The library can call this function again. The option keeps its value then.
@@ -87,30 +135,14 @@ void AddStarOptions(KZemIOSettings& settings)
     settings.AddProperty(group, "Scale", DTDouble, "Scale", &scale, eZemDouble);
 }
 
-bool ReadStars(KZemSdkManager* manager, const std::string& fileName)
+/// Adds the format to a manager.
+void RegisterStars(KZemSdkManager& manager)
 {
-    KZemIOPluginRegistry* formats = manager->GetIOPluginRegistry();
-    int format = 0, count = 0;
-    formats->RegisterReader(CreateStarReader, GetStarReaderInfo, format, count, AddStarOptions);
-    KZemIOSettings& options = KZemIOSettings::IOSettingsRef();
-    formats->FillIOSettingsForReadersRegistered(options);  // calls AddStarOptions
-    options.SetDoubleProp(kScaleOption, 0.1);
-
-    KZemScene* scene = KZemScene::Create(manager, "");
-    KZemImporter* importer = KZemImporter::Create(manager, "");
-    importer->SetFileFormat(format);
-    if (!importer->Initialize(fileName.c_str()) || !importer->Import(scene)) {
-        std::printf("%s: %s\n", fileName.c_str(), importer->GetLastErrorString());
-        return false;
-    }
-    std::printf("Imported a file in the new format \"%s\", at a tenth of its size:\n",
-                formats->GetReaderFormatDescription(format));
-    for (int i = 0; i < scene->GetRootNode()->GetChildCount(); ++i) {
-        KZemNode* star = scene->GetRootNode()->GetChild(i);
-        const KZemVector4 position = star->GetGlobalFromDefaultTake().GetT();
-        std::printf("  %s at (%g, %g, %g)\n", star->GetName(), position.x, position.y, position.z);
-    }
-    return true;
+    KZemIOPluginRegistry& formats = *manager.GetIOPluginRegistry();
+    int firstID = 0, count = 0;
+    formats.RegisterReader(CreateStarReader, GetStarInfo<KZemReader>, firstID, count, AddStarOptions);
+    formats.RegisterWriter(CreateStarWriter, GetStarInfo<KZemWriter>, firstID, count);
+    formats.FillIOSettingsForReadersRegistered(KZemIOSettings::IOSettingsRef());  // calls AddStarOptions
 }
 
 }  // namespace
@@ -119,12 +151,31 @@ int main()
 {
     std::string folder = (std::filesystem::temp_directory_path() / "stars-XXXXXX").string();
     if (!mkdtemp(folder.data())) return 1;
-    const std::string fileName = folder + "/sky.stars";
+    const std::string fileName = folder + "/sky.stars", copyName = folder + "/copy.stars";
     std::ofstream(fileName) << "Polaris 0 433 0\nVega 12 19 11\n";
 
     KZemSdkManager* manager = KZemSdkManager::Create();
-    const bool isRead = ReadStars(manager, fileName);
+    RegisterStars(*manager);
+    KZemIOSettings::IOSettingsRef().SetDoubleProp(kScaleOption, 0.1);
+    const KZemIOPluginRegistry& formats = *manager->GetIOPluginRegistry();
+
+    KZemScene* scene = KZemScene::Create(manager, "");
+    KZemImporter* importer = KZemImporter::Create(manager, "");
+    importer->SetFileFormat(formats.FindReaderIDByExtension("stars"));
+    const bool isRead = importer->Initialize(fileName.c_str()) && importer->Import(scene);
+    if (!isRead) std::fprintf(stderr, "%s: %s\n", fileName.c_str(), importer->GetLastErrorString());
+
+    KZemExporter* exporter = KZemExporter::Create(manager, "");
+    exporter->SetFileFormat(formats.FindWriterIDByExtension("stars"));
+    const bool isWritten = isRead && exporter->Initialize(copyName.c_str()) && exporter->Export(scene);
+    if (isRead && !isWritten)
+        std::fprintf(stderr, "%s: %s\n", copyName.c_str(), exporter->GetLastErrorString());
+    if (isWritten) {
+        std::cout << "Imported a star chart at a tenth of its size, and exported it again:\n"
+                  << std::ifstream(copyName).rdbuf();
+    }
+
     manager->Destroy();
     std::filesystem::remove_all(folder);
-    return isRead ? 0 : 1;
+    return isWritten ? 0 : 1;
 }
