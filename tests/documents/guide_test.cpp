@@ -241,8 +241,7 @@ TEST_F(Guide, BoneMatricesAndInfluencesReproduceDeformedMesh)
     }
     SetPose(scene, Seconds(1));
 
-    const std::function<void()> conversions[] = {[] {},
-                                                 [&] { KZemAxisSystem::DirectX.ConvertScene(scene); }};
+    const std::function<void()> conversions[] = {[] {}, [&] { KZemAxisSystem::DirectX.ConvertScene(scene); }};
     for (const auto& convert : conversions) {
         SCOPED_TRACE(&convert - conversions);
         convert();
