@@ -1,11 +1,15 @@
 // Converts all 3D files in a folder to another format, on all cores.
 //
-// Usage: build/examples/bin/convert_folder IN OUT EXTENSION
+// Usage: build/examples/bin/convert_folder IN OUT EXTENSION [UNIT]
 //
 // OUT is a new folder. EXTENSION chooses the format: dae, hrl, obj, wxs or zem. The new names also contain
 // the old extension, as in "castle.obj.dae", so that castle.obj and castle.wxs don't overwrite each other.
-// Subfolders aren't converted. Without arguments, the program converts sample files: first in a single
-// thread, then on all cores.
+// Subfolders aren't converted.
+//
+// OBJ and HRL files contain no unit. If their lengths aren't in centimeters, pass the unit as a number of
+// centimeters, such as 100 for meters.
+//
+// Without arguments, the program converts sample files: first in a single thread, then on all cores.
 
 #include <algorithm>
 #include <atomic>
@@ -64,8 +68,9 @@ bool Save(KZemScene* scene, const fs::path& file)
     return isWritten;
 }
 
+/// Files without a unit get `defaultUnit`.
 bool ConvertFolder(const KZemIOPluginRegistry& formats, const fs::path& in, const fs::path& out,
-                   const std::string& extension, unsigned threadCount)
+                   const std::string& extension, const KZemSystemUnit& defaultUnit, unsigned threadCount)
 {
     std::vector<fs::path> files;
     for (const fs::path& file : fs::directory_iterator(in)) {
@@ -87,6 +92,8 @@ bool ConvertFolder(const KZemIOPluginRegistry& formats, const fs::path& in, cons
         for (size_t i = next++; i < files.size(); i = next++) {
             const std::string name = files[i].filename().string() + "." + extension;
             KZemScene* scene = KZemScene::Create(manager, "");
+            // Replaced by the unit of the file, if any.
+            scene->GetGlobalSettings().SetSystemUnit(defaultUnit);
             if (Load(scene, files[i]) && Save(scene, out / name)) ++convertedCount;
             scene->Destroy();
         }
@@ -122,8 +129,9 @@ bool ConvertSamples(const KZemIOPluginRegistry& formats, unsigned coreCount)
     }
     std::printf("Converting 200 sample files from OBJ to Collada, in a temporary folder.\n");
     WriteSamples(folder);
-    const bool isDone = ConvertFolder(formats, folder, folder + "/one-thread", "dae", 1) &&
-                        ConvertFolder(formats, folder, folder + "/all-cores", "dae", coreCount);
+    const KZemSystemUnit& unit = KZemSystemUnit::m;
+    const bool isDone = ConvertFolder(formats, folder, folder + "/one-thread", "dae", unit, 1) &&
+                        ConvertFolder(formats, folder, folder + "/all-cores", "dae", unit, coreCount);
     fs::remove_all(folder);
     return isDone;
 }
@@ -137,15 +145,19 @@ int main(int argc, char** argv)
     KZemSdkManager* manager = KZemSdkManager::Create();
     const KZemIOPluginRegistry& formats = *manager->GetIOPluginRegistry();
     const unsigned coreCount = std::max(1u, std::thread::hardware_concurrency());
+    const double centimeters = argc == 5 ? atof(argv[4]) : 1;
 
     bool isDone = false;
     try {
         if (argc == 1) {
             isDone = ConvertSamples(formats, coreCount);
-        } else if (argc == 4 && *argv[3] != '.' && formats.FindWriterIDByExtension(argv[3]) != -1) {
-            isDone = ConvertFolder(formats, argv[1], argv[2], argv[3], coreCount);
+        } else if ((argc == 4 || argc == 5) && centimeters > 0 && *argv[3] != '.' &&
+                   formats.FindWriterIDByExtension(argv[3]) != -1) {
+            isDone =
+                ConvertFolder(formats, argv[1], argv[2], argv[3], KZemSystemUnit(centimeters), coreCount);
         } else {
-            std::fprintf(stderr, "Usage: convert_folder IN OUT zem|dae|wxs|obj|hrl\n");
+            std::fprintf(stderr, "Usage: convert_folder IN OUT zem|dae|wxs|obj|hrl [UNIT]\n\n"
+                                 "UNIT is the unit of OBJ and HRL files, in centimeters: 100 for meters.\n");
         }
     } catch (const fs::filesystem_error& error) {
         std::fprintf(stderr, "%s\n", error.what());
