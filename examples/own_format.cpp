@@ -8,6 +8,7 @@
 #include <fstream>
 #include <iomanip>
 #include <iostream>
+#include <locale>
 #include <string>
 
 #include <stdlib.h>
@@ -27,6 +28,7 @@ public:
 
     bool FileOpen(char* fileName) override
     {
+        mFile.imbue(std::locale::classic());  // reads "0.5" in every country
         mFile.open(fileName);
         if (!mFile) GetError().SetLastErrorID(eFileNotOpened);
         return IsFileOpen();
@@ -70,6 +72,8 @@ public:
 
     bool FileCreate(char* fileName) override
     {
+        mFile.imbue(std::locale::classic());  // writes "0.5" in every country
+        mFile.precision(15);                  // by default only 6 digits
         mFile.open(fileName);
         return IsFileOpen();
     }
