@@ -68,7 +68,7 @@ bool Save(KZemScene* scene, const fs::path& file)
     return isWritten;
 }
 
-/// Files without a unit get `defaultUnit`.
+/// `defaultUnit` is the unit of OBJ and HRL files, which contain none.
 bool ConvertFolder(const KZemIOPluginRegistry& formats, const fs::path& in, const fs::path& out,
                    const std::string& extension, const KZemSystemUnit& defaultUnit, unsigned threadCount)
 {
@@ -92,7 +92,7 @@ bool ConvertFolder(const KZemIOPluginRegistry& formats, const fs::path& in, cons
         for (size_t i = next++; i < files.size(); i = next++) {
             const std::string name = files[i].filename().string() + "." + extension;
             KZemScene* scene = KZemScene::Create(manager, "");
-            // Replaced by the unit of the file, if any.
+            // Imports from other formats than OBJ and HRL replace this unit.
             scene->GetGlobalSettings().SetSystemUnit(defaultUnit);
             if (Load(scene, files[i]) && Save(scene, out / name)) ++convertedCount;
             scene->Destroy();
@@ -143,6 +143,8 @@ int main(int argc, char** argv)
     // All threads share the options: set them here, before the threads start. They keep their values as long
     // as this manager exists.
     KZemSdkManager* manager = KZemSdkManager::Create();
+    // Otherwise, the contents of HRL files lie on their back.
+    KZemIOSettings::IOSettingsRef().SetBoolProp("Import|AdvOptGrp|Hrl|ReferenceNode", false);
     const KZemIOPluginRegistry& formats = *manager->GetIOPluginRegistry();
     const unsigned coreCount = std::max(1u, std::thread::hardware_concurrency());
     const double centimeters = argc == 5 ? atof(argv[4]) : 1;
