@@ -105,7 +105,8 @@ TEST_F(Formats, EveryIdHasItsReaderOrWriter)
 TEST_F(Formats, AFormatIsDetectedByTheLastExtension)
 {
     const std::pair<const char*, int> cases[] = {
-        {"a.ZEM", 0}, {"a.zem.obj", 2}, {"a.txt", -1}, {"a.", -1}, {"zem", -7}, {nullptr, -7},
+        {"a.ZEM", 0},  {"a.zem.obj", 2}, {"a.txt", -1},         {"a.", -1},          {"zem", -7},
+        {nullptr, -7}, {"./castle", -7}, {"../a.b/castle", -7}, {"a.b\\castle", -7}, {"../a.b/castle.obj", 2},
     };
     for (const auto& [name, expected] : cases) {
         int id = -7;

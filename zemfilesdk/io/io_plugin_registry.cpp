@@ -183,7 +183,8 @@ void KZemIOPluginRegistry::FillIOSettingsForReadersRegistered(KZemIOSettings& se
 bool KZemIOPluginRegistry::DetectFileFormat(const char* fileName, int& readerID) const
 {
     const char* dot = fileName ? std::strrchr(fileName, '.') : nullptr;
-    if (!dot) return false;
+    const bool isInFolder = dot && std::strpbrk(dot, "/\\");
+    if (!dot || isInFolder) return false;
     readerID = FindReaderIDByExtension(dot + 1);
     return readerID != -1;
 }

@@ -75,7 +75,9 @@ public:
     int FindWriterIDByExtension(const char* extension) const;
     int FindReaderIDByDescription(const char* description) const;
     int FindWriterIDByDescription(const char* description) const;
-    /// By the text after the name's last '.'; the file isn't opened. Without a '.' the id stays as it is.
+    /// Finds the format by the extension of the file name, without opening the file. Returns false if no
+    /// reader has this extension, and sets `readerID` to -1. A name without an extension leaves `readerID`
+    /// unchanged.
     bool DetectFileFormat(const char* fileName, int& readerID) const;
 
     /// The caller deletes the result. Null when the format can't make one.

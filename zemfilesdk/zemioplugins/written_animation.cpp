@@ -1,10 +1,12 @@
 #include "zemfilesdk/zemioplugins/written_animation_p.h"
 
 #include <algorithm>
+#include <cstring>
 
 #include "zemfilesdk/animation/anim_stack.h"
 #include "zemfilesdk/animation/curve_node.h"
 #include "zemfilesdk/animation/curve_p.h"
+#include "zemfilesdk/animation/curve_utilities.h"
 #include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/scene/animated_objects_p.h"
 #include "zemfilesdk/scene/global_time_settings.h"
@@ -59,6 +61,49 @@ bool HasAnimated(const KZemScene& scene)
         }
         return moves;
     });
+}
+
+/// Returns the channel with the name of `model`, which is usually at the same index. Null if there is none.
+const KFCurveNode* FindCounterpart(const KFCurveNode* parent, const KFCurveNode& model, int index)
+{
+    if (!parent) return nullptr;
+    const KFCurveNode* likely = index < parent->GetCount() ? parent->Get(index) : nullptr;
+    if (likely && std::strcmp(likely->GetName(), model.GetName()) == 0) return likely;
+    const int found = parent->Find(model.GetName());
+    return found >= 0 ? parent->Get(found) : nullptr;
+}
+
+/// Whether a channel has animated curves that differ from those of `current`, which is the same channel in
+/// the current take, or null.
+bool DiffersFromCurrent(const KFCurveNode& channel, const KFCurveNode* current)
+{
+    const KFCurve* curve = channel.FCurveGet();
+    const KFCurve* currentCurve = current ? current->FCurveGet() : nullptr;
+    if (curve && KFCurveIsAnimated(*curve) &&
+        !(currentCurve && KFCurveUtils::CompareCurve(curve, currentCurve)))
+        return true;
+    for (int i = 0, count = channel.GetCount(); i < count; ++i) {
+        const KFCurveNode& child = *channel.Get(i);
+        if (DiffersFromCurrent(child, FindCounterpart(current, child, i))) return true;
+    }
+    const KFCurveNode* layer = channel.LayerGet();
+    return layer && DiffersFromCurrent(*layer, current ? current->LayerGet() : nullptr);
+}
+
+/// Whether any take has animation that the current one lacks. New takes start as copies of "Default", so
+/// equal animation doesn't count.
+bool HasOtherTakes(const KZemScene& scene)
+{
+    bool hasOthers = false;
+    KZemVisitAnimated(scene, [&hasOthers](const KZemTakeNodeContainer& object, bool) {
+        const KZemTakeNode* current = object.GetCurrentTakeNode();
+        for (int i = 0, count = object.GetTakeNodeCount(); i < count && !hasOthers; ++i) {
+            const KZemTakeNode* take = object.GetTakeNode(i);
+            hasOthers = take != current && DiffersFromCurrent(*take->GetKFCurveNode(),
+                                                              current ? current->GetKFCurveNode() : nullptr);
+        }
+    });
+    return hasOthers;
 }
 
 }  // namespace
@@ -148,6 +193,7 @@ bool KZemHasLayersOrWarp(const KFCurveNode& channel)
 std::vector<const char*> KZemListUnwrittenAnimation(const KZemScene& scene)
 {
     std::vector<const char*> kinds;
+    if (HasOtherTakes(scene)) kinds.push_back("take other than the current one");
     if (!KZemListSources<KZemAnimStack>(scene).empty()) kinds.push_back("animation stack");
     if (HasAnimated<KZemSurfaceMaterial>(scene))
         kinds.push_back("animated color or transparency of a material");

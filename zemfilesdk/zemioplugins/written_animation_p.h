@@ -39,7 +39,8 @@ private:
 /// time warp.
 bool KZemHasLayersOrWarp(const KFCurveNode& channel);
 
-/// The kinds of motion in a scene that neither Collada nor WXS has a place for, as messages name them.
+/// Lists the kinds of animation in a scene that neither Collada nor WXS files can contain, as messages name
+/// them.
 std::vector<const char*> KZemListUnwrittenAnimation(const KZemScene& scene);
 
 }  // namespace zemsdk_vq_infra

@@ -277,9 +277,20 @@ TEST_F(ColladaNodes, WarningsTellWhatANodeLoses)
     node->SetTarget(AddNode("aim"));
     EXPECT_THAT(ListSteps(Write(), "node"), ElementsAre(HasSubstr("matrix ")));
     EXPECT_THAT(ListMessages(),
-                ElementsAre("Warning: Targets are not written: node node will not aim at aim.",
+                ElementsAre("Warning: Nodes keep their direction, but no longer follow their target (node "
+                            "node, target aim).",
                             "Warning: Null not supported by COLLADA. Node node will lose its geometric "
                             "information. The node transforms will be saved."));
+}
+
+TEST_F(ColladaNodes, TheMessageNamesALostDirectionAfterAKeptOne)
+{
+    KZemNode *target = AddNode("aim"), *camera = AddNode("camera"), *parent = AddNode("parent");
+    parent->AddChild(AddNode("child"));
+    for (KZemNode* node : {camera, parent}) node->SetTarget(target);
+    Write();
+    EXPECT_THAT(message, HasSubstr("no longer follow their target (node camera, target aim).\n"));
+    EXPECT_THAT(message, HasSubstr("node parent will not aim at aim.\n"));
 }
 
 TEST_F(ColladaNodes, CamerasHaveTheAngleOfTheirApertureMode)

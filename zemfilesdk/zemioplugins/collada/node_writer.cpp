@@ -578,9 +578,14 @@ xmlNode* KZemWriterColladaPrivate::ExportNode(xmlNode* parent, KZemNode* node)
     if (!node->GetVisibility() && !IsAnimated(node->mVisibility))
         mWriter.AddNotificationWarning(KString("Hidden nodes will be visible (node ") + node->GetName() +
                                        ").");
-    if (node->GetTarget()) {
-        mWriter.AddNotificationWarning(KString("Targets are not written: node ") + node->GetName() +
-                                       " will not aim at " + node->GetTarget()->GetName() + ".");
+    if (const KZemNode* target = node->GetTarget()) {
+        const KString name = node->GetName(), targetName = target->GetName();
+        // The texts start differently, since the message has only one line for each start.
+        mWriter.AddNotificationWarning(
+            IsAiming(*node)
+                ? "Nodes keep their direction, but no longer follow their target (node " + name +
+                      ", target " + targetName + ")."
+                : "Targets are not written: node " + name + " will not aim at " + targetName + ".");
     }
     mStatus = ExportNodeTransforms(element, node);
     if (!mStatus) return element;

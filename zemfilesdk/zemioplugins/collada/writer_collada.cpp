@@ -32,6 +32,7 @@
 #include "zemfilesdk/shading/materials/surface_material.h"
 #include "zemfilesdk/zemioplugins/collada/notifications_p.h"
 #include "zemfilesdk/zemioplugins/collada/writer_collada_p.h"
+#include "zemfilesdk/zemioplugins/export_mesh.h"
 #include "zemfilesdk/zemioplugins/one_geometry_per_node_p.h"
 #include "zemfilesdk/zemioplugins/scene_file.h"
 
@@ -242,8 +243,11 @@ bool KZemWriterColladaPrivate::WriteScene(KZemScene& scene, FILE* file)
     mSingleMatrix = settings.GetBoolProp("Export|AdvOptGrp|Collada|SingleMatrix", true);
     mSamplingPeriod = GetSamplingPeriod(scene);
     mScene = &scene;
-    for (const char* kind : KZemListUnwrittenAnimation(scene))
-        mWriter.AddNotificationWarning(KString("Object not supported : ") + kind);
+    for (const char* kind : KZemListUnwrittenAnimation(scene)) {
+        DaeNotifyWarning(mManager, KString("Object not supported : ") + kind);
+        // `AddNotificationWarning` would add only the first kind to the message.
+        KZemReportNotWritten(mWriter.GetMessage(), kind);
+    }
     // A camera that somebody called like these gets another id.
     for (const char* id : kDaeDefaultCameras) {
         const KZemNode* node = scene.GetRootNode()->FindChild(id);
