@@ -277,8 +277,8 @@ TEST_F(ColladaNodes, WarningsTellWhatANodeLoses)
     node->SetTarget(AddNode("aim"));
     EXPECT_THAT(ListSteps(Write(), "node"), ElementsAre(HasSubstr("matrix ")));
     EXPECT_THAT(ListMessages(),
-                ElementsAre("Warning: Nodes keep their direction, but no longer follow their target (node "
-                            "node, target aim).",
+                ElementsAre("Warning: Targets are written as rotations: node node will not follow if you "
+                            "move aim later.",
                             "Warning: Null not supported by COLLADA. Node node will lose its geometric "
                             "information. The node transforms will be saved."));
 }
@@ -289,7 +289,7 @@ TEST_F(ColladaNodes, TheMessageNamesALostDirectionAfterAKeptOne)
     parent->AddChild(AddNode("child"));
     for (KZemNode* node : {camera, parent}) node->SetTarget(target);
     Write();
-    EXPECT_THAT(message, HasSubstr("no longer follow their target (node camera, target aim).\n"));
+    EXPECT_THAT(message, HasSubstr("node camera will not follow if you move aim later.\n"));
     EXPECT_THAT(message, HasSubstr("node parent will not aim at aim.\n"));
 }
 

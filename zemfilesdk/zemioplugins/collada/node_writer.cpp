@@ -583,8 +583,8 @@ xmlNode* KZemWriterColladaPrivate::ExportNode(xmlNode* parent, KZemNode* node)
         // The texts start differently, since the message has only one line for each start.
         mWriter.AddNotificationWarning(
             IsAiming(*node)
-                ? "Nodes keep their direction, but no longer follow their target (node " + name +
-                      ", target " + targetName + ")."
+                ? "Targets are written as rotations: node " + name + " will not follow if you move " +
+                      targetName + " later."
                 : "Targets are not written: node " + name + " will not aim at " + targetName + ".");
     }
     mStatus = ExportNodeTransforms(element, node);
