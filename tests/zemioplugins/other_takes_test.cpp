@@ -26,6 +26,8 @@ TEST_F(OtherTakes, AreReportedIfTheirAnimationIsMissingInTheFile)
     // Both start as copies of "Default".
     for (const char* take : {"Wave", "Idle"}) ASSERT_TRUE(scene->CreateTake(take));
     ASSERT_TRUE(scene->SetCurrentTake("Wave"));
+    // Changes values of the curves in the current take that curves with keys don't use.
+    node->mLclTranslation.Set({7, 8, 9});
 
     const struct {
         const char* description;

@@ -6,7 +6,6 @@
 #include "zemfilesdk/animation/anim_stack.h"
 #include "zemfilesdk/animation/curve_node.h"
 #include "zemfilesdk/animation/curve_p.h"
-#include "zemfilesdk/animation/curve_utilities.h"
 #include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/scene/animated_objects_p.h"
 #include "zemfilesdk/scene/global_time_settings.h"
@@ -79,8 +78,7 @@ bool DiffersFromCurrent(const KFCurveNode& channel, const KFCurveNode* current)
 {
     const KFCurve* curve = channel.FCurveGet();
     const KFCurve* currentCurve = current ? current->FCurveGet() : nullptr;
-    if (curve && KFCurveIsAnimated(*curve) &&
-        !(currentCurve && KFCurveUtils::CompareCurve(curve, currentCurve)))
+    if (curve && KFCurveIsAnimated(*curve) && !(currentCurve && KFCurveHasSameKeys(*curve, *currentCurve)))
         return true;
     for (int i = 0, count = channel.GetCount(); i < count; ++i) {
         const KFCurveNode& child = *channel.Get(i);
