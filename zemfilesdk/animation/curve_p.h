@@ -119,8 +119,8 @@ private:
     std::vector<KClampedKey> mClampedKeys;
 };
 
-/// Whether two curves have equal keys. Unlike `KFCurveUtils::CompareCurve`, ignores `KFCurve::GetValue`, which
-/// a curve with keys doesn't use.
+/// Whether two curves have equal keys. Unlike `KFCurveUtils::CompareCurve`, ignores `KFCurve::GetValue`,
+/// which a curve with keys doesn't use.
 bool KFCurveHasSameKeys(const KFCurve& a, const KFCurve& b);
 
 /// Whether a curve shows more than one value.

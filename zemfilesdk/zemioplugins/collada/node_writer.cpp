@@ -581,11 +581,11 @@ xmlNode* KZemWriterColladaPrivate::ExportNode(xmlNode* parent, KZemNode* node)
     if (const KZemNode* target = node->GetTarget()) {
         const KString name = node->GetName(), targetName = target->GetName();
         // The texts start differently, since the message has only one line for each start.
-        mWriter.AddNotificationWarning(
-            IsAiming(*node)
-                ? "Targets are written as rotations: node " + name + " will not follow if you move " +
-                      targetName + " later."
-                : "Targets are not written: node " + name + " will not aim at " + targetName + ".");
+        KString text = "Targets are not written: node " + name + " will not aim at " + targetName + ".";
+        if (IsAiming(*node))
+            text = "Targets are written as rotations: node " + name + " will not follow if you move " +
+                   targetName + " later.";
+        mWriter.AddNotificationWarning(text);
     }
     mStatus = ExportNodeTransforms(element, node);
     if (!mStatus) return element;
