@@ -224,6 +224,10 @@ struct KZemNodePrivate {
 /// The curves "T", "R" or "S" of a local transform property in a take; null when it has none.
 KFCurveNode* KZemFindTransformChannel(KZemProperty& property, const char* takeName, const char* name);
 
+/// Sets the pivot and limit properties that nobody has set yet to the pivots and limits of the node, without
+/// notifying listeners.
+void KZemInitPivotAndLimitProperties(KZemNode& node);
+
 /// The order in which an engine turns a node's angles into its local matrix.
 int KZemGetUsedOrder(const KQDTransform& engine);
 

@@ -65,4 +65,18 @@ TEST(QuietSaves, SavingNewNodesForTheFirstTimeIsNoEdit)
     }
 }
 
+TEST(QuietSaves, ListenersAreNotifiedIfASaveReplacesAPropertyThatAHostHasSet)
+{
+    const TemporaryFolder folder;
+    for (const EForm form : {eBinary6, eText6, eBinary, eText}) {
+        TestScene made;
+        KZemNode* node = KZemNode::Create(made.mScene->GetRootNode(), "node");
+        node->mRotationPivot.Set({1, 2, 3});  // doesn't change the pivot, which the save writes
+        const Editor editor(*made.mScene);
+        ASSERT_EQ(made.Save(folder / "scene.zem", form), "");
+        EXPECT_EQ(node->mRotationPivot.Get()[0], 0) << form;
+        EXPECT_THAT(editor.mHeard, testing::HasSubstr("node RotationPivot\n")) << form;
+    }
+}
+
 }  // namespace

@@ -14,10 +14,10 @@
 #include "zemfilesdk/attributes/skeleton.h"
 #include "zemfilesdk/base/string_list.h"
 #include "zemfilesdk/core/loaded_content_p.h"
-#include "zemfilesdk/core/notification_mute_p.h"
 #include "zemfilesdk/geometry/mesh.h"
 #include "zemfilesdk/io/writer.h"
 #include "zemfilesdk/scene/node.h"
+#include "zemfilesdk/scene/node_p.h"
 #include "zemfilesdk/zemioplugins/native/io_settings_p.h"
 #include "zemfilesdk/zemioplugins/native/mesh_records_p.h"
 #include "zemfilesdk/zemioplugins/native/object_creation_p.h"
@@ -282,11 +282,10 @@ void WriteModelVersion(KZem& file)
 
 void WriteModelProperties(KZemNode& node, RecordWriteForm& form)
 {
-    {
-        // The properties get values that the node already uses. An editor would take that for an edit.
-        const KZemNotificationMute mute;
-        node.UpdatePropertiesFromPivotsAndLimits();
-    }
+    // Editors would take notifications of the first save for edits.
+    KZemInitPivotAndLimitProperties(node);
+    // Notifies listeners, since this can replace values that a host has set.
+    node.UpdatePropertiesFromPivotsAndLimits();
     form.WriteProperties(node);
 }
 
