@@ -55,7 +55,6 @@ void KZemNotificationBatch::Notify(KZemObject& object, const KZemProperty& prope
     // Most objects never have a listener.
     if (!object.HasHadListeners()) return;
     KZemThreadState& thread = KZemThreadState::Get();
-    if (thread.mIsMuted) return;
     if (thread.mBatch) {
         auto*& changes = thread.mBatch->mChanges;
         if (!changes) changes = new std::vector<KChange>;

@@ -85,8 +85,6 @@ struct KZemThreadState {
     KZemNotificationBatch* mBatch = nullptr;
     /// The number of `KZemHostCall` objects that exist in the thread.
     uint16_t mHostCallDepth = 0;
-    /// Whether a `KZemNotificationMute` exists in the thread.
-    bool mIsMuted = false;
 
     /// Returns the state of the calling thread. Each call has to look it up, which is slow: keep the
     /// reference for as long as the code stays in this thread.

@@ -189,6 +189,11 @@ bool KZemSetIfChanged(KZemProperty& property, const void* value, EZemType type)
     return property.mHandle.Holds(value, type) || property.Set(value, type);
 }
 
+bool KZemSetSilently(KZemProperty& property, const void* value, EZemType type)
+{
+    return property.mHandle.Set(value, type, true);
+}
+
 bool KZemProperty::Evaluate(const KZemEvaluationInfo* info)
 {
     KZemObject* object = GetZemObject();

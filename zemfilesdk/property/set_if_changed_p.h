@@ -13,4 +13,13 @@ bool KZemSetIfChanged(KZemTypedProperty<T>& property, const T& value)
     return KZemSetIfChanged(property, &value, KZemTypeOf<T>::value);
 }
 
+/// Sets a property without notifying its object or listeners. Use it only for values that follow from others.
+bool KZemSetSilently(KZemProperty& property, const void* value, EZemType type);
+
+template <class T>
+bool KZemSetSilently(KZemTypedProperty<T>& property, const T& value)
+{
+    return KZemSetSilently(property, &value, KZemTypeOf<T>::value);
+}
+
 }  // namespace zemsdk_vq_infra

@@ -224,9 +224,10 @@ struct KZemNodePrivate {
 /// The curves "T", "R" or "S" of a local transform property in a take; null when it has none.
 KFCurveNode* KZemFindTransformChannel(KZemProperty& property, const char* takeName, const char* name);
 
-/// Sets the pivot and limit properties that nobody has set yet to the pivots and limits of the node, without
-/// notifying listeners.
-void KZemInitPivotAndLimitProperties(KZemNode& node);
+/// Does the same as `KZemNode::UpdatePropertiesFromPivotsAndLimits`, but only notifies listeners of
+/// properties that didn't have their default value. Otherwise, editors would take the first save of a node
+/// for an edit.
+void KZemUpdatePropertiesForSave(KZemNode& node);
 
 /// The order in which an engine turns a node's angles into its local matrix.
 int KZemGetUsedOrder(const KQDTransform& engine);

@@ -6,7 +6,6 @@
 #include "zemfilesdk/animation/curve_node.h"
 #include "zemfilesdk/core/node_changes_p.h"
 #include "zemfilesdk/core/notification_batch_p.h"
-#include "zemfilesdk/core/notification_mute_p.h"
 #include "zemfilesdk/property/set_if_changed_p.h"
 #include "zemfilesdk/scene/node_p.h"
 
@@ -503,12 +502,16 @@ void KZemNode::UpdatePropertiesFromPivotsAndLimits()
                     [](auto& property, const auto& value) { KZemSetIfChanged(property, value); });
 }
 
-void KZemInitPivotAndLimitProperties(KZemNode& node)
+void KZemUpdatePropertiesForSave(KZemNode& node)
 {
-    const KZemNotificationMute mute;
+    const KZemNotificationBatch changes;
     ForEachFollower(node, KZemNodePrivate::Of(node).GetPivotSet(KZemNode::eSourceSet),
                     [](auto& property, const auto& value) {
-                        if (KZemProperty::HasDefaultValue(property)) KZemSetIfChanged(property, value);
+                        if (KZemProperty::HasDefaultValue(property)) {
+                            KZemSetSilently(property, value);
+                        } else {
+                            KZemSetIfChanged(property, value);
+                        }
                     });
 }
 

@@ -282,10 +282,7 @@ void WriteModelVersion(KZem& file)
 
 void WriteModelProperties(KZemNode& node, RecordWriteForm& form)
 {
-    // Editors would take notifications of the first save for edits.
-    KZemInitPivotAndLimitProperties(node);
-    // Notifies listeners, since this can replace values that a host has set.
-    node.UpdatePropertiesFromPivotsAndLimits();
+    KZemUpdatePropertiesForSave(node);
     form.WriteProperties(node);
 }
 
