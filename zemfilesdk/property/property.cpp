@@ -189,9 +189,11 @@ bool KZemSetIfChanged(KZemProperty& property, const void* value, EZemType type)
     return property.mHandle.Holds(value, type) || property.Set(value, type);
 }
 
-bool KZemSetSilently(KZemProperty& property, const void* value, EZemType type)
+bool KZemSetDerived(KZemProperty& property, const void* value, EZemType type)
 {
-    return property.mHandle.Set(value, type, true);
+    if (property.mHandle.Holds(value, type)) return true;
+    return KZemProperty::HasDefaultValue(property) ? property.mHandle.Set(value, type, true)
+                                                   : property.Set(value, type);
 }
 
 bool KZemProperty::Evaluate(const KZemEvaluationInfo* info)

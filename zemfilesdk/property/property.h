@@ -269,7 +269,7 @@ protected:
 private:
     friend class KZemObject;
     friend bool KZemSetIfChanged(KZemProperty& property, const void* value, EZemType type);
-    friend bool KZemSetSilently(KZemProperty& property, const void* value, EZemType type);
+    friend bool KZemSetDerived(KZemProperty& property, const void* value, EZemType type);
 
     bool ConnectSrc(const KZemProperty& source, kZemConnectionType type);
     bool DisconnectSrc(const KZemProperty& source, const KZemCriteria& criteria = KZemCriteria());

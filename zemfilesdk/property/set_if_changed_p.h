@@ -13,13 +13,14 @@ bool KZemSetIfChanged(KZemTypedProperty<T>& property, const T& value)
     return KZemSetIfChanged(property, &value, KZemTypeOf<T>::value);
 }
 
-/// Sets a property without notifying its object or listeners. Use it only for values that follow from others.
-bool KZemSetSilently(KZemProperty& property, const void* value, EZemType type);
+/// Sets a property whose value follows from other data of its object, unless that would change nothing.
+/// Notifies listeners only if the property didn't have its default value: filling it in is no edit.
+bool KZemSetDerived(KZemProperty& property, const void* value, EZemType type);
 
 template <class T>
-bool KZemSetSilently(KZemTypedProperty<T>& property, const T& value)
+bool KZemSetDerived(KZemTypedProperty<T>& property, const T& value)
 {
-    return KZemSetSilently(property, &value, KZemTypeOf<T>::value);
+    return KZemSetDerived(property, &value, KZemTypeOf<T>::value);
 }
 
 }  // namespace zemsdk_vq_infra
