@@ -1,4 +1,4 @@
-// What an animation stack takes over from a take, whose description stands above it.
+// Resets an animation stack to the description of a take.
 
 #include "zemfilesdk/animation/anim_stack.h"
 #include "zemfilesdk/core/notification_batch_p.h"

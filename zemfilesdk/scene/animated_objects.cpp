@@ -15,7 +15,8 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-/// What shows only on others: the attributes, materials, textures and videos of a node or an environment.
+/// Visits attributes, materials, textures and videos. These objects have a visible effect only if others use
+/// them.
 class KShownObjects {
 public:
     using KVisit = std::function<void(KZemTakeNodeContainer& object, bool isNode)>;
@@ -26,7 +27,8 @@ public:
                KZemCheckedCast<KZemVideo>(&object);
     }
 
-    /// Each is visited once, however many show it.
+    /// Visits the objects that `top` uses, directly or indirectly. Skips those that earlier calls have
+    /// visited.
     void VisitOn(KZemObject& top, KZemNode* node, const KVisit& visit)
     {
         if (node) Add(node->GetNodeAttribute());
@@ -50,7 +52,8 @@ private:
         for (KZemPropertyHandle p = object.GetPropertyHandle(); p.Valid(); p = p.GetNextConnected()) {
             for (int i = 0, count = p.GetSrcCount(nullptr); i < count; ++i) {
                 KZemObject* source = KZemProperty(p.GetSrc(nullptr, i)).GetZemObject();
-                // Of the attributes of a node, only the default one shows.
+                // Skip the attributes of nodes: only the default one is visible, and `VisitOn` has already
+                // added it.
                 if (source && IsOne(*source) && !(isNode && KZemCheckedCast<KZemNodeAttribute>(source)))
                     Add(KZemCheckedCast<KZemTakeNodeContainer>(source));
             }
@@ -74,7 +77,8 @@ void KZemVisitAnimated(const KZemDocument& document,
     }
     KShownObjects shown;
     ForMembersWithin(document, [&](KZemObject* member) {
-        // A collection only lists what others show.
+        // Attributes, materials and the like are visited together with the objects that use them. Collections
+        // only list objects, so they don't count as users.
         if (KShownObjects::IsOne(*member) || KZemCheckedCast<KZemCollection>(member)) return;
         KZemNode* node = KZemCheckedCast<KZemNode>(member);
         if (node && node != root && node != switcherNode && !node->GetParent()) return;

@@ -7,9 +7,11 @@ namespace zemsdk_vq_infra {
 class KZemDocument;
 class KZemTakeNodeContainer;
 
-/// Calls `visit` with all that a take of a document can move, and whether it is a node or an attribute of
-/// one: constraints and deformers too, and materials, textures and videos that something shows. Nodes outside
-/// of the tree, and what only they show, stay out.
+/// Calls `visit` for each object of the document that takes can animate. `isNode` is true for nodes and their
+/// attributes, and false for other objects, such as constraints and deformers.
+///
+/// Materials, textures and videos are visited if another object uses them. Nodes outside the scene's tree are
+/// left out, as are objects that only they use.
 void KZemVisitAnimated(const KZemDocument& document,
                        const std::function<void(KZemTakeNodeContainer& object, bool isNode)>& visit);
 

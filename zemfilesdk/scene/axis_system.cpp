@@ -6,7 +6,7 @@
 
 namespace zemsdk_vq_infra {
 
-// The constructor is constexpr, so these are constant-initialised.
+// The constructor is constexpr, so the predefined systems are initialized at compile time.
 const KZemAxisSystem KZemAxisSystem::ToviZUp(eUpZ, eFrontVector(-eFrontSecond), eRightHanded);
 const KZemAxisSystem KZemAxisSystem::ToviYUp(eUpY, eFrontSecond, eRightHanded);
 const KZemAxisSystem KZemAxisSystem::Brix(eUpZ, eFrontVector(-eFrontSecond), eRightHanded);

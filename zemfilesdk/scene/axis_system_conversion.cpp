@@ -1,4 +1,4 @@
-// Bringing a scene into another axis system.
+// Converts scenes to another axis system.
 
 #include <unordered_set>
 #include <utility>
@@ -30,7 +30,7 @@ namespace {
 
 constexpr KZemNode::EPivotSet kSet = KZemNode::eSourceSet;
 
-/// The old axis that a new one comes from.
+/// The old axis that a new axis corresponds to, and whether the direction is reversed.
 struct KSource {
     int mAxis = 0;
     bool mIsNegated = false;
@@ -44,7 +44,8 @@ KSource GetSource(const KZemMatrix& conversion, int axis)
     return {axis, false};
 }
 
-/// Without a product, so that a component that isn't finite spoils no other, and 0 gets no sign.
+/// Converts a vector by rearranging its components instead of multiplying it by the matrix. So an infinite
+/// component doesn't affect the others, and 0 doesn't become -0.
 KZemVector4 Convert(const KZemVector4& vector, const KZemMatrix& conversion)
 {
     KZemVector4 converted = vector;
@@ -70,7 +71,7 @@ void CopyCurve(KFCurve& curve, const KFCurve& source, bool negate)
     curve.KeyModifyEnd();
 }
 
-/// The curves come in threes: X, Y and Z.
+/// Converts curves in groups of three, for X, Y and Z.
 void ConvertCurves(const KArrayTemplate<KFCurve*>& curves, const KZemMatrix& conversion)
 {
     for (int first = 0; first + 3 <= curves.GetCount(); first += 3) {
@@ -83,7 +84,7 @@ void ConvertCurves(const KArrayTemplate<KFCurve*>& curves, const KZemMatrix& con
     }
 }
 
-/// All that an animation curve says, apart from the object.
+/// A copy of the keys and the extrapolation of an animation curve.
 class KCurveContent {
 public:
     explicit KCurveContent(KZemAnimCurveKFCurve& curve)
@@ -110,7 +111,8 @@ private:
     uint32_t mPostCount;
 };
 
-/// Gives a channel that many curves that no other channel has, and keeps those that it can.
+/// Makes sure that the channel has exactly `count` curves and shares none of them with other channels. Keeps
+/// existing curves if possible.
 std::vector<KZemAnimCurveKFCurve*> ProvideCurves(KZemAnimCurveNode& channel, size_t count)
 {
     std::vector<KZemAnimCurveKFCurve*> curves;
@@ -120,7 +122,8 @@ std::vector<KZemAnimCurveKFCurve*> ProvideCurves(KZemAnimCurveNode& channel, siz
             curves.push_back(curve);
             continue;
         }
-        // The host may hold it. Without keys it goes into no file.
+        // Don't destroy the curve, since a host can have a pointer to it. Without keys, it isn't written to
+        // files.
         if (!isShared) curve->KeyClear();
         channel.DisconnectSrcObject(curve);
     }
@@ -128,7 +131,9 @@ std::vector<KZemAnimCurveKFCurve*> ProvideCurves(KZemAnimCurveNode& channel, siz
     return curves;
 }
 
-/// Files hold no curve for a channel that isn't animated, so a channel may gain one or lose it.
+/// Converts an animated vector by moving its curves between the channels "X", "Y" and "Z". In files,
+/// components without animation have no curve, so a channel can get its first curve here, or lose its only
+/// one.
 void ConvertCurveNode(KZemAnimCurveNode& node, const KZemMatrix& conversion)
 {
     KZemAnimCurveNode* channels[3];
@@ -153,7 +158,7 @@ void ConvertCurveNode(KZemAnimCurveNode& node, const KZemMatrix& conversion)
     }
 }
 
-/// Lengths are the same in all axes.
+/// Converts points and directions with their animation. Lengths don't depend on the axis system.
 void ConvertSpatialProperties(const std::vector<KZemSpatialProperty>& values, const KZemMatrix& conversion)
 {
     std::vector<KZemNode::KZemVectorProperty> vectors;
@@ -177,7 +182,8 @@ void ConvertSpatialProperties(const std::vector<KZemSpatialProperty>& values, co
     for (KZemNode::KZemVectorProperty& vector : vectors) ConvertProperty(vector, conversion);
 }
 
-/// Turns a rotation. Through a quaternion, so that rounding doesn't add up.
+/// Returns the angles of the rotation `old` followed by `conversion`. Calculates them from a quaternion, so
+/// that rounding errors don't add up over several conversions.
 KZemVector4 ConvertAngles(const KZemVector4& old, const KZemMatrix& conversion)
 {
     KgeRMatrix rotation(old.x, old.y, old.z);
@@ -186,7 +192,7 @@ KZemVector4 ConvertAngles(const KZemVector4& old, const KZemMatrix& conversion)
     return {angles.x, angles.y, angles.z};
 }
 
-/// What the scene itself says about the world.
+/// Converts what belongs to the scene itself: constraints, producer cameras and shadow planes.
 void ConvertSettings(KZemScene& scene, const KZemMatrix& conversion)
 {
     const std::vector<KZemNode*> producerNodes = KZemListAnimatedProducerNodes(scene);
@@ -206,7 +212,8 @@ void ConvertSettings(KZemScene& scene, const KZemMatrix& conversion)
     }
 }
 
-/// Lets a pre-rotation act, without bringing in an order or rotations that had no part in the node's matrix.
+/// Activates the node's rotation, so that its pre-rotation has an effect. First resets the rotation settings
+/// that had no effect, so that the node's matrix stays the same.
 void ActivateRotation(KZemNode& node)
 {
     KZemNodeLimits& limits = node.GetLimits();
@@ -215,9 +222,10 @@ void ActivateRotation(KZemNode& node)
         ERotationOrder order;
         node.GetRotationOrder(kSet, order);
         const KZemVector4 none(0, 0, 0);
-        // Those for limits only count angles in a way of their own, and have bent what is there.
+        // The limits refer to the rotation space, which is reset below. So apply them to the node's angles
+        // now.
         if (node.GetUseRotationSpaceForLimitOnly(kSet)) KZemBakeRotationLimits(node);
-        // Limits that were meant for a turned space would bend every pose in the plain one.
+        // In the new rotation space, the same limits would change every pose. So switch them off.
         if (wasActive &&
             (order != eEulerXYZ || node.GetPreRotation(kSet) != none || node.GetPostRotation(kSet) != none)) {
             limits.mRotationLimits.SetLimitMinActive(false, false, false);
@@ -271,7 +279,7 @@ void KZemAxisSystem::ConvertScene(KZemScene* scene, KZemNode* node) const
     if (!CanConvertFrom(from)) return;
     KZemMatrix conversion;
     GetConversionMatrix(from, conversion);
-    // The rotation of a mirror is what is left of it beside a scaling by -1.
+    // If the handedness changes, `GetR` returns only the rotation. The scaling by -1 is added below.
     KZemXMatrix affine;
     affine = KgeAMatrix(conversion.Double44());
     const bool isMirror = GetCoorSystem() != from.GetCoorSystem();
@@ -318,7 +326,7 @@ void KZemAxisSystem::ConvertChildren(KZemNode* start, const KZemAxisSystem& from
 void KZemAxisSystem::ConvertTransforms(KZemNode& start, const KZemAxisSystem& from) const
 {
     if (GetCoorSystem() != from.GetCoorSystem()) {
-        // A mirror is a turn to the opposite axes, and a scaling by -1.
+        // To change the handedness, convert to the system with the opposite axes, and scale by -1.
         KZemAxisSystem opposite(*this);
         for (KSignedAxis* axis : {&opposite.mUp, &opposite.mFront, &opposite.mCoord})
             axis->mSign = -axis->mSign;
@@ -406,7 +414,7 @@ void KZemAxisSystem::AdjustLimits(KZemNode* node, const KZemMatrix& conversion) 
     limits.SetLimitMax(max);
 }
 
-// What is kept in terms of the world.
+// Data in world space.
 
 void KZemAxisSystem::AdjustCamera(KZemNode* node, const KZemMatrix& conversion) const
 {

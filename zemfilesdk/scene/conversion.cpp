@@ -1,4 +1,4 @@
-// What the conversions of axes and of units share.
+// Functions that the conversions between axis systems and between units share.
 
 #include <cmath>
 #include <cstring>
@@ -50,7 +50,7 @@ KZemMatrix KZemConversion::GetMatrix(const KZemAxisSystem& from, const KZemAxisS
 std::optional<KZemMatrix> KZemConversion::FindMirror(const KZemAxisSystem& from, const KZemAxisSystem& to)
 {
     const KZemMatrix matrix = GetMatrix(from, to);
-    // 0 where the settings of a scene name one axis twice.
+    // The determinant is 0 if the settings of a scene use the same axis twice.
     return KgeDeterminant(matrix) < 0 ? std::optional(matrix) : std::nullopt;
 }
 
@@ -102,7 +102,8 @@ void KZemConversion::TransformPoses(KZemScene& scene, const KZemMatrix& matrix, 
             if (!pose->IsLocalMatrix(entry) || (worldNode && node->GetParent() == worldNode))
                 converted.push_back({matrix * pose->GetMatrix(entry), false, node});
         }
-        // All before the first comes back, so that the pose closes its gaps once.
+        // Remove all entries before adding the first one, so that the pose closes the gaps in its list only
+        // once.
         for (const KZemPoseInfo& entry : converted) pose->Forget(*entry.mNode);
         for (const KZemPoseInfo& entry : converted) pose->Add(entry.mNode, entry.mMatrix);
     }
@@ -139,7 +140,8 @@ void KZemSetConverted(KZemProperty& property, const void* value, EZemType type)
 KZemCurveValues::~KZemCurveValues()
 {
     for (const auto& [curve, value] : mValues) {
-        // Twice the rounding of a float: such a curve stands where the property says, and goes on doing so.
+        // About twice the rounding error of a float. If the difference is smaller, the curve already has the
+        // value of the property, and should keep it.
         constexpr float kRounding = 2.5e-7f;
         const float now = curve->GetValue();
         if (!(std::abs(now - value) <= kRounding * std::abs(value))) curve->SetValue(value);
@@ -150,7 +152,7 @@ void KZemCurveValues::Keep(KZemProperty& property)
 {
     const auto* owner = KZemCheckedCast<KZemTakeNodeContainer>(property.GetZemObject());
     if (!owner) return;
-    // Only these two follow the property.
+    // Setting a property changes only its curves in the default take and the current take.
     const KZemTakeNode* const defaultTake = owner->GetDefaultTakeNode();
     const KZemTakeNode* const currentTake = KZemFindCurrentTake(*owner);
     if (defaultTake) Keep(property, *defaultTake);

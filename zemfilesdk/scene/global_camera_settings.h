@@ -16,25 +16,28 @@ class KZemScene;
 class KZemSdkManager;
 struct KZemGlobalCameraSettingsPrivate;
 
-/// The cameras through which a viewer shows a scene: a perspective one and six orthographic ones, the
-/// producer cameras, and the camera switcher. Each scene owns one of these.
+/// The cameras through which a viewer shows a scene: the camera switcher, and the producer cameras, which are
+/// a perspective and six orthographic ones. Each scene has its own settings.
 class ZEMSDK_API KZemGlobalCameraSettings {
 public:
     enum EError { eNoError = -1, eNullParameter = 0, eUnknownCameraName, eErrorCount };
 
-    /// Any number is kept as it is; the library acts on none.
+    /// The library stores any value, but doesn't use it.
     enum EViewingMode : int32_t { eStandard = 0 };
 
     KZemGlobalCameraSettings(const KZemGlobalCameraSettings&) = delete;
-    /// Copies the default camera, the viewing mode, and the producer cameras that both sides have.
+    /// Copies the default camera, the viewing mode, and the settings of the producer cameras that exist in
+    /// both objects.
     KZemGlobalCameraSettings& operator=(const KZemGlobalCameraSettings& other);
 
-    /// Makes the cameras and the switcher, each with a node. Only the switcher's joins the scene.
+    /// Creates the producer cameras and the camera switcher, each with a node. Only the switcher and its node
+    /// become members of the scene.
     void CreateProducerCameras();
     void DestroyProducerCameras();
     void RestoreDefaultSettings();
 
-    // Null until they are made, and once they are destroyed; the switcher also while it is in another scene.
+    // The cameras and the camera switcher. The functions return null if the object hasn't been created yet or
+    // has been destroyed. `GetCameraSwitcher` also returns null if the switcher is now in another scene.
     KZemCamera* GetCameraProducerPerspective() const;
     KZemCamera* GetCameraProducerTop() const;
     KZemCamera* GetCameraProducerBottom() const;
@@ -46,12 +49,15 @@ public:
 
     int GetProducerCamerasCount() const;
     bool IsProducerCamera(const KZemCamera* camera) const;
-    /// Gives the producer camera of that name, such as "Producer Top", the settings of another camera.
+    /// Copies the settings of a camera to the producer camera called `name`, such as "Producer Top". Returns
+    /// false if there is no such camera.
     bool CopyProducerCamera(const KString& name, const KZemCamera* source);
-    /// Destroys the node of the switcher that it replaces.
+    /// Replaces the camera switcher, and destroys the node of the previous one.
     void SetCameraSwitcher(KZemCameraSwitcher* switcher);
 
-    /// The name of a producer camera, "Camera Switcher", or that of a node of the scene. It may be renamed.
+    /// Selects the camera that a viewer shows first: a producer camera, "Camera Switcher", or a node of the
+    /// scene. If the node is renamed, `GetDefaultCamera` returns its new name. Returns false if the name is
+    /// unknown.
     bool SetDefaultCamera(const char* name);
     const char* GetDefaultCamera() const;
     void SetDefaultViewingMode(EViewingMode mode);
@@ -68,7 +74,8 @@ private:
     KZemGlobalCameraSettings(KZemSdkManager& manager, KZemScene& scene);
     ~KZemGlobalCameraSettings();
 
-    /// For those of a scene that is copied with its content.
+    /// Copies the cameras of a scene that is cloned with its content. `findClone` returns the clone of an
+    /// object.
     void JoinClones(const KZemGlobalCameraSettings& original, const KZemObject::KZemFindClone& findClone);
 
     std::unique_ptr<KZemGlobalCameraSettingsPrivate> mPrivate;

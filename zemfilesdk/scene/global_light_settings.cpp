@@ -9,7 +9,7 @@ static constexpr const char* kErrorTexts[KZemGlobalLightSettings::eErrorCount] =
 static constexpr double kMaxShadowIntensity = 300.0;
 
 struct KZemGlobalLightSettings::Private {
-    /// What is copied and restored, with the defaults.
+    /// The settings that are copied and restored, with their defaults.
     struct Values {
         KZemColor mAmbientColor{0.4, 0.4, 0.4, 0.0};
         bool mFogEnable = false;

@@ -9,26 +9,26 @@
 
 namespace zemsdk_vq_infra {
 
-/// The lighting of a scene that belongs to no light: ambient colour, fog and shadow planes. Each scene owns
-/// one.
+/// The lighting of a scene, apart from its lights: ambient color, fog and shadow planes. Each scene has its
+/// own settings.
 class ZEMSDK_API KZemGlobalLightSettings {
 public:
-    /// A code that the library only keeps, for whoever renders the scene.
+    /// The library stores any value for renderers, but doesn't use it.
     enum EFogMode : int { eDefaultFogMode = 0 };
 
     enum EError : int { eNoError = -1, eIndexOutOfRange = 0, eErrorCount };
 
-    /// A plane on which shadows fall, for programs that render the scene.
+    /// A plane that shadows fall on. The library only stores it for renderers.
     struct KZemShadowPlane {
         bool mEnable = true;
         KZemVector4 mOrigin{0.0, 0.0, 0.0};
         KZemVector4 mNormal{0.0, 1.0, 0.0};
     };
 
-    /// Copies all but the error record.
+    /// Copies everything except the error record.
     KZemGlobalLightSettings& operator=(const KZemGlobalLightSettings& other);
 
-    /// A grey ambient light, no fog and no shadows.
+    /// Restores the defaults: a gray ambient light, no fog and no shadows.
     void RestoreDefaultSettings();
 
     void SetAmbientColor(KZemColor color);
@@ -42,21 +42,22 @@ public:
     KZemColor GetFogColor() const;
     void SetFogDensity(double density);
     double GetFogDensity() const;
-    /// Kept between 0 and the end: to move the fog beyond its end, set the end first.
+    /// Sets the distance at which the fog starts, limited to values between 0 and the end of the fog. To move
+    /// the start beyond the current end, set the end first.
     void SetFogStart(double start);
     double GetFogStart() const;
-    /// Never before the start.
+    /// Sets the distance at which the fog ends. Values below the start are replaced by the start.
     void SetFogEnd(double end);
     double GetFogEnd() const;
 
     void SetShadowEnable(bool enable);
     bool GetShadowEnable() const;
-    /// Kept between 0 and 300.
+    /// Sets the intensity, limited to values between 0 and 300.
     void SetShadowIntensity(double intensity);
     double GetShadowIntensity() const;
     void AddShadowPlane(KZemShadowPlane plane);
     int GetShadowPlaneCount() const;
-    /// Valid until the list changes; null out of range.
+    /// Returns null if the index is out of range. The pointer is valid until planes are added or removed.
     KZemShadowPlane* GetShadowPlane(int index) const;
     void RemoveAllShadowPlanes();
 

@@ -59,7 +59,7 @@ bool KZemGlobalSettings::ConstructProperties(bool forceSet)
 
 bool KZemGlobalSettings::PropertyNotify(eZemPropertyNotify type, KZemProperty* property)
 {
-    // What aims at a target goes by it.
+    // Nodes with a target depend on the up axis.
     if (type == eNotifySet && property && (*property == mUpAxis || *property == mUpAxisSign))
         KZemGetNodeChanges(*this).Count();
     return KZemObject::PropertyNotify(type, property);

@@ -23,21 +23,23 @@ static KString CopyFrameRateString(KTime::ETimeMode mode)
 }
 
 struct KZemGlobalTimeSettings::Private {
-    /// What is copied and restored, with the defaults.
+    /// The settings that are copied and restored, with their defaults.
     struct Values {
         KTime::ETimeMode mTimeMode = kDefaultMode;
-        /// Of the custom mode, since the process has a single one for all scenes.
+        /// The frame rate for `eRateCustom`. Each scene stores its own, since the process has only one custom
+        /// rate.
         double mCustomRate = 0;
         KString mCustomRateString;
-        /// Takes the place of that when a host has chosen the mode before the process had the rate.
+        /// Replaces `mCustomRate` if a host selects `eRateCustom` first, and sets the custom rate of the
+        /// process afterwards.
         std::shared_ptr<const double> mNextCustomRate;
         KTime::ETimeProtocol mTimeProtocol = kDefaultProtocol;
         ESnapOnFrameMode mSnapOnFrameMode = eNoSnap;
-        /// A marker keeps its address when others are added.
+        /// A deque, so that pointers to markers stay valid when others are added.
         std::deque<KZemTimeMarker> mTimeMarkers;
         int mCurrentTimeMarker = kNoMarker;
 
-        /// 0 when there is none, or not yet.
+        /// Returns the rate in `mNextCustomRate`, or 0 if it doesn't exist or hasn't been set yet.
         double GetAwaitedRate() const { return mNextCustomRate ? *mNextCustomRate : 0; }
     };
 
@@ -81,7 +83,8 @@ KTime::ETimeMode KZemGlobalTimeSettings::GetTimeMode() const
 void KZemGlobalTimeSettings::SetFrameRateString(const char* frameRate)
 {
     SetTimeMode(KTime::GetTimeModeFromFrameRate(frameRate));
-    // The process takes only those whose frames are whole ticks.
+    // The process accepts only rates with a whole number of ticks per frame. Scenes can use any rate, so
+    // store it here.
     const double rate = frameRate ? ParseDouble(frameRate) : 0;
     if (mPrivate->mValues.mTimeMode != KTime::eRateCustom || !(rate > 0) || !std::isfinite(rate)) return;
     mPrivate->mValues.mNextCustomRate.reset();

@@ -9,11 +9,11 @@
 
 namespace zemsdk_vq_infra {
 
-/// How a scene counts and shows time: frame rate, snapping, the span of its timeline, and named markers.
-/// Each scene owns one.
+/// The time settings of a scene: frame rate, time format, snapping, the span of the timeline, and markers.
+/// Each scene has its own settings.
 class ZEMSDK_API KZemGlobalTimeSettings {
 public:
-    /// Other numbers are kept as they are, and mean snapping of some kind.
+    /// The library also stores other values. `GetSnapOnFrame` returns true for them.
     enum ESnapOnFrameMode : int { eNoSnap = 0, eSnapOnFrame = 1 };
 
     enum EError : int { eNoError = -1, eIndexOutOfRange = 0, eErrorCount };
@@ -25,24 +25,28 @@ public:
         bool mLoop = false;
     };
 
-    /// Copies all but the span of the timeline and the error record.
+    /// Copies everything except the span of the timeline and the error record.
     KZemGlobalTimeSettings& operator=(const KZemGlobalTimeSettings& other);
 
-    /// 30 frames a second, shown as frames, without snapping and markers. The span of the timeline stays.
+    /// Restores the defaults: 30 frames per second, time shown as frame numbers, no snapping and no markers.
+    /// Keeps the span of the timeline.
     void RestoreDefaultSettings();
 
-    /// The default mode and the default protocol stand for the global ones, which the getters then answer.
-    /// `eRateCustom` takes the custom rate that the process has at this moment, and keeps it.
+    /// Sets the frame rate. With `eRateDefault`, the scene uses the current rate of the process. With
+    /// `eRateCustom`, it keeps the custom rate that the process has now. If the process uses another mode at
+    /// the moment, the scene gets the next custom rate.
     ///
-    /// A `KTime` knows no scene: it counts frames by the mode of the process, unless you pass it this one.
+    /// `KTime` uses the mode of the process, unless you pass the mode of the scene to its functions.
     void SetTimeMode(KTime::ETimeMode mode);
     KTime::ETimeMode GetTimeMode() const;
-    /// By the text that files have for the rate, such as "25" or "29.97 drop". A number that no other mode
-    /// has is a custom rate.
+    /// Sets the frame rate from a string as used in files, such as "25" or "29.97 drop". Any other number
+    /// sets a custom rate.
     void SetFrameRateString(const char* frameRate);
     KString GetFrameRateString() const;
-    /// Frames per second.
+    /// Returns the frames per second.
     double GetFrameRate() const;
+    /// Sets whether times are shown as frame numbers or time codes. With `eProtocolGlobal`, the scene uses
+    /// the current protocol of the process.
     void SetTimeProtocol(KTime::ETimeProtocol protocol);
     KTime::ETimeProtocol GetTimeProtocol() const;
 
@@ -51,16 +55,17 @@ public:
     void SetSnapOnFrameMode(ESnapOnFrameMode mode);
     ESnapOnFrameMode GetSnapOnFrameMode() const;
 
-    /// The first second, at first.
+    /// Sets the time span that the timeline shows. The default is the first second.
     void SetTimelineDefautTimeSpan(const KTimeSpan& span);
     void GetTimelineDefautTimeSpan(KTimeSpan& span) const;
 
     void AddTimeMarker(KZemTimeMarker marker);
     int GetTimeMarkerCount() const;
-    /// Valid until the markers are removed or replaced; null out of range.
+    /// Returns null if the index is out of range. The pointer is valid until the markers are removed or
+    /// replaced.
     KZemTimeMarker* GetTimeMarker(int index) const;
     bool SetCurrentTimeMarker(int index);
-    /// -1 for none.
+    /// Returns the index of the current marker, or -1 if there is none.
     int GetCurrentTimeMarker() const;
     void RemoveAllTimeMarkers();
 

@@ -8,7 +8,7 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-/// Null for an unknown type.
+/// Returns the limits for a property, or null if the type is unknown.
 KQDLimit* FindLimit(KQDTransform& engine, KZemLimits::ELimitedProperty type)
 {
     switch (type) {
@@ -50,7 +50,7 @@ void KZemLimits::CountChange()
     if (mNode) {
         KZemGetNodeChanges(*mNode).Count();
     } else if (!mOwnEngine) {
-        // The engine can be that of any node.
+        // The engine can belong to any node, so this invalidates the cached matrices of all nodes.
         KChangeCounter::GetCommon().Count();
     }
 }

@@ -11,23 +11,26 @@ namespace zemsdk_vq_infra {
 class KQDTransform;
 class KZemNode;
 
-/// The range of a translation, a rotation or a scaling: a view on one limit of a transform engine.
+/// The limits of a translation, a rotation or a scaling. Each axis has a minimum and a maximum, which can be
+/// on or off. If the minimum is larger than the maximum, the maximum applies.
 ///
-/// Each axis has a minimum and a maximum, each on or off; a maximum wins over a larger minimum.
+/// The values are stored in a transform engine, which contains limits for translation, rotation and scaling.
 class ZEMSDK_API KZemLimits {
 public:
     enum ELimitedProperty : int32_t { eTranslation = 0, eRotation = 1, eScaling = 2 };
 
-    /// Without an engine the object makes and owns one.
+    /// Uses the limits in `engine`, which the object doesn't own. If `engine` is null, the object creates its
+    /// own.
     KZemLimits(KQDTransform* engine = nullptr, ELimitedProperty type = eTranslation);
-    /// The copy owns a copy of the engine.
+    /// Creates a copy with its own transform engine.
     KZemLimits(const KZemLimits& other);
     virtual ~KZemLimits();
 
-    /// Copies the whole engine: all three limits, pivots, rotation space and inherit type.
+    /// Copies the whole transform engine: the limits of all three properties, the pivots, the rotation space
+    /// and the inherit type.
     KZemLimits& operator=(const KZemLimits& other);
 
-    /// Which limit of the engine is viewed.
+    /// Returns the property whose limits the object accesses: translation, rotation or scaling.
     ELimitedProperty GetLimitedProperty() const { return mType; }
     void SetLimitedProperty(ELimitedProperty type) { mType = type; }
 
@@ -40,13 +43,13 @@ public:
     void GetLimitMaxActive(bool& x, bool& y, bool& z) const;
     void SetLimitMinActive(bool x, bool y, bool z);
     void SetLimitMaxActive(bool x, bool y, bool z);
-    /// Whether any of the six is on.
+    /// Whether any minimum or maximum is on.
     bool GetLimitSomethingActive() const;
 
 private:
     friend class KZemNodeLimits;
 
-    /// Marks the cached values of nodes as outdated.
+    /// Marks the cached matrices of nodes as outdated.
     void CountChange();
 
     std::unique_ptr<KQDTransform> mOwnEngine;

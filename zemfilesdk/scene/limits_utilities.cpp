@@ -11,7 +11,7 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-/// A chain goes on in the children of a node's own kind.
+/// The kind of a node. A chain of bones or markers continues with children of the same kind.
 enum class ENodeKind { eOther, eBare, eMarker, eSkeletonRoot, eBone };
 
 ENodeKind GetKind(const KZemNode& node)
@@ -35,7 +35,7 @@ KgeRMatrix GetRotation(const KZemXMatrix& matrix)
     return rotation;
 }
 
-/// The XYZ angles of a global rotation as seen from another.
+/// Returns the XYZ angles of a global rotation relative to `frame`.
 KZemVector4 GetAnglesWithin(const KgeRMatrix& rotation, const KgeRMatrix& frame)
 {
     KgeRMatrix relative;
@@ -44,16 +44,16 @@ KZemVector4 GetAnglesWithin(const KgeRMatrix& rotation, const KgeRMatrix& frame)
     return {angles.x, angles.y, angles.z};
 }
 
-/// The global frame whose X axis points at `end`, a place within the node, and whose Z axis is at right
-/// angles to the `bone` that leads to the node. Without such an axis the node's own frame takes the shortest
-/// turn.
+/// Returns a global rotation whose X axis points at `end`, a position in the space of the node. The Z axis is
+/// perpendicular to `bone`, the vector from the parent to the node. If the X axis is parallel to `bone`, the
+/// function instead rotates `own`, the node's global rotation, by the smallest possible angle.
 KgeRMatrix GetEndFrame(const KgeRMatrix& own, const KZemVector4& end, const KZemVector4& bone)
 {
     if (end.Length() == 0) return own;
     KZemVector4 x;
     for (int i = 0; i < 3; ++i) x += KZemVector4(own.m[i]) * (end[i] / end.Length());
 
-    // Below this, what is left of the product is rounding.
+    // If the cross product is smaller than this, it is only a rounding error.
     constexpr double kParallel = 1e-10;
     KZemVector4 z = bone.CrossProduct(x);
     if (z.Length() > kParallel * bone.Length()) {
@@ -85,7 +85,7 @@ KZemNode* KZemLimitsUtilities::GetNode() const
     return mLimits ? mLimits->GetLimitedNode() : nullptr;
 }
 
-// The three limits.
+// Limits for translation, rotation and scaling.
 
 bool KZemLimitsUtilities::GetEnable(ELimitType type) const
 {
@@ -218,7 +218,7 @@ KZemVector4 KZemLimitsUtilities::GetEndPointTranslation(KZemNode* node) const
 void KZemLimitsUtilities::UpdateAutomatic(KZemNode* node)
 {
     if (!node || !node->GetParent()) return;
-    // First, since the other two may move the node.
+    // Update the rotation space first, since the new translation and scaling limits can move the node.
     if (GetAuto(eRotation)) UpdateRotationSpace(*node);
     if (GetAuto(eTranslation)) SetDefault(eTranslation, node->GetLocalTFromDefaultTake());
     if (GetAuto(eScaling)) SetDefault(eScaling, node->GetLocalSFromDefaultTake());

@@ -11,29 +11,32 @@ class KZemLimits;
 class KZemNode;
 class KZemNodeLimits;
 
-/// The limits of a node in the words of version-5 files, and limits that follow from where the node is.
+/// Accesses the limits of a node in the form that version 5 files use, and calculates automatic limits from
+/// the transform of the node.
 ///
-/// With an unknown type of limit setters do nothing, and getters answer as for a limit that isn't used.
-/// Limits without a node have no rotation space: it reads as that of a new node.
+/// If the type of a limit is unknown, setters do nothing, and getters return the values of an unused limit.
+/// If the limits don't belong to a node, the getters for the rotation space return the defaults.
 class ZEMSDK_API KZemLimitsUtilities {
 public:
     enum ELimitType : int32_t { eTranslation = 0, eRotation = 1, eScaling = 2 };
     enum ERotationType : int32_t { eSphericRotation = 0, eEulerRotation = 1 };
     enum ERotationClampType : int32_t { eEulerClamp = 0, eSphericClamp = 1 };
 
-    /// The limits aren't owned.
+    /// Uses `limits`, which the object doesn't own.
     KZemLimitsUtilities(KZemNodeLimits* limits) : mLimits(limits) {}
 
-    /// Whether any axis is bounded. A change switches all six bounds.
+    /// Whether any minimum or maximum is on. `SetEnable` switches all of them, unless `GetEnable` already
+    /// returns `on`.
     bool GetEnable(ELimitType type) const;
     void SetEnable(ELimitType type, bool on);
 
-    /// A limit is automatic while it isn't active. A rotation that is made active here has its space for the
-    /// limits only.
+    /// Whether the limit is automatic, which means that it isn't active. If you switch off the automatic mode
+    /// for rotations, the node uses its rotation space only for limits.
     bool GetAuto(ELimitType type) const;
     void SetAuto(ELimitType type, bool automatic);
 
-    /// The pre-rotation; for the other two the minimum, and the setter makes it the maximum too.
+    /// For rotations, the node's pre-rotation. For translation and scaling, the minimum: `SetDefault` sets
+    /// both the minimum and the maximum.
     KZemVector4 GetDefault(ELimitType type) const;
     void SetDefault(ELimitType type, KZemVector4 value);
 
@@ -42,31 +45,34 @@ public:
     KZemVector4 GetMax(ELimitType type) const;
     void SetMax(ELimitType type, KZemVector4 max);
 
-    /// The post-rotation.
+    /// Returns the node's post-rotation.
     KZemVector4 GetRotationAxis() const;
     void SetRotationAxis(KZemVector4 axis);
 
-    /// The rotation order: spheric, or any other, which is set as XYZ.
+    /// Whether the node's rotation order is spheric. `SetRotationType` sets the rotation order to spheric or
+    /// XYZ.
     ERotationType GetRotationType() const;
     void SetRotationType(ERotationType type);
 
-    /// Follows from the rotation order: the setter changes nothing.
+    /// The clamp type follows from the rotation type, so `SetRotationClampType` does nothing.
     ERotationClampType GetRotationClampType() const;
     void SetRotationClampType(ERotationClampType type);
 
     double GetAxisLength() const { return mAxisLength; }
     void SetAxisLength(double length) { mAxisLength = length; }
 
-    /// The control point of the node's geometry that is farthest from its origin.
+    /// Returns the control point of the node's geometry that is farthest from the origin of the node.
     KZemVector4 GetEndSite(KZemNode* node) const;
-    /// The longest translation among the children of the node's own kind, else among all, else the end site.
+    /// Returns the longest translation among the children of the same kind, such as the child bones of a
+    /// bone. If there is none, considers all children. If no child has a translation, returns `GetEndSite`.
     KZemVector4 GetEndPointTranslation(KZemNode* node) const;
-    /// Fits the automatic limits to the default take of a node that has a parent: translation and scaling are
-    /// held where they are, and the rotation space turns its X axis to the end point.
+    /// Adapts the automatic limits to the node's transform without animation. The limits for translation and
+    /// scaling allow only the current values. The X axis of the rotation space points at the end point. Does
+    /// nothing if the node has no parent.
     void UpdateAutomatic(KZemNode* node);
 
 private:
-    /// Null for an unknown type.
+    /// Returns the limits, or null if the type is unknown.
     KZemLimits* GetLimits(ELimitType type) const;
     KZemNode* GetNode() const;
     void UpdateRotationSpace(KZemNode& node);

@@ -2,8 +2,8 @@
 
 namespace zemsdk_vq_infra {
 
-/// While one lives, documents only note which take is current, for what comes from then on: their members go
-/// on playing what they play. Looking at each would cost more than adding a small file to a large scene.
+/// While an object of this class exists, `KZemDocument::SetCurrentTake` affects only members that are added
+/// later. This avoids visiting every existing member when a small file is added to a large scene.
 class KZemMemberTakeLock {
 public:
     KZemMemberTakeLock() { ++sCount; }

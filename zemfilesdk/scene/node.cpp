@@ -36,7 +36,8 @@ const char* const kErrorTexts[] = {
 };
 static_assert(std::size(kErrorTexts) == KZemNode::eErrorCount);
 
-/// The node that the end of a connection stands for; null for any other object, and for a property of one.
+/// Returns the node whose root property is `end`. Returns null for properties of nodes, and for other
+/// objects.
 KZemNode* AsNode(const KZemProperty& end)
 {
     return end.IsRoot() ? KZemCheckedCast<KZemNode>(end.GetZemObject()) : nullptr;
@@ -45,8 +46,9 @@ KZemNode* AsNode(const KZemProperty& end)
 KZemNode* FindParent(const KZemNode* node)
 {
     if (!node) return nullptr;
-    // Looking through a few costs less than a filtered list, which each node would keep. One that very many
-    // aim at gets one.
+    // The parent is usually among the first destinations. Looking for it there avoids the filtered list that
+    // `KZemDestinations` would store for every node. Only nodes with many destinations, such as a target of
+    // many others, get this list.
     constexpr int kFew = 16;
     const KZemPropertyHandle root = node->GetPropertyHandle();
     const int count = root.GetDstCount(nullptr);
@@ -56,11 +58,11 @@ KZemNode* FindParent(const KZemNode* node)
     return count > kFew ? KZemDestinations<KZemNode>(*node).GetFirst() : nullptr;
 }
 
-/// Whether `node` is `top` or lies below it.
+/// Whether `node` is `top` or one of its descendants.
 bool IsWithin(const KZemNode* node, const KZemNode* top)
 {
-    // It can't lie deeper than `top` has nodes. So the way up ends with the walk of those, and a tree is
-    // built quickly in whatever order its connections come.
+    // `node` can't be more levels below `top` than `top` has descendants. So count these while going up, and
+    // stop at the last one. This makes the check fast if `top` is a new leaf of a deep tree.
     KZemNodeWalk below(top);
     for (; node && node != top; node = FindParent(node)) {
         if (!below.Next()) return false;
@@ -86,7 +88,8 @@ int FindLink(const std::vector<KZemLinkToCharacter>& links, const KZemLinkToChar
     return found == links.end() ? -1 : static_cast<int>(found - links.begin());
 }
 
-/// The place of an attribute that may stand before the default one; -1 for any other object.
+/// Returns the index of an attribute of the node. Returns -1 for other objects, and if removing the attribute
+/// can't change the index of the default attribute.
 int FindAttribute(const KZemNode& node, const KZemObject* object)
 {
     const bool mayShift =
@@ -96,8 +99,8 @@ int FindAttribute(const KZemNode& node, const KZemObject* object)
     return index;
 }
 
-/// The default attribute keeps its place among the others, whoever disconnects one of them. When it goes
-/// itself, the one before it takes over.
+/// Corrects the index of the default attribute after an attribute has been disconnected. If this was the
+/// default attribute, the previous one becomes the default.
 void FollowAttributes(KZemNode& node, const KZemObject* previous)
 {
     const int place = std::exchange(KZemNodePrivate::Of(node).mLeavingAttribute, -1);
@@ -106,8 +109,8 @@ void FollowAttributes(KZemNode& node, const KZemObject* previous)
         node.mDefaultAttributeIndex.Set(defaultIndex - 1);
 }
 
-/// Whether a connection gave the node an attribute, and no other is there that it may have been told to hide.
-/// Copies hide what their originals hide.
+/// Whether the connection has given the node its first attribute, which then becomes the default attribute.
+/// Returns false for copies: like their originals, they can have attributes without a default one.
 bool IsFirstAttribute(const KZemNode& node, const KZemConnectEvent& event)
 {
     const KZemObject* source = event.GetSrc().IsRoot() ? event.GetSrc().GetZemObject() : nullptr;
@@ -147,7 +150,7 @@ KZemNode::~KZemNode() = default;
 
 void KZemNode::Construct(const KZemObject* from)
 {
-    // The values of a reference clone are those of its original.
+    // A reference clone reads the values of its original, so both need the same change counter.
     if (from) KZemJoinNodeChanges(*this, *from);
     KZemTakeNodeContainer::Construct(from);
     if (!from) SetVisibility(true);
@@ -176,16 +179,17 @@ bool KZemNode::ConnecNotify(const KZemConnectEvent& event)
     }
     if (type == eZemConnectAfter || type == eZemDisconnectAfter) KZemGetNodeChanges(*this).Count();
     const bool agrees = KZemTakeNodeContainer::ConnecNotify(event);
-    // Last, since a listener may destroy the node.
+    // Do this last, since a listener can destroy the node.
     if (type == eZemConnectAfter && IsFirstAttribute(*this, event)) SetDefaultNodeAttributeIndex(0);
     return agrees;
 }
 
 bool KZemNode::PropertyNotify(eZemPropertyNotify type, KZemProperty* property)
 {
-    // Requests concern nobody else: a node is its own container.
+    // A node is its own take node container, so there is no other object that could refuse a request.
     if (type != eNotifySet) return true;
-    // Listeners, whom the base tells, may evaluate: all is brought up to date first.
+    // Update the curves and the change counter first: the base class notifies listeners, which can evaluate
+    // the node.
     if (property) {
         if (GetTakeNodeCount() > 0 && property->GetFlag(ZemPropertyFlags::eFlagAnimatable)) {
             UpdateFCurveFromProperty(*property, GetDefaultTakeNode());
@@ -195,7 +199,8 @@ bool KZemNode::PropertyNotify(eZemPropertyNotify type, KZemProperty* property)
             KZemGetNodeChanges(*this).Count();
         }
     }
-    // Not that of the container: other takes keep their values.
+    // Don't call `KZemTakeNodeContainer::PropertyNotify`: it would also change the curves of the current
+    // take.
     return KZemObject::PropertyNotify(type, property);
 }
 
@@ -458,7 +463,7 @@ bool KZemNode::SetCurrentTakeNode(const char* name)
 
 bool KZemNode::GetAnimationInterval(KTime& start, KTime& stop)
 {
-    // Each call only widens the span, and only when it finds keys.
+    // `GetAnimationInterval` only extends the interval, so call it for each object.
     bool found = false;
     for (KZemNodeWalk walk(this); KZemNode* node = walk.Next();) {
         found |= node->KZemTakeNodeContainer::GetAnimationInterval(start, stop);

@@ -14,7 +14,7 @@ namespace zemsdk_vq_infra {
 
 class KZemPose;
 
-/// One set of pivots, as it is made when a node first departs from the defaults.
+/// The values of a pivot set. A new object has the defaults.
 struct KZemNodePivotSet {
     KZemVector4 mRotationOffset{0, 0, 0, 1};
     KZemVector4 mRotationPivot{0, 0, 0, 1};
@@ -30,29 +30,33 @@ struct KZemNodePivotSet {
     bool mUseQuaternionForInterpolation = false;
 
     void Reset() { *this = KZemNodePivotSet(); }
-    /// Leaves the inherit type and the limits as they are.
+    /// Sets the pivots, offsets and rotation space of `engine`, but not its inherit type and limits.
     void LoadInto(KQDTransform& engine) const;
 };
 
 namespace KZemNode_internal {
 
-/// What a node hands down to a child, as the transform engine asks for it: its global scaling, and the
-/// factors that it adds itself.
+/// The scaling that a child inherits, as `KQDTransform::LSM2GSM` expects it: the parent's global scaling, and
+/// the part of it that is the parent's own.
 struct KZemParentScaling {
     const KgeSMatrix& mGlobal;
     KgeSVector mOwn;
 };
 
-/// The global scaling of a node without its own, for children that inherit that. Kept where the own one is 0
-/// on an axis: elsewhere it can be taken out again.
+/// The global scaling of a node without the node's own scaling, which children with `eInheritRrs` inherit.
+///
+/// Usually, the transform engine divides the global scaling by the node's own. This is impossible if the node
+/// is scaled to 0 along an axis, so only such nodes store a matrix here.
 class KZemInheritedScaling {
 public:
     void Keep(const KQDTransform& engine, const KZemParentScaling& above, const KgeRMatrix& rotation,
               const KgeSVector& own);
-    /// For a node without a parent, or one that nobody knows it of.
+    /// Removes the matrix. Call this if the node has no parent, or if its global scaling has been set
+    /// directly.
     void Forget() { mMatrix.reset(); }
 
-    /// What the node hands down to a child with that engine.
+    /// Returns the scaling that a child with the engine `child` inherits. `global` and `own` are the scaling
+    /// of this node.
     KZemParentScaling GetForChild(const KQDTransform& child, const KgeSMatrix& global,
                                   const KgeSVector& own) const
     {
@@ -64,21 +68,23 @@ private:
     std::unique_ptr<KgeSMatrix> mMatrix;
 };
 
-/// Where a node is in the world, and how long the way there is, from the origin and from each node to the
-/// next: in single precision the position is no more exact than that.
+/// The global position of a node, and the length of the path to it: from the origin to its topmost ancestor,
+/// and from there from node to node. The rounding errors of positions in single precision grow with this
+/// length.
 struct KZemWorldPosition {
-    /// The reach of a place below this one.
+    /// Returns the length of the path to a child at the global position `below`.
     double GetReach(const KgVector& below) const { return mReach + (below - mPosition).Length(); }
 
     KgVector mPosition;
     double mReach = 0;
 };
 
-/// The results of evaluating a node in one take. An entry is valid while the version of `KZemGetNodeChanges`
-/// stays the same, so nobody has to clear it: a node counts every change of its current take, of a property
-/// that evaluation reads, and of its connections.
+/// Cached results of evaluating a node, either in the current take or without animation. An entry is valid
+/// while the version of `KZemGetNodeChanges` stays the same. The version changes whenever a take, property or
+/// connection changes that evaluation depends on.
 struct KZemTRSCache {
-    /// What was asked, and when. An empty entry has a version that no state has.
+    /// The version, time and pivot set for which a result was calculated. New entries are invalid, since no
+    /// counter reaches their version.
     struct KCacheKey {
         uint64_t mVersion = UINT64_MAX;
         KTime mTime;
@@ -94,22 +100,23 @@ struct KZemTRSCache {
         KCacheKey mCacheKey;
         bool mLimited = false;
         int mHint = 0;
-        /// The curves, or null, as they were found at the version of the question.
+        /// The channel with the curves, or null. It is valid for the version in `mCacheKey`.
         KFCurveNode* mChannel = nullptr;
         KZemVector4 mValue;
     };
 
-    /// Without the aim, as children take it over.
+    /// The global transform before the node is aimed at its target. Children inherit this transform.
     struct KGlobal {
         KCacheKey mCacheKey;
-        /// The answer with the aim: `mAimedMatrix`, or `mMatrix` when there is none. Null until asked.
+        /// The matrix after the node has been aimed: `mAimedMatrix` of the cache, or `mMatrix` if there is no
+        /// target. Null if it hasn't been calculated yet.
         KZemXMatrix* mAimed = nullptr;
         KZemXMatrix mMatrix;
         KgeRMatrix mRotation;
         KgeSMatrix mScaling;
         KgeSVector mLocalScaling;
         KZemInheritedScaling mInheritedScaling;
-        /// That of `KZemWorldPosition`.
+        /// See `KZemWorldPosition::mReach`.
         double mReach = 0;
     };
 
@@ -117,7 +124,7 @@ struct KZemTRSCache {
     KLocal mTranslation;
     KLocal mRotation;
     KLocal mScaling;
-    /// Made when the node first aims.
+    /// Allocated when the node is first aimed at a target.
     std::unique_ptr<KZemXMatrix> mAimedMatrix;
 
     void Reset()
@@ -130,8 +137,9 @@ struct KZemTRSCache {
     }
 };
 
-/// A transform that belongs to no take. Of a local one the rotation is that of the angles alone, in the
-/// engine's order.
+/// A local or global state of a node: a transform that is independent of all takes. The rotation of a local
+/// state contains only the node's angles, in the rotation order of the engine, without pre- and
+/// post-rotation.
 struct KZemState {
     static constexpr uint32_t kNoId = UINT32_MAX;
 
@@ -140,7 +148,7 @@ struct KZemState {
     KgeTVector mTranslation;
     KgeRMatrix mRotation;
     KgeSMatrix mScaling;
-    // Of a global one.
+    // Only global states use these two members.
     KZemInheritedScaling mInheritedScaling;
     double mReach = 0;
 
@@ -160,7 +168,8 @@ struct KZemLinkToCharacter {
     }
 };
 
-/// How the angles of a node are read: in which order, and whether quaternions lead from key to key.
+/// How the rotation channels of a node interpret their curves: in which order the angles apply, and whether
+/// rotations between keys are interpolated as quaternions.
 struct KZemRotationUse {
     int mOrder = eKgeXYZ;
     bool mUsesQuaternions = false;
@@ -173,7 +182,8 @@ struct KZemRotationUse {
 
 }  // namespace KZemNode_internal
 
-/// What a node holds beside its properties. It lives as long as the node, through all of `Destruct`.
+/// The data of a node that isn't stored in properties. It exists until the node's destructor, so `Destruct`
+/// can use it.
 struct KZemNodePrivate {
     static constexpr int kPivotSetCount = 2;
 
@@ -181,12 +191,12 @@ struct KZemNodePrivate {
 
     static KZemNodePrivate& Of(const KZemNode& node) { return *node.mPrivate; }
 
-    /// Any number but that of the destination set means the source set.
+    /// Returns the index in `mPivotSets`. Any value except `eDestinationSet` selects the source set.
     static int IndexOf(KZemNode::EPivotSet set) { return set == KZemNode::eDestinationSet ? 1 : 0; }
-    /// The node's own record, or the shared one with the defaults.
+    /// Returns the node's values, or a shared object with the defaults if the node has none.
     const KZemNodePivotSet& GetPivotSet(KZemNode::EPivotSet set) const;
 
-    /// Null while a set has its defaults.
+    /// Null means that all values of the set are the defaults.
     std::unique_ptr<KZemNodePivotSet> mPivotSets[kPivotSetCount];
     KZemNode::EPivotState mPivotStates[kPivotSetCount] = {KZemNode::ePivotReference,
                                                           KZemNode::ePivotReference};
@@ -195,73 +205,83 @@ struct KZemNodePrivate {
     KZemVector4 mPostTargetRotation{0, 0, 0, 0};
     KZemVector4 mTargetUpVector{0, 0, 0, 0};
 
-    /// Made when the node is first evaluated.
+    /// The caches are allocated when the node is first evaluated.
     std::unique_ptr<KZemNode_internal::KZemTRSCache> mCurrentTakeCache;
     std::unique_ptr<KZemNode_internal::KZemTRSCache> mDefaultTakeCache;
-    /// Made when they are first written.
+    /// The states are allocated when they are first used.
     std::unique_ptr<KZemNode_internal::KZemState> mLocalState;
     std::unique_ptr<KZemNode_internal::KZemState> mGlobalState;
 
-    /// The place of the attribute that is being disconnected.
+    /// The index of an attribute that is being disconnected. -1 if there is none, or if the index of the
+    /// default attribute can't change.
     int mLeavingAttribute = -1;
-    /// Of a root node: those of its takes that came with what moves in them, and that no host has made. One
-    /// that is played gives way to that of what arrives once no other object has it.
+    /// Only for root nodes: the takes that came from files or other scenes together with animated objects.
+    /// Takes that a host has created aren't included.
+    ///
+    /// If one of these takes is current but no other object uses it any longer, the take of the next animated
+    /// object from another scene replaces it.
     std::set<std::string> mImportedTakes;
 
     KZemNode::EShadingMode mShadingMode = KZemNode::eLightShading;
     KZemNode::EMultiTakeMode mMultiTakeMode = KZemNode::eMultiTake;
     bool mMultiLayer = false;
-    /// What the rotation channels of the node were given last.
+    /// The settings that `KZemUpdateRotationChannels` applied last.
     KZemNode_internal::KZemRotationUse mRotationUse;
 
-    /// Each on its own, so that the texts stay where they are while the list grows.
+    /// Each name is allocated separately, so that pointers to its characters stay valid when the vector
+    /// grows.
     std::vector<std::unique_ptr<KString>> mChildNames;
     std::vector<KZemNode_internal::KZemLinkToCharacter> mCharacterLinks;
-    /// Those that hold the node, in a scene or not. The poses keep this list.
+    /// All poses that contain the node, even outside a scene. `KZemPose` updates the set.
     std::set<KZemPose*> mPoses;
 };
 
-/// The curves "T", "R" or "S" of a local transform property in a take; null when it has none.
+/// Returns the channel "T", "R" or "S" of a local transform property in a take, or null if the take has no
+/// such channel.
 KFCurveNode* KZemFindTransformChannel(KZemProperty& property, const char* takeName, const char* name);
 
-/// Does the same as `KZemNode::UpdatePropertiesFromPivotsAndLimits`, but only notifies listeners of
-/// properties that didn't have their default value. Otherwise, editors would take the first save of a node
-/// for an edit.
+/// Does the same as `KZemNode::UpdatePropertiesFromPivotsAndLimits`, but doesn't notify listeners of
+/// properties that had their default value. Otherwise, editors would treat the first save of a node as an
+/// edit.
 void KZemUpdatePropertiesForSave(KZemNode& node);
 
-/// The order in which an engine turns a node's angles into its local matrix.
+/// Returns the order in which the engine applies a node's angles. This is XYZ, unless the rotation space is
+/// active and not only used for limits.
 int KZemGetUsedOrder(const KQDTransform& engine);
 
-/// Of the two triples of angles for the same rotation, the one that the node's limits change least.
+/// Replaces `angles` with the equivalent angles that the node's rotation limits change least. Every rotation
+/// can be expressed by two triples of Euler angles.
 void KZemFitIntoLimits(KgeRVector& angles, const KQDTransform& engine);
 
-// The channels of a node's rotation read their angles as the node does. Whoever makes such a channel, and
-// whoever changes how the node reads its angles, says so here. What a host has set on a channel itself stays,
-// but for the order once that of the node changes.
+// Rotation channels. They have to use the rotation order of their node, and quaternions if the node does.
+// Call these functions after you have created such a channel, or changed one of these settings of the node.
+// They keep a quaternion setting that a host has chosen for the channel itself.
 
-/// For a channel that is new.
+/// Copies the node's rotation order and quaternion setting to a new channel.
 void KZemUpdateRotationChannels(const KZemNode& node, KFCurveNode& channel);
-/// For the channels of all takes; costs nothing while they are up to date.
+/// Copies the node's rotation order and quaternion setting to its rotation channels in all takes, unless they
+/// are up to date.
 void KZemUpdateRotationChannels(KZemNode& node);
 
-/// `KZemNode::ConvertPivotAnimationRecursive` for every take.
+/// Does the same as `KZemNode::ConvertPivotAnimationRecursive`, but for all takes instead of the current one.
 void KZemConvertPivotsOfAllTakes(KZemNode& root, KZemNode::EPivotSet target, double frameRate,
                                  bool reduceKeys);
 
-/// Gives each property below `root` the value of the one of the same path below `fromRoot`, where there is
-/// one.
+/// Copies the values of the properties below `fromRoot` to the properties with the same paths below `root`.
+/// Ignores properties that `root` doesn't have.
 void KZemCopyPropertyValues(KZemProperty& root, const KZemProperty& fromRoot);
 
-/// Turns the global rotation of a node to one that aims from `worldPosition` at `target`, with its Y axis
-/// leaning towards the place `up` or, without one, along the up axis of its scene. So do the axes of its
-/// matrix, whatever the global scaling does: mirrors stay, and turn nothing away. False, with nothing
-/// written, when it stands on the target.
+/// Calculates the global rotation that aims a node at `target`: its X axis points at the target, and its Y
+/// axis as closely as possible towards `up` or, if that is null, along the scene's up axis. The axes of the
+/// node's matrix have these directions even if `scaling` is negative.
+///
+/// Returns false and leaves `rotation` unchanged if the node and the target have the same position.
 bool KZemGetAimRotation(KgeRMatrix& rotation, const KgeSMatrix& scaling, const KZemNode& node,
                         const KZemNode_internal::KZemWorldPosition& worldPosition,
                         const KZemNode_internal::KZemWorldPosition& target,
                         const KZemNode_internal::KZemWorldPosition* up);
 
-// The sources of a class. A null object has none.
+// Sources of an object that belong to the class `T`. The functions accept a null object.
 
 template <class T>
 int KZemCountSources(const KZemObject* object)
@@ -275,17 +295,19 @@ T* KZemGetSource(const KZemObject* object, int index)
     return object ? KZemCheckedCast<T>(object->GetSrcObject(T::ClassId, index)) : nullptr;
 }
 
-/// Goes through a node and all below it, a node before its children, on a stack of its own: trees are as deep
-/// as files like. The tree must stay as it is meanwhile.
+/// Visits a node and its descendants, each node before its children:
 ///
 ///     for (KZemNodeWalk walk(root); KZemNode* node = walk.Next();) ...
+///
+/// It doesn't use recursion, since the trees in files can be deep enough to overflow the stack. The tree must
+/// not change during the walk.
 class ZEMSDK_API KZemNodeWalk {
 public:
     explicit KZemNodeWalk(const KZemNode* root) : mRoot(const_cast<KZemNode*>(root)) {}
 
-    /// Null at the end.
+    /// Returns the next node, or null at the end.
     KZemNode* Next();
-    /// Leaves out what lies below the node that was given last.
+    /// Skips the descendants of the node that `Next` has just returned.
     void SkipChildren() { mLevels.pop_back(); }
 
 private:
@@ -294,7 +316,7 @@ private:
         int mNextSource;
     };
 
-    /// Null once it has been given.
+    /// The first node. Null after `Next` has returned it.
     KZemNode* mRoot;
     std::vector<KLevel> mLevels;
 };
