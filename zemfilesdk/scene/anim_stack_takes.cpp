@@ -1,4 +1,4 @@
-// Resets an animation stack to the description of a take.
+// Resets an animation stack to the time spans and the thumbnail of a take.
 
 #include "zemfilesdk/animation/anim_stack.h"
 #include "zemfilesdk/core/notification_batch_p.h"

@@ -10,8 +10,8 @@ class KZemTakeNodeContainer;
 /// Calls `visit` for each object of the document that takes can animate. `isNode` is true for nodes and their
 /// attributes, and false for other objects, such as constraints and deformers.
 ///
-/// Materials, textures and videos are visited if another object uses them. Nodes outside the scene's tree are
-/// left out, as are objects that only they use.
+/// Attributes, materials, textures and videos are visited if another object uses them. Nodes outside the
+/// scene's tree are left out, as are objects that only such nodes use.
 void KZemVisitAnimated(const KZemDocument& document,
                        const std::function<void(KZemTakeNodeContainer& object, bool isNode)>& visit);
 

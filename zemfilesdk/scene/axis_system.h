@@ -39,7 +39,7 @@ public:
         eLightwave = 6,
     };
 
-    /// An unknown `up` counts as `eUpY`, and an unknown `front` as `eFrontSecond`. Negative values still
+    /// Treats an invalid `up` as `eUpY`, and an invalid `front` as `eFrontSecond`. Negative values still
     /// select the opposite direction.
     constexpr KZemAxisSystem(eUpVector up, eFrontVector front, eCoorSystem coor)
     {
@@ -82,9 +82,8 @@ public:
     /// Converts the scene to this axis system, so that it looks and moves as before. Also converts clusters,
     /// global matrices in poses, and world positions and directions in cameras, constraints and settings.
     ///
-    /// The first overload changes the transforms of the root node's children. The second one changes the
-    /// rotation of `node` instead, which must be a "Zem_Root" of `KZemRootNodeUtility`: otherwise, the
-    /// function does nothing.
+    /// The first overload changes the transforms of the root node's children. The second overload changes the
+    /// rotation of `node` instead. It does nothing unless `node` is a "Zem_Root" of `KZemRootNodeUtility`.
     ///
     /// If the handedness changes, the root node's children or `node` also get a negative scaling, which
     /// mirrors the scene. Control points keep their coordinates. A scene isn't converted if its settings use
@@ -113,8 +112,8 @@ protected:
     /// vectors.
     void GetConversionMatrix(const KZemAxisSystem& from, KZemMatrix& out) const;
 
-    /// If `carrier` is true, the rotation of `start` converts its descendants, so their transforms stay the
-    /// same.
+    /// `carrier` means that the rotation of `start` already converts its descendants, so their transforms
+    /// don't change.
     void ConvertChildren(KZemNode* start, const KZemAxisSystem& from, bool carrier) const;
     /// Converts curves in groups of three, for X, Y and Z.
     void ConvertFCurve(const KArrayTemplate<KFCurve*>& curves, const KZemAxisSystem& from) const;
@@ -126,7 +125,8 @@ protected:
     void AdjustCluster(KZemNode* node, const KZemMatrix& conversion) const;
     void AdjustPoses(KZemScene* scene, const KZemMatrix& conversion) const;
 
-    // The three axes. Invalid settings of a scene can use the same axis twice.
+    // The axes that point up and to the front, and the third axis. Invalid settings of a scene can use the
+    // same axis twice.
     KSignedAxis mUp;
     KSignedAxis mFront;
     KSignedAxis mCoord;
@@ -141,8 +141,8 @@ private:
     /// Converts the local transforms of the children of `start`, with their animation and limits.
     void ConvertTransforms(KZemNode& start, const KZemAxisSystem& from) const;
 
-    /// Returns the sign that the third axis has in a right-handed system, or 0 if up and front are the same
-    /// axis.
+    /// Returns the sign that the third axis, `mCoord`, has in a right-handed system. Returns 0 if up and
+    /// front are the same axis.
     constexpr int GetRightHandedSign() const
     {
         if (mUp.mIndex == mFront.mIndex) return 0;

@@ -44,8 +44,8 @@ KSource GetSource(const KZemMatrix& conversion, int axis)
     return {axis, false};
 }
 
-/// Converts a vector by rearranging its components instead of multiplying it by the matrix. So an infinite
-/// component doesn't affect the others, and 0 doesn't become -0.
+/// Converts a vector by rearranging its components instead of multiplying it by the matrix. This way, an
+/// infinite component doesn't affect the others, and 0 doesn't become -0.
 KZemVector4 Convert(const KZemVector4& vector, const KZemMatrix& conversion)
 {
     KZemVector4 converted = vector;
@@ -225,7 +225,7 @@ void ActivateRotation(KZemNode& node)
         // The limits refer to the rotation space, which is reset below. So apply them to the node's angles
         // now.
         if (node.GetUseRotationSpaceForLimitOnly(kSet)) KZemBakeRotationLimits(node);
-        // In the new rotation space, the same limits would change every pose. So switch them off.
+        // In the new rotation space, these limits would restrict other rotations. So switch them off.
         if (wasActive &&
             (order != eEulerXYZ || node.GetPreRotation(kSet) != none || node.GetPostRotation(kSet) != none)) {
             limits.mRotationLimits.SetLimitMinActive(false, false, false);

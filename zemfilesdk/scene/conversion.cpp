@@ -1,4 +1,4 @@
-// Functions that the conversions between axis systems and between units share.
+// Functions for the conversion of scenes to other axis systems and units.
 
 #include <cmath>
 #include <cstring>
@@ -152,7 +152,7 @@ void KZemCurveValues::Keep(KZemProperty& property)
 {
     const auto* owner = KZemCheckedCast<KZemTakeNodeContainer>(property.GetZemObject());
     if (!owner) return;
-    // Setting a property changes only its curves in the default take and the current take.
+    // Setting a property can only change its curves in the default take and the current take.
     const KZemTakeNode* const defaultTake = owner->GetDefaultTakeNode();
     const KZemTakeNode* const currentTake = KZemFindCurrentTake(*owner);
     if (defaultTake) Keep(property, *defaultTake);

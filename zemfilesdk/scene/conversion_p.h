@@ -18,16 +18,15 @@ class KZemNode;
 class KZemScene;
 class KZemTakeNode;
 
-/// Functions that the conversions between axis systems and between units share.
+/// Functions for the conversion of scenes to other axis systems and units.
 struct KZemConversion {
     /// Returns the matrix that converts points from one axis system to another. The points are row vectors.
     static KZemMatrix GetMatrix(const KZemAxisSystem& from, const KZemAxisSystem& to);
 
-    /// Returns the matrix from `GetMatrix` if it changes the handedness. Returns `std::nullopt` if it only
-    /// rotates.
+    /// Returns the matrix from `GetMatrix` if it changes the handedness, otherwise `std::nullopt`.
     ///
-    /// Writers of foreign formats use this if their files don't define all axes. They don't rotate the scene,
-    /// but have to mirror a left-handed one, because foreign formats are right-handed.
+    /// This is for writers of foreign formats that don't define all axes. These writers don't rotate the
+    /// scene. But foreign formats are right-handed, so a left-handed scene has to be mirrored.
     static std::optional<KZemMatrix> FindMirror(const KZemAxisSystem& from, const KZemAxisSystem& to);
 
     /// Returns `axes` with the handedness of `others`, so that a conversion between these systems is only a
@@ -38,12 +37,13 @@ struct KZemConversion {
     /// Returns the channel "X", "Y" or "Z" for axis 0, 1 or 2, or null if there is none.
     static KZemAnimCurveNode* GetChannel(KZemAnimCurveNode& node, int axis);
 
-    /// Applies a matrix after the bind matrices of all clusters that deform the geometry of these nodes.
+    /// Changes the bind matrices of all clusters that deform the geometry of these nodes, so that `matrix` is
+    /// applied after them.
     static void TransformClusters(const std::vector<KZemNode*>& nodes, const KZemMatrix& matrix);
 
-    /// Applies a matrix after the global matrices in the scene's poses, starting with the pose at
-    /// `firstPose`. Also converts the local matrices of the children of `worldNode`, which become global
-    /// matrices. The converted entries move to the end of their pose, in reverse order.
+    /// Changes the global matrices in the scene's poses, so that `matrix` is applied after them. Starts with
+    /// the pose at `firstPose`. Also converts the local matrices of the children of `worldNode`, which become
+    /// global matrices. The converted entries move to the end of their pose, in reverse order.
     static void TransformPoses(KZemScene& scene, const KZemMatrix& matrix, const KZemNode* worldNode,
                                int firstPose = 0);
 
@@ -51,8 +51,8 @@ struct KZemConversion {
     /// and the unit of `scene`, whatever their own settings are.
     static std::vector<KZemScene*> GetPoseScenes(const KZemScene& scene);
 
-    /// Returns the first node for each attribute that `get` finds. So attributes that several nodes share are
-    /// converted only once.
+    /// Calls `get` for each node, and returns the first node for each attribute found. So attributes that
+    /// several nodes share are converted only once.
     template <class Attribute>
     static std::vector<KZemNode*> GetFirstUsers(const std::vector<KZemNode*>& nodes,
                                                 Attribute* (KZemNode::*get)() const)
@@ -74,8 +74,8 @@ struct KZemConversion {
 /// all takes.
 void KZemBakeRotationLimits(KZemNode& node);
 
-/// Sets a property to its converted value. If a reference clone has its own value, it keeps one even if this
-/// equals the value of its original, which may not have been converted yet.
+/// Sets a property to its converted value. If a reference clone has its own value, it doesn't start to
+/// inherit the value of its original, even if both are equal: the original might not have been converted yet.
 void KZemSetConverted(KZemProperty& property, const void* value, EZemType type);
 
 /// Keeps the values of curves without keys while their property is set. Setting a property also writes its
@@ -90,10 +90,10 @@ public:
     KZemCurveValues& operator=(const KZemCurveValues&) = delete;
     ~KZemCurveValues();
 
-    /// Stores the values of the property's curves. Call this after converting the curves, and before setting
-    /// the property.
+    /// Stores the values of the curves that setting the property could change. Call this after converting the
+    /// curves, and before setting the property.
     void Keep(KZemProperty& property);
-    /// Stores the values of the property's curves in a single take.
+    /// Stores only the values of the property's curves in one take.
     void Keep(const KZemProperty& property, const KZemTakeNode& take);
 
 private:

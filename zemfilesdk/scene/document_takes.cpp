@@ -1,4 +1,4 @@
-// The take functions of `KZemDocument`. They are in this folder because `core/` doesn't know the classes of
+// The take functions of `KZemDocument`. They are in this folder because `core/` can't include the classes of
 // animated objects.
 
 #include <algorithm>
@@ -42,7 +42,8 @@ bool ForAnimatedMembers(const KZemDocument& document, Visit visit)
     return all;
 }
 
-/// Returns the names of all takes of the animated members, without duplicates.
+/// Returns the names of all takes of the animated members, without duplicates and in the order of their first
+/// occurrence.
 std::vector<KString> GetTakeNames(const KZemDocument& document)
 {
     std::vector<KString> names;
@@ -64,8 +65,9 @@ std::vector<KString> GetTakeNames(const KZemDocument& document)
     return names;
 }
 
-/// Whether any other member of the scene has the take `played`, or one of the root node's takes except
-/// "Default". The root node itself doesn't count, since it keeps takes of objects that have left the scene.
+/// Whether any member of the scene except `arrived` has the take `played`, or one of the root node's takes
+/// except "Default". The root node itself doesn't count, since it keeps takes of objects that have left the
+/// scene.
 bool HasTakes(const KZemDocument& document, const KZemNode& root, const KZemTakeNodeContainer& arrived,
               const char* played)
 {
@@ -202,7 +204,7 @@ bool KZemDocument::RemoveTake(const char* name)
         const KZemTakeNode* current = KZemFindCurrentTake(animated);
         const bool isCurrent = current && take == current->GetName();
         const bool isRemoved = animated.RemoveTakeNode(take.Buffer());
-        // `RemoveTakeNode` makes the next take current. Select "Default" instead.
+        // `RemoveTakeNode` can make the next take current. Select "Default" instead.
         if (isRemoved && isCurrent) animated.SetCurrentTakeNode(0);
         return isRemoved;
     });
@@ -274,8 +276,8 @@ KZemTakeInfo* KZemDocument::GetTakeInfo(const KString& name) const
     const size_t length = name.GetLen();
     const char last = length > 0 ? name.Buffer()[length - 1] : '\0';
     for (int i = 0, count = mTakeInfos.GetCount(); i < count; ++i) {
-        // Compare the length and the last character first: if there are thousands of takes, they usually have
-        // numbers at the end.
+        // Compare the length and the last character first. If there are thousands of takes, most names differ
+        // only in the number at their end.
         const KString& other = mTakeInfos[i]->mName;
         if (other.GetLen() != length || (length > 0 && other.Buffer()[length - 1] != last)) continue;
         if (other == name) return mTakeInfos[i];

@@ -22,7 +22,7 @@ class ZEMSDK_API KZemGlobalCameraSettings {
 public:
     enum EError { eNoError = -1, eNullParameter = 0, eUnknownCameraName, eErrorCount };
 
-    /// The library stores any value, but doesn't use it.
+    /// How a viewer shows the scene. The library stores any value, but doesn't use it.
     enum EViewingMode : int32_t { eStandard = 0 };
 
     KZemGlobalCameraSettings(const KZemGlobalCameraSettings&) = delete;
@@ -49,15 +49,15 @@ public:
 
     int GetProducerCamerasCount() const;
     bool IsProducerCamera(const KZemCamera* camera) const;
-    /// Copies the settings of a camera to the producer camera called `name`, such as "Producer Top". Returns
-    /// false if there is no such camera.
+    /// Copies the settings of `source` to the producer camera called `name`, such as "Producer Top". Returns
+    /// false if there is no such camera, or if `source` is null.
     bool CopyProducerCamera(const KString& name, const KZemCamera* source);
     /// Replaces the camera switcher, and destroys the node of the previous one.
     void SetCameraSwitcher(KZemCameraSwitcher* switcher);
 
-    /// Selects the camera that a viewer shows first: a producer camera, "Camera Switcher", or a node of the
-    /// scene. If the node is renamed, `GetDefaultCamera` returns its new name. Returns false if the name is
-    /// unknown.
+    /// Selects the camera through which a viewer first shows the scene: a producer camera, "Camera Switcher",
+    /// or a node of the scene. If the node is renamed, `GetDefaultCamera` returns its new name. Returns false
+    /// if the name is unknown.
     bool SetDefaultCamera(const char* name);
     const char* GetDefaultCamera() const;
     void SetDefaultViewingMode(EViewingMode mode);

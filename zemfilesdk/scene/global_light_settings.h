@@ -13,7 +13,7 @@ namespace zemsdk_vq_infra {
 /// own settings.
 class ZEMSDK_API KZemGlobalLightSettings {
 public:
-    /// The library stores any value for renderers, but doesn't use it.
+    /// How renderers calculate the fog. The library stores any value, but doesn't use it.
     enum EFogMode : int { eDefaultFogMode = 0 };
 
     enum EError : int { eNoError = -1, eIndexOutOfRange = 0, eErrorCount };

@@ -32,18 +32,18 @@ public:
     /// Keeps the span of the timeline.
     void RestoreDefaultSettings();
 
-    /// Sets the frame rate. With `eRateDefault`, the scene uses the current rate of the process. With
-    /// `eRateCustom`, it keeps the custom rate that the process has now. If the process uses another mode at
-    /// the moment, the scene gets the next custom rate.
+    /// Sets the frame rate. With `eRateDefault`, the scene always has the current rate of the process. With
+    /// `eRateCustom`, it keeps the custom rate that the process has now. But if the process uses another mode
+    /// at the moment, the scene gets the custom rate that a host sets next.
     ///
     /// `KTime` uses the mode of the process, unless you pass the mode of the scene to its functions.
     void SetTimeMode(KTime::ETimeMode mode);
     KTime::ETimeMode GetTimeMode() const;
-    /// Sets the frame rate from a string as used in files, such as "25" or "29.97 drop". Any other number
-    /// sets a custom rate.
+    /// Sets the frame rate from a string as used in files, such as "25" or "29.97 drop". A number that isn't
+    /// the rate of a predefined mode sets a custom rate.
     void SetFrameRateString(const char* frameRate);
     KString GetFrameRateString() const;
-    /// Returns the frames per second.
+    /// Returns the number of frames per second.
     double GetFrameRate() const;
     /// Sets whether times are shown as frame numbers or time codes. With `eProtocolGlobal`, the scene uses
     /// the current protocol of the process.

@@ -27,7 +27,7 @@ public:
     virtual ~KZemLimits();
 
     /// Copies the whole transform engine: the limits of all three properties, the pivots, the rotation space
-    /// and the inherit type.
+    /// and the inherit type. Doesn't change `GetLimitedProperty`.
     KZemLimits& operator=(const KZemLimits& other);
 
     /// Returns the property whose limits the object accesses: translation, rotation or scaling.

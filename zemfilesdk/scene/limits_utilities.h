@@ -35,8 +35,8 @@ public:
     bool GetAuto(ELimitType type) const;
     void SetAuto(ELimitType type, bool automatic);
 
-    /// For rotations, the node's pre-rotation. For translation and scaling, the minimum: `SetDefault` sets
-    /// both the minimum and the maximum.
+    /// Returns the node's pre-rotation for rotations, and the minimum for translation and scaling.
+    /// `SetDefault` sets the pre-rotation, or both the minimum and the maximum.
     KZemVector4 GetDefault(ELimitType type) const;
     void SetDefault(ELimitType type, KZemVector4 value);
 
@@ -49,8 +49,8 @@ public:
     KZemVector4 GetRotationAxis() const;
     void SetRotationAxis(KZemVector4 axis);
 
-    /// Whether the node's rotation order is spheric. `SetRotationType` sets the rotation order to spheric or
-    /// XYZ.
+    /// Returns whether the node's rotation order is spheric. `SetRotationType` sets the rotation order to
+    /// spheric or XYZ.
     ERotationType GetRotationType() const;
     void SetRotationType(ERotationType type);
 
@@ -61,14 +61,16 @@ public:
     double GetAxisLength() const { return mAxisLength; }
     void SetAxisLength(double length) { mAxisLength = length; }
 
-    /// Returns the control point of the node's geometry that is farthest from the origin of the node.
+    /// Returns the control point of the node's geometry that is farthest from the origin of the node. Returns
+    /// the origin if there are no control points.
     KZemVector4 GetEndSite(KZemNode* node) const;
     /// Returns the longest translation among the children of the same kind, such as the child bones of a
-    /// bone. If there is none, considers all children. If no child has a translation, returns `GetEndSite`.
+    /// bone. If these have no translation, considers all children. If no child has a translation, returns the
+    /// result of `GetEndSite`.
     KZemVector4 GetEndPointTranslation(KZemNode* node) const;
-    /// Adapts the automatic limits to the node's transform without animation. The limits for translation and
-    /// scaling allow only the current values. The X axis of the rotation space points at the end point. Does
-    /// nothing if the node has no parent.
+    /// Updates the automatic limits to fit the node's transform without animation. Sets the minimum and the
+    /// maximum of translation and scaling to the current values. The X axis of the rotation space then points
+    /// at the position from `GetEndPointTranslation`. Does nothing if the node has no parent.
     void UpdateAutomatic(KZemNode* node);
 
 private:

@@ -36,8 +36,7 @@ const char* const kErrorTexts[] = {
 };
 static_assert(std::size(kErrorTexts) == KZemNode::eErrorCount);
 
-/// Returns the node whose root property is `end`. Returns null for properties of nodes, and for other
-/// objects.
+/// Returns the node whose root property is `end`, or null if `end` isn't the root property of a node.
 KZemNode* AsNode(const KZemProperty& end)
 {
     return end.IsRoot() ? KZemCheckedCast<KZemNode>(end.GetZemObject()) : nullptr;
@@ -61,8 +60,9 @@ KZemNode* FindParent(const KZemNode* node)
 /// Whether `node` is `top` or one of its descendants.
 bool IsWithin(const KZemNode* node, const KZemNode* top)
 {
-    // `node` can't be more levels below `top` than `top` has descendants. So count these while going up, and
-    // stop at the last one. This makes the check fast if `top` is a new leaf of a deep tree.
+    // `node` can't be more levels below `top` than `top` has descendants. So advance in the subtree of `top`
+    // with each step up, and stop at its end. This makes the check fast if `top` is a leaf that is added to a
+    // deep tree.
     KZemNodeWalk below(top);
     for (; node && node != top; node = FindParent(node)) {
         if (!below.Next()) return false;
@@ -99,8 +99,8 @@ int FindAttribute(const KZemNode& node, const KZemObject* object)
     return index;
 }
 
-/// Corrects the index of the default attribute after an attribute has been disconnected. If this was the
-/// default attribute, the previous one becomes the default.
+/// Corrects the index of the default attribute after the attribute `previous` has been disconnected. If that
+/// was the default attribute, the one before it becomes the default.
 void FollowAttributes(KZemNode& node, const KZemObject* previous)
 {
     const int place = std::exchange(KZemNodePrivate::Of(node).mLeavingAttribute, -1);

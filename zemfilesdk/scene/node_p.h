@@ -36,16 +36,17 @@ struct KZemNodePivotSet {
 
 namespace KZemNode_internal {
 
-/// The scaling that a child inherits, as `KQDTransform::LSM2GSM` expects it: the parent's global scaling, and
-/// the part of it that is the parent's own.
+/// The scaling that a child inherits, in the form that `KQDTransform::LSM2GSM` expects: the global scaling of
+/// the parent, and the parent's local scale factors.
 struct KZemParentScaling {
     const KgeSMatrix& mGlobal;
     KgeSVector mOwn;
 };
 
-/// The global scaling of a node without the node's own scaling, which children with `eInheritRrs` inherit.
+/// Stores the scaling that children with `eInheritRrs` inherit: the global scaling of a node without the
+/// node's local scaling.
 ///
-/// Usually, the transform engine divides the global scaling by the node's own. This is impossible if the node
+/// Usually, the transform engine divides the global scaling by the local one. This is impossible if the node
 /// is scaled to 0 along an axis, so only such nodes store a matrix here.
 class KZemInheritedScaling {
 public:
@@ -55,8 +56,8 @@ public:
     /// directly.
     void Forget() { mMatrix.reset(); }
 
-    /// Returns the scaling that a child with the engine `child` inherits. `global` and `own` are the scaling
-    /// of this node.
+    /// Returns the scaling that a child with the engine `child` inherits. `global` and `own` are the global
+    /// and the local scaling of this node.
     KZemParentScaling GetForChild(const KQDTransform& child, const KgeSMatrix& global,
                                   const KgeSVector& own) const
     {
@@ -69,8 +70,8 @@ private:
 };
 
 /// The global position of a node, and the length of the path to it: from the origin to its topmost ancestor,
-/// and from there from node to node. The rounding errors of positions in single precision grow with this
-/// length.
+/// and then from each parent to its child. The rounding errors of positions in single precision grow with
+/// this length.
 struct KZemWorldPosition {
     /// Returns the length of the path to a child at the global position `below`.
     double GetReach(const KgVector& below) const { return mReach + (below - mPosition).Length(); }
@@ -80,8 +81,8 @@ struct KZemWorldPosition {
 };
 
 /// Cached results of evaluating a node, either in the current take or without animation. An entry is valid
-/// while the version of `KZemGetNodeChanges` stays the same. The version changes whenever a take, property or
-/// connection changes that evaluation depends on.
+/// while the version of `KZemGetNodeChanges` stays the same. This version changes with every take, property
+/// and connection that evaluation depends on.
 struct KZemTRSCache {
     /// The version, time and pivot set for which a result was calculated. New entries are invalid, since no
     /// counter reaches their version.
@@ -108,8 +109,8 @@ struct KZemTRSCache {
     /// The global transform before the node is aimed at its target. Children inherit this transform.
     struct KGlobal {
         KCacheKey mCacheKey;
-        /// The matrix after the node has been aimed: `mAimedMatrix` of the cache, or `mMatrix` if there is no
-        /// target. Null if it hasn't been calculated yet.
+        /// The matrix after the node has been aimed: points to `mAimedMatrix` of the cache, or to `mMatrix`
+        /// if the node isn't aimed. Null if it hasn't been calculated yet.
         KZemXMatrix* mAimed = nullptr;
         KZemXMatrix mMatrix;
         KgeRMatrix mRotation;
@@ -232,7 +233,7 @@ struct KZemNodePrivate {
     /// grows.
     std::vector<std::unique_ptr<KString>> mChildNames;
     std::vector<KZemNode_internal::KZemLinkToCharacter> mCharacterLinks;
-    /// All poses that contain the node, even outside a scene. `KZemPose` updates the set.
+    /// All poses that contain the node, including poses outside a scene. `KZemPose` updates the set.
     std::set<KZemPose*> mPoses;
 };
 
@@ -253,9 +254,9 @@ int KZemGetUsedOrder(const KQDTransform& engine);
 /// can be expressed by two triples of Euler angles.
 void KZemFitIntoLimits(KgeRVector& angles, const KQDTransform& engine);
 
-// Rotation channels. They have to use the rotation order of their node, and quaternions if the node does.
-// Call these functions after you have created such a channel, or changed one of these settings of the node.
-// They keep a quaternion setting that a host has chosen for the channel itself.
+// Rotation channels have to use the rotation order and the quaternion setting of their node. So call these
+// functions after creating such a channel, and after changing one of these settings of the node. The
+// functions keep a quaternion setting that a host has chosen for the channel itself.
 
 /// Copies the node's rotation order and quaternion setting to a new channel.
 void KZemUpdateRotationChannels(const KZemNode& node, KFCurveNode& channel);
@@ -281,7 +282,7 @@ bool KZemGetAimRotation(KgeRMatrix& rotation, const KgeSMatrix& scaling, const K
                         const KZemNode_internal::KZemWorldPosition& target,
                         const KZemNode_internal::KZemWorldPosition* up);
 
-// Sources of an object that belong to the class `T`. The functions accept a null object.
+// Sources of an object, filtered by the class `T`. `object` can be null.
 
 template <class T>
 int KZemCountSources(const KZemObject* object)
@@ -299,8 +300,8 @@ T* KZemGetSource(const KZemObject* object, int index)
 ///
 ///     for (KZemNodeWalk walk(root); KZemNode* node = walk.Next();) ...
 ///
-/// It doesn't use recursion, since the trees in files can be deep enough to overflow the stack. The tree must
-/// not change during the walk.
+/// The class doesn't use recursion, since the trees in files can be deep enough to overflow the stack. The
+/// tree must not change during the walk.
 class ZEMSDK_API KZemNodeWalk {
 public:
     explicit KZemNodeWalk(const KZemNode* root) : mRoot(const_cast<KZemNode*>(root)) {}
