@@ -12,14 +12,16 @@ class KZemSurfaceMaterial;
 class KZemTexture;
 class KZemVideo;
 
-/// Finds the nodes whose name, or that of a material or texture of theirs, was met before or is taken in a
-/// scene. Names are compared exactly. Videos that clash are listed, but don't make their node a find.
+/// Finds nodes with duplicate names: names that a previously checked node, or a node in the scene, already
+/// has. If `SetState` enables it, also finds nodes whose materials or textures have duplicate names.
+/// Duplicate names of videos are only listed in `GetDuplicateVideoArray`. Names are case-sensitive.
 ///
-/// Whatever is met twice clashes with itself: a material on two nodes, every node in a second `Apply`
-/// without `Reset`, and every node that is in the scene already.
+/// Objects can be duplicates of themselves: a material on two nodes, every node in a second `Apply` without
+/// `Reset`, and every node that is already in the scene.
 class ZEMSDK_API KZemNodeFinderDuplicateName : public KZemNodeFinder {
 public:
-    /// What is compared: at first, nodes and generic nodes.
+    /// Kinds of objects whose names can be compared. By default, only the names of nodes and generic nodes
+    /// are compared.
     enum EState {
         eCheckNodeName = 0,
         eCheckMaterialName = 1,
@@ -32,14 +34,16 @@ public:
     KZemNodeFinderDuplicateName(KZemScene* scene = nullptr);
     ~KZemNodeFinderDuplicateName() override;
 
-    /// Empties all arrays. The states and the scene stay.
+    /// Removes all results. Keeps the states and the scene.
     void Reset() override;
 
-    /// An index that names no state changes nothing, and reads as false.
+    /// Sets whether names of a kind are compared. `index` is an `EState`; other values are ignored.
     void SetState(int index, bool value);
+    /// Returns false if `index` isn't an `EState`.
     bool GetState(int index) const;
 
-    // What was met, and what of it clashed. A kind that isn't compared is listed each time that it is met.
+    // The checked objects, and those with duplicate names. If the names of a kind aren't compared, its
+    // objects are listed each time that they are checked.
 
     KArrayTemplate<KZemNode*>& GetNodeArray() { return mNodes.mSeen; }
     KArrayTemplate<KZemNode*>& GetDuplicateNodeArray() { return mNodes.mDuplicates; }
@@ -49,16 +53,19 @@ public:
     KArrayTemplate<KZemTexture*>& GetDuplicateTextureArray() { return mTextures.mDuplicates; }
     KArrayTemplate<KZemVideo*>& GetVideoArray() { return mVideos.mSeen; }
     KArrayTemplate<KZemVideo*>& GetDuplicateVideoArray() { return mVideos.mDuplicates; }
-    /// Only the caller fills this one.
+    /// Generic nodes that `CheckGenericNodeName` searches in addition to those of the scene. `Apply` doesn't
+    /// fill this array: add the nodes yourself.
     KArrayTemplate<KZemGenericNode*>& GetGenericNodeArray() { return mGenericNodes.mSeen; }
     KArrayTemplate<KZemGenericNode*>& GetDuplicateGenericNodeArray() { return mGenericNodes.mDuplicates; }
 
 protected:
-    /// Reads each name once: during a walk, only the node under test may be renamed.
+    /// Checks the node and its descendants. Names are cached during the search, so an override of `CheckNode`
+    /// may rename only the node that it checks.
     void ApplyRecursive(KZemNode& node) override;
     bool CheckNode(KZemNode& node) override;
 
-    // True for a clash. Layer elements in index mode are passed over.
+    // These return whether a name is a duplicate. They ignore layer elements with the reference mode
+    // `eIndex`.
 
     bool CheckNodeName(KZemNode& node);
     bool CheckMaterialName(KZemGeometry* geometry, KZemNode* node);
@@ -66,7 +73,7 @@ protected:
     bool CheckVideoName(KZemGeometry* geometry);
     bool CheckLayerElementTextureName(KZemLayerElementTexture* element);
     bool CheckLayerElementVideoName(KZemLayerElementTexture* element);
-    /// Lists the generic node that has the name already.
+    /// Adds the generic node that already has this name to `GetDuplicateGenericNodeArray`.
     bool CheckGenericNodeName(const char* name);
 
 private:
@@ -92,7 +99,8 @@ private:
     KLists<KZemVideo> mVideos;
     KLists<KZemGenericNode> mGenericNodes;
     KZemScene* mScene;
-    /// Those of the outermost call; null between calls, when a host may change names and arrays.
+    /// The cached names of the current search. Null between searches, because the host can then rename
+    /// objects and change the arrays.
     KIndexes* mIndexes = nullptr;
 };
 

@@ -9,31 +9,36 @@ namespace zemsdk_vq_infra {
 
 class KZemNode;
 
-/// Steps through a node and all below it, in the order that they had when the iterator was made.
-/// The node at hand may be destroyed; together with all below it only by `eChildrenFirst`.
+/// Iterates over a node and its descendants. The constructor makes the list of nodes, so later changes of the
+/// tree don't affect it.
+///
+/// You may destroy the current node. With `eChildrenFirst`, you may also destroy its descendants. In the
+/// other orders, the iterator would return them later.
 class ZEMSDK_API KZemNodeIterator {
 public:
     enum TraversalType : int32_t {
-        /// Every node after all that lie below it.
+        /// Visits each node after its descendants.
         eChildrenFirst = 0,
-        /// The children of a node together, and then the same for each of them in turn.
+        /// Visits all children of a node, then the descendants of the first child, then those of the second
+        /// child, and so on.
         eSiblingsFirst = 1,
-        /// Every node before all that lie below it.
+        /// Visits each node before its descendants.
         eParentFirst = 2,
     };
 
-    /// A null root gives no nodes.
+    /// If `root` is null, there are no nodes to visit.
     KZemNodeIterator(KZemNode* root, TraversalType type);
     KZemNodeIterator(const KZemNodeIterator& other) = default;
     KZemNodeIterator& operator=(const KZemNodeIterator& other) = default;
     virtual ~KZemNodeIterator();
 
-    // Null beyond either end; one step back from there gives the node at that end.
+    // `Get`, `Next` and `Prev` return null before the first node and after the last one. From there, a step
+    // in the other direction returns a node again.
 
     virtual KZemNode* Get();
     virtual KZemNode* Next();
     virtual KZemNode* Prev();
-    /// Back to the first node.
+    /// Moves back to the first node.
     virtual void Reset();
 
 private:
