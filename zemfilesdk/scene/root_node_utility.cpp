@@ -20,13 +20,14 @@ namespace {
 
 constexpr const char* kCarrierName = "Zem_Root";
 
-/// A smaller share is rounding: takes hold numbers of single precision.
+/// Curves have only single precision, so smaller relative differences from a property are ignored.
 constexpr double kMinChange = 1e-5;
 
-/// In units below the carrier. Where they are miles, a user may still move it by a millimetre.
+/// A "Zem_Root" with a longer translation counts as moved. Measured in the unit of its children, which can be
+/// miles, so that moving it by a millimeter still counts.
 constexpr double kMinMovement = 1e-9;
 
-/// Whether animation moves the node, or has it elsewhere than its properties.
+/// Whether curves animate the transform of the node, or give it other values than its properties.
 bool IsAnimated(KZemNode& node)
 {
     for (auto* property : {&node.mLclTranslation, &node.mLclRotation, &node.mLclScaling}) {
@@ -51,8 +52,9 @@ bool IsAnimated(KZemNode& node)
     return false;
 }
 
-/// The factor between the units below and above a carrier; none when it is stretched. A vanishing one counts
-/// as 1, unless all three axes have it: from millimetres to miles it is that small.
+/// Returns the factor between the units of a "Zem_Root" and its children, or no value if the scaling isn't
+/// uniform. An X scaling close to 0 counts as 1, unless all axes have the same small value: that is a
+/// conversion from millimeters to miles.
 std::optional<double> FindUnitFactor(const KZemVector4& scaling)
 {
     constexpr double kVanishing = 1e-6;
@@ -107,7 +109,8 @@ bool KZemRootNodeUtility::RemoveAllZemRoots(KZemScene* scene)
         const std::optional<double> factor = FindUnitFactor(own.GetS());
         if (!below || !factor || own.GetT().Length() > kMinMovement * std::abs(*factor)) continue;
 
-        // Cameras, lights, clusters and poses were converted when the carrier came.
+        // Convert only transforms: cameras, lights, clusters and poses were already converted when the
+        // "Zem_Root" was inserted.
         if (axes.CanConvertFrom(*below)) axes.ConvertTransforms(*carrier, *below);
         if (*factor < 0) unit.MirrorRrsNodes(*carrier);
         if (KZemSystemUnit(*factor) != KZemSystemUnit(1.0))
