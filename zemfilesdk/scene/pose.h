@@ -57,8 +57,9 @@ public:
     /// Adds an entry for the node and returns its index. If the pose already contains the node, returns the
     /// index of the existing entry without changing its matrix.
     ///
-    /// With `multipleBindPose` set to false, returns -1 if this pose contains the node with another matrix. A
-    /// bind pose also returns -1 if any other bind pose in the scenes of the SDK manager does.
+    /// With `multipleBindPose` set to false, returns -1 if this pose contains the node with another matrix.
+    /// If this is a bind pose, the matrices in all other bind poses of the SDK manager's scenes must be the
+    /// same too.
     int Add(KZemNode* node, const KZemMatrix& matrix, bool localMatrix = false, bool multipleBindPose = true);
     void Remove(int index);
     int Find(const KZemNode* node) const;
