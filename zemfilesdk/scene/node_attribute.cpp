@@ -52,7 +52,8 @@ KZemObject* KZemNodeAttribute::Clone(KZemObject* container, ECloneType type) con
                                                        : nullptr;
     if (!clone) return nullptr;
     if (type == eDeepClone) clone->CopyPropertiesFrom(*this);
-    // Copy the takes after the properties: setting a property also changes the curves of the current take.
+    // Copy the takes after the properties: setting a property overwrites the values of its curves in the
+    // current take.
     *clone = *this;
     if (container) container->ConnectSrcObject(clone);
     return clone;
@@ -111,7 +112,8 @@ bool KZemNodeAttribute::ConnecNotify(const KZemConnectEvent& event)
     const bool isOver = type == eZemConnectAfter || type == eZemDisconnectAfter;
     if (isOver && event.GetSrc() == GetRootProperty() && event.GetDst().IsRoot()) {
         if (KZemNode* node = KZemCheckedCast<KZemNode>(event.GetDst().GetZemObject())) {
-            // `eZemConnectAfter` is also sent if the connection has failed.
+            // `eZemConnectAfter` is also sent if the connection has failed, so check whether the node is
+            // connected.
             if (type == eZemDisconnectAfter || !IsConnectedDstObject(node)) node = FindLastNode(*this);
             if (node) {
                 SetNode(*node);

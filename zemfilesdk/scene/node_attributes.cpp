@@ -30,8 +30,8 @@ KZemNodeAttribute* FindDefault(const KZemNode* node)
     return node ? KZemGetSource<KZemNodeAttribute>(node, node->GetDefaultNodeAttributeIndex()) : nullptr;
 }
 
-/// Returns the attribute as a `T` if it has this type, otherwise null. The cast is safe because
-/// `GetAttributeType` depends on the C++ class, not on the runtime class.
+/// Returns the attribute as a `T` if `GetAttributeType` returns `type`, otherwise null. The cast is safe
+/// because the result of `GetAttributeType` depends on the C++ class, not on the runtime class.
 template <class T>
 T* As(KZemNodeAttribute* attribute, EType type)
 {
@@ -141,7 +141,7 @@ int KZemNode::GetDefaultNodeAttributeIndex() const
     return mDefaultAttributeIndex.Get();
 }
 
-// Getters for each type of attribute.
+// Getters for attributes of a specific type.
 
 KZemGeometry* KZemNode::GetGeometry() const
 {

@@ -19,7 +19,7 @@ void CloneAttributes(KZemNode& node, const KZemNode& source)
         const KZemNodeAttribute* attribute = source.GetNodeAttributeByIndex(i);
         if (attribute) node.AddNodeAttribute(attribute->TypedClone(nullptr, KZemObject::eDeepClone));
     }
-    // The default index still refers to the previous attributes of the node.
+    // Make the first clone the default attribute, because the previous default index can be out of range.
     if (node.GetNodeAttributeCount() > 0) node.SetDefaultNodeAttributeIndex(0);
 }
 
@@ -96,8 +96,8 @@ void KZemNode::Destruct(bool recursive, bool dependents)
 {
     // Empty the list before the loop, because `sReleaseCharacterLink` can remove links from it.
     for (const auto& link : std::exchange(mPrivate->mCharacterLinks, {})) {
-        // The first character sets `sReleaseCharacterLink`. Don't read it without a character, since another
-        // thread might be setting it.
+        // Read `sReleaseCharacterLink` only if there is a character. Otherwise, another thread might just be
+        // creating the first character, which sets this pointer.
         if (link.mCharacter) {
             sReleaseCharacterLink(link.mCharacter, link.mLinkType, link.mNodeId, link.mSubId);
         }

@@ -26,8 +26,8 @@ protected:
     /// Checks the node, and calls itself for each child. To skip a node and its descendants, override this
     /// function and don't call the base class for that node.
     ///
-    /// In very deep trees, the function can return before it has been called for the children of the node.
-    /// Otherwise, the nested calls would overflow the stack.
+    /// In very deep trees, the function can return before the children have been checked, and is called for
+    /// them later. This keeps nested calls from overflowing the stack.
     virtual void ApplyRecursive(KZemNode& node);
     virtual bool CheckNode(KZemNode& node) = 0;
 
@@ -37,8 +37,8 @@ protected:
 
 private:
     int mDepth = 0;
-    /// The nodes that the deepest nested call still has to check, in reverse order. Null if the calls aren't
-    /// nested that deeply.
+    /// When the maximum number of nested calls is reached, this points to the list of nodes that are still to
+    /// be checked, in reverse order. Otherwise null.
     std::vector<KZemNode*>* mPending = nullptr;
 };
 

@@ -72,7 +72,7 @@ uintptr_t GetAddressOf(const KZemObject* object)
     return reinterpret_cast<uintptr_t>(object);
 }
 
-/// A hash set of objects with different keys, such as names. It uses a single array, because
+/// A hash set that contains one object for each key, such as a name. It uses a single array, because
 /// `std::unordered_set` allocates each entry separately and is slower for large scenes.
 template <class Key, Key (*GetKey)(const KZemObject*)>
 class KObjectSet {
@@ -96,10 +96,11 @@ private:
         const KZemObject* mObject = nullptr;
     };
 
-    /// The multiplication distributes addresses evenly, since these differ in only a few bits.
+    /// Returns the hash of a key. The multiplication distributes addresses evenly, although they differ in
+    /// only a few bits.
     static uint64_t Hash(Key key) { return std::hash<Key>()(key) * uint64_t(0x9E3779B97F4A7C15) >> 32; }
 
-    /// Returns the index of the slot with this key, or of the free slot where it belongs.
+    /// Returns the index of the slot with this key, or of the free slot where the key belongs.
     size_t Find(Key key, uint64_t hash) const
     {
         for (size_t i = hash;; ++i) {
@@ -141,8 +142,8 @@ public:
     {
     }
 
-    /// Adds the object to the checked ones, and sets `found` if its name is a duplicate. If `found` is
-    /// already set, the name is only compared with those in the scene.
+    /// Adds the object to the list of checked objects, and sets `found` if its name is a duplicate. If
+    /// `found` is already set, the name is only compared with those in the scene.
     void Check(T& object, bool& found)
     {
         if (!mIsOn) {
@@ -199,8 +200,8 @@ private:
     std::optional<KSetByName> mSceneNames;
 };
 
-/// The name indexes for a search. Nested calls create their own object, but `->` always accesses that of the
-/// outermost call, so the names are cached for the whole search.
+/// The name indexes of a search. Each function that needs them creates a `KIndexes`, but `->` always returns
+/// the one that was created first, so the names are cached for the whole search.
 class KZemNodeFinderDuplicateName::KIndexes {
 public:
     explicit KIndexes(KZemNodeFinderDuplicateName& finder)
@@ -254,8 +255,8 @@ bool KZemNodeFinderDuplicateName::GetState(int index) const
 
 void KZemNodeFinderDuplicateName::ApplyRecursive(KZemNode& node)
 {
-    // Only the outermost call creates the indexes, and on the heap: nested calls would otherwise need too
-    // much stack space.
+    // Create the indexes only in the outermost call, and on the heap. Otherwise, each nested call would need
+    // space for them on the stack.
     const auto indexes = mIndexes ? nullptr : std::make_unique<KIndexes>(*this);
     KZemNodeFinder::ApplyRecursive(node);
 }

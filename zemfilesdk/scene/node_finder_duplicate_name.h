@@ -12,12 +12,15 @@ class KZemSurfaceMaterial;
 class KZemTexture;
 class KZemVideo;
 
-/// Finds nodes with duplicate names: names that a previously checked node, or a node in the scene, already
-/// has. If `SetState` enables it, also finds nodes whose materials or textures have duplicate names.
-/// Duplicate names of videos are only listed in `GetDuplicateVideoArray`. Names are case-sensitive.
+/// Finds nodes with duplicate names. A name is a duplicate if an object of the same kind that was checked
+/// earlier, or one in the scene that was passed to the constructor, already has this name. Names are
+/// case-sensitive.
 ///
-/// Objects can be duplicates of themselves: a material on two nodes, every node in a second `Apply` without
-/// `Reset`, and every node that is already in the scene.
+/// `SetState` can extend the search to nodes whose materials or textures have duplicate names. Videos with
+/// duplicate names are only listed in `GetDuplicateVideoArray`: `Apply` doesn't return their nodes.
+///
+/// Objects can be duplicates of themselves. This applies to a material that two nodes use, to all nodes in a
+/// second `Apply` without `Reset`, and to all nodes that are already in the scene.
 class ZEMSDK_API KZemNodeFinderDuplicateName : public KZemNodeFinder {
 public:
     /// Kinds of objects whose names can be compared. By default, only the names of nodes and generic nodes
@@ -34,16 +37,17 @@ public:
     KZemNodeFinderDuplicateName(KZemScene* scene = nullptr);
     ~KZemNodeFinderDuplicateName() override;
 
-    /// Removes all results. Keeps the states and the scene.
+    /// Clears all arrays, including `GetGenericNodeArray`. Keeps the states and the scene.
     void Reset() override;
 
-    /// Sets whether names of a kind are compared. `index` is an `EState`; other values are ignored.
+    /// Sets whether the names of one kind of object are compared. Does nothing if `index` isn't an `EState`.
     void SetState(int index, bool value);
-    /// Returns false if `index` isn't an `EState`.
+    /// Returns whether the names of this kind of object are compared, or false if `index` isn't an `EState`.
     bool GetState(int index) const;
 
-    // The checked objects, and those with duplicate names. If the names of a kind aren't compared, its
-    // objects are listed each time that they are checked.
+    // The objects that have been checked, and those with duplicate names. If an object is checked several
+    // times, the array of checked objects contains it once, or each time if the names of its kind aren't
+    // compared.
 
     KArrayTemplate<KZemNode*>& GetNodeArray() { return mNodes.mSeen; }
     KArrayTemplate<KZemNode*>& GetDuplicateNodeArray() { return mNodes.mDuplicates; }
@@ -64,8 +68,8 @@ protected:
     void ApplyRecursive(KZemNode& node) override;
     bool CheckNode(KZemNode& node) override;
 
-    // These return whether a name is a duplicate. They ignore layer elements with the reference mode
-    // `eIndex`.
+    // The `Check...` functions return whether they have found a duplicate name. They ignore layer elements
+    // with the reference mode `eIndex`.
 
     bool CheckNodeName(KZemNode& node);
     bool CheckMaterialName(KZemGeometry* geometry, KZemNode* node);
@@ -73,7 +77,8 @@ protected:
     bool CheckVideoName(KZemGeometry* geometry);
     bool CheckLayerElementTextureName(KZemLayerElementTexture* element);
     bool CheckLayerElementVideoName(KZemLayerElementTexture* element);
-    /// Adds the generic node that already has this name to `GetDuplicateGenericNodeArray`.
+    /// Returns whether a generic node already has this name, and adds that node to
+    /// `GetDuplicateGenericNodeArray`.
     bool CheckGenericNodeName(const char* name);
 
 private:

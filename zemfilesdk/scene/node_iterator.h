@@ -13,7 +13,7 @@ class KZemNode;
 /// tree don't affect it.
 ///
 /// You may destroy the current node. With `eChildrenFirst`, you may also destroy its descendants. In the
-/// other orders, the iterator would return them later.
+/// other orders, `Next` would still return the destroyed descendants.
 class ZEMSDK_API KZemNodeIterator {
 public:
     enum TraversalType : int32_t {
@@ -32,8 +32,9 @@ public:
     KZemNodeIterator& operator=(const KZemNodeIterator& other) = default;
     virtual ~KZemNodeIterator();
 
-    // `Get`, `Next` and `Prev` return null before the first node and after the last one. From there, a step
-    // in the other direction returns a node again.
+    // `Get` returns the current node. A new iterator starts at the first node. `Next` and `Prev` move by one
+    // node and return the new current node. All three return null beyond the first or last node. From there,
+    // a step back leads to that node again.
 
     virtual KZemNode* Get();
     virtual KZemNode* Next();

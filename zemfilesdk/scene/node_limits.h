@@ -11,12 +11,14 @@ class KZemNode;
 /// The limits of a node's local translation, rotation and scaling. They are stored in the node's transform
 /// engine.
 ///
-/// The limits of an axis apply if they are switched on in `KZemLimits`, regardless of the `Set...LimitActive`
-/// functions. `SetRotationLimitActive` has another effect: the node uses its rotation order, pre-rotation and
-/// post-rotation only if the rotation is active. The settings for translation and scaling are only stored.
+/// To switch on the limits of an axis, call `SetLimitMinActive` and `SetLimitMaxActive` of `KZemLimits`. The
+/// `Set...LimitActive` functions don't do this. `SetRotationLimitActive` sets whether evaluation uses the
+/// rotation order, the pre-rotation and the post-rotation of the node. `SetTranslationLimitActive` and
+/// `SetScalingLimitActive` have no effect on evaluation.
 class ZEMSDK_API KZemNodeLimits {
 public:
-    /// Switches off all limits in `engine`. If `engine` is null, the object creates its own transform engine.
+    /// Switches off all limits in `engine`. If `engine` is null, the object creates and owns a transform
+    /// engine.
     KZemNodeLimits(KZemNode* node, KQDTransform* engine);
     KZemNodeLimits(const KZemNodeLimits&) = delete;
 

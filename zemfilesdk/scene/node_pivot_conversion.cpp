@@ -195,8 +195,8 @@ bool IsAboveZero(const KFCurve* curve)
     return curve->GetValue() > 0;
 }
 
-/// Resamples the three curves of a channel: they get a key for each `period`, from the first old key to the
-/// last. If no curve has keys, only their default values change.
+/// Resamples the three curves of a channel: they get a key for each `period`, from the frame with the first
+/// key to the last key. If no curve has keys, only their default values change.
 ///
 /// `evaluate(values, time)` calculates the new values, and returns whether the curves need them. If it
 /// returns false for all samples, the curves stay the same.
@@ -351,7 +351,7 @@ void ReduceKeys(const KNineCurves& curves, bool isRound, double length)
 }
 
 /// Converts the local transform of a node from one pivot set to another, so that its global transform stays
-/// the same. Doesn't include the rotation offset: the caller adds it to the translation.
+/// the same. Ignores the rotation offset: the caller adds the difference to the translation.
 class KAnimationConverter {
 public:
     KAnimationConverter(const KZemNodePivotSet& from, const KZemNodePivotSet& to, bool isRotationActive,
@@ -424,7 +424,7 @@ public:
 private:
     /// Calls `apply` to convert the curves. If a scale factor is zero or negative, the scaling curves stay
     /// the same, and the rotation is converted with a scaling of 1. The converter uses matrices, which don't
-    /// show the axis of such a factor, but children and the new pivots depend on it.
+    /// show which axis has such a factor, but children and the new pivots depend on this axis.
     template <class Apply>
     void KeepMirrors(const KNineCurves& curves, Apply apply)
     {
@@ -554,8 +554,8 @@ private:
     std::unordered_set<const KZemGeometry*> mBaked;
     /// The new local values. `mProperty` is null if the value has been written.
     std::vector<KNewValue> mValues;
-    /// The default values of converted curves, which are the animation of curves without keys. Setting a
-    /// property overwrites them, so `Run` restores them.
+    /// The default values of converted curves. A curve without keys always has its default value. Setting a
+    /// property overwrites these values, so `Run` restores them.
     std::vector<std::pair<KFCurve*, float>> mCurveValues;
 };
 
@@ -599,8 +599,8 @@ void SwitchOff(KZemLimits& limits)
     limits.SetLimitMaxActive(false, false, false);
 }
 
-/// Bakes limits into the animation, and switches off those that would be wrong afterwards: the converted
-/// values include the effect of the pivots, but limits are meant for values without it.
+/// Bakes limits into the values and curves, and switches off the limits that the conversion would make wrong:
+/// converted values include the effect of the pivots, but limits are meant for values without it.
 void DisableLimits(KZemNode& root, KTime period)
 {
     KZemCurveValues curveValues;
@@ -636,8 +636,8 @@ void ShiftBone(KZemNode& node, const KZemXMatrix& shift)
     }
 }
 
-/// Adjusts the entries of the node in bind poses. `offset` is the change of its position relative to its
-/// parent.
+/// Adjusts the entries of the node in bind poses. `offset` is added to its coordinates in the local space of
+/// its parent, whose origin can have moved too.
 void ShiftBindPoses(KZemNode& node, const KZemXMatrix& shift, const KZemVector4& offset)
 {
     KArrayTemplate<KZemPose*> poses;

@@ -102,8 +102,8 @@ void Store(KZemNodePrivate& node, KZemNode::EPivotSet set, KVectorField field, c
     if (HasOwnSet(node, set) || !IsDefault(field, vector)) GetOwnSet(node, set).*field = vector;
 }
 
-/// Marks the cached matrices of nodes as outdated. Returns the transform engine, which also stores the pivots
-/// of the source set. Returns null for the destination set.
+/// Marks the cached matrices of nodes as outdated. For the source set, returns the transform engine, which
+/// has a copy of the pivots that must be updated too. For the destination set, returns null.
 KQDTransform* Change(KZemNodePrivate& node, KZemNode::EPivotSet set)
 {
     KZemGetNodeChanges(*node.mLimits.GetLimitedNode()).Count();

@@ -142,11 +142,12 @@ void ComputeGlobal(const KZemNode& node, unsigned int id, KZemNode::EPivotSet se
     engine.GTRSM2GX(global.mMatrix, global.mTranslation, global.mRotation, global.mScaling);
 }
 
-/// Returns the angles with which evaluation gives a local rotation.
+/// Returns the angles from which evaluation computes this local rotation.
 ///
-/// A local state stores them as a matrix in the engine's rotation order, even if evaluation uses them as XYZ
-/// angles. Angles can be restored from this matrix only if the middle one in the engine's order is at most 90
-/// degrees. Otherwise, this returns the other three XYZ angles for the same rotation.
+/// A local state stores angles as a matrix in the engine's rotation order, even if evaluation uses them as
+/// XYZ angles. They can be restored from this matrix only if the second angle in the engine's order is
+/// between -90 and 90 degrees. If it isn't, this function returns the other three XYZ angles for the same
+/// rotation.
 KgeRVector GetAngles(const KQDTransform& engine, const KgeRMatrix& rotation)
 {
     KgeRVector angles;
@@ -174,8 +175,8 @@ void ComputeLocal(KZemNode& node, unsigned int id)
             above.mInheritedScaling.GetForChild(engine, above.mScaling, KgeSVector(Local(*parent).mScaling));
         engine.GSM2LSM(local.mScaling, scaling.mGlobal, global.mScaling, rotation, scaling.mOwn);
         global.mInheritedScaling.Keep(engine, scaling, rotation, KgeSVector(local.mScaling));
-        // The parent's matrix can contain shear, regardless of what this node inherits. So invert the whole
-        // matrix.
+        // The parent's matrix can contain shear, which `GX2GXInv` ignores for some inherit types. So call
+        // `GX2GXInv` only if the matrix has no inverse.
         KZemXMatrix inverse;
         if (!KgeAffineInverse(inverse, above.mMatrix)) engine.GX2GXInv(inverse, above.mMatrix);
         position = Transform(inverse, position);

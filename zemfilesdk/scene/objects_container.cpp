@@ -25,7 +25,8 @@ KFCurve* FindCurve(KFCurveNode& layer, const char* name)
     return channel ? channel->FCurveGet() : nullptr;
 }
 
-/// Appends the curves of a channel and its additional layers to `list`. `base` can be null.
+/// Appends the curves of a channel and its additional layers to `list`, but leaves out layers that multiply
+/// the values of the channel. `base` can be null.
 void ListCurves(KFCurveNode* base, bool isVector, KArrayTemplate<KFCurve*>& list)
 {
     for (KFCurveNode* layer = base; layer; layer = layer->LayerGet()) {

@@ -22,11 +22,13 @@ public:
     enum ECollectDepth {
         eDirectChildren = 0,
         eAllDescendants = 1,
-        /// Descendants that don't inherit the scaling of the start node's children: grandchildren of the
-        /// start node that have the inherit type `eInheritRrs`, their children with this type, and so on.
+        /// If the children of the start node are scaled, these descendants must be scaled too, because they
+        /// don't inherit the scaling: grandchildren of the start node with the inherit type `eInheritRrs`,
+        /// their children with this type, and so on.
         eRrsDescendants = 2,
-        /// Descendants that don't inherit the scaling of the start node: its children with the inherit type
-        /// `eInheritRrs`, their children with this type, and so on.
+        /// If the start node is scaled, these descendants must be scaled too, because they don't inherit the
+        /// scaling: children of the start node with the inherit type `eInheritRrs`, their children with this
+        /// type, and so on.
         eRrsBelow = 3,
     };
 
@@ -34,8 +36,9 @@ public:
     /// skipped, together with their descendants.
     using KExcludedTypes = KArrayTemplate<int>;
 
-    /// The animation of one property. The `Collect...` functions leave out all layers of a scaling except the
-    /// first: the others multiply its values, so a conversion must not change them.
+    /// The animation of one property. The additional layers of a scaling multiply its values, so a conversion
+    /// must not change them. They are left out, except that `GetAnimation` includes those of animation
+    /// stacks.
     struct KAnimation {
         /// The curves of the takes, in groups of three: X, Y and Z.
         KArrayTemplate<KFCurve*> mCurves;
@@ -72,8 +75,8 @@ protected:
 private:
     void CollectCurves(KZemProperty& property, KAnimation& animation);
 
-    /// The scene whose take names are cached in `mTakeNames`. Reading these names visits all objects of the
-    /// scene.
+    /// The scene whose take names are cached in `mTakeNames`. They are cached because `FillTakeNameArray`
+    /// visits all objects of the scene.
     const KZemScene* mScene = nullptr;
     std::vector<KString> mTakeNames;
     std::unordered_set<const KZemAnimCurveNode*> mSeenCurveNodes;

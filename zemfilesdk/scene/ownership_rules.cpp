@@ -25,8 +25,8 @@ using Row = KZemOwnershipRule;
 // clang-format off
 constexpr std::initializer_list<KZemOwnershipRule> kZemOwnershipRules = {
     {KZemDocument::ClassId,            KZemObject::ClassId,              Row::eNone,      Row::eDestroyed},
-    // A clone of a node gets the same target, but no children. Children are destroyed only with the whole
-    // tree.
+    // A clone of a node gets the same target, but no children. Only a recursive `Destroy` also destroys the
+    // children.
     {KZemNode::ClassId,                KZemNode::ClassId,                Row::eOriginals, Row::eDestroyedWithTree},
     {KZemNode::ClassId,                KZemNodeAttribute::ClassId,       Row::eNone,      Row::eDestroyedWithLastOwner},
     {KZemNode::ClassId,                KZemConstraint::ClassId,          Row::eNone,      Row::eDestroyedWithLastOwner},
@@ -36,7 +36,7 @@ constexpr std::initializer_list<KZemOwnershipRule> kZemOwnershipRules = {
     {KZemBoundary::ClassId,            KZemNurbsCurve::ClassId,          Row::eCopies,    Row::eKept},
     {KZemTrimNurbsSurface::ClassId,    KZemBoundary::ClassId,            Row::eCopies,    Row::eKept},
     {KZemTrimNurbsSurface::ClassId,    KZemNurbsSurface::ClassId,        Row::eOriginals, Row::eKept},
-    // Curves on the surface.
+    // Nodes with curves on the surface.
     {KZemNurbsSurface::ClassId,        KZemNode::ClassId,                Row::eCopies,    Row::eKept},
     {KZemSkin::ClassId,                KZemCluster::ClassId,             Row::eCopies,    Row::eDestroyedWithLastOwner},
     {KZemVertexCacheDeformer::ClassId, KZemCache::ClassId,               Row::eOriginals, Row::eKept},

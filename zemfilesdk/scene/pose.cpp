@@ -32,8 +32,8 @@ static_assert(std::size(kErrorTexts) == KZemPose::eErrorCount);
 
 constexpr const KZemScene* kScenes = nullptr;
 
-/// Returns the matrix for an index that is out of range. Resets it each time, because callers can write to
-/// it.
+/// Returns an identity matrix for callers whose index is out of range. Resets it each time, because callers
+/// can write to it.
 KZemMatrix& GetSpareIdentity()
 {
     thread_local KZemMatrix identity;

@@ -23,8 +23,8 @@ struct KZemPoseInfo {
     KZemNode* mNode = nullptr;
 };
 
-/// Stores the positions of nodes, as a matrix for each node. A bind pose contains the positions at which
-/// skins were bound to their bones. A rest pose contains the positions of nodes without animation.
+/// Stores a matrix for each of several nodes. A bind pose contains the transforms that nodes had when skins
+/// were bound to their bones. A rest pose contains the transforms of nodes without animation.
 ///
 /// When a node is destroyed, it is removed from all poses.
 class ZEMSDK_API KZemPose : public KZemObject {
@@ -46,7 +46,7 @@ public:
     /// The names that `Find` compares, as a bit mask.
     enum ENameComponent : char { eInitialName = 1, eCurrentName = 2, eAllNames = 3 };
 
-    /// Returns whether this is a bind pose. New poses are rest poses.
+    /// Each pose is either a bind pose or a rest pose. New poses are rest poses.
     bool IsBindPose() const;
     bool IsRestPose() const;
     void SetIsBindPose(bool isBindPose);
@@ -55,11 +55,11 @@ public:
 
     int GetCount() const;
     /// Adds an entry for the node and returns its index. If the pose already contains the node, returns the
-    /// index of the existing entry without changing its matrix.
+    /// index of the existing entry without changing its matrix. Returns -1 if `node` is null.
     ///
-    /// With `multipleBindPose` set to false, returns -1 if this pose contains the node with another matrix.
-    /// If this is a bind pose, the matrices in all other bind poses of the SDK manager's scenes must be the
-    /// same too.
+    /// If `multipleBindPose` is false, also returns -1 if the pose already contains the node with another
+    /// matrix. For a bind pose, the same applies if another bind pose in the scenes of the SDK manager
+    /// contains the node with another matrix.
     int Add(KZemNode* node, const KZemMatrix& matrix, bool localMatrix = false, bool multipleBindPose = true);
     void Remove(int index);
     int Find(const KZemNode* node) const;
@@ -77,9 +77,9 @@ public:
     const KZemMatrix& GetMatrix(int index) const;
     bool IsLocalMatrix(int index) const;
 
-    // The functions `Get...Containing` search the scene, or all scenes of the SDK manager, for poses that
-    // contain the node. They append these poses to `poses`, and the index of the node's entry in each pose to
-    // `indexes`. They return false if there are none.
+    // The `Get...Containing` functions search a scene, or all scenes of the SDK manager, for poses that
+    // contain the node. They append these poses to `poses`, and the index of the node in each pose to
+    // `indexes`. They return false if they find no pose.
 
     static bool GetPosesContaining(KZemSdkManager& manager, KZemNode* node, KArrayTemplate<KZemPose*>& poses,
                                    KArrayTemplate<int>& indexes);
@@ -94,30 +94,30 @@ public:
     static bool GetRestPoseContaining(KZemScene* scene, KZemNode* node, KArrayTemplate<KZemPose*>& poses,
                                       KArrayTemplate<int>& indexes);
 
-    // These functions check whether this is a valid bind pose. It must contain the bones of its skinned
-    // nodes, and the ancestors of its nodes and bones below `root`. The positions of its skinned nodes
-    // relative to their bones must agree with the clusters of the skins. `GetLastErrorID` returns the last
-    // failure. A successful check doesn't reset it.
+    // The `IsValidBindPose...` functions check whether this is a valid bind pose. It must contain the bones
+    // of its skinned nodes, and the ancestors of its nodes and bones below `root`. The positions of its
+    // skinned nodes relative to their bones must agree with the clusters of the skins. `GetLastErrorID`
+    // returns the last failure. A successful check doesn't reset it.
 
     static constexpr double kDefaultTolerance = 1e-4;
 
     /// Returns false at the first failure, without checking the rest.
     bool IsValidBindPose(KZemNode* root, double tolerance = kDefaultTolerance);
-    /// Also appends the nodes that cause failures to the arrays. `wrongMatrices` contains a bone once for
-    /// each cluster that doesn't agree with the pose.
+    /// Continues after a failure, and appends the nodes that cause failures to the arrays. `wrongMatrices`
+    /// contains a bone once for each cluster that doesn't agree with the pose.
     bool IsValidBindPoseVerbose(KZemNode* root, KArrayTemplate<KZemNode*>& missingAncestors,
                                 KArrayTemplate<KZemNode*>& missingDeformers,
                                 KArrayTemplate<KZemNode*>& missingDeformerAncestors,
                                 KArrayTemplate<KZemNode*>& wrongMatrices,
                                 double tolerance = kDefaultTolerance);
-    /// Also adds a detail to `notification` for each failure. `notification` can be null.
+    /// Adds a detail to `notification` for each node that causes a failure. `notification` can be null.
     bool IsValidBindPoseVerbose(KZemNode* root, KZemUserNotification* notification,
                                 double tolerance = kDefaultTolerance);
 
     // Cloning, type and errors.
 
-    /// Returns an empty pose of the same kind. If the pose is cloned together with its nodes, the clone then
-    /// gets entries for the clones of the nodes.
+    /// Returns an empty pose of the same kind. If the nodes are cloned together with the pose, `JoinClones`
+    /// then adds entries for their clones.
     KZemObject* Clone(KZemObject* container, ECloneType type) const override;
     void JoinClones(const KZemObject& original, const KZemFindClone& findClone) override;
     /// Returns "BindPose" or "RestPose".

@@ -20,11 +20,12 @@ namespace {
 
 constexpr const char* kCarrierName = "Zem_Root";
 
-/// Curves have only single precision, so smaller relative differences from a property are ignored.
+/// Smaller relative differences between a curve and its property are rounding errors, because curves have
+/// only single precision.
 constexpr double kMinChange = 1e-5;
 
-/// A "Zem_Root" with a longer translation counts as moved. Measured in the unit of its children, which can be
-/// miles, so that moving it by a millimeter still counts.
+/// A "Zem_Root" whose translation is longer than this counts as moved. The length is in the unit of its
+/// children. This unit can be miles, so the limit is small enough to detect a movement by a millimeter.
 constexpr double kMinMovement = 1e-9;
 
 /// Whether curves animate the transform of the node, or give it other values than its properties.
@@ -52,9 +53,9 @@ bool IsAnimated(KZemNode& node)
     return false;
 }
 
-/// Returns the factor between the units of a "Zem_Root" and its children, or no value if the scaling isn't
-/// uniform. An X scaling close to 0 counts as 1, unless all axes have the same small value: that is a
-/// conversion from millimeters to miles.
+/// Returns the factor between the units of a "Zem_Root" and its children. If the scaling isn't uniform,
+/// returns no value, or 1 if the X scaling is close to 0. A uniform scaling can be just as small: the factor
+/// from millimeters to miles is 6e-7.
 std::optional<double> FindUnitFactor(const KZemVector4& scaling)
 {
     constexpr double kVanishing = 1e-6;

@@ -19,11 +19,11 @@ class KZemVector4;
 /// scaling. Nodes that don't inherit it get a negative scaling themselves.
 class ZEMSDK_API KZemRootNodeUtility {
 public:
-    /// Converts the scene by inserting a "Zem_Root". First removes existing ones as `RemoveAllZemRoots` does.
-    /// Doesn't insert a new one if the scene then already has these axes and this unit.
+    /// Converts the scene by inserting a "Zem_Root". First calls `RemoveAllZemRoots`. If the scene then
+    /// already has these axes and this unit, doesn't insert a new node.
     ///
-    /// Returns false if `scene` is null, or if the old or the new axes or unit are invalid. The scene isn't
-    /// converted then.
+    /// Returns false if `scene` is null, or if the conversion would involve invalid axes or an invalid unit.
+    /// The scene isn't converted then, but existing "Zem_Root" nodes have been removed.
     static bool InsertZemRoot(
         KZemScene* scene, const KZemAxisSystem& axisSystem, const KZemSystemUnit& systemUnit,
         const KZemSystemUnit::KZemUnitConversionOptions& options = KZemSystemUnit::DefaultConversionOptions);
@@ -31,11 +31,13 @@ public:
     /// Whether the name of the node contains "Zem_Root".
     static bool IsZemRootNode(KZemNode* node);
 
-    /// Applies the rotation and scaling of each "Zem_Root" to its children, and destroys it. The children
-    /// become the last children of the root node, in reverse order. Returns false if `scene` is null.
+    /// Removes each "Zem_Root" that is a child of the root node, after applying its rotation and scaling to
+    /// its own children. These become the last children of the root node, in reverse order. Returns false if
+    /// `scene` is null.
     ///
     /// Keeps a "Zem_Root" whose transform isn't just a conversion of axes and units. This is the case if it
-    /// is moved, animated, scaled non-uniformly, or rotated by an angle that isn't a multiple of 90 degrees.
+    /// is moved, animated, scaled non-uniformly, or rotated so that its axes aren't parallel to those of the
+    /// root node.
     static bool RemoveAllZemRoots(KZemScene* scene);
 
 protected:
@@ -43,8 +45,8 @@ protected:
     ~KZemRootNodeUtility() = default;
 
 private:
-    /// Returns the axes that a "Zem_Root" with these angles converts to `sceneAxes`. Returns no value if it
-    /// isn't rotated in steps of 90 degrees.
+    /// Returns the axes that a "Zem_Root" with these angles converts to `sceneAxes`. Returns no value if the
+    /// rotated axes aren't parallel to the original ones.
     static std::optional<KZemAxisSystem> FindAxesBelow(const KZemAxisSystem& sceneAxes,
                                                        const KZemVector4& angles);
 };
