@@ -52,7 +52,8 @@ KZemObject* KZemNodeAttribute::Clone(KZemObject* container, ECloneType type) con
                                                        : nullptr;
     if (!clone) return nullptr;
     if (type == eDeepClone) clone->CopyPropertiesFrom(*this);
-    // Last: the current take follows what is set.
+    // Copy the takes after the properties: setting a property overwrites the values of its curves in the
+    // current take.
     *clone = *this;
     if (container) container->ConnectSrcObject(clone);
     return clone;
@@ -64,11 +65,12 @@ void KZemNodeAttribute::JoinClones(const KZemObject& original, const KZemFindClo
     const auto* other = KZemCheckedCast<KZemNodeAttribute>(&original);
     const bool hasTakes = GetTakeNodeCount() > 1 || GetDefaultTakeNode()->GetKFCurveNode()->GetCount() > 0;
     if (!other || GetReferenceTo() || hasTakes) return;
-    // They come with the name, which the deep clones of some classes don't have.
+    // The assignment copies not only the takes, but also the name. Keep the clone's own name, which can
+    // differ from that of the original.
     const KString name = GetName();
     KZemNodeAttribute::operator=(*other);
     SetInitialName(name);
-    // The clone may have joined another scene already.
+    // The clone can already be in another scene, so use the current take of that scene.
     const KZemDocument* document = GetDocument();
     if (document && *document->GetCurrentTakeName()) SetCurrentTakeNode(document->GetCurrentTakeName());
 }
@@ -110,7 +112,8 @@ bool KZemNodeAttribute::ConnecNotify(const KZemConnectEvent& event)
     const bool isOver = type == eZemConnectAfter || type == eZemDisconnectAfter;
     if (isOver && event.GetSrc() == GetRootProperty() && event.GetDst().IsRoot()) {
         if (KZemNode* node = KZemCheckedCast<KZemNode>(event.GetDst().GetZemObject())) {
-            // An attempt is over also when it has failed.
+            // `eZemConnectAfter` is also sent if the connection has failed, so check whether the node is
+            // connected.
             if (type == eZemDisconnectAfter || !IsConnectedDstObject(node)) node = FindLastNode(*this);
             if (node) {
                 SetNode(*node);

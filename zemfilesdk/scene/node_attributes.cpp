@@ -1,4 +1,4 @@
-// The attributes of a node.
+// Attaches attributes to nodes, and finds them by type.
 
 #include "zemfilesdk/attributes/camera.h"
 #include "zemfilesdk/attributes/camera_switcher.h"
@@ -30,7 +30,8 @@ KZemNodeAttribute* FindDefault(const KZemNode* node)
     return node ? KZemGetSource<KZemNodeAttribute>(node, node->GetDefaultNodeAttributeIndex()) : nullptr;
 }
 
-/// The code is the answer of the C++ class itself, whatever class a file claims for the object.
+/// Returns the attribute as a `T` if `GetAttributeType` returns `type`, otherwise null. The cast is safe
+/// because the result of `GetAttributeType` depends on the C++ class, not on the runtime class.
 template <class T>
 T* As(KZemNodeAttribute* attribute, EType type)
 {
@@ -140,7 +141,7 @@ int KZemNode::GetDefaultNodeAttributeIndex() const
     return mDefaultAttributeIndex.Get();
 }
 
-// By kind.
+// Getters for attributes of a specific type.
 
 KZemGeometry* KZemNode::GetGeometry() const
 {

@@ -1,4 +1,4 @@
-// Copying, cloning and destroying a node.
+// Copies, clones and destroys nodes.
 
 #include <utility>
 
@@ -19,7 +19,7 @@ void CloneAttributes(KZemNode& node, const KZemNode& source)
         const KZemNodeAttribute* attribute = source.GetNodeAttributeByIndex(i);
         if (attribute) node.AddNodeAttribute(attribute->TypedClone(nullptr, KZemObject::eDeepClone));
     }
-    // The index is still that of the attributes which the node had before.
+    // Make the first clone the default attribute, because the previous default index can be out of range.
     if (node.GetNodeAttributeCount() > 0) node.SetDefaultNodeAttributeIndex(0);
 }
 
@@ -69,12 +69,12 @@ KZemNode& KZemNode::DeepCopy(const KZemNode& source, bool cloneAttributes)
     if (own.mDefaultTakeCache) own.mDefaultTakeCache->Reset();
     if (own.mLocalState) own.mLocalState->Reset();
     if (own.mGlobalState) own.mGlobalState->Reset();
-    // The whole engine, and so the pivots that it has loaded.
+    // This copies the whole transform engine, including the pivots.
     own.mLimits = other.mLimits;
     mCullingType = source.mCullingType;
 
     KZemTakeNodeContainer::operator=(source);
-    // The channels are now those of the source.
+    // The rotation channels are now copies of those in `source`, so they have the same settings.
     own.mRotationUse = other.mRotationUse;
     KZemUpdateRotationChannels(*this);
     return *this;
@@ -94,10 +94,10 @@ KZemObject* KZemNode::Clone(KZemObject* container, ECloneType type) const
 
 void KZemNode::Destruct(bool recursive, bool dependents)
 {
-    // Taken out first: a character that lets go of the node may remove links.
+    // Empty the list before the loop, because `sReleaseCharacterLink` can remove links from it.
     for (const auto& link : std::exchange(mPrivate->mCharacterLinks, {})) {
-        // The first character sets `sReleaseCharacterLink`. Don't read it without a character, since another
-        // thread may be setting it.
+        // Read `sReleaseCharacterLink` only if there is a character. Otherwise, another thread might just be
+        // creating the first character, which sets this pointer.
         if (link.mCharacter) {
             sReleaseCharacterLink(link.mCharacter, link.mLinkType, link.mNodeId, link.mSubId);
         }

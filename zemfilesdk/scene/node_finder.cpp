@@ -36,7 +36,7 @@ void KZemNodeFinder::ApplyRecursive(KZemNode& node)
 
     std::vector<KZemNode*> pending(children.rbegin(), children.rend());
     if (++mDepth == kMaxNestedCalls) mPending = &pending;
-    // Also when a test throws.
+    // Restores the members even if `CheckNode` throws an exception.
     const struct KLeave {
         ~KLeave()
         {

@@ -25,7 +25,7 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-/// All but the normal maps.
+/// The texture channels that are searched: all except normal maps.
 constexpr KZemLayerElement::ELayerElementType kChannels[] = {
     KZemLayerElement::eEmissiveTextures,     KZemLayerElement::eEmissiveFactorTextures,
     KZemLayerElement::eAmbientTextures,      KZemLayerElement::eAmbientFactorTextures,
@@ -72,8 +72,8 @@ uintptr_t GetAddressOf(const KZemObject* object)
     return reinterpret_cast<uintptr_t>(object);
 }
 
-/// One object for each key, in a single block: a set with a block for each entry slows down as it outgrows
-/// the caches.
+/// A hash set that contains one object for each key, such as a name. It uses a single array, because
+/// `std::unordered_set` allocates each entry separately and is slower for large scenes.
 template <class Key, Key (*GetKey)(const KZemObject*)>
 class KObjectSet {
 public:
@@ -96,10 +96,11 @@ private:
         const KZemObject* mObject = nullptr;
     };
 
-    /// The product spreads addresses, which differ in few bits.
+    /// Returns the hash of a key. The multiplication distributes addresses evenly, although they differ in
+    /// only a few bits.
     static uint64_t Hash(Key key) { return std::hash<Key>()(key) * uint64_t(0x9E3779B97F4A7C15) >> 32; }
 
-    /// The slot that has the key, or the free one for it.
+    /// Returns the index of the slot with this key, or of the free slot where the key belongs.
     size_t Find(Key key, uint64_t hash) const
     {
         for (size_t i = hash;; ++i) {
@@ -121,7 +122,7 @@ private:
         mSlots.swap(slots);
     }
 
-    /// A power of two of them, at most half of them taken.
+    /// The size is a power of two. At most half of the slots are in use.
     std::vector<KSlot> mSlots;
     size_t mCount = 0;
 };
@@ -131,7 +132,8 @@ using KSetByAddress = KObjectSet<uintptr_t, GetAddressOf>;
 
 }  // namespace
 
-/// The names of one kind of object in the scene and among those seen, as hash sets that are filled on demand.
+/// Finds duplicate names of one kind of object, such as materials. Caches the names in the scene, and those
+/// of the objects that have been checked.
 template <class T>
 class KZemNodeFinderDuplicateName::KNameIndex {
 public:
@@ -140,7 +142,8 @@ public:
     {
     }
 
-    /// Lists the object and sets `found` when it clashes. Once that is set, only the scene is asked.
+    /// Adds the object to the list of checked objects, and sets `found` if its name is a duplicate. If
+    /// `found` is already set, the name is only compared with those in the scene.
     void Check(T& object, bool& found)
     {
         if (!mIsOn) {
@@ -197,7 +200,8 @@ private:
     std::optional<KSetByName> mSceneNames;
 };
 
-/// Every call that needs indexes makes these; `->` leads to those of the outermost.
+/// The name indexes of a search. Each function that needs them creates a `KIndexes`, but `->` always returns
+/// the one that was created first, so the names are cached for the whole search.
 class KZemNodeFinderDuplicateName::KIndexes {
 public:
     explicit KIndexes(KZemNodeFinderDuplicateName& finder)
@@ -251,7 +255,8 @@ bool KZemNodeFinderDuplicateName::GetState(int index) const
 
 void KZemNodeFinderDuplicateName::ApplyRecursive(KZemNode& node)
 {
-    // On the heap and only once, since these calls nest.
+    // Create the indexes only in the outermost call, and on the heap. Otherwise, each nested call would need
+    // space for them on the stack.
     const auto indexes = mIndexes ? nullptr : std::make_unique<KIndexes>(*this);
     KZemNodeFinder::ApplyRecursive(node);
 }

@@ -12,14 +12,19 @@ class KZemSurfaceMaterial;
 class KZemTexture;
 class KZemVideo;
 
-/// Finds the nodes whose name, or that of a material or texture of theirs, was met before or is taken in a
-/// scene. Names are compared exactly. Videos that clash are listed, but don't make their node a find.
+/// Finds nodes with duplicate names. A name is a duplicate if an object of the same kind that was checked
+/// earlier, or one in the scene that was passed to the constructor, already has this name. Names are
+/// case-sensitive.
 ///
-/// Whatever is met twice clashes with itself: a material on two nodes, every node in a second `Apply`
-/// without `Reset`, and every node that is in the scene already.
+/// `SetState` can extend the search to nodes whose materials or textures have duplicate names. Videos with
+/// duplicate names are only listed in `GetDuplicateVideoArray`: `Apply` doesn't return their nodes.
+///
+/// Objects can be duplicates of themselves. This applies to a material that two nodes use, to all nodes in a
+/// second `Apply` without `Reset`, and to all nodes that are already in the scene.
 class ZEMSDK_API KZemNodeFinderDuplicateName : public KZemNodeFinder {
 public:
-    /// What is compared: at first, nodes and generic nodes.
+    /// Kinds of objects whose names can be compared. By default, only the names of nodes and generic nodes
+    /// are compared.
     enum EState {
         eCheckNodeName = 0,
         eCheckMaterialName = 1,
@@ -32,14 +37,17 @@ public:
     KZemNodeFinderDuplicateName(KZemScene* scene = nullptr);
     ~KZemNodeFinderDuplicateName() override;
 
-    /// Empties all arrays. The states and the scene stay.
+    /// Clears all arrays, including `GetGenericNodeArray`. Keeps the states and the scene.
     void Reset() override;
 
-    /// An index that names no state changes nothing, and reads as false.
+    /// Sets whether the names of one kind of object are compared. Does nothing if `index` isn't an `EState`.
     void SetState(int index, bool value);
+    /// Returns whether the names of this kind of object are compared, or false if `index` isn't an `EState`.
     bool GetState(int index) const;
 
-    // What was met, and what of it clashed. A kind that isn't compared is listed each time that it is met.
+    // The objects that have been checked, and those with duplicate names. If an object is checked several
+    // times, the array of checked objects contains it once, or each time if the names of its kind aren't
+    // compared.
 
     KArrayTemplate<KZemNode*>& GetNodeArray() { return mNodes.mSeen; }
     KArrayTemplate<KZemNode*>& GetDuplicateNodeArray() { return mNodes.mDuplicates; }
@@ -49,16 +57,19 @@ public:
     KArrayTemplate<KZemTexture*>& GetDuplicateTextureArray() { return mTextures.mDuplicates; }
     KArrayTemplate<KZemVideo*>& GetVideoArray() { return mVideos.mSeen; }
     KArrayTemplate<KZemVideo*>& GetDuplicateVideoArray() { return mVideos.mDuplicates; }
-    /// Only the caller fills this one.
+    /// Generic nodes that `CheckGenericNodeName` searches in addition to those of the scene. `Apply` doesn't
+    /// fill this array: add the nodes yourself.
     KArrayTemplate<KZemGenericNode*>& GetGenericNodeArray() { return mGenericNodes.mSeen; }
     KArrayTemplate<KZemGenericNode*>& GetDuplicateGenericNodeArray() { return mGenericNodes.mDuplicates; }
 
 protected:
-    /// Reads each name once: during a walk, only the node under test may be renamed.
+    /// Checks the node and its descendants. Names are cached during the search, so an override of `CheckNode`
+    /// may rename only the node that it checks.
     void ApplyRecursive(KZemNode& node) override;
     bool CheckNode(KZemNode& node) override;
 
-    // True for a clash. Layer elements in index mode are passed over.
+    // The `Check...` functions return whether they have found a duplicate name. They ignore layer elements
+    // with the reference mode `eIndex`.
 
     bool CheckNodeName(KZemNode& node);
     bool CheckMaterialName(KZemGeometry* geometry, KZemNode* node);
@@ -66,7 +77,8 @@ protected:
     bool CheckVideoName(KZemGeometry* geometry);
     bool CheckLayerElementTextureName(KZemLayerElementTexture* element);
     bool CheckLayerElementVideoName(KZemLayerElementTexture* element);
-    /// Lists the generic node that has the name already.
+    /// Returns whether a generic node already has this name, and adds that node to
+    /// `GetDuplicateGenericNodeArray`.
     bool CheckGenericNodeName(const char* name);
 
 private:
@@ -92,7 +104,8 @@ private:
     KLists<KZemVideo> mVideos;
     KLists<KZemGenericNode> mGenericNodes;
     KZemScene* mScene;
-    /// Those of the outermost call; null between calls, when a host may change names and arrays.
+    /// The cached names of the current search. Null between searches, because the host can then rename
+    /// objects and change the arrays.
     KIndexes* mIndexes = nullptr;
 };
 

@@ -21,7 +21,8 @@ KZemNodeIterator::KZemNodeIterator(KZemNode* root, TraversalType type)
             mNodes.push_back(node);
         }
 
-        // Children first is parents first with the last child first, read backwards.
+        // For `eChildrenFirst`, list parents before their children, and the last child first. Reversing this
+        // list then gives the right order.
         if (type == eChildrenFirst) {
             pending.insert(pending.end(), children.begin(), children.end());
         } else {

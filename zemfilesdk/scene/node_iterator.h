@@ -9,31 +9,37 @@ namespace zemsdk_vq_infra {
 
 class KZemNode;
 
-/// Steps through a node and all below it, in the order that they had when the iterator was made.
-/// The node at hand may be destroyed; together with all below it only by `eChildrenFirst`.
+/// Iterates over a node and its descendants. The constructor makes the list of nodes, so later changes of the
+/// tree don't affect it.
+///
+/// You may destroy the current node. With `eChildrenFirst`, you may also destroy its descendants. In the
+/// other orders, `Next` would still return the destroyed descendants.
 class ZEMSDK_API KZemNodeIterator {
 public:
     enum TraversalType : int32_t {
-        /// Every node after all that lie below it.
+        /// Visits each node after its descendants.
         eChildrenFirst = 0,
-        /// The children of a node together, and then the same for each of them in turn.
+        /// Visits all children of a node, then the descendants of the first child, then those of the second
+        /// child, and so on.
         eSiblingsFirst = 1,
-        /// Every node before all that lie below it.
+        /// Visits each node before its descendants.
         eParentFirst = 2,
     };
 
-    /// A null root gives no nodes.
+    /// If `root` is null, there are no nodes to visit.
     KZemNodeIterator(KZemNode* root, TraversalType type);
     KZemNodeIterator(const KZemNodeIterator& other) = default;
     KZemNodeIterator& operator=(const KZemNodeIterator& other) = default;
     virtual ~KZemNodeIterator();
 
-    // Null beyond either end; one step back from there gives the node at that end.
+    // `Get` returns the current node. A new iterator starts at the first node. `Next` and `Prev` move by one
+    // node and return the new current node. All three return null beyond the first or last node. From there,
+    // a step back leads to that node again.
 
     virtual KZemNode* Get();
     virtual KZemNode* Next();
     virtual KZemNode* Prev();
-    /// Back to the first node.
+    /// Moves back to the first node.
     virtual void Reset();
 
 private:

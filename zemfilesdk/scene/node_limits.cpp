@@ -12,7 +12,7 @@ KZemNodeLimits::KZemNodeLimits(KZemNode* node, KQDTransform* engine)
       mEngine(mTranslationLimits.mEngine)
 {
     for (KZemLimits* limits : {&mTranslationLimits, &mRotationLimits, &mScalingLimits}) limits->mNode = node;
-    // `SetRotationLimitActive` needs a complete node.
+    // Don't call `SetRotationLimitActive` here: it accesses the node, which is still being constructed.
     for (KQDLimit* limit :
          {&mEngine->GetTranslationLimit(), &mEngine->GetRotationLimit(), &mEngine->GetScalingLimit()}) {
         SetActive(*limit, false);
@@ -31,7 +31,7 @@ void KZemNodeLimits::SetActive(KQDLimit& limit, bool active)
 
 KZemNodeLimits& KZemNodeLimits::operator=(const KZemNodeLimits& other)
 {
-    // The three share the engine.
+    // All three limits have the same transform engine, so this copies them all.
     mTranslationLimits = other.mTranslationLimits;
     if (mLimitedNode) KZemUpdateRotationChannels(*mLimitedNode);
     return *this;

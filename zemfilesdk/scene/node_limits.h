@@ -8,17 +8,21 @@ namespace zemsdk_vq_infra {
 class KQDLimit;
 class KZemNode;
 
-/// The three limits of a node, over its transform engine.
+/// The limits of a node's local translation, rotation and scaling. They are stored in the node's transform
+/// engine.
 ///
-/// An axis that is on clamps whether its limit is active or not. An active rotation lets the rotation order
-/// and the pre- and post-rotation take part; the other two switches are only kept.
+/// To switch on the limits of an axis, call `SetLimitMinActive` and `SetLimitMaxActive` of `KZemLimits`. The
+/// `Set...LimitActive` functions don't do this. `SetRotationLimitActive` sets whether evaluation uses the
+/// rotation order, the pre-rotation and the post-rotation of the node. `SetTranslationLimitActive` and
+/// `SetScalingLimitActive` have no effect on evaluation.
 class ZEMSDK_API KZemNodeLimits {
 public:
-    /// Turns everything in the engine's limits off. Without an engine the object makes and owns one.
+    /// Switches off all limits in `engine`. If `engine` is null, the object creates and owns a transform
+    /// engine.
     KZemNodeLimits(KZemNode* node, KQDTransform* engine);
     KZemNodeLimits(const KZemNodeLimits&) = delete;
 
-    /// Copies the whole engine; the node stays.
+    /// Copies the whole transform engine, including pivots. `GetLimitedNode` stays the same.
     KZemNodeLimits& operator=(const KZemNodeLimits& other);
 
     KZemNode* GetLimitedNode() const { return mLimitedNode; }

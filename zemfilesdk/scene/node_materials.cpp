@@ -1,4 +1,4 @@
-// The materials of a node.
+// Adds, removes and finds the materials of nodes.
 
 #include <cstring>
 

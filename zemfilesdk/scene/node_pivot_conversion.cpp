@@ -1,4 +1,4 @@
-// The same motion of a node by other pivots, or by none.
+// Converts nodes and their animation to other pivots, without changing how they move.
 
 #include <algorithm>
 #include <array>
@@ -33,7 +33,7 @@ namespace {
 
 using Converter = KFCurveFilterMatrixConverter;
 
-// Where each triple starts among the nine curves of a transform.
+// Indices of the X curves of translation, rotation and scaling among the nine curves of a transform.
 enum { eTranslation = 0, eRotation = 3, eScaling = 6, eCurveCount = 9 };
 using KNineCurves = std::array<KFCurve*, eCurveCount>;
 
@@ -54,7 +54,7 @@ constexpr struct {
      &KZemNode::GetLocalSFromCurrentTake},
 };
 
-// Vectors and matrices. In a product of matrices the right one acts first.
+// Vectors and matrices. In a product of matrices, the right one is applied first.
 
 KZemVector4 Sum(const KZemVector4& a, const KZemVector4& b)
 {
@@ -83,7 +83,8 @@ KZemNode::EPivotSet GetOtherSet(KZemNode::EPivotSet set)
     return set == KZemNode::eSourceSet ? KZemNode::eDestinationSet : KZemNode::eSourceSet;
 }
 
-/// The vectors of a set that isn't active count as empty; its order and its flags hold all the same.
+/// Returns the pivot set that conversions use. If the set isn't active, all its vectors have their default
+/// values, but the rotation order and the flags stay the same.
 KZemNodePivotSet GetCountedSet(const KZemNode& node, KZemNode::EPivotSet set)
 {
     const KZemNodePivotSet& stored = KZemNodePrivate::Of(node).GetPivotSet(set);
@@ -103,7 +104,8 @@ int GetStoredOrder(const KZemNodePivotSet& set)
     return set.mUseRotationSpaceForLimitOnly ? int(eKgeXYZ) : KgeGetOrder(set.mRotationOrder);
 }
 
-/// What evaluation puts around the angles of a node.
+/// The rotations that evaluation applies before and after the angles of a node, and the rotation order of the
+/// angles.
 struct KRotationSpace {
     KRotationSpace(const KZemNodePivotSet& set, bool isRotationActive)
     {
@@ -132,8 +134,8 @@ void BakeGeometricOffset(KZemGeometry& geometry, const KZemNodePivotSet& from, c
 
 // Channels and curves.
 
-/// The take that the node plays, or that of the scene if the node doesn't have it yet. Null when there is
-/// none.
+/// Returns the name of the scene's current take if the node doesn't have that take yet. Otherwise, returns
+/// the name of the node's current take, or null if there is none.
 const char* GetCurrentTakeName(const KZemNode& node)
 {
     const KZemScene* scene = node.GetScene();
@@ -150,7 +152,8 @@ bool HasTransformChannel(KZemNode& node, const char* take)
     });
 }
 
-/// The group of the three channels in a take. What they lack is made from the values of the properties.
+/// Returns the channel "Transform" of the take, which contains the channels "T", "R" and "S". Creates missing
+/// curves with the values of the properties.
 KFCurveNode* MakeTransformChannels(KZemNode& node, const char* take)
 {
     if (!take) return nullptr;
@@ -192,13 +195,16 @@ bool IsAboveZero(const KFCurve* curve)
     return curve->GetValue() > 0;
 }
 
-/// Gives the three curves of a channel a key at each sample between their first and their last one, or a
-/// value when they have none. `evaluate(values, time)` tells which, and whether they are worth having: when
-/// none is, the curves stay.
+/// Resamples the three curves of a channel: they get a key for each `period`, from the frame with the first
+/// key to the last key. If no curve has keys, only their default values change.
+///
+/// `evaluate(values, time)` calculates the new values, and returns whether the curves need them. If it
+/// returns false for all samples, the curves stay the same.
 template <class Evaluate>
 void Sample(KFCurveNode& channel, KFCurve* const* curves, KTime period, Evaluate evaluate)
 {
-    // These would get into the samples, and then act a second time.
+    // Skip channels with time warps or layers: the samples would contain their effect, and evaluation would
+    // apply it again.
     if (channel.TimeWarpGet() || channel.LayerGet() || channel.GetValueCount() != 3) return;
 
     KTime start = KFCURVE_INFINITE_TIME, stop = KFCURVE_MINUS_INFINITE_TIME;
@@ -220,7 +226,8 @@ void Sample(KFCurveNode& channel, KFCurve* const* curves, KTime period, Evaluate
     if (countPeriodsLeft(start) > uint64_t(KFCurveUtils::kMaxSampleCount)) return;
 
     KFCurve sampled[3];
-    // What repeats has to stay as long as it is.
+    // If a curve repeats its keys, start exactly at the first key, so that the repeated part keeps its
+    // length.
     const bool repeats =
         std::any_of(curves, curves + 3, [](const KFCurve* curve) { return KFCurveRepeats(*curve); });
     KTime time = repeats ? start : std::min(KFCurveGetFrameAt(start, period), stop);
@@ -241,8 +248,8 @@ void Sample(KFCurveNode& channel, KFCurve* const* curves, KTime period, Evaluate
     for (int axis = 0; axis < 3; ++axis) curves[axis]->CopyFrom(sampled[axis], true);
 }
 
-/// The converter evaluates curve by curve, and so needs a key at each of its samples to see the path that
-/// quaternions take.
+/// Adds a key at each sample to rotation curves that are interpolated as quaternions. The converter evaluates
+/// each curve separately, so it would otherwise interpolate the angles instead.
 void SampleQuaternions(KFCurveNode& channel, KFCurve* const* curves, KTime period)
 {
     const auto moves = [](const KFCurve* curve) { return curve->KeyGetCount() > 0; };
@@ -265,12 +272,12 @@ void SetUp(Converter& converter, double frameRate)
     converter.SetResamplingPeriod(GetPeriod(frameRate));
     converter.SetGenerateLastKeyExactlyAtEndTime(true);
     converter.SetApplyUnroll(true);
-    converter.SetApplyConstantKeyReducer(false);  // `ReduceKeys` does it.
+    converter.SetApplyConstantKeyReducer(false);  // `ReduceKeys` is used instead.
     converter.SetResampleTranslation(false);
 }
 
-/// Removes the keys that all three of these curves can do without. Between others than theirs, quaternions
-/// would take another way.
+/// Removes the keys at times where none of the three rotation curves needs one. All curves keep keys at the
+/// same times, because quaternions are interpolated between these keys.
 void ReduceTogether(KFCurveFilterConstantKeyReducer& reducer, KFCurve* const* curves,
                     const double (&tolerances)[3])
 {
@@ -293,11 +300,12 @@ void ReduceTogether(KFCurveFilterConstantKeyReducer& reducer, KFCurve* const* cu
     }
 }
 
-/// Removes the keys of converted curves that say nothing.
+/// Removes unnecessary keys from converted curves.
 ///
-/// The thresholds of the reducer are absolute, and in another unit they may be all that a curve does. So none
-/// is more than a thousandth of that, but for what rounding alone does. `length` is that of the pivots, which
-/// translations were computed from.
+/// The thresholds of the reducer are absolute, so they could exceed the whole range of a curve if the unit is
+/// large, such as miles. The tolerance is therefore at most a thousandth of the range, or the rounding error
+/// if that is larger. `length` is the size of the pivots, which determines the rounding error of
+/// translations. `isRound` means that the rotation is interpolated as quaternions.
 void ReduceKeys(const KNineCurves& curves, bool isRound, double length)
 {
     constexpr double kShare = 1e-3, kRightAngle = 90;
@@ -342,7 +350,8 @@ void ReduceKeys(const KNineCurves& curves, bool isRound, double length)
     }
 }
 
-/// Turns the values that one pivot set moves a node by into those for another, but for the rotation offset.
+/// Converts the local transform of a node from one pivot set to another, so that its global transform stays
+/// the same. Ignores the rotation offset: the caller adds the difference to the translation.
 class KAnimationConverter {
 public:
     KAnimationConverter(const KZemNodePivotSet& from, const KZemNodePivotSet& to, bool isRotationActive,
@@ -353,7 +362,8 @@ public:
         SetUp(mConverter, frameRate);
         mConverter.SetForceApply(true);
 
-        // Each side has its whole rotation space: the pivots turn with all of it, not with the difference.
+        // Set the pre- and post-rotations of both sides, not just their difference, because they also rotate
+        // the pivots.
         const KRotationSpace source(from, isRotationActive), target(to, isRotationActive);
         mConverter.SetSourceMatrix(Converter::eBeforeRotation, source.mBefore);
         mConverter.SetSourceMatrix(Converter::eAfterRotation, source.mAfter);
@@ -381,7 +391,7 @@ public:
 
     bool IsNeeded() const { return mIsNeeded; }
 
-    /// Translation, rotation and scaling.
+    /// Converts a translation, a rotation and a scaling, in this order.
     void Convert(KZemVector4 (&values)[3])
     {
         KFCurve curves[eCurveCount];
@@ -412,8 +422,9 @@ public:
     }
 
 private:
-    /// A matrix doesn't tell which axis was mirrored or flattened, yet children and the target's pivots
-    /// depend on it. Such a scaling stays as it is, and the rotation is converted without it.
+    /// Calls `apply` to convert the curves. If a scale factor is zero or negative, the scaling curves stay
+    /// the same, and the rotation is converted with a scaling of 1. The converter uses matrices, which don't
+    /// show which axis has such a factor, but children and the new pivots depend on this axis.
     template <class Apply>
     void KeepMirrors(const KNineCurves& curves, Apply apply)
     {
@@ -441,7 +452,8 @@ private:
     double mPivotLength = 0;
 };
 
-/// Converts a tree. No local value is written before all are read: a reference clone reads its original's.
+/// Converts a node and its descendants to other pivots. Reads the local values of all nodes before it writes
+/// any: reference clones read values from their originals, so they could otherwise be converted twice.
 class KTreeConversion {
 public:
     enum ETakes { eCurrentTake, eAllTakes };
@@ -491,7 +503,9 @@ private:
             mValues.push_back({&(node.*kLocals[i].mProperty), {values[i].x, values[i].y, values[i].z}});
     }
 
-    /// Those to convert that have a channel of the transform. Of two with one name, only one can be reached.
+    /// Returns the names of the takes to convert, without those that don't animate the transform of the node.
+    /// If several takes have the same name, it is listed once, because curves are found by the name of the
+    /// take.
     std::vector<const char*> ListTakes(KZemNode& node) const
     {
         const char* current = GetCurrentTakeName(node);
@@ -516,8 +530,9 @@ private:
         }
     }
 
-    /// A clone keeps reading its original where that has the right value, which shows only once the original
-    /// is written: hence the rounds.
+    /// Writes the new values to the properties that have another value. A reference clone that already has
+    /// the right value continues to read it from its original. Writing an original can change the values of
+    /// its clones, so this repeats until nothing has to be written.
     void WriteValues()
     {
         for (bool wrote = true; std::exchange(wrote, false);) {
@@ -537,15 +552,17 @@ private:
     bool mReduceKeys;
     ETakes mTakes;
     std::unordered_set<const KZemGeometry*> mBaked;
-    /// Without their properties once they are written.
+    /// The new local values. `mProperty` is null if the value has been written.
     std::vector<KNewValue> mValues;
-    /// Setting a property overwrites these, yet for a curve without keys they are the motion.
+    /// The default values of converted curves. A curve without keys always has its default value. Setting a
+    /// property overwrites these values, so `Run` restores them.
     std::vector<std::pair<KFCurve*, float>> mCurveValues;
 };
 
 // Limits.
 
-/// Writes what the limits make of one of the local values into its property and its curves of all takes.
+/// Applies the limits of the local translation, rotation or scaling to the values in its property, and to its
+/// curves in all takes.
 template <class Local>
 void BakeLimits(KZemNode& node, const Local& local, KTime period, KZemCurveValues& curveValues,
                 KZemCloneValueGuard& guard)
@@ -582,7 +599,8 @@ void SwitchOff(KZemLimits& limits)
     limits.SetLimitMaxActive(false, false, false);
 }
 
-/// Limits hold for values beside pivots, and would bend the poses once those have taken the pivots in.
+/// Bakes limits into the values and curves, and switches off the limits that the conversion would make wrong:
+/// converted values include the effect of the pivots, but limits are meant for values without it.
 void DisableLimits(KZemNode& root, KTime period)
 {
     KZemCurveValues curveValues;
@@ -592,8 +610,8 @@ void DisableLimits(KZemNode& root, KTime period)
         const bool hasPivots =
             !IsZero(set.mRotationPivot) || !IsZero(set.mScalingPivot) || !IsZero(set.mScalingOffset);
         const bool movesPlace = hasPivots || !IsZero(set.mRotationOffset);
-        // Angles that go through a matrix may come back as another triple. The property says whether the
-        // rotation is active only when it has been brought into step.
+        // The conversion computes angles from matrices, and can return other angles for the same rotation.
+        // Ask the limits whether the rotation is active, because the property can be outdated.
         const bool movesAngles = hasPivots || set.mRotationOrder != eEulerXYZ ||
                                  set.mUseQuaternionForInterpolation || set.mUseRotationSpaceForLimitOnly ||
                                  (node->GetLimits().GetRotationLimitActive() &&
@@ -606,7 +624,8 @@ void DisableLimits(KZemNode& root, KTime period)
     }
 }
 
-// What depends on the origin of a node. `shift` takes a point from the new frame to the old one.
+// Adjustments for a node whose origin has moved. `shift` transforms points from its new local space to the
+// old one.
 
 void ShiftBone(KZemNode& node, const KZemXMatrix& shift)
 {
@@ -617,7 +636,8 @@ void ShiftBone(KZemNode& node, const KZemXMatrix& shift)
     }
 }
 
-/// `offset` is what the place of the node has gained in the frame of its parent.
+/// Adjusts the entries of the node in bind poses. `offset` is added to its coordinates in the local space of
+/// its parent, whose origin can have moved too.
 void ShiftBindPoses(KZemNode& node, const KZemXMatrix& shift, const KZemVector4& offset)
 {
     KArrayTemplate<KZemPose*> poses;
@@ -676,7 +696,7 @@ void KZemNode::ResetPivotSetAndConvertAnimation(double frameRate, bool reduceKey
 void KZemNode::SetRotationPivotAsCenterRecursive(KZemVector4 offset)
 {
     const KZemVector4 zero(0, 0, 0, 1);
-    // What the coordinates in the frame of each node have gained.
+    // The offsets that are added to coordinates in the local space of each node.
     std::unordered_map<const KZemNode*, KZemVector4> gains = {{GetParent(), offset}};
     std::unordered_set<const KZemCluster*> shifted;
     for (KZemNodeWalk walk(this); KZemNode* node = walk.Next();) {
@@ -686,7 +706,7 @@ void KZemNode::SetRotationPivotAsCenterRecursive(KZemVector4 offset)
         gains[node] = gain;
         const KZemXMatrix shift = KZemMakeTranslation(Difference(zero, gain));
 
-        // A geometry on several nodes goes by the first, as it does when the offset is baked.
+        // Adjust each cluster only once. If several nodes share a geometry, the first node counts.
         for (KZemCluster* cluster : KZemListSkinClusters(*node)) {
             KZemXMatrix matrix;
             if (shifted.insert(cluster).second)

@@ -1,4 +1,5 @@
-// The properties of a node. Files hold them by these names, the odd ones ("PreferedAngleX") included.
+// Defines the properties of nodes. Files contain these names, so don't correct misspelled ones such as
+// "PreferedAngleX".
 
 #include "zemfilesdk/core/property_table.h"
 #include "zemfilesdk/scene/node.h"

@@ -1,4 +1,4 @@
-// How a node reads its angles, as the channels of its rotation have to know.
+// Updates the rotation order and the quaternion interpolation of a node's rotation channels.
 
 #include "zemfilesdk/animation/curve_node.h"
 #include "zemfilesdk/scene/node_p.h"

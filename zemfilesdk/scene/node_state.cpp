@@ -1,4 +1,4 @@
-// The local and the global state of a node: transforms that belong to no take.
+// Computes the local and global states of nodes: transforms that are independent of takes.
 
 #include <cmath>
 #include <vector>
@@ -39,7 +39,8 @@ const KQDRotationOrder& GetOrder(const KQDTransform& engine)
     return engine.GetRotationSpace().GetRotationOrder();
 }
 
-/// Calls `visit` with the node and, when asked, with all below it, each before its children.
+/// Calls `visit` for the node and, if `recursive` is set, for its descendants. Parents come before their
+/// children.
 template <class Visit>
 void ForNodes(KZemNode& start, bool recursive, Visit visit)
 {
@@ -63,7 +64,8 @@ void FillFromDefaultTake(KZemNode& node, bool applyLimits)
 
 void FillFromCurrentTake(KZemNode& node, KTime time, bool applyLimits)
 {
-    // In "Default", curves without keys say what the properties do, but in single precision only.
+    // In the take "Default", curves without keys have the same values as the properties, but only in single
+    // precision. So use the properties instead.
     const char* defaultTake = node.GetCurrentTakeNodeIndex() == 0 ? node.GetTakeNodeName(0) : nullptr;
     const auto goesByCurves = [defaultTake](KZemProperty property) {
         const KFCurveNode* channel = defaultTake ? property.GetKFCurveNode(false, defaultTake) : nullptr;
@@ -96,10 +98,11 @@ KZemWorldPosition GetStatePosition(const KZemNode& node)
     return {{position.x, position.y, position.z}, global.mReach};
 }
 
-/// The global state of the parent is ready.
+/// Computes the global state of a node from its local state and from the global state of its parent, which
+/// must be up to date.
 void ComputeGlobal(const KZemNode& node, unsigned int id, KZemNode::EPivotSet set, bool applyTarget)
 {
-    // A copy, so that the node keeps the set that it moves by.
+    // Load the pivots into a copy of the transform engine, because evaluation uses the original.
     const KZemNodePrivate& own = KZemNodePrivate::Of(node);
     KQDTransform engine = own.mTransform;
     if (set == KZemNode::eDestinationSet) own.GetPivotSet(set).LoadInto(engine);
@@ -139,9 +142,12 @@ void ComputeGlobal(const KZemNode& node, unsigned int id, KZemNode::EPivotSet se
     engine.GTRSM2GX(global.mMatrix, global.mTranslation, global.mRotation, global.mScaling);
 }
 
-/// The angles that give a local rotation. A state keeps them as a matrix in the engine's order even while
-/// they count as XYZ; of the two XYZ triples only that comes back from it whose middle angle is within 90
-/// degrees.
+/// Returns the angles from which evaluation computes this local rotation.
+///
+/// A local state stores angles as a matrix in the engine's rotation order, even if evaluation uses them as
+/// XYZ angles. They can be restored from this matrix only if the second angle in the engine's order is
+/// between -90 and 90 degrees. If it isn't, this function returns the other three XYZ angles for the same
+/// rotation.
 KgeRVector GetAngles(const KQDTransform& engine, const KgeRMatrix& rotation)
 {
     KgeRVector angles;
@@ -169,7 +175,8 @@ void ComputeLocal(KZemNode& node, unsigned int id)
             above.mInheritedScaling.GetForChild(engine, above.mScaling, KgeSVector(Local(*parent).mScaling));
         engine.GSM2LSM(local.mScaling, scaling.mGlobal, global.mScaling, rotation, scaling.mOwn);
         global.mInheritedScaling.Keep(engine, scaling, rotation, KgeSVector(local.mScaling));
-        // The parent may be sheared, whatever this node inherits.
+        // The parent's matrix can contain shear, which `GX2GXInv` ignores for some inherit types. So call
+        // `GX2GXInv` only if the matrix has no inverse.
         KZemXMatrix inverse;
         if (!KgeAffineInverse(inverse, above.mMatrix)) engine.GX2GXInv(inverse, above.mMatrix);
         position = Transform(inverse, position);
@@ -193,7 +200,7 @@ void SetKeys(KZemProperty& property, KTime time, const KZemVector4& value)
 
 }  // namespace
 
-// Ids and values.
+// Ids and values of the states.
 
 unsigned int KZemNode::GetLocalStateId() const
 {
@@ -248,7 +255,8 @@ void KZemNode::SetGlobalState(const KZemXMatrix& matrix)
     const KgeAMatrix& place = matrix;
     KgeSVector scale;
     KgeSetTRMS(global.mTranslation, global.mRotation, scale, place);
-    // Not by the sign of the determinant alone, which rounding chooses for what is flat.
+    // Use negative scale factors only if the matrix clearly reverses the winding of polygons. If a scale
+    // factor is 0, the sign of the determinant depends only on rounding.
     if (KZemReversesWinding(matrix)) KgeSetRightHandTRMS(global.mTranslation, global.mRotation, scale, place);
     global.mScaling = KgeSMatrix(scale.x, scale.y, scale.z);
     global.mInheritedScaling.Forget();
@@ -267,7 +275,7 @@ void KZemNode::SetLocalStateFromDefaultTake(bool recursive, bool applyLimits)
              [&](KZemNode& node) { FillFromDefaultTake(node, applyLimits && &node == this); });
 }
 
-// One side from the other.
+// Computation of global states from local ones, and of local states from global ones.
 
 void KZemNode::ComputeGlobalState(unsigned int id, bool recursive, EPivotSet set, bool applyTarget)
 {
@@ -314,7 +322,7 @@ KZemXMatrix KZemNode::GetLXFromLocalState(bool t, bool r, bool s, bool scalingOf
     return matrix;
 }
 
-// Back into the node.
+// Copying of states to properties and takes.
 
 void KZemNode::SetCurrentTakeFromLocalState(KTime time, bool recursive)
 {

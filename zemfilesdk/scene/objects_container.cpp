@@ -25,7 +25,8 @@ KFCurve* FindCurve(KFCurveNode& layer, const char* name)
     return channel ? channel->FCurveGet() : nullptr;
 }
 
-/// Appends the curves of a channel and of the layers above it. They are missing where the channel is.
+/// Appends the curves of a channel and its additional layers to `list`, but leaves out layers that multiply
+/// the values of the channel. `base` can be null.
 void ListCurves(KFCurveNode* base, bool isVector, KArrayTemplate<KFCurve*>& list)
 {
     for (KFCurveNode* layer = base; layer; layer = layer->LayerGet()) {
@@ -42,7 +43,7 @@ void ListCurves(KFCurveNode* base, bool isVector, KArrayTemplate<KFCurve*>& list
     }
 }
 
-/// Whether it is in a stack, and in the first layer of none.
+/// Whether the curve node belongs to an animation stack, but not to the first layer of any stack.
 bool IsInLaterLayer(const KZemAnimCurveNode& node)
 {
     bool isInStack = false;

@@ -15,42 +15,49 @@ class KZemNode;
 class KZemProperty;
 class KZemScene;
 
-/// Gathers the nodes that a conversion changes, with the animation of their local transforms. It owns none of
-/// them.
+/// Collects the nodes that a conversion of axes or units changes, and the animation of their local
+/// transforms.
 class ZEMSDK_API KZemObjectsContainer {
 public:
     enum ECollectDepth {
         eDirectChildren = 0,
         eAllDescendants = 1,
-        /// The nodes that a scaling of the start node's children doesn't reach: those of `eInheritRrs` right
-        /// below such a child, or below another of these.
+        /// If the children of the start node are scaled, these descendants must be scaled too, because they
+        /// don't inherit the scaling: grandchildren of the start node with the inherit type `eInheritRrs`,
+        /// their children with this type, and so on.
         eRrsDescendants = 2,
-        /// The same for a scaling of the start node itself.
+        /// If the start node is scaled, these descendants must be scaled too, because they don't inherit the
+        /// scaling: children of the start node with the inherit type `eInheritRrs`, their children with this
+        /// type, and so on.
         eRrsBelow = 3,
     };
 
-    /// `KZemNodeAttribute::EAttributeType` values. A node with such an attribute is left out with all below
-    /// it.
+    /// Types of attributes (`KZemNodeAttribute::EAttributeType`). Nodes with such a default attribute are
+    /// skipped, together with their descendants.
     using KExcludedTypes = KArrayTemplate<int>;
 
-    /// The animation of one property. Of a scaling the layers that multiply the first one are left out.
+    /// The animation of one property. The additional layers of a scaling multiply its values, so a conversion
+    /// must not change them. They are left out, except that `GetAnimation` includes those of animation
+    /// stacks.
     struct KAnimation {
-        /// Of the takes, in threes: X, Y and Z.
+        /// The curves of the takes, in groups of three: X, Y and Z.
         KArrayTemplate<KFCurve*> mCurves;
-        /// Of the animation stacks, each once. Any of their channels may be without a curve.
+        /// The curve nodes of the animation stacks, each of them once. Their channels don't always have
+        /// curves.
         std::vector<KZemAnimCurveNode*> mCurveNodes;
     };
 
-    /// How a vector or a number is animated. Of a number, each take has one curve instead of three.
+    /// Returns the animation of a property that is a vector or a number. For a number, `mCurves` contains
+    /// single curves instead of groups of three.
     static KAnimation GetAnimation(KZemProperty& property);
 
     virtual ~KZemObjectsContainer();
 
     void Clear();
 
-    // These append, a node before its children.
+    // The `Collect...` functions append to the members below. Parents come before their children.
 
-    /// What lies below a node.
+    /// Collects descendants of `start`, but not `start` itself.
     void CollectNodes(KZemNode* start, ECollectDepth depth, const KExcludedTypes& excluded = {});
     void CollectSceneNodes(KZemScene* scene, ECollectDepth depth, const KExcludedTypes& excluded = {});
 
@@ -62,13 +69,14 @@ public:
 
 protected:
     void CollectNodeAndBelow(KZemNode* top, ECollectDepth depth, const KExcludedTypes& excluded);
-    /// A node outside a scene has none.
+    /// Collects the animation of the node's local transform. Does nothing if the node isn't in a scene.
     void CollectNodeCurves(KZemNode* node);
 
 private:
     void CollectCurves(KZemProperty& property, KAnimation& animation);
 
-    /// The names of the takes of that scene: asking for them visits all of its objects.
+    /// The scene whose take names are cached in `mTakeNames`. They are cached because `FillTakeNameArray`
+    /// visits all objects of the scene.
     const KZemScene* mScene = nullptr;
     std::vector<KString> mTakeNames;
     std::unordered_set<const KZemAnimCurveNode*> mSeenCurveNodes;

@@ -25,7 +25,8 @@ using Row = KZemOwnershipRule;
 // clang-format off
 constexpr std::initializer_list<KZemOwnershipRule> kZemOwnershipRules = {
     {KZemDocument::ClassId,            KZemObject::ClassId,              Row::eNone,      Row::eDestroyed},
-    // A clone gets the target alone; children go with the whole tree.
+    // A clone of a node gets the same target, but no children. Only a recursive `Destroy` also destroys the
+    // children.
     {KZemNode::ClassId,                KZemNode::ClassId,                Row::eOriginals, Row::eDestroyedWithTree},
     {KZemNode::ClassId,                KZemNodeAttribute::ClassId,       Row::eNone,      Row::eDestroyedWithLastOwner},
     {KZemNode::ClassId,                KZemConstraint::ClassId,          Row::eNone,      Row::eDestroyedWithLastOwner},
@@ -35,12 +36,12 @@ constexpr std::initializer_list<KZemOwnershipRule> kZemOwnershipRules = {
     {KZemBoundary::ClassId,            KZemNurbsCurve::ClassId,          Row::eCopies,    Row::eKept},
     {KZemTrimNurbsSurface::ClassId,    KZemBoundary::ClassId,            Row::eCopies,    Row::eKept},
     {KZemTrimNurbsSurface::ClassId,    KZemNurbsSurface::ClassId,        Row::eOriginals, Row::eKept},
-    // The curves on it.
+    // Nodes with curves on the surface.
     {KZemNurbsSurface::ClassId,        KZemNode::ClassId,                Row::eCopies,    Row::eKept},
     {KZemSkin::ClassId,                KZemCluster::ClassId,             Row::eCopies,    Row::eDestroyedWithLastOwner},
     {KZemVertexCacheDeformer::ClassId, KZemCache::ClassId,               Row::eOriginals, Row::eKept},
     {KZemCluster::ClassId,             KZemNode::ClassId,                Row::eOriginals, Row::eKept},
-    // The nodes that they are bound to, and what drives a character.
+    // The nodes in the slots of characters and control sets, and the objects that drive a character.
     {KZemCharacter::ClassId,           KZemObject::ClassId,              Row::eOriginals, Row::eKept},
     {KZemControlSetPlug::ClassId,      KZemObject::ClassId,              Row::eOriginals, Row::eKept},
 };

@@ -4,14 +4,14 @@
 
 namespace zemsdk_vq_infra {
 
-// Matrices that do one thing.
+// Matrices that only translate, rotate or scale.
 
 inline KZemXMatrix KZemMakeTranslation(const KZemVector4& vector)
 {
     return {vector, {0, 0, 0}, {1, 1, 1}};
 }
 
-/// XYZ angles.
+/// Returns the matrix of a rotation by XYZ angles in degrees.
 inline KZemXMatrix KZemMakeRotation(const KZemVector4& angles)
 {
     return {{0, 0, 0}, angles, {1, 1, 1}};

@@ -32,7 +32,8 @@ static_assert(std::size(kErrorTexts) == KZemPose::eErrorCount);
 
 constexpr const KZemScene* kScenes = nullptr;
 
-/// What an index out of range gives, whatever the last caller did to it.
+/// Returns an identity matrix for callers whose index is out of range. Resets it each time, because callers
+/// can write to it.
 KZemMatrix& GetSpareIdentity()
 {
     thread_local KZemMatrix identity;
@@ -41,12 +42,14 @@ KZemMatrix& GetSpareIdentity()
 
 }  // namespace
 
-/// Entries are numbered as they come, so the number that a node has leads to its index by bisection, however
-/// many entries before it have gone.
+/// The entries of a pose. Each entry has a number that is higher than those of earlier entries and never
+/// changes. Indices change when an earlier entry is removed, so `Find` searches for the number to get the
+/// index.
 struct KZemPosePrivate {
     struct KSlot {
         uint64_t mNumber;
-        /// Without a node once that is destroyed. On its own, so that the matrix stays where it is.
+        /// `mNode` is null after the node has been destroyed. Allocated separately, so that references to the
+        /// matrix stay valid when `mSlots` grows.
         std::unique_ptr<KZemPoseInfo> mInfo;
     };
     struct KNodeSlot {
@@ -54,7 +57,8 @@ struct KZemPosePrivate {
         KZemPoseInfo* mInfo;
     };
 
-    /// Closes the gaps that destroyed nodes have left: once for all that went since an index was last needed.
+    /// Removes the slots of destroyed nodes, and returns the others. This happens only when an index is
+    /// needed, so that destroying many nodes is fast.
     std::vector<KSlot>& GetSlots()
     {
         if (mSlots.size() != mSlotsByNode.size()) {
@@ -76,7 +80,7 @@ struct KZemPosePrivate {
     std::unordered_map<const KZemNode*, KNodeSlot> mSlotsByNode;
 };
 
-// The object.
+// Construction, cloning and errors.
 
 KZemPose::KZemPose(KZemSdkManager& manager, const char* name)
     : KZemObject(manager, name), mError(kErrorTexts, eErrorCount),
@@ -169,7 +173,7 @@ int KZemPose::Add(KZemNode* node, const KZemMatrix& matrix, bool localMatrix, bo
 
     const uint64_t number = mPrivate->mNextNumber++;
     auto& slots = mPrivate->GetSlots();
-    // A gap until all that leads to it is there.
+    // The slot has no node yet, so that `GetSlots` removes it if one of the next steps throws an exception.
     slots.push_back({number, std::make_unique<KZemPoseInfo>(KZemPoseInfo{matrix, localMatrix, nullptr})});
     KZemPoseInfo* info = slots.back().mInfo.get();
     const auto place = mPrivate->mSlotsByNode.insert({node, {number, info}}).first;
@@ -210,7 +214,7 @@ int KZemPose::Find(const KZemNode* node) const
 
 int KZemPose::Find(const KName& name, char compareFlags) const
 {
-    // Copies: all answers come from one buffer.
+    // Copy the results, because the next call of `KNoPrefixName` overwrites them.
     const std::string initial = KNoPrefixName(name.GetInitialName());
     const std::string current = KNoPrefixName(name.GetCurrentName());
     for (int i = 0; const KZemNode* node = GetNode(i); ++i) {
@@ -228,7 +232,7 @@ KZemNode* KZemPose::GetNode(int index) const
 
 KName KZemPose::GetNodeName(int index) const
 {
-    // One object and one return: a copy would lose the name space.
+    // Use a single `return`, so that the compiler doesn't copy `name`: the copy would lose the namespace.
     KName name;
     if (const KZemNode* node = GetNode(index)) {
         name.SetInitialName(node->GetInitialName());
@@ -274,7 +278,7 @@ bool KZemPose::ValidateParams(const KZemNode* node, const KZemMatrix& matrix, in
     return LocalValidateParams(node, matrix, index);
 }
 
-// The poses that hold a node.
+// Search for poses that contain a node.
 
 bool KZemPose::GetSpecificPoseContaining(int type, KZemScene* scene, KZemNode* node,
                                          KArrayTemplate<KZemPose*>& poses, KArrayTemplate<int>& indexes)

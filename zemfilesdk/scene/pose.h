@@ -15,17 +15,18 @@ class KZemNode;
 class KZemUserNotification;
 struct KZemPosePrivate;
 
-/// One entry of a pose.
+/// An entry of a pose: the matrix of one node.
 struct KZemPoseInfo {
     KZemMatrix mMatrix;
-    /// Relative to the parent, not global.
+    /// Whether the matrix is relative to the node's parent instead of global.
     bool mMatrixIsLocal = false;
     KZemNode* mNode = nullptr;
 };
 
-/// A matrix for each of some nodes: where they were when skins were bound to them, or where they rest.
+/// Stores a matrix for each of several nodes. A bind pose contains the transforms that nodes had when skins
+/// were bound to their bones. A rest pose contains the transforms of nodes without animation.
 ///
-/// A node that is destroyed leaves the poses that hold it.
+/// When a node is destroyed, it is removed from all poses.
 class ZEMSDK_API KZemPose : public KZemObject {
     KZEM_DECLARE_OBJECT(KZemPose);
 
@@ -42,35 +43,43 @@ public:
         eErrorCount,
     };
 
-    /// Bit masks: which names `Find` compares.
+    /// The names that `Find` compares, as a bit mask.
     enum ENameComponent : char { eInitialName = 1, eCurrentName = 2, eAllNames = 3 };
 
-    /// A new pose is a rest pose.
+    /// Each pose is either a bind pose or a rest pose. New poses are rest poses.
     bool IsBindPose() const;
     bool IsRestPose() const;
     void SetIsBindPose(bool isBindPose);
 
-    // Entries, in the order in which they came.
+    // Entries, in the order in which they were added.
 
     int GetCount() const;
-    /// The index of the node's entry; one that is there keeps its matrix. Without `multipleBindPose`, -1 when
-    /// this pose, or for a bind pose any other bind pose, holds the node with another matrix.
+    /// Adds an entry for the node and returns its index. If the pose already contains the node, returns the
+    /// index of the existing entry without changing its matrix. Returns -1 if `node` is null.
+    ///
+    /// If `multipleBindPose` is false, also returns -1 if the pose already contains the node with another
+    /// matrix. For a bind pose, the same applies if another bind pose in the scenes of the SDK manager
+    /// contains the node with another matrix.
     int Add(KZemNode* node, const KZemMatrix& matrix, bool localMatrix = false, bool multipleBindPose = true);
     void Remove(int index);
     int Find(const KZemNode* node) const;
-    /// Compares without the prefixes of the names.
+    /// Returns the index of the first entry whose node has one of these names, or -1. Ignores the prefixes of
+    /// names.
     int Find(const KName& name, char compareFlags = eAllNames) const;
 
-    // An index out of range gives null, the empty name, the identity or false.
+    // Getters for an entry. If the index is out of range, they return null, an empty name, the identity
+    // matrix or false.
 
     KZemNode* GetNode(int index) const;
     KName GetNodeName(int index) const;
-    /// Good until the entry goes.
+    /// The reference is valid until the entry is removed.
     KZemMatrix& GetMatrix(int index);
     const KZemMatrix& GetMatrix(int index) const;
     bool IsLocalMatrix(int index) const;
 
-    // These append the poses that hold a node, and its index in each; true when there is any.
+    // The `Get...Containing` functions search a scene, or all scenes of the SDK manager, for poses that
+    // contain the node. They append these poses to `poses`, and the index of the node in each pose to
+    // `indexes`. They return false if they find no pose.
 
     static bool GetPosesContaining(KZemSdkManager& manager, KZemNode* node, KArrayTemplate<KZemPose*>& poses,
                                    KArrayTemplate<int>& indexes);
@@ -85,29 +94,33 @@ public:
     static bool GetRestPoseContaining(KZemScene* scene, KZemNode* node, KArrayTemplate<KZemPose*>& poses,
                                       KArrayTemplate<int>& indexes);
 
-    // Whether this is a bind pose that holds the bones of its skinned nodes and all ancestors below `root`,
-    // and puts each bone where its cluster has it. The error is that of the last failure; success leaves it.
+    // The `IsValidBindPose...` functions check whether this is a valid bind pose. It must contain the bones
+    // of its skinned nodes, and the ancestors of its nodes and bones below `root`. The positions of its
+    // skinned nodes relative to their bones must agree with the clusters of the skins. `GetLastErrorID`
+    // returns the last failure. A successful check doesn't reset it.
 
     static constexpr double kDefaultTolerance = 1e-4;
 
-    /// Stops at the first failure.
+    /// Returns false at the first failure, without checking the rest.
     bool IsValidBindPose(KZemNode* root, double tolerance = kDefaultTolerance);
-    /// Appends the nodes at fault. A bone comes into `wrongMatrices` once for each cluster that disagrees.
+    /// Continues after a failure, and appends the nodes that cause failures to the arrays. `wrongMatrices`
+    /// contains a bone once for each cluster that doesn't agree with the pose.
     bool IsValidBindPoseVerbose(KZemNode* root, KArrayTemplate<KZemNode*>& missingAncestors,
                                 KArrayTemplate<KZemNode*>& missingDeformers,
                                 KArrayTemplate<KZemNode*>& missingDeformerAncestors,
                                 KArrayTemplate<KZemNode*>& wrongMatrices,
                                 double tolerance = kDefaultTolerance);
-    /// Raises a detail for each failure. The notification may be null.
+    /// Adds a detail to `notification` for each node that causes a failure. `notification` can be null.
     bool IsValidBindPoseVerbose(KZemNode* root, KZemUserNotification* notification,
                                 double tolerance = kDefaultTolerance);
 
-    // The object.
+    // Cloning, type and errors.
 
-    /// An empty pose of the same kind. In a group of clones it gets the entries of the nodes there.
+    /// Returns an empty pose of the same kind. If the nodes are cloned together with the pose, `JoinClones`
+    /// then adds entries for their clones.
     KZemObject* Clone(KZemObject* container, ECloneType type) const override;
     void JoinClones(const KZemObject& original, const KZemFindClone& findClone) override;
-    /// "BindPose" or "RestPose".
+    /// Returns "BindPose" or "RestPose".
     KString GetTypeName() const override;
     KStringList GetTypeFlags() const override;
 
@@ -122,20 +135,23 @@ protected:
 
     static bool GetSpecificPoseContaining(int type, KZemScene* scene, KZemNode* node,
                                           KArrayTemplate<KZemPose*>& poses, KArrayTemplate<int>& indexes);
-    /// False when this pose holds the node with another matrix. The index is the node's, or -1.
+    /// Returns false if this pose contains the node with another matrix. Sets `index` to the index of the
+    /// node's entry, or to -1 if there is none.
     bool LocalValidateParams(const KZemNode* node, const KZemMatrix& matrix, int& index) const;
-    /// The same; a bind pose asks all other bind poses of the manager's scenes too.
+    /// Like `LocalValidateParams`, but a bind pose also checks all other bind poses in the scenes of the SDK
+    /// manager.
     bool ValidateParams(const KZemNode* node, const KZemMatrix& matrix, int& index) const;
 
 private:
     friend class KZemNode;
     friend struct KZemConversion;
 
-    /// Removes the entry of a node that goes, in a time that doesn't depend on the size of the pose.
+    /// Removes the entry of a node. The time doesn't depend on the size of the pose, so destroying many nodes
+    /// is fast.
     void Forget(KZemNode& node);
     static bool GetSpecificPoseContaining(int type, KZemSdkManager& manager, KZemNode* node,
                                           KArrayTemplate<KZemPose*>& poses, KArrayTemplate<int>& indexes);
-    /// A failure whose array is null ends the check.
+    /// Implements the `IsValidBindPose...` functions. Stops at a failure if the array for its kind is null.
     bool IsValidBindPoseCommon(KZemNode* root, KArrayTemplate<KZemNode*>* missingAncestors,
                                KArrayTemplate<KZemNode*>* missingDeformers,
                                KArrayTemplate<KZemNode*>* missingDeformerAncestors,

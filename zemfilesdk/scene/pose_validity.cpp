@@ -1,4 +1,4 @@
-// Whether a bind pose is complete, and agrees with the skins of its nodes.
+// Checks whether a bind pose is complete and agrees with the skins of its nodes.
 
 #include <cmath>
 #include <unordered_set>
@@ -13,7 +13,7 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-/// One kind of failure, and the caller's array for the nodes that show it.
+/// A kind of failure, and the caller's array for the nodes that cause it.
 struct KFailure {
     KFailure(KZemPose::EError error, KArrayTemplate<KZemNode*>* nodes) : mError(error), mNodes(nodes)
     {
@@ -38,7 +38,7 @@ const KZemNode* FindSceneRoot(const KZemPose& pose)
     return nullptr;
 }
 
-/// The skinned node as the bone sees it.
+/// Returns the matrix of the skinned node relative to the bone.
 KZemMatrix GetRelative(const KZemMatrix& node, const KZemMatrix& bone)
 {
     KZemMatrix inverse;
@@ -56,7 +56,7 @@ bool Agree(const KZemMatrix& a, const KZemMatrix& b, double tolerance)
     return true;
 }
 
-/// Its operations answer whether the check goes on.
+/// The state of a check. `Report` and `CheckAncestors` return whether the check should continue.
 class KBindPoseCheck {
 public:
     KBindPoseCheck(KZemPose& pose, const KZemNode& root)
@@ -76,10 +76,10 @@ public:
         return true;
     }
 
-    /// The pose may lack the children of `excusedParent`.
+    /// Reports the ancestors of the node that aren't in the pose. Children of `excusedParent` may be missing.
     bool CheckAncestors(KZemNode& node, KFailure& failure, const KZemNode* excusedParent)
     {
-        // All above a visited node has been visited too.
+        // The ancestors of a visited node have been visited too.
         if (!mVisited.insert(&node).second) return true;
         for (KZemNode* up = node.GetParent(); up && up != mRoot && up != mSceneRoot; up = up->GetParent()) {
             if (!mVisited.insert(up).second) break;

@@ -1,4 +1,4 @@
-// The animation of a property in takes.
+// Finds and creates the curves of properties in takes.
 
 #include "zemfilesdk/animation/curve_node.h"
 #include "zemfilesdk/property/property.h"
@@ -14,8 +14,9 @@ namespace {
 
 enum EPurpose { eToFind, eToCreate };
 
-/// The take that a missing name stands for: the one that the object plays. New curves of an object that lacks
-/// the take of its scene bring it that one. Null outside a scene.
+/// Returns the name of the take to use if the caller passes none: the current take of the object, or null
+/// outside a scene. If curves are to be created and the object doesn't have the scene's current take yet,
+/// returns the name of that take.
 const char* GetImpliedTakeName(const KZemTakeNodeContainer& owner, EPurpose purpose)
 {
     const KZemScene* scene = owner.GetScene();
@@ -51,7 +52,8 @@ KFCurveNode* KZemProperty::CreateKFCurveNode(const char* takeName)
 
     KZemCurveValues copiedValues;
     if (!KZemFindTake(*owner, takeName)) {
-        // It shows what the default take does, and goes on doing so.
+        // The new take starts as a copy of the default take. Keep the values of its curves, which
+        // `CreateKFCurveNodeProperty` would replace with the value of the property.
         if (const KZemTakeNode* take = owner->CreateTakeNode(takeName)) copiedValues.Keep(*this, *take);
     }
     owner->CreateKFCurveNodeProperty(this, takeName);

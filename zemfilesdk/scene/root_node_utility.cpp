@@ -20,13 +20,15 @@ namespace {
 
 constexpr const char* kCarrierName = "Zem_Root";
 
-/// A smaller share is rounding: takes hold numbers of single precision.
+/// Smaller relative differences between a curve and its property are rounding errors, because curves have
+/// only single precision.
 constexpr double kMinChange = 1e-5;
 
-/// In units below the carrier. Where they are miles, a user may still move it by a millimetre.
+/// A "Zem_Root" whose translation is longer than this counts as moved. The length is in the unit of its
+/// children. This unit can be miles, so the limit is small enough to detect a movement by a millimeter.
 constexpr double kMinMovement = 1e-9;
 
-/// Whether animation moves the node, or has it elsewhere than its properties.
+/// Whether curves animate the transform of the node, or give it other values than its properties.
 bool IsAnimated(KZemNode& node)
 {
     for (auto* property : {&node.mLclTranslation, &node.mLclRotation, &node.mLclScaling}) {
@@ -51,8 +53,9 @@ bool IsAnimated(KZemNode& node)
     return false;
 }
 
-/// The factor between the units below and above a carrier; none when it is stretched. A vanishing one counts
-/// as 1, unless all three axes have it: from millimetres to miles it is that small.
+/// Returns the factor between the units of a "Zem_Root" and its children. If the scaling isn't uniform,
+/// returns no value, or 1 if the X scaling is close to 0. A uniform scaling can be just as small: the factor
+/// from millimeters to miles is 6e-7.
 std::optional<double> FindUnitFactor(const KZemVector4& scaling)
 {
     constexpr double kVanishing = 1e-6;
@@ -107,7 +110,8 @@ bool KZemRootNodeUtility::RemoveAllZemRoots(KZemScene* scene)
         const std::optional<double> factor = FindUnitFactor(own.GetS());
         if (!below || !factor || own.GetT().Length() > kMinMovement * std::abs(*factor)) continue;
 
-        // Cameras, lights, clusters and poses were converted when the carrier came.
+        // Convert only transforms: cameras, lights, clusters and poses were already converted when the
+        // "Zem_Root" was inserted.
         if (axes.CanConvertFrom(*below)) axes.ConvertTransforms(*carrier, *below);
         if (*factor < 0) unit.MirrorRrsNodes(*carrier);
         if (KZemSystemUnit(*factor) != KZemSystemUnit(1.0))
