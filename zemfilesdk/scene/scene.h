@@ -71,8 +71,8 @@ public:
     // range or an unknown name.
     //
     // The `Remove...` functions neither delete the object nor disconnect it from the nodes and materials that
-    // use it, so foreign formats still contain it. To delete an object, call its `Destroy`. `Destroy(true)`
-    // of a node also destroys its children, but not the materials and textures.
+    // use it, so exports to foreign formats still contain it. To delete an object, call its `Destroy`.
+    // `Destroy(true)` of a node also destroys its children, but not the materials and textures.
 
     /// Adds the node to the members, but not to the node tree. Only native files contain such a node. To add
     /// a node to both, call `GetRootNode()->AddChild(node)`.

@@ -15,7 +15,7 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-/// The class of each `KZemNodeAttribute::EAttributeType`.
+/// The class of each `KZemNodeAttribute::EAttributeType`, in the order of the enumerators.
 const char* const kAttributeClasses[] = {
     "KZemNodeAttribute",
     "KZemNull",

@@ -121,7 +121,7 @@ private:
     /// Whether the units differ, and both scale factors are positive and finite.
     bool CanConvertFrom(const KZemSystemUnit& source) const;
     /// Converts the local transforms of the children of `start`, with their animation and limits. Depending
-    /// on `options`, also converts the scaling of descendants that don't inherit it.
+    /// on `options`, also scales descendants that don't inherit their parent's scaling.
     void ConvertTransforms(KZemNode& start, double factor, const KZemUnitConversionOptions& options) const;
     /// Negates the scaling of the descendants that don't inherit the scaling of `carrier`. Call this if
     /// `carrier` has a negative scaling.

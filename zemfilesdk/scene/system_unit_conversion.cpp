@@ -93,8 +93,8 @@ void ScaleLimits(KZemLimits& limits, double factor)
     limits.SetLimitMax(max);
 }
 
-/// Appends the curves of the takes and of the animation stacks. Skips curves of animation stacks that are in
-/// `seen`, and adds the others to it.
+/// Appends the curves of takes and animation stacks to `curves`. Curves of animation stacks are also added to
+/// `seen`, so that they aren't appended twice.
 void ListCurves(const KZemObjectsContainer::KAnimation& animation, KArrayTemplate<KFCurve*>& curves,
                 KSeenCurves& seen)
 {
@@ -345,7 +345,7 @@ void KZemSystemUnit::ApplyMultiplier(KZemNode* node, bool children) const
     } else {
         container.mNodes.Add(node);
     }
-    // Curves without keys replace the value of the property in their take, so scale them too.
+    // In a take, a curve without keys replaces the value of the property. So scale such curves too.
     for (int i = 0; i < container.mScaling.mCurves.GetCount(); ++i) {
         KFCurve* curve = container.mScaling.mCurves[i];
         if (curve->KeyGetCount() == 0) KFCurveScaleValues(*curve, mMultiplier);

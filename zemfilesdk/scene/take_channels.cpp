@@ -88,7 +88,7 @@ bool HasOther(const KZemProperty& property, Is is)
 }
 
 /// Returns the channel with this name. If no channel matches exactly, ignores case, since files can contain
-/// the name in another case. But then skips channels whose exact name is that of another property.
+/// the name in another case. Such a search skips channels whose exact name is that of another property.
 KFCurveNode* FindNamed(const KFCurveNode& root, const KZemProperty& property, const char* name)
 {
     KFCurveNode* alike = nullptr;

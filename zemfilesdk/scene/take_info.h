@@ -46,9 +46,10 @@ public:
     KZemThumbnail* GetTakeThumbnail() const;
     void SetTakeThumbnail(KZemThumbnail* thumbnail);
 
-    /// The name of the take in the file. To rename the take during the import, set `mImportName` instead.
+    /// The name of the take in the document or file. To rename the take during an import, set `mImportName`
+    /// instead.
     KString mName;
-    /// The name of the take after the import.
+    /// The name that the take gets during an import.
     KString mImportName;
     KString mDescription;
     /// Whether to import the take.

@@ -153,9 +153,9 @@ KZemTakeNode* KZemTakeNodeContainer::CreateTakeNode(const char* name)
     KZemTakeNode* takeNode = made.release();
     takeNode->mContainer = this;
     KZemTakeIndex::NoteAppended(*this);
-    // The object may play the new take from now on, so cached matrices can be outdated.
+    // The new take can be the one that the object plays, so cached matrices are outdated.
     KZemGetNodeChanges(*this).Count();
-    // The scene's current take can already have this name. The object plays it as soon as it has it.
+    // If the scene's current take has this name, the object plays the new take.
     if (model && IsChosenByScene(*takeNode)) SetCurrentIndex(GetTakeNodeCount() - 1);
     return takeNode;
 }

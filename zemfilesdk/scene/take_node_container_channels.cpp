@@ -265,7 +265,7 @@ bool KZemTakeNodeContainer::PropertyNotify(eZemPropertyNotify type, KZemProperty
 
 bool KZemObject::PropertyNotify(eZemPropertyNotify type, KZemProperty* property)
 {
-    // Notify the listeners after everything else, since they can destroy the object. Notify the container
+    // Listeners can destroy the object or its container. After notifying the listeners, notify the container
     // only if both objects still exist.
     KZemObject* container = GetTakeNodeContainer();
     const bool hasOther = container && container != this;
@@ -328,7 +328,7 @@ bool KZemTakeNodeContainer::Evaluate(KZemProperty& property, const KZemEvaluatio
         const float number = float(value.mNumbers[0]);
         property.Set(&number, eZemFloat, true);
     }
-    // Properties with other numeric types and blobs keep their value, but this counts as success.
+    // Values of other numeric types and blobs aren't changed, but this counts as success.
     return (type > eZemNone && type <= eZemEnum) || type == eZemBlob || type >= eZemTypeCount;
 }
 
