@@ -45,7 +45,7 @@ struct KTimeWarps {
     KSet mSet;
 };
 
-/// Destroys all members of a class in their order.
+/// Destroys the members of a class, from first to last.
 void DestroyMembers(KZemScene& scene, const kZemClassId& classId, bool recursive, bool dependents)
 {
     // Clear the cached lists of members by class: updating them for each destroyed member would be slow.
@@ -53,7 +53,7 @@ void DestroyMembers(KZemScene& scene, const kZemClassId& classId, bool recursive
     for (int i = 0; KZemObject* member = scene.GetSrcObject(classId, i);) {
         const uint64_t id = member->GetUniqueID();
         member->Destroy(recursive, dependents);
-        // `Destroy` does nothing if the member is already being destroyed. Skip such a member.
+        // Skip a member that is already being destroyed: `Destroy` ignores it, so the loop would never end.
         const KZemObject* next = scene.GetSrcObject(classId, i);
         if (next && next->GetUniqueID() == id) ++i;
     }
@@ -154,7 +154,7 @@ void KZemScene::Destruct(bool recursive, bool dependents)
     mPrivate->mCameraSettings.DestroyProducerCameras();
     mPrivate->mTimeWarps.clear();
 
-    // Hosts can register a class with this name. Destroy its objects first, while the scene is still
+    // Hosts can register a class "KZEMSceneProcessor". Destroy its objects first, while the scene is still
     // complete.
     KZemSdkManager* manager = KZemSdkManager::GetDefaultKZemManager();
     if (const kZemClassId processors = manager ? manager->FindClass("KZEMSceneProcessor") : kZemClassId()) {

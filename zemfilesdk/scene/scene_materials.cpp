@@ -49,8 +49,8 @@ constexpr Element::ELayerElementType kChannels[] = {
 };
 
 constexpr int kNoItem = -1;
-/// The value of `knownCount` for all nodes of a geometry except the first. When they are connected, all
-/// indices already refer to items of the layer element.
+/// The value of `knownCount` for all nodes of a geometry except the first. When these nodes are connected,
+/// all indices of the layer element already refer to its own items.
 constexpr int kFurtherNode = -1;
 
 /// Returns the materials or textures of a node. Indices in layer elements refer to this list. It contains
@@ -170,8 +170,7 @@ struct KZemScene::LayerItems {
         return IsFree(element) && (mode == Element::eDirect || mode == Element::eIndexToDirect);
     }
 
-    /// Updates an element whose items come from the node, so that its indices refer to the current list of
-    /// the node. Doesn't change the node.
+    /// Updates the indices of an element whose items come from the node, after the node's list has changed.
     static void Settle(ItemElement& element, const KZemNode& node)
     {
         auto& direct = element.GetDirectArray();
@@ -188,8 +187,8 @@ struct KZemScene::LayerItems {
         }
         const Items own = direct.GetOwnItems();
         if (own.empty() || !direct.SetOwnItems(items)) return;
-        // Renumber only if the order differs. `Renumber` removes indices beyond the items, but these can
-        // refer to items that a host has added to the node.
+        // Renumber only if the order differs: `Renumber` replaces indices beyond the items with `kNoItem`,
+        // but they can refer to items that a host has added to the node.
         std::vector<int> counting(places.size());
         std::iota(counting.begin(), counting.end(), 0);
         if (places != counting) Renumber(element.GetIndexArray(), places);
@@ -197,8 +196,9 @@ struct KZemScene::LayerItems {
         Lend(element, node);
     }
 
-    /// Removes the items of an element that had none before, unless an index refers to one. Otherwise, an
-    /// element with the mapping mode `eAllSame` would show the last item of the node on all polygons.
+    /// Empties an element again if it had no items before and none of its indices refers to an item.
+    /// Otherwise, an element with the mapping mode `eAllSame` would show the last item of the node on all
+    /// polygons.
     static void KeepBlank(ItemElement& element, const Items& previousItems)
     {
         const auto isGone = [](const Item* item) { return !item; };
@@ -214,8 +214,8 @@ struct KZemScene::LayerItems {
     }
 
     /// Connects the element's items to the node, and changes the indices so that they refer to the node's
-    /// list. `knownCount` is the number of items that the node had before, or `kFurtherNode`. Returns false
-    /// if the element has no items for the node.
+    /// list. `knownCount` is the number of items that the node had before this pass over the elements, or
+    /// `kFurtherNode`. Returns false if the element has no items for the node.
     static bool Connect(ItemElement& element, KZemNode& node, int knownCount)
     {
         if (!IsIncluded(element)) return false;
@@ -258,8 +258,8 @@ struct KZemScene::LayerItems {
         return true;
     }
 
-    /// If the node has more items than an element with the reference mode `eDirect`, appends the additional
-    /// ones to the element.
+    /// Appends the node's additional items to an element with the reference mode `eDirect`, if the node has
+    /// more items than the element.
     static void Extend(ItemElement& element, const KZemNode& node)
     {
         const Items items = GetItemsOf<Item>(node);
@@ -298,7 +298,8 @@ struct KZemScene::LayerItems {
         Lend(element, node);
     }
 
-    /// Appends entries to `places`, so that `Renumber` keeps the indices from its end up to `count`.
+    /// Extends `places` to `count` entries. Each new entry equals its position, so that `Renumber` doesn't
+    /// change these indices.
     static std::vector<int> KeepIndices(std::vector<int> places, int count)
     {
         for (int index = int(places.size()); index < count; ++index) places.push_back(index);
@@ -311,8 +312,8 @@ uint64_t KZemScene::GetFirstNewGeometryId() const
     return KZemGetNextUniqueId();
 }
 
-// From the layer elements to the nodes. If an element adds items to a node, the elements before it need
-// another pass to get the complete list.
+// Copying from the layer elements to the nodes. If an element adds items to a node, the elements before it
+// need another pass to get the complete list.
 
 void KZemScene::ConnectMaterials(uint64_t firstId)
 {
@@ -392,7 +393,7 @@ void KZemScene::ConnectTextureLayerElement(KZemLayerContainer* geometry, Element
     });
 }
 
-// From the nodes to the layer elements.
+// Copying from the nodes to the layer elements.
 
 void KZemScene::BuildMaterialLayersDirectArray()
 {

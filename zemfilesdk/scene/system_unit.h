@@ -33,8 +33,8 @@ public:
     static const KZemSystemUnit Mile;  ///< The US survey mile.
     static const KZemSystemUnit Yard;
 
-    /// The nine predefined units in the order of the values of unit options: mm, cm, dm, m, km, Inch, Foot,
-    /// Yard, Mile.
+    /// The nine predefined units, in the order in which import and export options list them: mm, cm, dm, m,
+    /// km, Inch, Foot, Yard, Mile.
     static const KZemSystemUnit* const sPredefinedUnits;
     static constexpr int kPredefinedUnitCount = 9;
 
@@ -63,7 +63,7 @@ public:
         /// Whether to scale the intensity curves of lights that decay with distance. Intensities without
         /// curves aren't changed.
         bool mAdjustLightIntensity;
-        /// Whether to scale the descendants of top-level nodes that don't inherit their parent's scaling.
+        /// Whether to also scale nodes that don't inherit the scaling of the top-level node above them.
         bool mAdjustRrsNodes;
     };
     /// Both options are true.
@@ -71,8 +71,8 @@ public:
 
     /// Converts the scene to this unit, so that objects keep their real size. Changes the transforms of the
     /// root node's children. Also converts lengths and positions in world space in cameras, lights,
-    /// constraints, levels of detail and settings. Does nothing if the scale factor of one of the units isn't
-    /// above 0.
+    /// constraints, levels of detail and settings. Does nothing if the scale factor of this unit or of the
+    /// scene's unit isn't positive.
     void ConvertScene(KZemScene* scene,
                       const KZemUnitConversionOptions& options = DefaultConversionOptions) const;
     /// Like the overload above, but changes the scaling of `node` instead of the transforms of the root
@@ -118,10 +118,10 @@ private:
     friend class KZemAxisSystem;
     friend class KZemRootNodeUtility;
 
-    /// Whether the units differ, and both scale factors are positive and finite.
+    /// Whether the units differ, and both scale factors and the conversion factor are positive and finite.
     bool CanConvertFrom(const KZemSystemUnit& source) const;
     /// Converts the local transforms of the children of `start`, with their animation and limits. Depending
-    /// on `options`, also scales descendants that don't inherit their parent's scaling.
+    /// on `options`, also scales descendants that don't inherit the scaling of these children.
     void ConvertTransforms(KZemNode& start, double factor, const KZemUnitConversionOptions& options) const;
     /// Negates the scaling of the descendants that don't inherit the scaling of `carrier`. Call this if
     /// `carrier` has a negative scaling.

@@ -77,7 +77,7 @@ void ScaleProperties(const KArrayTemplate<KZemNode*>& nodes,
     }
 }
 
-/// Multiplies the limits by a factor. If it is negative, also exchanges minimum and maximum.
+/// Multiplies the limits by a factor. If the factor is negative, also exchanges minimum and maximum.
 void ScaleLimits(KZemLimits& limits, double factor)
 {
     KZemVector4 min = limits.GetLimitMin() * factor, max = limits.GetLimitMax() * factor;
@@ -118,8 +118,8 @@ void ScaleCurves(const KArrayTemplate<KFCurve*>& curves, double factor)
     }
 }
 
-/// Scales the lengths and points among the properties, with their animation. Directions don't depend on the
-/// unit.
+/// Scales the lengths and points among the properties, with their animation. Leaves out directions, which
+/// don't depend on the unit.
 void ScaleSpatialProperties(std::vector<KZemSpatialProperty> values, double factor, KSeenCurves& seen)
 {
     values.erase(std::remove_if(values.begin(), values.end(),
@@ -161,8 +161,8 @@ void ScaleIntensity(KZemLight& light, double factor, KSeenCurves& seen)
 
 void ScaleLighting(KZemGlobalLightSettings& lighting, double factor)
 {
-    // `SetFogStart` and `SetFogEnd` don't let the start exceed the end. So set the end first if both
-    // increase.
+    // The fog can't start after its end: `SetFogStart` and `SetFogEnd` would clamp such a value. So set the
+    // end first if both values increase, and the start first if they decrease.
     const double start = lighting.GetFogStart() * factor;
     if (factor < 1) lighting.SetFogStart(start);
     lighting.SetFogEnd(lighting.GetFogEnd() * factor);
@@ -377,8 +377,9 @@ void KZemSystemUnit::AdjustPivots(KZemNode* node, double factor, const KZemXMatr
     const KZemVector4 centre = node->GetRotationOffset(kSet) + pivot;
     const KZemVector4 arm = scalingPivot + node->GetScalingOffset(kSet) - pivot;
 
-    // With the two offsets below, the node rotates around the scaled center at the scaled distance, whichever
-    // pivot is chosen. The new pivot is the position of the scaled center in the default take.
+    // The two offsets below make the node rotate around the scaled center, at the scaled distance, whatever
+    // the new pivot is. Choose the position that the scaled center has in the node's space in the default
+    // take.
     KZemVector4 angles;
     const KZemXMatrix rotation = KZemMakeRotation(node->GetPreRotation(kSet)) *
                                  KZemMakeRotation(node->GetDefaultR(angles)) *

@@ -109,8 +109,8 @@ KFCurveNode* FindInTransform(const KFCurveNode& root, const KTypedChannel& row, 
     if (KFCurveNode* channel = group ? group->FindRecursive(row.mInTransform) : nullptr) return channel;
     if (group && root.GetCount() == 1) return nullptr;
 
-    // In some files, the channel is outside the group. But it could also belong to another property that is
-    // called "s", for example.
+    // In some files, the channel is outside the group. But a channel "S" there, for example, can also belong
+    // to a property that is called "s".
     KFCurveNode* channel = root.FindRecursive(row.mInTransform);
     const bool isOfAnother =
         channel && channel->GetDataType() != *row.mDataType && KZemOtherPropertyClaims(*channel, property);

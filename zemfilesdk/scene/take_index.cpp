@@ -30,7 +30,7 @@ std::optional<KZemTakeNode*> KZemTakeIndex::Find(const KZemTakeNodeContainer& co
     const int count = container.GetTakeNodeCount();
     // All takes point to the same index. Read it from the first take, which is destroyed last.
     const KZemTakeIndex* index = count > kFewTakes ? container.GetTakeNode(0)->mIndex.get() : nullptr;
-    // The index is incomplete while takes are added or destroyed, or if memory has run out.
+    // While takes are added or destroyed, or if memory has run out, the index doesn't match the takes.
     if (!index || index->mByName.size() != size_t(count)) return std::nullopt;
     const std::vector<KZemTakeNode*>& takes = index->mByName;
     const auto [first, last] = std::equal_range(takes.begin(), takes.end(), name, KByName());

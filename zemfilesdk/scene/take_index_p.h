@@ -8,8 +8,8 @@ namespace zemsdk_vq_infra {
 class KZemTakeNode;
 class KZemTakeNodeContainer;
 
-/// An index that finds the takes of a container by name. Containers with many takes have one, because each
-/// property searches for its take by name.
+/// An index that finds the takes of a container by name. Containers with many takes have such an index,
+/// because each access to the animation of a property searches for a take by name.
 ///
 /// Takes update the index when they are renamed or destroyed.
 class KZemTakeIndex {

@@ -54,9 +54,9 @@ public:
     KString mDescription;
     /// Whether to import the take.
     bool mSelected = true;
-    /// The start and the stop of the take. Saving the scene extends this span to include new keys, if it is
-    /// empty, or if it was read from a file and equaled the span of the keys. A span that the host has set
-    /// isn't changed.
+    /// The start and the stop of the take. If this span is empty, saved files contain the span of the keys
+    /// instead. If it was read from a file and equaled the span of the keys, saving the scene extends it to
+    /// include new keys. A span that the host has set isn't changed.
     KTimeSpan mLocalTimeSpan;
     KTimeSpan mReferenceTimeSpan;
     KTime mImportOffset;

@@ -206,7 +206,7 @@ private:
     mutable KError mError;
     /// The container that owns this take node, or null.
     KZemTakeNodeContainer* mContainer = nullptr;
-    /// The index of the takes in the container, or null.
+    /// Finds the takes of the container by name. Null if the container has few takes.
     std::shared_ptr<KZemTakeIndex> mIndex;
 };
 

@@ -261,7 +261,8 @@ bool KZemTakeNodeContainer::PropertyNotify(eZemPropertyNotify type, KZemProperty
     return KZemObject::PropertyNotify(type, property);
 }
 
-// Changed properties of other objects. The container of such an object is notified too.
+// Notifying listeners of changed properties. If the animation of an object belongs to a separate container,
+// the container is notified too.
 
 bool KZemObject::PropertyNotify(eZemPropertyNotify type, KZemProperty* property)
 {

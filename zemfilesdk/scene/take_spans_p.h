@@ -30,8 +30,8 @@ public:
     /// this before writing `take` to a file.
     void Update(KZemTakeInfo& take) const;
 
-    /// Lets the spans follow the keys. Readers call this after setting the spans to those of the keys. If
-    /// `hasKeys` is false, the spans are only placeholders.
+    /// Lets the spans follow the keys. Readers call this after setting both spans to the span of the keys. If
+    /// the take has no keys, set `hasKeys` to false: the first keys then replace the spans.
     static void Follow(KZemTakeInfo& take, bool hasKeys);
     /// Extends the spans to include `by`, the span of keys that were added to the take.
     static void Widen(KZemTakeInfo& take, const KTimeSpan& by);

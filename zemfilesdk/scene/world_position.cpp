@@ -27,8 +27,8 @@ struct KLocal {
     KgeSMatrix mScaling;
 };
 
-/// Returns the inverse of the matrix without its translation. Returns the identity if there is no inverse,
-/// for example because an axis is scaled by 0.
+/// Returns the inverse of the rotation and scaling of the matrix, without the translation. Returns the
+/// identity if there is no inverse, for example because an axis is scaled by 0.
 KZemXMatrix GetInverseBlock(const KZemXMatrix& matrix)
 {
     KZemXMatrix inverse;
@@ -37,7 +37,7 @@ KZemXMatrix GetInverseBlock(const KZemXMatrix& matrix)
 }
 
 /// The conversion of a node's local rotation to world space: each row of the rotation matrix is multiplied by
-/// its factor, and then transformed by `mToWorld`.
+/// its factor in `mFactors`, and then transformed by `mToWorld`.
 struct KRotationFrame {
     explicit KRotationFrame(KZemNode& node, const KgeSMatrix& own)
     {
