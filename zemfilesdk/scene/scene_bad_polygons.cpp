@@ -1,4 +1,4 @@
-// Cleaning all meshes of a scene.
+// Removes the bad polygons from all meshes of a scene.
 
 #include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/geometry/mesh.h"

@@ -5,7 +5,7 @@
 
 namespace zemsdk_vq_infra {
 
-/// Something that acts on a whole scene. All that it has are the properties which a host gives it.
+/// An effect on a whole scene. The class has no properties of its own: hosts add them.
 class ZEMSDK_API KZemSceneEffect : public KZemObject {
     KZEM_DECLARE_OBJECT(KZemSceneEffect);
 

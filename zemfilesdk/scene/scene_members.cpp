@@ -1,4 +1,4 @@
-// The members of a scene, by kind.
+// Adds, removes, finds and lists the members of a scene by type.
 
 #include "zemfilesdk/attributes/character.h"
 #include "zemfilesdk/attributes/character_pose.h"

@@ -1,4 +1,4 @@
-// The nodes of a scene by their attributes, and what readers and writers change in them.
+// Lists nodes by their attributes, and converts nodes for readers and writers.
 
 #include <iterator>
 
@@ -15,7 +15,7 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-/// In the order of `KZemNodeAttribute::EAttributeType`.
+/// The class of each `KZemNodeAttribute::EAttributeType`, in the order of the enumerators.
 const char* const kAttributeClasses[] = {
     "KZemNodeAttribute",
     "KZemNull",

@@ -1,4 +1,4 @@
-// The bind poses that a manager adds to a scene, from the clusters of its skins.
+// Creates missing bind poses from the clusters of skins.
 
 #include <algorithm>
 #include <cmath>
@@ -17,7 +17,7 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-/// Where a skinned node and one of its bones were when they were bound.
+/// The global matrices of a skinned node and one of its bones at the time of binding.
 struct KBinding {
     KZemNode* mBone = nullptr;
     KZemXMatrix mNodeMatrix;
@@ -43,7 +43,7 @@ KZemXMatrix Invert(const KZemXMatrix& matrix)
     return inverse;
 }
 
-/// Those of the first skin of each of the node's geometries.
+/// Returns the bindings of the first skin of each of the node's geometries.
 std::vector<KBinding> GetBindings(const KZemNode& node)
 {
     std::vector<KBinding> bindings;
@@ -60,7 +60,8 @@ std::vector<KBinding> GetBindings(const KZemNode& node)
     return bindings;
 }
 
-/// Whether the clusters give the node as each bone sees it, and so tell nothing of where the bones were.
+/// Whether the clusters contain the matrix of the node relative to each bone, instead of global matrices. In
+/// this case, the positions of the bones are unknown.
 bool AreRelativeToBones(const std::vector<KBinding>& bindings)
 {
     const auto isAtOrigin = [](const KBinding& binding) { return AreNear(binding.mBoneMatrix, {}); };
@@ -75,7 +76,7 @@ void AddEntries(KZemPose& pose, KZemNode& node, std::vector<KBinding> bindings)
 {
     KZemNode* parent = node.GetParent();
     if (parent && !AreNear(parent->GetGlobalFromCurrentTake(KTime(0)), {})) {
-        // The bones go with the node to where it is now.
+        // Use the current global matrix of the node, and move the bones with the node.
         const KZemXMatrix global = node.GetGlobalFromCurrentTake(KTime(0));
         for (KBinding& binding : bindings) {
             binding.mBoneMatrix = Invert(Invert(binding.mBoneMatrix) * binding.mNodeMatrix * Invert(global));
@@ -100,7 +101,8 @@ void KZemSdkManager::CreateMissingBindPoses(KZemScene* scene)
         std::vector<KBinding> bindings = GetBindings(*node);
         if (bindings.empty()) continue;
 
-        // The new pose may hold the node as a bone of another, and still lack this node's bones.
+        // The new pose can already contain this node because it is a bone of another node. Then its own bones
+        // are still missing.
         KArrayTemplate<KZemPose*> poses;
         KArrayTemplate<int> indexes;
         if (KZemPose::GetBindPoseContaining(*this, node, poses, indexes) && poses.Find(made) < 0) continue;

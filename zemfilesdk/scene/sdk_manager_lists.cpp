@@ -1,4 +1,4 @@
-// The manager's lists of the objects of a class, most of which stand above the manager.
+// Lists the objects of an SDK manager by class. Most of these classes are in higher layers than the manager.
 
 #include "zemfilesdk/attributes/cluster.h"
 #include "zemfilesdk/core/sdk_manager_p.h"

@@ -10,7 +10,7 @@
 
 namespace zemsdk_vq_infra {
 
-/// The clusters of all skins of a geometry, in their order. A null geometry has none.
+/// Returns the clusters of all skins of a geometry, in their order. Returns an empty list for null.
 inline std::vector<KZemCluster*> KZemListSkinClusters(const KZemGeometry* geometry)
 {
     std::vector<KZemCluster*> clusters;
@@ -23,7 +23,7 @@ inline std::vector<KZemCluster*> KZemListSkinClusters(const KZemGeometry* geomet
     return clusters;
 }
 
-/// Those of all geometries of a node.
+/// Returns the clusters of all skins of the node's geometries.
 inline std::vector<KZemCluster*> KZemListSkinClusters(const KZemNode& node)
 {
     std::vector<KZemCluster*> clusters;

@@ -26,7 +26,9 @@ KZemProperty* Find(KZemObject& object)
     return FindMember(object, member);
 }
 
-/// The distances of a group may also count within its node. Its thresholds have a unit of their own.
+/// Returns a distance property of a level of detail group. Returns null if the distance is relative to the
+/// group's node instead of world space. The thresholds of a group don't need conversion, since each stores
+/// its unit.
 template <auto member>
 KZemProperty* FindDistance(KZemObject& object)
 {
@@ -41,7 +43,7 @@ KZemProperty* FindWorldUp(KZemObject& object)
 }
 
 struct KRow {
-    /// Null for an object of another class.
+    /// Returns the property of the object, or null if the row doesn't apply to the object.
     KZemProperty* (*mFind)(KZemObject& object);
     KZemSpatialProperty::EKind mKind;
 };

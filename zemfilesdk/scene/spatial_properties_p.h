@@ -10,12 +10,12 @@ class KZemNode;
 class KZemObject;
 class KZemScene;
 
-/// A property that says something about the world, beside the transforms of nodes. It follows when the world
-/// gets other axes or another unit.
+/// A property with a length, a point or a direction in world space. If a scene is converted to other axes or
+/// another unit, the property has to be converted too.
 struct KZemSpatialProperty {
     enum EKind {
         eLength,
-        /// Or a way from one place to another.
+        /// A position, or the offset between two positions.
         ePoint,
         eDirection,
     };
@@ -24,13 +24,16 @@ struct KZemSpatialProperty {
     EKind mKind;
 };
 
-/// Appends those of an object. What counts within a node or as a share isn't among them, and neither are the
-/// clipping planes of cameras and the sizes that other programs add to lights: these have rules of their own.
-/// "Position" is left out as well, since a camera is where its node is.
+/// Appends the spatial properties of an object to `values`. Leaves out ratios, and values that are relative
+/// to a node.
+///
+/// Also leaves out the clipping planes of cameras and the sizes that other programs add to lights, which are
+/// converted separately. "Position" of a camera isn't included, because the camera's node determines the
+/// position.
 void KZemListSpatialProperties(KZemObject& object, std::vector<KZemSpatialProperty>& values);
 
-/// Those of what belongs to the scene and not to what lies below a node: constraints, levels of detail and
-/// these producer cameras, with their places.
+/// Returns the spatial properties of the scene's constraints, level of detail groups and producer cameras,
+/// including the positions of these cameras. `producerNodes` are the nodes of the cameras.
 std::vector<KZemSpatialProperty> KZemListSpatialProperties(const KZemScene& scene,
                                                            const std::vector<KZemNode*>& producerNodes);
 

@@ -28,7 +28,7 @@ constexpr KZemSystemUnit kPredefinedUnits[] = {
 };
 static_assert(std::size(kPredefinedUnits) == KZemSystemUnit::kPredefinedUnitCount);
 
-// In the order of the table above.
+// The names of the units in `kPredefinedUnits`, in the same order.
 constexpr struct UnitNames {
     const char* abbreviation;
     const char* singular;
@@ -59,7 +59,7 @@ const KZemSystemUnit* const KZemSystemUnit::sPredefinedUnits = kPredefinedUnits;
 bool KZemSystemUnit::operator==(const KZemSystemUnit& other) const
 {
     constexpr double kTolerance = 1e-6;
-    // Else all units of atoms would be one.
+    // Units such as nanometers are smaller than `kTolerance`, so they need a relative tolerance.
     constexpr double kMaxShare = 1e-3;
     const double larger = std::max(std::abs(mScaleFactor), std::abs(other.mScaleFactor));
     return std::abs(mScaleFactor - other.mScaleFactor) <= std::min(kTolerance, kMaxShare * larger) &&
@@ -78,7 +78,7 @@ double KZemSystemUnit::GetConversionFactorFrom(const KZemSystemUnit& source) con
 
 double KZemSystemUnit::GetConversionFactor(double target, double source) const
 {
-    // A factor is never 0: a scene scaled by it couldn't be converted back.
+    // Never return 0: a scene that is scaled by 0 can't be converted back.
     constexpr double kEpsilon = std::numeric_limits<double>::epsilon();
     if (std::abs(source) <= kEpsilon) source = source > 0.0 ? kEpsilon : -kEpsilon;
     return source / target;

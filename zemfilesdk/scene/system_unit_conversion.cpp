@@ -1,4 +1,4 @@
-// Bringing a scene into another unit.
+// Converts scenes to another unit.
 
 #include <algorithm>
 #include <cmath>
@@ -33,17 +33,18 @@ namespace {
 
 using KVector = zemVectorTemplate3<double>;
 
-/// Those of animation stacks that have been scaled.
+/// Curves of animation stacks that have been listed for scaling. Several channels can share a curve, which
+/// must be scaled only once.
 using KSeenCurves = std::unordered_set<const KZemAnimCurve*>;
 
 constexpr KZemNode::EPivotSet kSet = KZemNode::eSourceSet;
 
-// The lengths that other programs add to a light.
+// Properties with lengths that other programs add to lights.
 constexpr const char* kPhotometricLengths[] = {"illuminanceAt", "disc_radius",     "cylinder_radius",
                                                "sphere_radius", "rectangle_width", "rectangle_length"};
 constexpr const char* kPhotometricAxis = "cylinder_axis";
 
-/// These two leave a property alone that isn't there, or holds something else.
+/// `ScaleNumber` and `ScaleVector` ignore properties that don't exist or have a value of another type.
 void ScaleNumber(KZemProperty property, double factor)
 {
     double value = 0;
@@ -56,7 +57,7 @@ void ScaleVector(KZemProperty property, double factor)
 {
     KVector value;
     if (!property.IsValid() || !property.Get(&value, KZemTypeOf<KVector>::value)) return;
-    // A mirror gives 0 no sign.
+    // Don't turn 0 into -0 if the factor is negative.
     for (int i = 0; i < 3; ++i) value[i] = factor < 0 ? 0.0 - value[i] * -factor : value[i] * factor;
     KZemSetConverted(property, &value, KZemTypeOf<KVector>::value);
 }
@@ -76,7 +77,7 @@ void ScaleProperties(const KArrayTemplate<KZemNode*>& nodes,
     }
 }
 
-/// A negative factor makes a minimum of each maximum.
+/// Multiplies the limits by a factor. If the factor is negative, also exchanges minimum and maximum.
 void ScaleLimits(KZemLimits& limits, double factor)
 {
     KZemVector4 min = limits.GetLimitMin() * factor, max = limits.GetLimitMax() * factor;
@@ -92,8 +93,8 @@ void ScaleLimits(KZemLimits& limits, double factor)
     limits.SetLimitMax(max);
 }
 
-/// Appends the curves of the takes, and those of the animation stacks that aren't among the `seen`: one curve
-/// may serve several channels.
+/// Appends the curves of takes and animation stacks to `curves`. Curves of animation stacks are also added to
+/// `seen`, so that they aren't appended twice.
 void ListCurves(const KZemObjectsContainer::KAnimation& animation, KArrayTemplate<KFCurve*>& curves,
                 KSeenCurves& seen)
 {
@@ -117,7 +118,8 @@ void ScaleCurves(const KArrayTemplate<KFCurve*>& curves, double factor)
     }
 }
 
-/// Directions are the same in all units.
+/// Scales the lengths and points among the properties, with their animation. Leaves out directions, which
+/// don't depend on the unit.
 void ScaleSpatialProperties(std::vector<KZemSpatialProperty> values, double factor, KSeenCurves& seen)
 {
     values.erase(std::remove_if(values.begin(), values.end(),
@@ -145,10 +147,11 @@ void ScaleSpatialProperties(std::vector<KZemSpatialProperty> values, double fact
     }
 }
 
-/// The brightness at a place stays: what fades with the distance does so by the power of its decay.
+/// Scales the intensity curves of a light that decays with distance, so that objects are as bright as before
+/// in the new unit.
 void ScaleIntensity(KZemLight& light, double factor, KSeenCurves& seen)
 {
-    // The number of a decay is its power.
+    // The values of `EDecayType` are the exponents of the distance.
     const int power = light.DecayType.Get();
     if (power < KZemLight::eLinearDecay || power > KZemLight::eCubicDecay || factor == 1.0) return;
     KArrayTemplate<KFCurve*> curves;
@@ -158,7 +161,8 @@ void ScaleIntensity(KZemLight& light, double factor, KSeenCurves& seen)
 
 void ScaleLighting(KZemGlobalLightSettings& lighting, double factor)
 {
-    // Each end of the fog holds the other back.
+    // The fog can't start after its end: `SetFogStart` and `SetFogEnd` would clamp such a value. So set the
+    // end first if both values increase, and the start first if they decrease.
     const double start = lighting.GetFogStart() * factor;
     if (factor < 1) lighting.SetFogStart(start);
     lighting.SetFogEnd(lighting.GetFogEnd() * factor);
@@ -170,8 +174,8 @@ void ScaleLighting(KZemGlobalLightSettings& lighting, double factor)
     }
 }
 
-/// For a node whose scaling alone is multiplied: scaling about a pivot moves it, and that must stay as it
-/// was, in the space of its parent, at any scaling.
+/// Adapts the scaling pivot of a node whose scaling has been multiplied by `factor`. Otherwise, scaling
+/// around the pivot would move the node relative to its parent.
 void KeepScalingPivotInPlace(KZemNode& node, double factor)
 {
     const KZemVector4 pivot = node.GetScalingPivot(kSet);
@@ -219,7 +223,8 @@ void KZemSystemUnit::ConvertScene(KZemScene* scene, KZemNode* node,
     {
         KZemCloneValueGuard guard;
         guard.Cover(node->mLclScaling);
-        // Below 0, it goes on mirroring for axes of the other hand.
+        // Keep the sign of the scaling: it is negative if the node also converts between left-handed and
+        // right-handed axes.
         KZemVector4 previous;
         node->GetDefaultS(previous);
         const double scaling = std::max({previous.x, previous.y, previous.z}) < 0 ? -factor : factor;
@@ -340,7 +345,7 @@ void KZemSystemUnit::ApplyMultiplier(KZemNode* node, bool children) const
     } else {
         container.mNodes.Add(node);
     }
-    // Where nothing moves, the value of a curve says what the property does elsewhere.
+    // In a take, a curve without keys replaces the value of the property. So scale such curves too.
     for (int i = 0; i < container.mScaling.mCurves.GetCount(); ++i) {
         KFCurve* curve = container.mScaling.mCurves[i];
         if (curve->KeyGetCount() == 0) KFCurveScaleValues(*curve, mMultiplier);
@@ -372,8 +377,9 @@ void KZemSystemUnit::AdjustPivots(KZemNode* node, double factor, const KZemXMatr
     const KZemVector4 centre = node->GetRotationOffset(kSet) + pivot;
     const KZemVector4 arm = scalingPivot + node->GetScalingOffset(kSet) - pivot;
 
-    // The pivot goes to where the scaled one lies in the default take. Wherever that is, the two offsets make
-    // the node turn about the scaled centre with the scaled arm, at every time.
+    // The two offsets below make the node rotate around the scaled center, at the scaled distance, whatever
+    // the new pivot is. Choose the position that the scaled center has in the node's space in the default
+    // take.
     KZemVector4 angles;
     const KZemXMatrix rotation = KZemMakeRotation(node->GetPreRotation(kSet)) *
                                  KZemMakeRotation(node->GetDefaultR(angles)) *
@@ -392,7 +398,7 @@ void KZemSystemUnit::AdjustLimits(KZemNode* node, double factor) const
     ScaleLimits(node->GetLimits().mTranslationLimits, factor);
 }
 
-// What is kept in terms of the world.
+// Clusters, lights, cameras and poses.
 
 void KZemSystemUnit::AdjustCluster(KZemNode* node, double factor) const
 {

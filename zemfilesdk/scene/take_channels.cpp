@@ -17,7 +17,8 @@ constexpr const char* kTransform = "Transform";
 /// A property whose channel has a data type.
 struct KTypedChannel {
     const char* mProperty;
-    /// Its name in the group "Transform"; null for a channel of the root, named like the property.
+    /// The name of the channel in the group "Transform". Null if the channel is a child of the root, with the
+    /// name of the property.
     const char* mInTransform;
     KDataType* const* mDataType;
     int mLayerType;
@@ -40,8 +41,8 @@ const KTypedChannel* FindTyped(const char* property)
     return nullptr;
 }
 
-/// Tells the group from the channel of a property that is called "Transform", which has a curve or
-/// components.
+/// Whether the node is the group "Transform", and not the channel of a property with this name. Such a
+/// channel has a curve or components.
 bool IsTransformGroup(const KFCurveNode& node)
 {
     if (KCompareNoCase(node.GetName(), kTransform) != 0) return false;
@@ -63,7 +64,8 @@ KFCurveNode* FindTransformGroup(const KFCurveNode& root)
 KFCurveNode& FindOrCreateTransformGroup(KFCurveNode& root)
 {
     if (KFCurveNode* group = FindTransformGroup(root)) return *group;
-    // Paths take the first of a name, so a property's channel of that name moves behind the group.
+    // Searches by name return the first match, so insert the group before the channel of a property that is
+    // also called "Transform".
     const int index = root.Find(kTransform);
     KFCurveNode* namesake = root.Get(index);
     root.Remove(index);
@@ -85,7 +87,8 @@ bool HasOther(const KZemProperty& property, Is is)
     return false;
 }
 
-/// Files may have the channel in other letters, which counts while no other property bears that very name.
+/// Returns the channel with this name. If no channel matches exactly, ignores case, since files can contain
+/// the name in another case. Such a search skips channels whose exact name is that of another property.
 KFCurveNode* FindNamed(const KFCurveNode& root, const KZemProperty& property, const char* name)
 {
     KFCurveNode* alike = nullptr;
@@ -106,7 +109,8 @@ KFCurveNode* FindInTransform(const KFCurveNode& root, const KTypedChannel& row, 
     if (KFCurveNode* channel = group ? group->FindRecursive(row.mInTransform) : nullptr) return channel;
     if (group && root.GetCount() == 1) return nullptr;
 
-    // Files may have it elsewhere. But a property that is itself called "s" keeps its channel.
+    // In some files, the channel is outside the group. But a channel "S" there, for example, can also belong
+    // to a property that is called "s".
     KFCurveNode* channel = root.FindRecursive(row.mInTransform);
     const bool isOfAnother =
         channel && channel->GetDataType() != *row.mDataType && KZemOtherPropertyClaims(*channel, property);

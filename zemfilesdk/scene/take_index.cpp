@@ -28,9 +28,9 @@ struct KByName {
 std::optional<KZemTakeNode*> KZemTakeIndex::Find(const KZemTakeNodeContainer& container, const char* name)
 {
     const int count = container.GetTakeNodeCount();
-    // The first take stays until all go.
+    // All takes point to the same index. Read it from the first take, which is destroyed last.
     const KZemTakeIndex* index = count > kFewTakes ? container.GetTakeNode(0)->mIndex.get() : nullptr;
-    // It lacks takes while they come and go, or when there was no memory for it.
+    // While takes are added or destroyed, or if memory has run out, the index doesn't match the takes.
     if (!index || index->mByName.size() != size_t(count)) return std::nullopt;
     const std::vector<KZemTakeNode*>& takes = index->mByName;
     const auto [first, last] = std::equal_range(takes.begin(), takes.end(), name, KByName());
@@ -58,7 +58,7 @@ void KZemTakeIndex::Add(KZemTakeNode& take)
 
 void KZemTakeIndex::Remove(const KZemTakeNode& take)
 {
-    // Its name may be another by now.
+    // Search by pointer: the take can already have a new name.
     mByName.erase(std::find(mByName.begin(), mByName.end(), &take));
 }
 

@@ -20,7 +20,8 @@ namespace {
 
 constexpr const char* kErrorTexts[KZemTakeNode::eErrorCount] = {"Curve not found"};
 
-/// Containers don't end their channels, so those that are containers themselves are ended here.
+/// Deletes the containers that are nested in a container. Its destructor doesn't do this, because a container
+/// doesn't own its channels.
 void DeleteNestedContainers(KFCurveNode& node)
 {
     for (int i = node.GetCount() - 1; i >= 0; --i) {
@@ -42,14 +43,15 @@ const KFCurveNode* Follow(const KFCurveNode* node, std::initializer_list<const c
 {
     for (const char* step : steps) {
         if (!node || !step) continue;
-        // A child comes before a deeper channel of its name, and that name may hold a '/'.
+        // Prefer a child to a deeper descendant with the same name. `FindRecursive` would also split a name
+        // that contains '/'.
         const KFCurveNode* child = FindChild(*node, step);
         node = child ? child : node->FindRecursive(step);
     }
     return node;
 }
 
-/// The constraint that the take node belongs to, when the object is one of its sources.
+/// Returns the constraint that owns the take node, or null if `source` isn't a source of that constraint.
 const KZemConstraint* FindConstraint(const KZemObject& source, const KZemTakeNode& takeNode)
 {
     for (int i = 0, count = source.GetDstPropertyCount(); i < count; ++i) {
@@ -68,7 +70,7 @@ bool HasKeys(const KFCurve* curve)
     return curve && curve->KeyGetCount() > 0;
 }
 
-/// A clone of a curve node has neither.
+/// Copies the layers and time warps, which `KFCurveNode::Clone` leaves out.
 void CopyLayersAndTimeWarps(KFCurveNode& original, KFCurveNode& copy)
 {
     copy.TimeWarpSet(original.TimeWarpGet());
@@ -248,7 +250,7 @@ bool KZemTakeNode::AddRotationToTranslation(KZemVector4 rotation)
                                       curves[2]->Evaluate(time), 0.0));
     };
 
-    // Everything is evaluated before anything changes: a curve without keys answers with its default.
+    // Compute all keys before changing a curve: each new value depends on all three curves.
     KFCurve turned[3];
     for (KFCurve& curve : turned) curve.ResizeKeyBuffer(int(times.size()));
     for (int key = 0; key < int(times.size()); ++key) {

@@ -20,43 +20,47 @@ class KZemProperty;
 class KZemTakeIndex;
 class KZemTakeNodeContainer;
 
-/// The animation of one object in one take: a tree of channels whose leaves hold the curves.
+/// The animation of one object in one take: a tree of channels, whose leaves have curves.
 ///
-/// The root "Defaults" has a channel for each animated property, named like it. The local translation,
-/// rotation and scaling are "T", "R" and "S" in the group "Transform". Vectors and colours have the
-/// components "X", "Y", "Z" and "W", matrices "0" to "F", row by row. Case doesn't matter in these names.
+/// The root is called "Defaults". It has a channel for each animated property, with the name of the property.
+/// The local translation, rotation and scaling are the channels "T", "R" and "S" in the group "Transform".
+/// Vectors and colors have the components "X", "Y", "Z" and "W". Matrices have the components "0" to "F", row
+/// by row. Searches for these names ignore case.
 ///
-/// Nothing here makes a channel: `KZemProperty::GetKFCurveNode` does. A curve that isn't there gives null
-/// and `eCurveNotFound`.
+/// The functions of this class don't create channels: call `KZemProperty::GetKFCurveNode(true)` for that. If
+/// a curve doesn't exist, they return null and record `eCurveNotFound`.
 class ZEMSDK_API KZemTakeNode {
 public:
     enum EError : int { eNoError = -1, eCurveNotFound = 0, eErrorCount };
 
-    /// The take that every animated object has.
+    /// The name of the take that every animated object has.
     static constexpr const char* kDefaultName = "Default";
 
     explicit KZemTakeNode(const char* name = kDefaultName);
-    /// With channels, curves and keys of its own.
+    /// Copies the name, and all channels, curves and keys.
     KZemTakeNode(const KZemTakeNode& other);
     KZemTakeNode& operator=(const KZemTakeNode&) = delete;
     ~KZemTakeNode();
 
     const char* GetName() const { return mName.Buffer(); }
-    /// An object that shows "Default" plays the take once it has the name that its scene has chosen.
+    /// Renames the take. If the scene's current take has the new name, and the object plays "Default", the
+    /// object then plays this take.
     void SetName(const char* name);
 
-    /// The root of the channels; never null.
+    /// Returns the root of the channels, which is never null.
     KFCurveNode* GetKFCurveNode() const { return mRoot; }
 
-    /// The channel of the property in this take.
+    /// Returns the channel of the property in this take.
     KFCurveNode* GetPropertyAnimation(KZemProperty* property) const;
-    /// A curve of the property in the current take of its scene, whichever take this is.
+    /// Returns a curve of the property. `component` is 0 for X, 1 for Y and so on, and 0 for a single number.
+    /// Searches the take that the property's object currently plays, which can be a different take.
     KFCurve* GetPropertyAnimation(KZemProperty* property, unsigned int component) const;
-    /// The curve of a shape of the geometry, in the take of this name.
+    /// Returns the weight curve of a shape. Searches the take of the geometry that has the same name as this
+    /// take.
     KFCurve* GetShapeChannel(KZemGeometry* geometry, int index) const;
 
-    /// Whether the path leads to a curve with keys. Each step is looked for anywhere below the one before;
-    /// null steps are skipped.
+    /// Whether a channel has keys. `a`, `b` and `c` are the names on the path to the channel, such as
+    /// "Transform", "T" and "X". Null names are skipped, and the path can leave out levels of the tree.
     bool IsChannelAnimated(const char* a, const char* b = nullptr, const char* c = nullptr) const;
     bool IsChannelAnimated(const char* a, const char* b, const KDataType* c) const;
     bool IsChannelAnimated(const char* a, const char* b, std::nullptr_t) const
@@ -64,11 +68,12 @@ public:
         return IsChannelAnimated(a, b);
     }
 
-    /// Widens the span by that of the keys; false when there are none.
+    /// Extends the interval from `start` to `stop` to include all keys. Returns false if there are no keys.
     bool GetAnimationInterval(KTime& start, KTime& stop) const;
 
-    /// Turns the translation by Euler angles in degrees. Afterwards X, Y and Z each have a smooth key
-    /// wherever one of them had a key. False, and no change, when one of the three curves is missing.
+    /// Rotates the animated translation by Euler angles in degrees. Afterwards, X, Y and Z have a smooth key
+    /// at each time at which one of them had a key. Returns false without changing anything if one of the
+    /// three curves is missing.
     bool AddRotationToTranslation(KZemVector4 rotation);
 
     KError& GetError() { return mError; }
@@ -175,7 +180,7 @@ public:
     KFCurve* GetSCIKConstraintTwist() const { return GetKFCurve("Twist"); }
     KFCurve* GetSCIKConstraintWeight() const { return GetKFCurve("Weight"); }
 
-    // What a constraint keeps for each of its sources.
+    // Curves of a constraint for one of its sources.
 
     KFCurve* GetParentConstraintTranslationOffsetX(const KZemObject* source) const;
     KFCurve* GetParentConstraintTranslationOffsetY(const KZemObject* source) const;
@@ -192,15 +197,16 @@ private:
     KFCurve* GetKFCurve(const char* a, const char* b = nullptr, const char* c = nullptr) const;
     KFCurve* GetKFCurve(const char* a, const char* b, const KDataType* c) const;
     KFCurve* GetSourceCurve(const KZemObject* source, const char* suffix, const char* component) const;
-    /// The curve of a channel that may be null; records the error when there is none.
+    /// Returns the curve of the channel. Returns null and records an error if the channel is null or has no
+    /// curve.
     KFCurve* GetCurveOf(const KFCurveNode* channel) const;
 
     KString mName;
     KFCurveNode* mRoot;
     mutable KError mError;
-    /// Copies are in none.
+    /// The container that owns this take node, or null.
     KZemTakeNodeContainer* mContainer = nullptr;
-    /// That of the container, if it has one.
+    /// Finds the takes of the container by name. Null if the container has few takes.
     std::shared_ptr<KZemTakeIndex> mIndex;
 };
 

@@ -24,7 +24,7 @@ constexpr const char* kDefaultIsPermanent = "Cannot remove default take node";
 constexpr const char* kOutOfRange = "Index out of range";
 constexpr const char* kUnknownName = "Unknown take node name";
 
-/// A channel with components is judged by these alone.
+/// Whether the channel has keys. If it has components, ignores its own curve.
 bool HasKeys(const KFCurveNode& channel)
 {
     for (int i = 0; i < channel.GetCount(); ++i) {
@@ -83,10 +83,11 @@ void KZemTakeNodeContainer::DestroyTakeNodes()
 
 void KZemTakeNodeContainer::DestroyTakeNode(int index)
 {
-    // Its curves tell their callbacks that they go, and these must not find it any more.
+    // Remove the take node before deleting it: its curves notify their callbacks, which must not find it any
+    // more.
     const KZemTakeNode* takeNode = mTakeNodes[index];
     mTakeNodes.RemoveAt(index);
-    // The current index can now lead to another take.
+    // The current index can now refer to another take, so cached matrices are outdated.
     KZemGetNodeChanges(*this).Count();
     delete takeNode;
 }
@@ -112,7 +113,7 @@ KZemTakeNodeContainer* KZemTakeNodeContainer::GetTakeNodeContainer()
 
 bool KZemTakeNodeContainer::Fail(const char* text) const
 {
-    // The first reason of every class that hands its record over is that of takes.
+    // In every class that passes an error record to this class, the first error code is the one for takes.
     constexpr int kTakeNodeError = 0;
     if (mError) mError->SetLastError(kTakeNodeError, text);
     return false;
@@ -152,9 +153,9 @@ KZemTakeNode* KZemTakeNodeContainer::CreateTakeNode(const char* name)
     KZemTakeNode* takeNode = made.release();
     takeNode->mContainer = this;
     KZemTakeIndex::NoteAppended(*this);
-    // The current index, or the name of the scene's current take, may lead to it.
+    // The new take can be the one that the object plays, so cached matrices are outdated.
     KZemGetNodeChanges(*this).Count();
-    // The scene has chosen it before the object had it.
+    // If the scene's current take has this name, the object plays the new take.
     if (model && IsChosenByScene(*takeNode)) SetCurrentIndex(GetTakeNodeCount() - 1);
     return takeNode;
 }
@@ -214,7 +215,8 @@ bool KZemTakeNodeContainer::IsChosenByScene(const KZemTakeNode& take) const
 
 void KZemTakeNodeContainer::NoteRenamed(const KZemTakeNode& take)
 {
-    // The current take can now share its name with another one, which is evaluated instead.
+    // The current take can now have the same name as another take, which is evaluated instead. So cached
+    // matrices are outdated.
     KZemGetNodeChanges(*this).Count();
     if (mCurrentTakeNodeIndex == kDefaultIndex && IsChosenByScene(take))
         SetCurrentIndex(FindTakeNodeIndex(take.GetName()));

@@ -1,4 +1,4 @@
-// How a container keeps its properties and their channels in step.
+// Creates the channels of properties, and copies values between properties and curves.
 
 #include <algorithm>
 #include <climits>
@@ -20,10 +20,11 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-/// The bit of a curve's event by which a host says that it has set the default. Curves never send it.
+/// The event bit by which a host reports that it has set a curve's default value. Curves don't send it
+/// themselves.
 constexpr int kDefaultValueEvent = 0x1;
 
-/// The value of a property as its channel has it: one number, or one for each component.
+/// The value of a property, converted to the numbers of its channel: one number, or one for each component.
 class KChannelValue {
 public:
     explicit KChannelValue(const KZemProperty& property) : mType(property.GetPropertyDataType().GetType())
@@ -45,7 +46,7 @@ public:
     {
         return mType == eZemBool || mType == eZemInteger || mType == eZemFloat || mType == eZemDouble;
     }
-    /// 0 when the channel holds the curve itself.
+    /// Returns 0 if the channel has a curve instead of components.
     int GetComponentCount() const
     {
         return mType == eZemVector3 ? 3 : mType == eZemVector4 ? 4 : mType == eZemMatrix ? 16 : 0;
@@ -55,7 +56,7 @@ public:
         return (mType == eZemMatrix ? "0123456789ABCDEF" : "XYZW")[index];
     }
 
-    /// For a property with components.
+    /// Sets the value of the property, which must have components.
     void Store(KZemProperty& property) const
     {
         VisitComponents(mType, [&](auto value) {
@@ -87,7 +88,8 @@ private:
     EZemType mType;
 };
 
-/// Unheard by the callbacks of the curve, which is made when it is missing.
+/// Sets the default value of the channel's curve without notifying the callbacks of the curve. Creates the
+/// curve if it doesn't exist.
 void SetDefault(KFCurveNode& channel, double value)
 {
     if (!channel.FCurveGet()) channel.FCurveSet(KFCurveCreate());
@@ -98,7 +100,7 @@ void SetDefault(KFCurveNode& channel, double value)
     curve.CallbackEnable(true);
 }
 
-/// Makes the components and curves that the channel lacks.
+/// Sets the default values of the channel's curves. Creates missing components and curves.
 void SetDefaults(KFCurveNode& channel, const KChannelValue& value)
 {
     if (value.GetComponentCount() == 0) SetDefault(channel, value.IsPlainNumber() ? value.mNumbers[0] : 0.0);
@@ -141,7 +143,7 @@ void OnDefaultCurveEvent(KFCurve* curve, KFCurveEvent* event, void* data)
 {
     auto* record = static_cast<KZemDefaultTakeCallback*>(data);
     if (!event || !record) return;
-    // Whoever hears of the new value may end the record.
+    // Setting the property can notify a listener that destroys the record, so read the container first.
     KZemTakeNodeContainer* container = record->mContainer;
     if (event->GetType() & kDefaultValueEvent)
         SetComponent(record->mProperty, record->mComponent, curve->GetValue());
@@ -150,7 +152,7 @@ void OnDefaultCurveEvent(KFCurve* curve, KFCurveEvent* event, void* data)
 
 }  // namespace
 
-// Making channels.
+// Creating and deleting channels.
 
 void KZemTakeNodeContainer::CreateChannelsForProperty(KZemProperty* property, KZemTakeNode* takeNode)
 {
@@ -182,7 +184,7 @@ void KZemTakeNodeContainer::CreateKFCurveNodeProperty(KZemProperty* property, KZ
     SetDefaults(channel, value);
     if (takeNode != GetDefaultTakeNode()) return;
 
-    // Asking for a channel again doesn't tie it a second time.
+    // The channel can already exist. Register only one callback for each curve.
     const auto tie = [&](int component, KFCurve* curve) {
         for (int i = 0; i < mDefaultTakeCallbacks.GetCount(); ++i) {
             const KZemDefaultTakeCallback& record = *mDefaultTakeCallbacks[i];
@@ -214,7 +216,7 @@ void KZemTakeNodeContainer::PropertyRemoved(KZemProperty* property)
     KZemObject::PropertyRemoved(property);
 }
 
-// From properties to curves.
+// Copying values from properties to curves.
 
 void KZemTakeNodeContainer::UpdateFCurveFromProperty(KZemProperty& property, KZemTakeNode* takeNode)
 {
@@ -246,7 +248,8 @@ bool KZemTakeNodeContainer::PropertyNotify(eZemPropertyNotify type, KZemProperty
 {
     if (type == eNotifySet) {
         if (!property) return false;
-        // There is no take yet while the properties are constructed, which is no error.
+        // While the properties are constructed, there is no take yet. `FindTakeNode` doesn't record this as
+        // an error.
         KZemTakeNode* current = FindTakeNode(mCurrentTakeNodeIndex);
         if (current && property->GetFlag(ZemPropertyFlags::eFlagAnimatable)) {
             UpdateFCurveFromProperty(*property, GetDefaultTakeNode());
@@ -254,15 +257,17 @@ bool KZemTakeNodeContainer::PropertyNotify(eZemPropertyNotify type, KZemProperty
                 UpdateFCurveFromProperty(*property, current);
         }
     }
-    // Listeners, whom the base tells, may evaluate, and destroy the object: nothing follows.
+    // Call the base class last: it notifies listeners, which can evaluate the object or destroy it.
     return KZemObject::PropertyNotify(type, property);
 }
 
-// Any other object: its container is told after it.
+// Notifying listeners of changed properties. If the animation of an object belongs to a separate container,
+// the container is notified too.
 
 bool KZemObject::PropertyNotify(eZemPropertyNotify type, KZemProperty* property)
 {
-    // A listener may destroy the object: it is told last, and the container only by one that is still there.
+    // Listeners can destroy the object or its container. After notifying the listeners, notify the container
+    // only if both objects still exist.
     KZemObject* container = GetTakeNodeContainer();
     const bool hasOther = container && container != this;
     if (type != eNotifySet) return !hasOther || container->PropertyNotify(type, property);
@@ -277,7 +282,7 @@ bool KZemObject::PropertyNotify(eZemPropertyNotify type, KZemProperty* property)
     return !watch.IsAlive() || !containerWatch.IsAlive() || container->PropertyNotify(type, property);
 }
 
-// From curves to properties.
+// Copying values from curves to properties.
 
 void KZemTakeNodeContainer::RegisterDefaultTakeCallback(KZemProperty& property, int component, KFCurve* curve)
 {
@@ -310,7 +315,7 @@ bool KZemTakeNodeContainer::Evaluate(KZemProperty& property, const KZemEvaluatio
     KFCurveNode* channel = info ? property.GetKFCurveNode(false, nullptr) : nullptr;
     if (!channel) return false;
 
-    // The channel may have more curves than the property has components, or fewer.
+    // The channel can have more or fewer curves than the property has components.
     KChannelValue value(property);
     std::vector<double> numbers(value.mNumbers, value.mNumbers + KChannelValue::kMaxComponents);
     numbers.resize(std::max(numbers.size(), size_t(channel->GetValueCount())));
@@ -324,7 +329,7 @@ bool KZemTakeNodeContainer::Evaluate(KZemProperty& property, const KZemEvaluatio
         const float number = float(value.mNumbers[0]);
         property.Set(&number, eZemFloat, true);
     }
-    // Other numbers and blobs count as evaluated, and stay as they are.
+    // Values of other numeric types and blobs aren't changed, but this counts as success.
     return (type > eZemNone && type <= eZemEnum) || type == eZemBlob || type >= eZemTypeCount;
 }
 

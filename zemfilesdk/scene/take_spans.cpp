@@ -13,7 +13,7 @@ namespace zemsdk_vq_infra {
 namespace {
 
 const KTimeSpan kNone;
-/// What files say of a take without keys.
+/// The time span that files contain for a take without keys.
 const KTimeSpan kFirstSecond(KTime(0), KTime(KTime::kSecondTicks));
 
 KTimeSpan Join(const KTimeSpan& a, const KTimeSpan& b)
@@ -86,7 +86,7 @@ void KZemTakeSpans::Update(KZemTakeInfo& take) const
         } else if (span != followed.mSpan) {
             return;
         } else if (keys && (keys != followed.mKeys || (ofNodes && Join(span, *ofNodes) != span))) {
-            // Otherwise nothing has come since a file said how long the take lasts.
+            // Extend the span only if there are new keys. Otherwise, keep the duration that a file has set.
             span = followed.mKeys ? Join(span, *keys) : *keys;
         }
         followed = {span, keys ? keys : followed.mKeys};
@@ -104,7 +104,8 @@ void KZemTakeSpans::Widen(KZemTakeInfo& take, const KTimeSpan& by)
 {
     ForBoth(take, [&by](KTimeSpan& span, KFollowed& followed) {
         const bool follows = span == followed.mSpan;
-        // One without length says nothing of when anything moves.
+        // Replace a span without length, and the placeholder of a take without keys, instead of extending
+        // them.
         const bool isReal = span.GetStart() != span.GetStop() && (!follows || followed.mKeys);
         span = isReal ? Join(span, by) : by;
         if (follows) followed = {span, span};

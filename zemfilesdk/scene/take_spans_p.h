@@ -14,30 +14,32 @@ namespace zemsdk_vq_infra {
 class KZemDocument;
 class KZemTakeNodeContainer;
 
-/// When each take of a document moves anything.
+/// Computes the time spans of the keys in each take of a document, and updates the spans in `KZemTakeInfo`.
 ///
-/// The time spans in the description of a take follow its keys as long as nobody has said anything else:
-/// those that were computed for a file, and those that came from one and said where the keys are. They grow
-/// with the keys and never shrink. What a host sets stays.
+/// A span in `KZemTakeInfo` follows the keys if it was computed from them, or was read from a file and
+/// equaled the span of the keys. Such a span grows with new keys, but never shrinks. A span that a host has
+/// set isn't changed.
 class KZemTakeSpans {
 public:
     explicit KZemTakeSpans(const KZemDocument& document);
 
-    /// For a description that was read from a file which others may have written.
+    /// Checks the spans of a take that was read from a file. If they equal the span of the keys, they follow
+    /// the keys afterwards.
     void Recognize(KZemTakeInfo& take) const;
-    /// Before the description is written. A take without a span gets one.
+    /// Extends the spans that follow the keys to include new keys, and sets the spans that are empty. Call
+    /// this before writing `take` to a file.
     void Update(KZemTakeInfo& take) const;
 
-    /// For a reader that has found out by itself when the take moves, or has made up a span for one without
-    /// keys.
+    /// Lets the spans follow the keys. Readers call this after setting both spans to the span of the keys. If
+    /// the take has no keys, set `hasKeys` to false: the first keys then replace the spans.
     static void Follow(KZemTakeInfo& take, bool hasKeys);
-    /// For keys that are added to the take.
+    /// Extends the spans to include `by`, the span of keys that were added to the take.
     static void Widen(KZemTakeInfo& take, const KTimeSpan& by);
-    /// The spans are those of a host from now on.
+    /// Marks the spans as set by the host, so that they don't follow the keys any more.
     static void Keep(KZemTakeInfo& take);
-    /// Once the keys have gone: spans that follow them are none.
+    /// Clears the spans that follow the keys. Call this after removing the keys.
     static void Reset(KZemTakeInfo& take);
-    /// Whether somebody has said how long the take lasts, and not only its keys.
+    /// Whether a host or a file has set the duration of the take, independently of its keys.
     static bool IsDescribed(const KZemTakeInfo& take);
 
 private:
@@ -49,16 +51,18 @@ private:
     class KAnimatedSpans {
     public:
         void Add(const KZemTakeNodeContainer& object);
-        /// Nothing when nothing moves in the take.
+        /// Returns the span of the keys that objects play in this take, or `std::nullopt` if there are none.
         std::optional<KTimeSpan> Find(const char* take) const;
 
     private:
         std::unordered_map<std::string, KTimeSpan> mSpans;
-        /// With their spans in "Default", which they show in every take that they don't have.
+        /// The objects with keys in "Default", and the spans of these keys. An object also plays "Default" in
+        /// every take that it doesn't have.
         std::vector<std::pair<const KZemTakeNodeContainer*, KTimeSpan>> mAnimatedByDefault;
     };
 
-    /// That of nodes and their attributes, which is all that earlier versions counted.
+    /// The spans of nodes and their attributes. In files from earlier versions, the span of a take includes
+    /// only these.
     KAnimatedSpans mNodes;
     KAnimatedSpans mOthers;
 };

@@ -10,7 +10,7 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-/// The local values of a node, as its transform engine takes them.
+/// The local transform of a node, in the types of its transform engine.
 struct KLocal {
     explicit KLocal(KZemNode& node)
     {
@@ -27,7 +27,8 @@ struct KLocal {
     KgeSMatrix mScaling;
 };
 
-/// Without translation. A matrix that flattens has no inverse; the identity stands in for it.
+/// Returns the inverse of the rotation and scaling of the matrix, without the translation. Returns the
+/// identity if there is no inverse, for example because an axis is scaled by 0.
 KZemXMatrix GetInverseBlock(const KZemXMatrix& matrix)
 {
     KZemXMatrix inverse;
@@ -35,8 +36,8 @@ KZemXMatrix GetInverseBlock(const KZemXMatrix& matrix)
     return inverse;
 }
 
-/// What lies between the local rotation of a node and the world: each row of its matrix is one of the
-/// rotation, times a factor, through a matrix.
+/// The conversion of a node's local rotation to world space: each row of the rotation matrix is multiplied by
+/// its factor in `mFactors`, and then transformed by `mToWorld`.
 struct KRotationFrame {
     explicit KRotationFrame(KZemNode& node, const KgeSMatrix& own)
     {
@@ -93,7 +94,7 @@ void KZemMoveInWorld(KZemNode& node, const KZemVector4& position)
     KZemVector4 place = position;
     if (KZemNode* parent = node.GetParent()) {
         const KZemXMatrix& above = parent->GetGlobalFromDefaultTake();
-        // Moved first and turned then, which keeps the digits far out.
+        // Subtract the translation before rotating, which is more precise far from the origin.
         place = GetInverseBlock(above).MultT(position - above.GetT());
     }
     const KLocal local(node);
