@@ -47,7 +47,8 @@ public:
     /// Copies only the names, not the keys.
     KZemAnimCurve& operator=(const KZemAnimCurve& other);
 
-    // Extrapolation. The curve stores these settings for hosts and files. They don't affect `Evaluate`.
+    // Extrapolation. The curve stores these settings for hosts and files. Setting them doesn't affect
+    // `Evaluate`.
     EExtrapolationType GetPreExtrapolation() const { return mPreExtrapolation; }
     void SetPreExtrapolation(EExtrapolationType type) { mPreExtrapolation = type; }
     uint32_t GetPreExtrapolationCount() const { return mPreExtrapolationCount; }
