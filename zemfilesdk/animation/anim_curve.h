@@ -61,10 +61,10 @@ public:
     virtual void KeyClear() = 0;
     virtual int KeyGetCount() const = 0;
     /// Adds a key and returns its index. Returns -1 if the class of the key doesn't fit the class of the
-    /// curve. `last` is a hint for the search, which is described for `KFCurve`.
+    /// curve. `last` is a hint for the search: see the parameter `hint` of `KFCurve`.
     virtual int KeyAdd(KTime time, const KZemAnimCurveKey& key, int* last = nullptr) = 0;
-    /// Replaces a key. Returns false if the class of the key doesn't fit the class of the curve, or if its
-    /// time isn't between those of the adjacent keys.
+    /// Replaces a key. Returns false if the class of the key doesn't fit the class of the curve, or if the
+    /// new time isn't between those of the adjacent keys.
     virtual bool KeySet(int index, const KZemAnimCurveKey& key) = 0;
     /// Returns the time of a key, or `KFCURVE_INFINITE_TIME` if there is no such key.
     virtual KTime KeyGetTime(int index) const;
@@ -252,7 +252,8 @@ private:
     friend struct KZemConversion;
 
     bool HasKey(int index) const { return mCurve && index >= 0 && index < mCurve->KeyGetCount(); }
-    // Allocates memory for a key. Returns false if `index` is greater than the number of keys.
+    // Ensures that there is memory for a key. Returns false if `index` is negative or greater than the number
+    // of keys.
     bool MakeRoom(int index);
 
     std::unique_ptr<KFCurve> mCurve;

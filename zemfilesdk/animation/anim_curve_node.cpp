@@ -21,7 +21,7 @@ constexpr const char* kChannelNames[][2] = {
     {"Lcl Scaling", "S"},
 };
 
-/// Returns the names of the channels for a data type, with one letter for each.
+/// Returns the names of the components of a data type. Each name is a single character.
 const char* GetChannels(EZemType type)
 {
     switch (type) {
@@ -36,9 +36,9 @@ const char* GetChannels(EZemType type)
     }
 }
 
-/// Calls `visit` for a node and the nodes inside it until `visit` returns true. Returns the node for which it
-/// did, or null. Nodes from files can be connected in cycles and nested deeply, so this function visits each
-/// node once, and doesn't recurse.
+/// Calls `visit` for a node and the nodes inside it until `visit` returns true. Returns the node for which
+/// `visit` returned true, or null. Nodes from files can be connected in cycles and nested deeply, so this
+/// function visits each node once, and doesn't recurse.
 template <class Visit>
 KZemAnimCurveNode* FindChannel(KZemAnimCurveNode* start, Visit visit)
 {

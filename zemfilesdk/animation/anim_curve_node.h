@@ -18,8 +18,9 @@ class ZEMSDK_API KZemAnimCurveNode : public KZemObject {
     KZEM_DECLARE_OBJECT(KZemAnimCurveNode);
 
 public:
-    /// Creates a curve node with a channel for each component of the property. The SDK manager of `scene`
-    /// creates it. Returns null if the scene is null or the property is invalid.
+    /// Creates a curve node for a property, in the SDK manager of `scene`. If the property has several
+    /// components, the node contains another curve node for each of them. Returns null if the scene is null
+    /// or the property is invalid.
     ///
     /// The new node isn't connected to anything. To animate a property, call `KZemAnimLayer::CreateCurveNode`
     /// instead.
@@ -32,8 +33,8 @@ public:
     /// Whether this node contains other curve nodes, but no curves.
     bool IsCompound() const;
 
-    /// Returns this node if `name` begins with its name. Otherwise returns the first curve node inside it
-    /// that has exactly this name, or null.
+    /// Returns this node if `name` begins with the name of this node. Otherwise returns the first nested
+    /// curve node whose name is exactly `name`, or null if there is none.
     KZemAnimCurveNode* Find(const char* name);
 
     /// Creates a curve in the curve node that `Find` returns for `channel`. Returns null if there is no such
@@ -44,12 +45,13 @@ public:
     KZemAnimCurve* GetCurve(const char* channel, int index = 0);
 
     /// Gets the time span from the first to the last key of all curves, including those of nested curve
-    /// nodes. Ignores curves with fewer than two keys. If there are no others, returns false and doesn't
+    /// nodes. Ignores curves with fewer than two keys. If all curves are ignored, returns false and doesn't
     /// change `start` and `stop`.
     bool GetAnimationInterval(KTime& start, KTime& stop);
 
 protected:
-    /// Returns the first curve node with this name: either `start` or one inside it.
+    /// Returns the first curve node with this name: `start` or a curve node inside it. Returns null if there
+    /// is none.
     KZemAnimCurveNode* Find(KZemAnimCurveNode* start, const KString& name);
 
 private:

@@ -10,8 +10,9 @@ class KZemAnimCurveNode;
 
 /// A layer of an animation stack.
 ///
-/// It contains the curve nodes of the properties that it animates, and settings for combining it with the
-/// layers below it. The library only stores these settings. Hosts that play the animation have to apply them.
+/// The layer contains the curve nodes of the properties that it animates, and settings for combining it with
+/// the layers below it. The library only stores these settings. Hosts that play the animation have to apply
+/// them.
 class ZEMSDK_API KZemAnimLayer : public KZemCollection {
     KZEM_DECLARE_OBJECT(KZemAnimLayer);
 
@@ -35,11 +36,11 @@ public:
     ///
     /// Each call creates another node. To get an existing one, call `KZemProperty::GetCurveNode`.
     ///
-    /// Returns null if the property isn't animatable, if the layer isn't in a scene, or if the object with
-    /// the property refuses the connection.
+    /// Returns null if the property isn't animatable, if the layer isn't in a scene, or if the layer or the
+    /// object with the property refuses the connection.
     KZemAnimCurveNode* CreateCurveNode(KZemProperty* property);
 
-    /// Sets all properties to their default values.
+    /// Sets the properties of this class to their default values.
     void Reset();
 
 protected:

@@ -42,8 +42,9 @@ bool IsFlatAround(const KFCurve& curve, int index, const Band& band, bool mustBe
     return true;
 }
 
-// The range of values that a segment never leaves, from the lowest to the highest of its end values and
-// control values. Outside the keys, it contains only the value of the first or last key.
+// A range that contains all values of the segment from a key to the next one. It reaches from the lowest to
+// the highest of the segment's end values and control values. Before the first key and after the last one,
+// the range contains only the value of this key.
 struct Hull {
     Hull(const KFCurve& curve, int index)
     {
@@ -137,8 +138,8 @@ private:
     std::vector<Gap> mGaps;                 // In reverse order.
 };
 
-// Whether the reduced curve differs by more than `limit` from a segment of the old curve. `hull` belongs to
-// the reduced curve.
+// Whether the reduced curve differs by more than `limit` from a segment of the old curve. `hull` is the range
+// of the reduced curve at the time of this segment.
 bool Strays(const KFCurve& old, int segment, const KFCurve& curve, const Hull& hull, double limit)
 {
     const Hull oldHull(old, segment);
@@ -173,7 +174,7 @@ std::vector<int> FindStrays(const KFCurve& old, const KFCurve& curve, double lim
     }
 
     // If the curve continues with the slope of its first key, even a small change of this slope has a large
-    // effect after some time.
+    // effect at distant times.
     std::vector<int> strays;
     if (old.GetPreExtrapolation() == KFCURVE_EXTRAP_KEEP_SLOPE &&
         curve.KeyGetRightDerivative(0) != old.KeyGetRightDerivative(0) && !isKept[1])

@@ -6,8 +6,8 @@
 
 namespace zemsdk_vq_infra {
 
-/// Removes keys where a curve is constant. Keeps the keys that are necessary so that the curve doesn't change
-/// by more than twice the value tolerance.
+/// Removes keys where a curve is constant, unless this would change the curve by more than twice the value
+/// tolerance.
 class ZEMSDK_API KFCurveFilterConstantKeyReducer : public KFCurveFilter {
 public:
     enum EError { eNoKey, eLeftUnchanged, eErrorCount };

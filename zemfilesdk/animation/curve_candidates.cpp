@@ -39,8 +39,8 @@ void Flatten(KFCurveTangeantInfo& side)
     side.mAuto = kCornerAuto;
 }
 
-// Sets the tangent mode of a flat key or a corner, and its TCB parameters. The slopes have to be set
-// afterwards.
+// Sets the tangent mode and the TCB parameters for `KFCURVE_CANDIDATE_FLAT` and `KFCURVE_CANDIDATE_CORNER`.
+// The caller has to set the slopes afterwards.
 void MakeFlat(KFCurve& curve, int index, const Request& request)
 {
     if (request.interpolation != KFCURVE_INTERP_CUBIC || !curve.KeyGet(index).IsCubic()) return;
@@ -86,8 +86,8 @@ int FindKey(const KFCurve& curve, const KFCurvePlace& place, double tolerance)
     return distance > tolerance ? -1 : isNextNearer ? place.mKey + 1 : place.mKey;
 }
 
-// Sets the right tangent of a key. If the last key has user tangents, keeps its right slope, which the host
-// can have set for the next key that it adds.
+// Sets the right tangent of a key. Doesn't change the last key if it has user tangents: the host can have set
+// its right slope for a key that is added later.
 void SetRightSide(KFCurve& curve, int index, const KFCurveTangeantInfo& info, bool forceDerivative = false)
 {
     if (index < curve.KeyGetCount() - 1) {
@@ -121,14 +121,14 @@ void ChangeKey(KFCurve& curve, int index, const Request& request, bool tangentOv
     }
     curve.KeySetLeftDerivativeInfo(index, left);
     SetRightSide(curve, index, right);
-    // Keys store the left tangent of the next key. It is lost if the key was replaced, or if only one of the
-    // old and the new tangent mode is TCB, which has no memory for it.
+    // This key stores the left tangent of the next key. Restore this tangent if the key was replaced, or
+    // changed to or from TCB tangents: TCB keys have no memory for the tangent of the next key.
     if (tangentOverride || wasTCB != curve.KeyGet(index).IsTCB())
         KFCurveRestoreLeftSide(curve, index + 1, nextLeft);
 }
 
-// Makes the first or last key smooth after a key was added beyond it: its new side gets the slope of its old
-// side.
+// Makes the curve smooth at a key that was the first or last one until another key was added. The new side of
+// the key gets the slope of its old side.
 void SmoothPreviousEnd(KFCurve& curve, int index, const KFCurveTangeantInfo& oldSide, bool wasFirst)
 {
     const uint32_t mode = curve.KeyGetTangeantMode(index);
@@ -225,7 +225,7 @@ bool MakeKey(KFCurve& curve, const Request& request, bool tangentOverride, doubl
 void KFCurveSplitWeights(double fraction, KFCurveTangeantInfo& start, KFCurveTangeantInfo& left,
                          KFCurveTangeantInfo& right, KFCurveTangeantInfo& end)
 {
-    // Split the Bezier curve for the time of the segment with De Casteljau's algorithm.
+    // With weights, time is also a Bezier curve. Split this curve with De Casteljau's algorithm.
     const double at = KFCurveFindParameter(float(fraction), start.mWeight, end.mWeight);
     const double first = start.mWeight, second = 1.0 - end.mWeight;
     const double q0 = at * first;
@@ -236,7 +236,7 @@ void KFCurveSplitWeights(double fraction, KFCurveTangeantInfo& start, KFCurveTan
     const double middle = r0 + at * (r1 - r0);
 
     const auto setWeight = [](KFCurveTangeantInfo& side, double weight) {
-        // Keys truncate weights to steps of 1/9999. Half a step more rounds them instead.
+        // Keys truncate weights to steps of 1/9999. Add half a step to round them instead.
         side.mWeight = float(weight + 0.5 / 9999.0);
         side.mWeighted = true;
     };
@@ -257,7 +257,7 @@ void KFCurveSetSlopes(KFCurve& curve, int index, float left, float right)
         curve.KeySetDataFloat(index, eTcbBias, float(bias));
         return;
     }
-    // Set the left slope first, because this can change the right slope too.
+    // Set the left slope first: `KeySetLeftDerivative` can change the right slope too.
     curve.KeySetLeftDerivative(index, left);
     curve.KeySetRightDerivative(index, right);
 

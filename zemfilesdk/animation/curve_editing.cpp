@@ -29,8 +29,8 @@ KFCurveTangeantInfo GetLeftSide(const KFCurve& curve, int index)
     return index < curve.KeyGetCount() ? curve.KeyGetLeftDerivativeInfo(index) : KFCurveTangeantInfo();
 }
 
-// Returns the first time without a key, from `time` on in steps of the minimum spacing. If there is no later
-// time, searches backward.
+// Returns the first time without a key, searching forward from `time` in steps of `kMinimumSpacing`. Searches
+// backward if the infinite time is reached.
 KTime FindFreeTime(const KFCurve& curve, KTime time)
 {
     KTime step = kMinimumSpacing;
@@ -146,8 +146,8 @@ void KFCurve::Insert(const KFCurve* source, KTime time, KFCurveTangeantInfo left
             KeyAdd(keyTime, source, i, &mLastKeyIndex);
             continue;
         }
-        // The left tangent of a key is stored in the previous key. Save it, because the next key gets a new
-        // previous key.
+        // The left tangent of the next key is stored in its previous key, which will be the new key. Save
+        // this tangent to restore it afterwards.
         const KFCurveTangeantInfo nextLeft =
             GetLeftSide(*this, KeyFindPlace(keyTime, &mLastKeyIndex).GetFirstKeyAfter());
         const int index = KeyAdd(keyTime, source, i, &mLastKeyIndex);
@@ -251,7 +251,8 @@ bool KFCurve::KeyMoveOf(bool selectedOnly, KTime delta, float valueDelta)
     CandidateReset();
     if (mKeyCount == 0 && !selectedOnly) SetValue(mValue + valueDelta);
 
-    // If the keys move to later times, move the last key first. Otherwise they would get in each other's way.
+    // If the keys move to later times, move the last key first. Otherwise a key could reach the time of a key
+    // that hasn't been moved yet.
     const bool isLater = delta > KTime(0);
     for (int n = 0; n < mKeyCount; ++n) {
         const int index = isLater ? mKeyCount - 1 - n : n;

@@ -57,7 +57,7 @@ inline float KFCurveGetSlope(const KFCurve& curve, int index)
 ZEMSDK_API float KFCurveGetTCBLeftDerivative(const KFCurve& curve, int index, float tension, float continuity,
                                              float bias);
 
-/// Restores the left tangent of a key after a key before it was added or removed. Unlike
+/// Restores the left tangent of a key after the previous key was added, removed or replaced. Unlike
 /// `KeySetLeftDerivativeInfo`, never changes the right tangent. Does nothing if the key is the first one or
 /// doesn't exist.
 void KFCurveRestoreLeftSide(KFCurve& curve, int index, const KFCurveTangeantInfo& info);
@@ -66,9 +66,9 @@ void KFCurveRestoreLeftSide(KFCurve& curve, int index, const KFCurveTangeantInfo
 /// of the key requires this.
 void KFCurveSetSlopes(KFCurve& curve, int index, float left, float right);
 
-/// Calculates the tangent weights for a key that is inserted into a segment, at a fraction of the segment's
-/// duration. `left` and `right` are the sides of the new key. `start` and `end` contain the weights of the
-/// segment, and get their new values.
+/// Calculates the tangent weights when a new key splits the segment between two keys, at a fraction of its
+/// duration. `start` and `end` contain the weights of the segment, which are updated. `left` and `right` get
+/// the weights of the new key.
 void KFCurveSplitWeights(double fraction, KFCurveTangeantInfo& start, KFCurveTangeantInfo& left,
                          KFCurveTangeantInfo& right, KFCurveTangeantInfo& end);
 
@@ -94,15 +94,15 @@ enum EKeySide { eLeftSide, eRightSide };
 /// function doesn't, because such slopes are visible in scenes with a large unit, such as miles.
 double KFCurveGetAutoOfSlope(const KFCurve& curve, int index, EKeySide side, double slope);
 
-/// Preserves the slopes of keys while the values or times of the keys are multiplied by a factor.
+/// Adjusts the slopes of keys when the values or times of the keys are multiplied by a factor.
 ///
-/// Create it before the change: auto values are relative to the adjacent keys, so their slopes can't be
-/// calculated afterwards.
+/// Create this object before the change: auto values are relative to the adjacent keys, so their slopes can't
+/// be calculated afterwards.
 class KFCurveSlopes {
 public:
     KFCurveSlopes(KFCurve& curve, int first, int last);
 
-    /// Call this after the change. Sets the original slopes, multiplied by `factor`.
+    /// Sets the original slopes, multiplied by `factor`. Call this function after the change.
     void Restore(double factor) const;
 
 private:
@@ -126,8 +126,8 @@ private:
     std::vector<KClampedKey> mClampedKeys;
 };
 
-/// Whether two curves have equal keys. Unlike `KFCurveUtils::CompareCurve`, ignores `KFCurve::GetValue`,
-/// which a curve with keys doesn't use.
+/// Whether two curves have equal keys. Ignores auto values and the weights of tangents. Unlike
+/// `KFCurveUtils::CompareCurve`, also ignores `KFCurve::GetValue`, which a curve with keys doesn't use.
 bool KFCurveHasSameKeys(const KFCurve& a, const KFCurve& b);
 
 /// Whether the value of a curve changes over time.
@@ -136,9 +136,10 @@ bool KFCurveIsAnimated(const KFCurve& curve);
 /// Whether a curve is animated, and its extrapolation repeats or mirrors the keys.
 bool KFCurveRepeats(const KFCurve& curve);
 
-/// Copies the repetition of an animated curve to the curves that a conversion has animated. `before` and
-/// `after` contain the same channels. For example, a constant angle can become animated when the rotation
-/// order changes, and then has to repeat like the other angles.
+/// Copies the repetition of an animated curve in `before` to each curve in `after` that is animated although
+/// its counterpart in `before` isn't. Both arrays contain the same channels in the same order. For example, a
+/// constant angle can become animated when the rotation order changes, and then has to repeat like the other
+/// angles.
 void KFCurveShareRepetition(const KFCurve* const* before, KFCurve* const* after, int count);
 
 /// Returns the Bezier parameter, from 0 to 1, at which a segment with weighted tangents reaches a fraction of
@@ -147,8 +148,8 @@ ZEMSDK_API double KFCurveFindParameter(float fraction, float rightWeight, float 
 
 /// A list of callbacks, each with an object that is passed to it.
 ///
-/// Callbacks can change the list while they run. A callback that is removed before its turn isn't called, and
-/// a new one is called from the next event on. A callback can even destroy the owner of the list, and the
+/// Callbacks can change the list while they run. A callback that is removed before its turn isn't called. A
+/// new callback isn't called until the next event. A callback can even destroy the owner of the list, and the
 /// list with it.
 template <typename Owner, typename Event>
 class KFCallbackList {
