@@ -27,7 +27,7 @@ void KZemAnimCurveKFCurveKey::SetTime(const KTime& time)
     mKey.SetTime(time);
 }
 
-// Curves of any kind.
+// The base class of curves.
 
 KZemAnimCurve::KZemAnimCurve(KZemSdkManager& manager, const char* name)
     : KZemObject(manager, name), mPreExtrapolation(eExtrapolationConstant), mPreExtrapolationCount(0),
@@ -56,7 +56,7 @@ bool KZemAnimCurve::GetTimeInterval(KTime& start, KTime& stop) const
     return false;
 }
 
-// Function curves.
+// Curves that store their keys in a `KFCurve`.
 
 KZemAnimCurveKFCurve::KZemAnimCurveKFCurve(KZemSdkManager& manager, const char* name)
     : KZemAnimCurve(manager, name)
@@ -204,7 +204,8 @@ bool KZemAnimCurveKFCurve::Store(KZem* file)
         own.GetPostExtrapolation() == GetPostExtrapolation() &&
         own.GetPostExtrapolationCount() == GetPostExtrapolationCount())
         return mCurve->ZemStore(file, false, false, false);
-    // Files have it with the keys, while `Evaluate` doesn't look at it.
+    // Files contain the extrapolation of this object. Set it in a copy, because `mCurve` would apply it in
+    // `Evaluate`.
     KFCurve stored(own);
     stored.SetPreExtrapolation(GetPreExtrapolation());
     stored.SetPreExtrapolationCount(GetPreExtrapolationCount());

@@ -14,7 +14,7 @@ class KZem;
 class KZemAnimCurve;
 class KZemAnimCurveKFCurve;
 
-/// One key on its way to or from an animation curve. Each kind of curve has its own kind of key.
+/// A key that is passed to or returned by an animation curve. Each class of curves has its own class of keys.
 class ZEMSDK_API KZemAnimCurveKey {
 public:
     KZemAnimCurveKey() = default;
@@ -29,10 +29,10 @@ private:
     KTime mTime;
 };
 
-/// One animated number as an object, whatever holds its keys. Curves have no clones.
+/// Base class of animation curves: objects that describe how a number changes over time.
 ///
-/// Null is what `Create` gives here, unless the host has set `SdkManagerCreate` before its first manager:
-/// `KZemAnimCurveKFCurve` is the kind of curve that the library makes.
+/// The library provides one such class, `KZemAnimCurveKFCurve`. `KZemAnimCurve::Create` returns null, unless
+/// the host has set `SdkManagerCreate` before it created its first SDK manager. Curves can't be cloned.
 class ZEMSDK_API KZemAnimCurve : public KZemObject {
     KZEM_DECLARE_OBJECT_BASE(KZemAnimCurve);
 
@@ -44,10 +44,11 @@ public:
         eExtrapolationKeepSlope = KFCURVE_EXTRAP_KEEP_SLOPE,
     };
 
-    /// Copies the names.
+    /// Copies only the names, not the keys.
     KZemAnimCurve& operator=(const KZemAnimCurve& other);
 
-    // Kept for the host. `Evaluate` doesn't look at them.
+    // Extrapolation. The curve stores these settings for hosts and files. Setting them doesn't affect
+    // `Evaluate`.
     EExtrapolationType GetPreExtrapolation() const { return mPreExtrapolation; }
     void SetPreExtrapolation(EExtrapolationType type) { mPreExtrapolation = type; }
     uint32_t GetPreExtrapolationCount() const { return mPreExtrapolationCount; }
@@ -59,22 +60,23 @@ public:
 
     virtual void KeyClear() = 0;
     virtual int KeyGetCount() const = 0;
-    /// The index of the key, or -1 for a key of another kind of curve. `last` is the hint that `KFCurve`
-    /// explains.
+    /// Adds a key and returns its index. Returns -1 if the class of the key doesn't fit the class of the
+    /// curve. `last` is a hint for the search: see the parameter `hint` of `KFCurve`.
     virtual int KeyAdd(KTime time, const KZemAnimCurveKey& key, int* last = nullptr) = 0;
-    /// Replaces a key. False for one of another kind, or when its time isn't between those of its neighbours.
+    /// Replaces a key. Returns false if the class of the key doesn't fit the class of the curve, or if the
+    /// new time isn't between those of the adjacent keys.
     virtual bool KeySet(int index, const KZemAnimCurveKey& key) = 0;
-    /// Infinite where there is no key.
+    /// Returns the time of a key, or `KFCURVE_INFINITE_TIME` if there is no such key.
     virtual KTime KeyGetTime(int index) const;
-    /// The keys must stay in order.
+    /// Expects a time between those of the adjacent keys.
     virtual void KeySetTime(int index, KTime time);
     using KZemObject::Evaluate;
     virtual float Evaluate(KTime time, int* last = nullptr) const = 0;
     virtual float EvaluateIndex(double index) const = 0;
-    /// The times of the first and the last key; false when there are fewer than two.
+    /// Gets the times of the first and the last key. Returns false if there are fewer than two keys.
     virtual bool GetTimeInterval(KTime& start, KTime& stop) const;
 
-    /// Write the keys into the current block of a native file, and read them from there.
+    /// `Store` writes the keys into the current block of a native file, and `Retrieve` reads them from there.
     virtual bool Store(KZem* file) = 0;
     virtual bool Retrieve(KZem* file) = 0;
 
@@ -85,18 +87,21 @@ private:
     uint32_t mPostExtrapolationCount;
 };
 
-/// A key of a function curve.
+/// A key of a `KZemAnimCurveKFCurve`.
 class ZEMSDK_API KZemAnimCurveKFCurveKey : public KZemAnimCurveKey {
 public:
-    /// Gives the key below the time too.
+    /// Also sets the time of `mKey`.
     void SetTime(const KTime& time) override;
 
-    /// Value, interpolation and tangents.
+    /// The value, the interpolation and the tangents of the key.
     KFCurveKey mKey;
 };
 
-/// An animation curve that is a function curve. What it adds to its base does what the operations of
-/// `KFCurve` with these names do; where there is no such key, nothing happens and the answer is 0.
+/// An animation curve that stores its keys in a `KFCurve`.
+///
+/// The functions that this class adds do the same as the functions of `KFCurve` with these names, but they
+/// also check the index. If there is no such key, setters do nothing, and getters return 0 unless their
+/// comments say otherwise.
 class ZEMSDK_API KZemAnimCurveKFCurve : public KZemAnimCurve {
     KZEM_DECLARE_OBJECT(KZemAnimCurveKFCurve);
 
@@ -112,7 +117,8 @@ public:
     using KZemAnimCurve::Evaluate;
     float Evaluate(KTime time, int* last = nullptr) const override;
     float EvaluateIndex(double index) const override;
-    /// Fewer than two keys leave both times as they are.
+    /// Gets the times of the first and the last key. If there are fewer than two keys, returns false and
+    /// doesn't change `start` and `stop`.
     bool GetTimeInterval(KTime& start, KTime& stop) const override;
     bool Store(KZem* file) override;
     bool Retrieve(KZem* file) override;
@@ -126,7 +132,7 @@ public:
     bool KeyScaleValue(float factor);
     bool KeyScaleValueAndTangeant(float factor);
 
-    // Whole keys. The index behind the last key appends one.
+    // Setting keys. If the index is the number of keys, a new key is appended.
 
     bool KeySet(int index, const KZemAnimCurveKFCurveKey& key);
     void KeySet(int index, KTime time, float value, uint32_t interpolation, uint32_t tangentMode,
@@ -136,7 +142,7 @@ public:
     void KeySetTCB(int index, KTime time, float value, float tension = 0.0f, float continuity = 0.0f,
                    float bias = 0.0f);
 
-    // Values and kinds.
+    // Values, interpolation and tangent modes.
 
     float KeyGetValue(int index) const { return HasKey(index) ? mCurve->KeyGetValue(index) : 0.0f; }
     void KeySetValue(int index, float value)
@@ -151,7 +157,7 @@ public:
     {
         if (HasKey(index)) mCurve->KeyMultValue(index, factor);
     }
-    /// Cubic where there is no key.
+    /// Returns `KFCURVE_INTERP_CUBIC` if there is no such key.
     uint32_t KeyGetInterpolation(int index) const
     {
         return HasKey(index) ? mCurve->KeyGetInterpolation(index) : KFCURVE_INTERP_CUBIC;
@@ -168,7 +174,7 @@ public:
     {
         if (HasKey(index)) mCurve->KeySetConstantMode(index, mode);
     }
-    /// Automatic where there is no key.
+    /// Returns `KFCURVE_TAN_AUTO` if there is no such key.
     uint32_t KeyGetTangeantMode(int index, bool withOverrides = false) const
     {
         return HasKey(index) ? mCurve->KeyGetTangeantMode(index, withOverrides) : KFCURVE_TAN_AUTO;
@@ -246,7 +252,8 @@ private:
     friend struct KZemConversion;
 
     bool HasKey(int index) const { return mCurve && index >= 0 && index < mCurve->KeyGetCount(); }
-    // Whether a key may be written there; room for it is made.
+    // Ensures that there is memory for a key. Returns false if `index` is negative or greater than the number
+    // of keys.
     bool MakeRoom(int index);
 
     std::unique_ptr<KFCurve> mCurve;

@@ -21,7 +21,7 @@ constexpr const char* kChannelNames[][2] = {
     {"Lcl Scaling", "S"},
 };
 
-/// The channels of a value, each named by one letter.
+/// Returns the names of the components of a data type. Each name is a single character.
 const char* GetChannels(EZemType type)
 {
     switch (type) {
@@ -36,8 +36,9 @@ const char* GetChannels(EZemType type)
     }
 }
 
-/// Visits a node and all channels below it, a node before its channels, until `visit` answers true; returns
-/// the node where it did. Files may connect nodes in a circle and nest them as deep as they like.
+/// Calls `visit` for a node and the nodes inside it until `visit` returns true. Returns the node for which
+/// `visit` returned true, or null. Nodes from files can be connected in cycles and nested deeply, so this
+/// function visits each node once, and doesn't recurse.
 template <class Visit>
 KZemAnimCurveNode* FindChannel(KZemAnimCurveNode* start, Visit visit)
 {
@@ -65,7 +66,8 @@ KZemAnimCurveNode::~KZemAnimCurveNode() = default;
 KZemAnimCurveNode* KZemAnimCurveNode::CreateTypedCurveNode(KZemProperty& property, KZemScene* scene)
 {
     if (!scene || !property.IsValid()) return nullptr;
-    // The class of scenes stands above this one. Like every object class it is a `KZemObject` and no more.
+    // This layer can't include the header of `KZemScene`. The cast is safe, because objects use single
+    // inheritance.
     KZemSdkManager* manager = reinterpret_cast<KZemObject*>(scene)->GetZemSdkManager();
     KZemAnimCurveNode* node = Create(manager, GetChannelName(property).Buffer());
     if (!node) return nullptr;

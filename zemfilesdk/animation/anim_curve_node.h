@@ -9,40 +9,49 @@ namespace zemsdk_vq_infra {
 class KZemAnimCurve;
 class KZemAnimCurveNode;
 
-/// The curves that animate one property in one layer.
+/// Contains the curves that animate a property in one animation layer.
 ///
-/// The node of a property with several components is compound: its sources are further curve nodes, one
-/// channel for each component ("X", "Y", "Z"), which hold the curves. All others hold their curves
-/// themselves. Nodes have no clones.
+/// If a property has several components, its curve node is compound: it contains a curve node for each
+/// component, such as "X", "Y" and "Z", and these contain the curves. Other curve nodes contain their curves
+/// directly. Curves and nested curve nodes are connected as sources. Curve nodes can't be cloned.
 class ZEMSDK_API KZemAnimCurveNode : public KZemObject {
     KZEM_DECLARE_OBJECT(KZemAnimCurveNode);
 
 public:
-    /// A node with the channels that the type of the property asks for, not yet connected to anything; the
-    /// scene tells the manager. `KZemAnimLayer::CreateCurveNode` is what animates a property.
+    /// Creates a curve node for a property, in the SDK manager of `scene`. If the property has several
+    /// components, the node contains another curve node for each of them. Returns null if the scene is null
+    /// or the property is invalid.
+    ///
+    /// The new node isn't connected to anything. To animate a property, call `KZemAnimLayer::CreateCurveNode`
+    /// instead.
     static KZemAnimCurveNode* CreateTypedCurveNode(KZemProperty& property, KZemScene* scene);
 
-    /// The name under which a property is animated: "T", "R" and "S" for the local translation, rotation and
-    /// scaling of a node, else the property's own.
+    /// Returns the name for the curve node of a property: "T", "R" and "S" for the local translation,
+    /// rotation and scaling of a node, otherwise the name of the property.
     static KString GetChannelName(const KZemProperty& property);
 
-    /// Whether there are channels and no curves beside them.
+    /// Whether this node contains other curve nodes, but no curves.
     bool IsCompound() const;
 
-    /// This node when the name only begins with its name, else the first channel below that has the name.
+    /// Returns this node if `name` begins with the name of this node. Otherwise returns the first nested
+    /// curve node whose name is exactly `name`, or null if there is none.
     KZemAnimCurveNode* Find(const char* name);
 
-    /// A new curve of a channel. Null without such a channel, and for a class that isn't one of curves.
+    /// Creates a curve in the curve node that `Find` returns for `channel`. Returns null if there is no such
+    /// node, or if `curveClass` isn't a class of curves.
     KZemAnimCurve* CreateCurve(const kZemClassId& curveClass, const char* channel);
-    /// A curve of a channel, or of this node when it has no such channel.
+    /// Returns a curve of the curve node that `Find` returns for `channel`, or of this node if there is no
+    /// such node. Returns null if there is no curve with this index.
     KZemAnimCurve* GetCurve(const char* channel, int index = 0);
 
-    /// The time from the first key to the last one of all curves that have two or more. False, and no change,
-    /// when there is no such curve.
+    /// Gets the time span from the first to the last key of all curves, including those of nested curve
+    /// nodes. Ignores curves with fewer than two keys. If all curves are ignored, returns false and doesn't
+    /// change `start` and `stop`.
     bool GetAnimationInterval(KTime& start, KTime& stop);
 
 protected:
-    /// The first node of that name, from `start` downwards.
+    /// Returns the first curve node with this name: `start` or a curve node inside it. Returns null if there
+    /// is none.
     KZemAnimCurveNode* Find(KZemAnimCurveNode* start, const KString& name);
 
 private:

@@ -16,7 +16,7 @@ namespace {
 
 const char* const kErrorTexts[] = {"No key", "Left unchanged"};
 
-// So many keys on either side of a key must be level with it.
+// A key can be removed only if this many keys before and after it have nearly the same value.
 constexpr int kWindow = 2;
 
 struct Band {
@@ -42,7 +42,9 @@ bool IsFlatAround(const KFCurve& curve, int index, const Band& band, bool mustBe
     return true;
 }
 
-// The values that a segment stays between: its ends and its control values. Beyond the keys, the end's value.
+// A range that contains all values of the segment from a key to the next one. It reaches from the lowest to
+// the highest of the segment's end values and control values. Before the first key and after the last one,
+// the range contains only the value of this key.
 struct Hull {
     Hull(const KFCurve& curve, int index)
     {
@@ -67,8 +69,8 @@ struct Hull {
     double mLow, mHigh;
 };
 
-// Deletes runs of keys from the end of a curve towards its start. Deleting moves all keys behind, so those
-// that no longer matter wait aside until `Finish`.
+// Removes runs of adjacent keys, starting with the last run. Each removal has to move all later keys. To save
+// time, keys that don't affect the remaining runs are stored separately until `Finish`.
 class RunRemover {
 public:
     explicit RunRemover(KFCurve& curve) : mCurve(curve) {}
@@ -90,7 +92,7 @@ public:
         for (auto key = mKeysAfterEnd.rbegin(); key != mKeysAfterEnd.rend(); ++key)
             mCurve.KeySet(mCurve.KeyGetCount(), *key);
 
-        // Only now do automatic keys have the neighbours that they take their slopes from.
+        // Automatic slopes depend on the adjacent keys, so check them after all keys are back in the curve.
         int hint = 0;
         for (auto gap = mGaps.rbegin(); gap != mGaps.rend(); ++gap) {
             const int index = mCurve.KeyFindPlace(gap->mStart, &hint).mKey;
@@ -107,11 +109,12 @@ private:
         Band mBand;
     };
 
-    // A slope that was nothing between two frames adds up over minutes.
+    // Whether the curve leaves the band between a key and the next one. Without the removed keys, even a tiny
+    // slope can add up to a large change.
     bool BendsOut(int index, const Band& band) const
     {
         if (!mCurve.KeyGet(index).IsCubic()) return false;
-        // Weights move the peaks, but never past the control values.
+        // `FindPeaks` ignores weights. Check the control values instead, which the segment never exceeds.
         if (mCurve.KeyGetTangeantWeightMode(index) != 0) {
             const Hull hull(mCurve, index);
             return !band.Holds(float(hull.mLow)) || !band.Holds(float(hull.mHigh));
@@ -125,23 +128,26 @@ private:
     {
         const float left = mCurve.KeyGetLeftDerivative(index);
         mCurve.KeySetInterpolation(index, KFCURVE_INTERP_LINEAR);
-        // What the key before holds for this side may have another meaning now.
+        // The left tangent is stored in the previous key. Its meaning depends on the interpolation of this
+        // key, so the slope can have changed.
         if (mCurve.KeyGetLeftDerivative(index) != left) mCurve.KeySetLeftDerivative(index, left);
     }
 
     KFCurve& mCurve;
-    std::vector<KFCurveKey> mKeysAfterEnd;  // The last key first.
-    std::vector<Gap> mGaps;                 // The last gap first.
+    std::vector<KFCurveKey> mKeysAfterEnd;  // In reverse order.
+    std::vector<Gap> mGaps;                 // In reverse order.
 };
 
-// Whether a reduced curve gets further than a limit from a segment of the one that it was made of.
+// Whether the reduced curve differs by more than `limit` from a segment of the old curve. `hull` is the range
+// of the reduced curve at the time of this segment.
 bool Strays(const KFCurve& old, int segment, const KFCurve& curve, const Hull& hull, double limit)
 {
     const Hull oldHull(old, segment);
     const double rounding = 2 * FLT_EPSILON * std::max(std::abs(hull.mLow), std::abs(hull.mHigh));
     if (std::max(oldHull.mHigh - hull.mLow, hull.mHigh - oldHull.mLow) <= limit + rounding) return false;
 
-    // Between its samples the distance may grow a little; at the keys it is known.
+    // Compare the curves at samples. Between two samples, the difference can be slightly greater, so the
+    // limit for the samples is lower.
     constexpr int kSteps = 32;
     constexpr double kMargin = 0.98;
     const KTime start = old.KeyGetTime(segment);
@@ -155,8 +161,9 @@ bool Strays(const KFCurve& old, int segment, const KFCurve& curve, const Hull& h
     return false;
 }
 
-// The old segments that a reduced curve strays from, in order. Level keys don't make a level curve: the slope
-// between two close keys swings far out in a long segment beside them.
+// Returns the segments of the old curve from which the reduced curve differs by more than `limit`. Such
+// differences occur even if all removed keys had the same value: the slope between two close keys can bend a
+// long segment next to them.
 std::vector<int> FindStrays(const KFCurve& old, const KFCurve& curve, double limit)
 {
     const int last = old.KeyGetCount() - 1;
@@ -166,7 +173,8 @@ std::vector<int> FindStrays(const KFCurve& old, const KFCurve& curve, double lim
         kept += isKept[size_t(i)];
     }
 
-    // A slope that is kept beyond the keys leads anywhere in time.
+    // If the curve continues with the slope of its first key, even a small change of this slope has a large
+    // effect at distant times.
     std::vector<int> strays;
     if (old.GetPreExtrapolation() == KFCURVE_EXTRAP_KEEP_SLOPE &&
         curve.KeyGetRightDerivative(0) != old.KeyGetRightDerivative(0) && !isKept[1])
@@ -207,15 +215,15 @@ bool KFCurveFilterConstantKeyReducer::Apply(KFCurve& curve)
 
     const int margin = mSettings.mKeepFirstAndLastKeys ? 1 : 0;
     int lowest = GetStartKey(curve) + margin, highest = GetStopKey(curve) - margin;
-    // The keys at both ends say how long a repetition is.
+    // Keep the first and the last key, which determine the duration of a repetition.
     if (curve.GetPreExtrapolation() != KFCURVE_EXTRAP_CONSTANT ||
         curve.GetPostExtrapolation() != KFCURVE_EXTRAP_CONSTANT) {
         lowest = std::max(lowest, 1);
         highest = std::min(highest, count - 2);
     }
 
-    // Keys in the way of a stray are spared the next time, more of them in each round, so that rounds are
-    // few.
+    // If the reduced curve differs too much from the old one in some segments, try again and keep the keys
+    // around them. Each attempt keeps more keys, so that a few attempts are enough.
     const KFCurveModification modification(curve);
     const KFCurve old(curve);
     std::vector<bool> isSpared(size_t(count), false);

@@ -6,8 +6,8 @@
 
 namespace zemsdk_vq_infra {
 
-/// Removes the keys inside the flat stretches of a curve, but for those without which the curve would
-/// move by more than twice the value tolerance.
+/// Removes keys where a curve is constant, unless this would change the curve by more than twice the value
+/// tolerance.
 class ZEMSDK_API KFCurveFilterConstantKeyReducer : public KFCurveFilter {
 public:
     enum EError { eNoKey, eLeftUnchanged, eErrorCount };
@@ -16,19 +16,21 @@ public:
 
     using KFCurveFilter::Apply;
     bool Apply(KFCurve& curve) override;
-    /// Takes the threshold of each channel as the tolerance. False for quaternions and for a node whose keys
-    /// are all constant.
+    /// Filters the curves of a node. Uses the threshold for this node as the value tolerance. Returns false
+    /// and does nothing if the node uses quaternions, or if all keys have constant interpolation.
     bool Apply(KFCurveNode& node, bool recursive = true) override;
     void Reset() override;
 
-    /// Kept for the host; no comparison reads it.
+    /// The filter stores this tolerance for the host, but doesn't use it.
     double GetDerivativeTolerance() const { return mSettings.mDerivativeTolerance; }
     void SetDerivativeTolerance(double tolerance) { mSettings.mDerivativeTolerance = tolerance; }
-    /// How far up or down the keys of a flat stretch may lie.
+    /// Values that differ by no more than this tolerance count as constant.
     double GetValueTolerance() const { return mSettings.mValueTolerance; }
     void SetValueTolerance(double tolerance) { mSettings.mValueTolerance = tolerance; }
 
-    /// The tolerances for the channels of a node, by its name or that of its parent.
+    /// The value tolerances for curve nodes. The name of the node or of its parent selects one of them: for
+    /// example, "Lcl Translation" and "T" select the translation threshold. Nodes with other names use the
+    /// default threshold.
     double GetTranslationThreshold() const { return mSettings.mTranslationThreshold; }
     void SetTranslationThreshold(double threshold) { mSettings.mTranslationThreshold = threshold; }
     double GetRotationThreshold() const { return mSettings.mRotationThreshold; }
@@ -40,10 +42,10 @@ public:
 
     bool GetKeepFirstAndLastKeys() const { return mSettings.mKeepFirstAndLastKeys; }
     void SetKeepFirstAndLastKeys(bool keep) { mSettings.mKeepFirstAndLastKeys = keep; }
-    /// Whether a curve that is flat throughout keeps its first key.
+    /// Whether a constant curve keeps its first key. Otherwise all its keys are removed.
     bool GetKeepOneKey() const { return mSettings.mKeepOneKey; }
     void SetKeepOneKey(bool keep) { mSettings.mKeepOneKey = keep; }
-    /// Whether cubic keys stay unless they are automatic.
+    /// Whether to keep cubic keys whose tangents aren't automatic.
     void SetKeepNotPureAutoKeys(bool keep) { mSettings.mKeepNotPureAutoKeys = keep; }
 
 private:

@@ -1,4 +1,4 @@
-// The candidate of a curve, and the keys that are made from it or inserted.
+// The candidate of a curve, and keys that are created from it or inserted.
 
 #include <algorithm>
 
@@ -9,10 +9,10 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-// The auto value of a side that points to its neighbour.
+// The auto value of a tangent that points to the adjacent key.
 constexpr float kCornerAuto = 100.0f;
 
-// What the caller of `KFCurve::CandidateKey` wants.
+// The time, value and tangents that a key should get.
 struct Request {
     KTime time;
     float value;
@@ -39,8 +39,8 @@ void Flatten(KFCurveTangeantInfo& side)
     side.mAuto = kCornerAuto;
 }
 
-// Gives a cubic key the tangent mode or the TCB numbers of a flat key or a corner, also when it would keep
-// its kind otherwise. What else its sides need comes after that.
+// Sets the tangent mode and the TCB parameters for `KFCURVE_CANDIDATE_FLAT` and `KFCURVE_CANDIDATE_CORNER`.
+// The caller has to set the slopes afterwards.
 void MakeFlat(KFCurve& curve, int index, const Request& request)
 {
     if (request.interpolation != KFCURVE_INTERP_CUBIC || !curve.KeyGet(index).IsCubic()) return;
@@ -75,7 +75,8 @@ KFCurveKey GetNewKey(const Request& request)
     return key;
 }
 
-// The key at a time, or near enough in parts of the distance between two keys; -1 when there is none.
+// Returns the index of the key at a position, or of the nearest key within the tolerance. The tolerance is a
+// fraction of the time between two keys. Returns -1 if there is no such key.
 int FindKey(const KFCurve& curve, const KFCurvePlace& place, double tolerance)
 {
     if (place.IsOnKey()) return place.mKey;
@@ -85,7 +86,8 @@ int FindKey(const KFCurve& curve, const KFCurvePlace& place, double tolerance)
     return distance > tolerance ? -1 : isNextNearer ? place.mKey + 1 : place.mKey;
 }
 
-// What the last key has on its right is the host's, for a key to come.
+// Sets the right tangent of a key. Doesn't change the last key if it has user tangents: the host can have set
+// its right slope for a key that is added later.
 void SetRightSide(KFCurve& curve, int index, const KFCurveTangeantInfo& info, bool forceDerivative = false)
 {
     if (index < curve.KeyGetCount() - 1) {
@@ -119,12 +121,14 @@ void ChangeKey(KFCurve& curve, int index, const Request& request, bool tangentOv
     }
     curve.KeySetLeftDerivativeInfo(index, left);
     SetRightSide(curve, index, right);
-    // A key that was written anew has lost what it held for the next one, and a TCB key held nothing.
+    // This key stores the left tangent of the next key. Restore this tangent if the key was replaced, or
+    // changed to or from TCB tangents: TCB keys have no memory for the tangent of the next key.
     if (tangentOverride || wasTCB != curve.KeyGet(index).IsTCB())
         KFCurveRestoreLeftSide(curve, index + 1, nextLeft);
 }
 
-// A key that was the first or the last one becomes an inner one: its new side continues the old one.
+// Makes the curve smooth at a key that was the first or last one until another key was added. The new side of
+// the key gets the slope of its old side.
 void SmoothPreviousEnd(KFCurve& curve, int index, const KFCurveTangeantInfo& oldSide, bool wasFirst)
 {
     const uint32_t mode = curve.KeyGetTangeantMode(index);
@@ -148,8 +152,8 @@ void AddKey(KFCurve& curve, const KFCurvePlace& place, const Request& request, i
     const int previous = place.GetLastKeyBefore(), next = place.GetFirstKeyFrom();
     const bool hasPrevious = previous >= 0, hasNext = next < curve.KeyGetCount();
 
-    // The sides around the new key: of its neighbours, and its own. Beyond the end keys their other side
-    // goes on.
+    // The tangents of the adjacent keys and of the new key. The first and the last key have only one side,
+    // which is used for both.
     KFCurveTangeantInfo previousLeft, previousRight, nextLeft, nextRight;
     if (hasPrevious) {
         previousLeft = curve.KeyGetLeftDerivativeInfo(previous);
@@ -174,7 +178,8 @@ void AddKey(KFCurve& curve, const KFCurvePlace& place, const Request& request, i
     if (hasPrevious && curve.KeyGet(previous).IsCubic()) {
         KFCurveRestoreLeftSide(curve, index + 1, nextLeft);
     } else {
-        // An unbroken user key behind a line or a step goes on with that slope from now on.
+        // Unlike `KFCurveRestoreLeftSide`, this also sets the right slope of a key with `KFCURVE_TAN_USER`,
+        // which makes the curve smooth there.
         curve.KeySetLeftDerivativeInfo(index + 1, nextLeft);
     }
     if (!hasPrevious) SmoothPreviousEnd(curve, index + 1, nextLeft, true);
@@ -193,7 +198,8 @@ void AddKey(KFCurve& curve, const KFCurvePlace& place, const Request& request, i
         request.interpolation == KFCURVE_INTERP_CONSTANT)
         curve.KeySetConstantMode(index, curve.KeyGetConstantMode(previous));
 
-    // Automatic and TCB keys describe their slopes by their neighbours, which are others now.
+    // The slopes of automatic and TCB keys depend on the adjacent keys, which have changed. Set the old
+    // slopes again.
     if (hasPrevious) KFCurveSetSlopes(curve, previous, previousLeft.mDerivative, previousRight.mDerivative);
     KFCurveSetSlopes(curve, index, left.mDerivative, right.mDerivative);
     if (hasNext) KFCurveSetSlopes(curve, index + 1, nextLeft.mDerivative, nextRight.mDerivative);
@@ -219,7 +225,7 @@ bool MakeKey(KFCurve& curve, const Request& request, bool tangentOverride, doubl
 void KFCurveSplitWeights(double fraction, KFCurveTangeantInfo& start, KFCurveTangeantInfo& left,
                          KFCurveTangeantInfo& right, KFCurveTangeantInfo& end)
 {
-    // De Casteljau's points of the curve along which the time of the segment runs.
+    // With weights, time is also a Bezier curve. Split this curve with De Casteljau's algorithm.
     const double at = KFCurveFindParameter(float(fraction), start.mWeight, end.mWeight);
     const double first = start.mWeight, second = 1.0 - end.mWeight;
     const double q0 = at * first;
@@ -230,7 +236,7 @@ void KFCurveSplitWeights(double fraction, KFCurveTangeantInfo& start, KFCurveTan
     const double middle = r0 + at * (r1 - r0);
 
     const auto setWeight = [](KFCurveTangeantInfo& side, double weight) {
-        // Keys cut weights off to whole steps of 1/9999; half a step more makes that a rounding.
+        // Keys truncate weights to steps of 1/9999. Add half a step to round them instead.
         side.mWeight = float(weight + 0.5 / 9999.0);
         side.mWeighted = true;
     };
@@ -251,11 +257,12 @@ void KFCurveSetSlopes(KFCurve& curve, int index, float left, float right)
         curve.KeySetDataFloat(index, eTcbBias, float(bias));
         return;
     }
-    // The left slope of an unbroken key takes the right one along.
+    // Set the left slope first: `KeySetLeftDerivative` can change the right slope too.
     curve.KeySetLeftDerivative(index, left);
     curve.KeySetRightDerivative(index, right);
 
-    // With other neighbours a clamp may flatten a side that it left alone before; it has to go then.
+    // With the new adjacent keys, `KFCURVE_TAN_CLAMP` can flatten a side that it didn't flatten before.
+    // Remove the flag in this case.
     if (!(curve.KeyGetTangeantMode(index, true) & KFCURVE_TAN_CLAMP)) return;
     if ((left != 0.0f && curve.KeyGetLeftDerivative(index) == 0.0f) ||
         (right != 0.0f && curve.KeyGetRightDerivative(index) == 0.0f))

@@ -9,10 +9,10 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-// Keys that are moved come no closer to each other than 1/100,000 second.
+// A key that is moved to the time of another key gets a time that is 1/100,000 second later.
 constexpr KTime kMinimumSpacing(KTime::kSecondTicks / 100000);
 
-// How far it is to a later time, or to infinity.
+// Returns the time from `from` to a later time. The result is infinite if it would be too large for a KTime.
 KTime GetDistance(KTime from, KTime to)
 {
     const uint64_t ticks = uint64_t(to.Get()) - uint64_t(from.Get());
@@ -29,8 +29,8 @@ KFCurveTangeantInfo GetLeftSide(const KFCurve& curve, int index)
     return index < curve.KeyGetCount() ? curve.KeyGetLeftDerivativeInfo(index) : KFCurveTangeantInfo();
 }
 
-// The nearest time from the given one on, in steps of the minimum spacing, that has no key; an earlier one
-// when time ends before.
+// Returns the first time without a key, searching forward from `time` in steps of `kMinimumSpacing`. Searches
+// backward if the infinite time is reached.
 KTime FindFreeTime(const KFCurve& curve, KTime time)
 {
     KTime step = kMinimumSpacing;
@@ -43,7 +43,7 @@ KTime FindFreeTime(const KFCurve& curve, KTime time)
 
 }  // namespace
 
-// Adding.
+// Adding keys.
 
 int KFCurve::KeyAdd(KTime time, const KFCurveKey& key, int* hint)
 {
@@ -141,11 +141,13 @@ void KFCurve::Insert(const KFCurve* source, KTime time, KFCurveTangeantInfo left
         const KTime keyTime =
             KFCurveMoveTime(time, GetDistance(source->KeyGetTime(0), source->KeyGetTime(i)));
         if (isAppended) {
-            // At the end of time, several keys may come to one.
+            // Several keys can be moved to the infinite time. `KeyAdd` keeps only one of them, unlike
+            // `KeyAppend`.
             KeyAdd(keyTime, source, i, &mLastKeyIndex);
             continue;
         }
-        // The tangents between the new key and its neighbours are kept by the keys before them.
+        // The left tangent of the next key is stored in its previous key, which will be the new key. Save
+        // this tangent to restore it afterwards.
         const KFCurveTangeantInfo nextLeft =
             GetLeftSide(*this, KeyFindPlace(keyTime, &mLastKeyIndex).GetFirstKeyAfter());
         const int index = KeyAdd(keyTime, source, i, &mLastKeyIndex);
@@ -169,7 +171,7 @@ void KFCurve::Insert(const KFCurve* source, KTime time, float derivative, bool w
     Insert(source, time, leftTangent);
 }
 
-// Removing.
+// Removing keys.
 
 bool KFCurve::KeyRemove(int index)
 {
@@ -213,7 +215,7 @@ bool KFCurve::Delete(KTime start, KTime stop)
     return Delete(first, KeyFindPlace(stop, &hint).GetLastKeyBefore());
 }
 
-// Moving and changing values.
+// Moving keys and changing their values.
 
 int KFCurve::KeyMove(int index, KTime time)
 {
@@ -228,8 +230,8 @@ int KFCurve::KeyMove(int index, KTime time)
         return index;
     }
 
-    // Three keys get another neighbour on their left: this one, the one behind it, and the one that it comes
-    // to stand before.
+    // Three keys get a new previous key, which stores their left tangents: the moved key, and the keys that
+    // follow it at its old and at its new position.
     time = FindFreeTime(*this, time);
     const int follower = KeyFindPlace(time).GetFirstKeyFrom();
     const KFCurveKey key = KeyGet(index);
@@ -249,7 +251,8 @@ bool KFCurve::KeyMoveOf(bool selectedOnly, KTime delta, float valueDelta)
     CandidateReset();
     if (mKeyCount == 0 && !selectedOnly) SetValue(mValue + valueDelta);
 
-    // The keys in front go first, so that those behind find room.
+    // If the keys move to later times, move the last key first. Otherwise a key could reach the time of a key
+    // that hasn't been moved yet.
     const bool isLater = delta > KTime(0);
     for (int n = 0; n < mKeyCount; ++n) {
         const int index = isLater ? mKeyCount - 1 - n : n;
@@ -260,7 +263,7 @@ bool KFCurve::KeyMoveOf(bool selectedOnly, KTime delta, float valueDelta)
             KeyMove(index, time);
             continue;
         }
-        // Where time ends, keys stay apart.
+        // Keep the keys at least one tick apart when they reach an infinite time.
         if (n > 0)
             time = isLater ? std::min(time, KeyGetTime(index + 1) - KTime(1))
                            : std::max(time, KeyGetTime(index - 1) + KTime(1));
@@ -324,7 +327,7 @@ int KFCurve::KeyGetSelectionCount() const
     return count;
 }
 
-// Copies.
+// Copying curves.
 
 void KFCurve::CopyFrom(const KFCurve& source, bool withKeys)
 {
@@ -372,7 +375,7 @@ KFCurve* KFCurve::Copy(KTime start, KTime stop) const
     return copy.release();
 }
 
-// The keys as a whole.
+// Information about all keys.
 
 int KFCurve::KeyGetCountAll() const
 {
@@ -382,7 +385,7 @@ int KFCurve::KeyGetCountAll() const
 
 int KFCurve::MapIndexAll(int indexAll, int& region) const
 {
-    // Repetitions share their end keys.
+    // Adjacent repetitions share a key, so each repetition adds one key less than the curve has.
     const int64_t last = mKeyCount - 1;
     const int64_t first = last * mPreExtrapolationCount;
     const int64_t index = indexAll - first;

@@ -9,7 +9,8 @@
 
 namespace zemsdk_vq_infra {
 
-/// Opens a modification bracket for a scope.
+/// Calls `KeyModifyBegin`, and `KeyModifyEnd` at the end of the scope, so that the curve sends a single event
+/// for all changes.
 class KFCurveModification {
 public:
     explicit KFCurveModification(KFCurve& curve) : mCurve(curve) { mCurve.KeyModifyBegin(); }
@@ -21,8 +22,8 @@ private:
     KFCurve& mCurve;
 };
 
-/// The ticks from one time to a later one. Keys may lie at both infinite times, whose difference no KTime
-/// holds.
+/// Returns the ticks from one time to a later one. The result can be too large for a KTime, since curves can
+/// have keys at both infinite times.
 inline uint64_t KFCurveGetTicks(KTime from, KTime to)
 {
     return uint64_t(to.Get()) - uint64_t(from.Get());
@@ -33,7 +34,7 @@ inline double KFCurveGetSeconds(KTime from, KTime to)
     return double(KFCurveGetTicks(from, to)) / double(KTime::kSecondTicks);
 }
 
-/// A time moved by an offset. Infinite times stay infinite, and nothing moves past them.
+/// Returns a time moved by an offset. Infinite times stay infinite, and the result is never beyond them.
 inline KTime KFCurveMoveTime(KTime time, KTime offset)
 {
     if (time >= KFCURVE_INFINITE_TIME) return KFCURVE_INFINITE_TIME;
@@ -44,58 +45,64 @@ inline KTime KFCurveMoveTime(KTime time, KTime offset)
     return sum < KFCURVE_MINUS_INFINITE_TIME.Get() ? KFCURVE_MINUS_INFINITE_TIME : KTime(sum);
 }
 
-/// Value per second from a key to the next one.
+/// Returns the slope of the straight line from a key to the next one, in value per second.
 inline float KFCurveGetSlope(const KFCurve& curve, int index)
 {
     return (curve.KeyGetValue(index + 1) - curve.KeyGetValue(index)) /
            float(KFCurveGetSeconds(curve.KeyGetTime(index), curve.KeyGetTime(index + 1)));
 }
 
-/// The left slope that a key has with these TCB numbers, whatever its own kind. The key must not be the
-/// first.
+/// Returns the slope before a key for the given TCB parameters, whatever tangent mode the key has. The key
+/// must not be the first one.
 ZEMSDK_API float KFCurveGetTCBLeftDerivative(const KFCurve& curve, int index, float tension, float continuity,
                                              float bias);
 
-/// Gives a key back what was on its left before its neighbours changed. The right side stays, which
-/// `KeySetLeftDerivativeInfo` changes on an unbroken user key. Does nothing when the key has no left side.
+/// Restores the left tangent of a key after the previous key was added, removed or replaced. Unlike
+/// `KeySetLeftDerivativeInfo`, never changes the right tangent. Does nothing if the key is the first one or
+/// doesn't exist.
 void KFCurveRestoreLeftSide(KFCurve& curve, int index, const KFCurveTangeantInfo& info);
 
-/// Gives a key these slopes, whatever its kind keeps instead of them.
+/// Sets the slopes on both sides of a key. Converts them to auto values or TCB parameters if the tangent mode
+/// of the key requires this.
 void KFCurveSetSlopes(KFCurve& curve, int index, float left, float right);
 
-/// Divides the weights of a segment between the two that a new key, at a fraction of its time, makes of it.
+/// Calculates the tangent weights when a new key splits the segment between two keys, at a fraction of its
+/// duration. `start` and `end` contain the weights of the segment, which are updated. `left` and `right` get
+/// the weights of the new key.
 void KFCurveSplitWeights(double fraction, KFCurveTangeantInfo& start, KFCurveTangeantInfo& left,
                          KFCurveTangeantInfo& right, KFCurveTangeantInfo& end);
 
-/// Whether what a key stores for the left side of the next one is a derivative: it may also be an auto value
-/// or a TCB number.
+/// Whether a key stores the left tangent of the next key as a slope. Otherwise it stores an auto value or a
+/// TCB parameter in the same variable.
 inline bool KFCurveStoresLeftDerivative(const KFCurveKey& key, const KFCurveKey& next)
 {
     if (key.IsTCB()) return false;
     return next.IsCubic() ? (next.GetTangeantMode() & KFCURVE_TAN_USER) != 0 : key.HasUserTangeants();
 }
 
-/// Multiplies both slopes of the keys from `first` to `last`, where they are stored as derivatives.
+/// Multiplies the slopes of the keys from `first` to `last`. Ignores slopes that are stored as auto values or
+/// TCB parameters.
 void KFCurveScaleSlopes(KFCurve& curve, int first, int last, double factor);
 
-/// Up to this auto value a slope lies between those to the neighbours or on their line, and follows them in
-/// proportion. Beyond, something is added that doesn't.
+/// Up to this auto value, a slope depends only on the slopes to the adjacent keys, so it scales with the
+/// values of the curve. Greater auto values add a term that doesn't scale.
 constexpr double kFCurveProportionalAuto = 500.0;
 
 enum EKeySide { eLeftSide, eRightSide };
 
-/// The auto value that gives a key this slope, however small. The public conversions take the slowest for 0,
-/// which are fast enough where a unit is a mile.
+/// Returns the auto value for a slope. The `KFCURVE_Compute...` functions treat slopes below 1e-5 as 0. This
+/// function doesn't, because such slopes are visible in scenes with a large unit, such as miles.
 double KFCurveGetAutoOfSlope(const KFCurve& curve, int index, EKeySide side, double slope);
 
-/// The slopes of keys while their values or times change by one factor.
+/// Adjusts the slopes of keys when the values or times of the keys are multiplied by a factor.
 ///
-/// Read before the change, since an automatic slope that a host has set is stored by what the neighbours are.
+/// Create this object before the change: auto values are relative to the adjacent keys, so their slopes can't
+/// be calculated afterwards.
 class KFCurveSlopes {
 public:
     KFCurveSlopes(KFCurve& curve, int first, int last);
 
-    /// After the change: gives the keys their slopes back, multiplied.
+    /// Sets the original slopes, multiplied by `factor`. Call this function after the change.
     void Restore(double factor) const;
 
 private:
@@ -104,7 +111,7 @@ private:
         EKeySide mSide;
         float mSlope;
     };
-    /// Which sides of a clamped key are flat.
+    /// A key with `KFCURVE_TAN_CLAMP`, and which of its sides are flat.
     struct KClampedKey {
         int mKey;
         bool mIsFlat[2];
@@ -114,31 +121,36 @@ private:
 
     KFCurve& mCurve;
     int mFirst, mLast;
-    /// Those that don't follow by themselves.
+    /// The slopes with auto values beyond `kFCurveProportionalAuto`, which don't scale by themselves.
     std::vector<KAutoSlope> mAutoSlopes;
     std::vector<KClampedKey> mClampedKeys;
 };
 
-/// Whether two curves have equal keys. Unlike `KFCurveUtils::CompareCurve`, ignores `KFCurve::GetValue`,
-/// which a curve with keys doesn't use.
+/// Whether two curves have equal keys. Ignores auto values and the weights of tangents. Unlike
+/// `KFCurveUtils::CompareCurve`, also ignores `KFCurve::GetValue`, which a curve with keys doesn't use.
 bool KFCurveHasSameKeys(const KFCurve& a, const KFCurve& b);
 
-/// Whether a curve shows more than one value.
+/// Whether the value of a curve changes over time.
 bool KFCurveIsAnimated(const KFCurve& curve);
 
-/// Whether it moves, and repeats or mirrors its keys.
+/// Whether a curve is animated, and its extrapolation repeats or mirrors the keys.
 bool KFCurveRepeats(const KFCurve& curve);
 
-/// What moves only since its values were computed from other curves goes on beyond its keys as those do that
-/// moved before. Both are the same channels.
+/// Copies the repetition of an animated curve in `before` to each curve in `after` that is animated although
+/// its counterpart in `before` isn't. Both arrays contain the same channels in the same order. For example, a
+/// constant angle can become animated when the rotation order changes, and then has to repeat like the other
+/// angles.
 void KFCurveShareRepetition(const KFCurve* const* before, KFCurve* const* after, int count);
 
-/// The Bezier parameter, 0 to 1, at which a weighted segment reaches a fraction of its time.
+/// Returns the Bezier parameter, from 0 to 1, at which a segment with weighted tangents reaches a fraction of
+/// its duration.
 ZEMSDK_API double KFCurveFindParameter(float fraction, float rightWeight, float nextLeftWeight);
 
-/// Callbacks with their objects. A callback may register and unregister callbacks while it runs: one that is
-/// gone before its turn is skipped, a new one waits for the next event. It may even destroy the owner of the
-/// list, and the list with it.
+/// A list of callbacks, each with an object that is passed to it.
+///
+/// Callbacks can change the list while they run. A callback that is removed before its turn isn't called. A
+/// new callback isn't called until the next event. A callback can even destroy the owner of the list, and the
+/// list with it.
 template <typename Owner, typename Event>
 class KFCallbackList {
 public:
@@ -154,12 +166,13 @@ public:
         for (Entry& entry : mState->mEntries) entry.mFunction = nullptr;
     }
 
-    /// Expires with the list.
+    /// Returns a pointer that expires when the list is destroyed.
     std::weak_ptr<const void> GetLife() const { return mState; }
 
     void Add(Function function, void* object) { mState->mEntries.push_back({function, object}); }
 
-    /// Removes the matching pair added last; false when there is none.
+    /// Removes a callback. If the same function and object were added several times, removes the last entry.
+    /// Returns false if there is no such callback.
     bool Remove(Function function, void* object)
     {
         std::vector<Entry>& entries = mState->mEntries;
@@ -175,7 +188,7 @@ public:
         return false;
     }
 
-    /// Whether the list has no entry and nobody is walking it.
+    /// Whether the list is empty and none of its callbacks is running.
     bool IsIdle() const { return mState->mEntries.empty() && mState->mCalls == 0; }
 
     void Call(EOrder order, Owner* owner, Event& event)
