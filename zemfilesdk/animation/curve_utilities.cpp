@@ -20,7 +20,7 @@ static_assert(std::size(kErrorTexts) == KFCurveUtils::eErrorCount);
 
 using Keys = std::vector<KFCurveKey>;
 
-// A number that is none equals its copy.
+// Whether two numbers are equal. Unlike `==`, counts NaN as equal to NaN.
 bool IsSame(float a, float b)
 {
     return a == b || (std::isnan(a) && std::isnan(b));
@@ -85,7 +85,7 @@ KFCurveKey GetSample(const KFCurve& source, KTime time, KeyKind kind, int& hint)
     return key;
 }
 
-// Gives the keys the left slopes of the source, where they are stored as derivatives.
+// Copies the left slopes of `source` to the keys, except where the left slope isn't stored as a derivative.
 void TakeLeftSlopes(const KFCurve& source, Keys& keys)
 {
     int hint = 0;
@@ -110,7 +110,7 @@ void Sample(const KFCurve& source, KFCurve& dest, KTime start, KTime stop, KTime
     ReplaceKeys(dest, keys);
 }
 
-// Whether user tangents of this mode can say all that the tangents of the key say.
+// Whether a key can be converted to this user tangent mode without changing the curve.
 bool FitsUserMode(const KFCurveKey& key, uint32_t tangentMode)
 {
     if (tangentMode == KFCURVE_TAN_USER_BREAK) return key.HasAutoTangeants() || key.HasUserTangeants();
@@ -119,13 +119,13 @@ bool FitsUserMode(const KFCurveKey& key, uint32_t tangentMode)
 
 // Merging.
 
-// Both sides of a cubic segment.
+// The tangents at the start and the end of a cubic segment.
 struct Sides {
     KFCurveTangeantInfo start;
     KFCurveTangeantInfo end;
 };
 
-// The slope with which a curve goes on before or behind its keys.
+// Returns the slope of a curve before its first key, or after its last one.
 float GetOuterSlope(const KFCurve& curve, bool isBefore)
 {
     const uint32_t mode = isBefore ? curve.GetPreExtrapolation() : curve.GetPostExtrapolation();
@@ -136,7 +136,8 @@ float GetOuterSlope(const KFCurve& curve, bool isBefore)
 
 enum ESeam { eSeamBefore, eSeamAfter };
 
-// What is left of the base between a seam and its next key outside the span.
+// Returns the tangents at both ends of the segment between the inserted curve and the nearest remaining key
+// of the base.
 Sides GetRest(const KFCurve& base, KTime time, ESeam seam)
 {
     const KFCurvePlace place = base.KeyFindPlace(time);
@@ -157,7 +158,8 @@ Sides GetRest(const KFCurve& base, KTime time, ESeam seam)
     return seam == eSeamBefore ? Sides{whole.start, left} : Sides{right, whole.end};
 }
 
-// Gives the last inserted key a kind that can finish the segment which a key of the base has begun.
+// Sets the interpolation of the last inserted key, which now starts the rest of a segment of the base.
+// `baseKey` is the key that started this segment before.
 void ContinueSegment(KFCurveKey& key, const KFCurveKey& baseKey)
 {
     if (baseKey.HasUserTangeants() || (baseKey.IsCubic() && !key.IsCubic())) {
@@ -209,7 +211,8 @@ KFCurve& KFCurveUtils::ConvertCurve(const KFCurve& source, KFCurve& dest, uint32
         const bool hasNext = i + 1 < count;
         const bool isSameInterpolation = key.GetInterpolation() == interpolation;
         if (isSameInterpolation && (!key.IsCubic() || key.GetTangeantMode() == tangentMode)) {
-            // The next key turns automatic, and would read its derivative as an auto value.
+            // The next key becomes automatic. Remove its left derivative, which this key stores: it would be
+            // read as an auto value.
             if (key.HasAutoTangeants() && hasNext && KFCurveStoresLeftDerivative(key, source.KeyGet(i + 1)))
                 key.SetDataFloat(eNextLeftDerivative, 0.0f);
             keys.push_back(key);
@@ -270,8 +273,8 @@ void KFCurveUtils::Merge(const KFCurve& base, const KFCurve& inserted, KFCurve& 
     for (int i = 0; i < count; ++i) keys.push_back(inserted.KeyGet(i));
     for (int i = after; i < baseCount; ++i) keys.push_back(base.KeyGet(i));
 
-    // The keys at the seams get other neighbours, from which automatic and TCB keys take their slopes, and
-    // which store their left sides.
+    // The keys on both sides of each seam get new neighbors, so their slopes have to be restored: automatic
+    // and TCB keys calculate them from the neighbors, and each key stores the left slope of the next one.
     const int first = before + 1, last = before + count;
     KFCurveKeySlopes firstSlopes{first, inserted.KeyGetLeftDerivative(0), inserted.KeyGetRightDerivative(0)};
     KFCurveKeySlopes lastSlopes{last, inserted.KeyGetLeftDerivative(count - 1),
