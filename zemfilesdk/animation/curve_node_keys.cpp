@@ -1,4 +1,4 @@
-// The keys of all curves of a curve node together.
+// Adds, finds, replaces and removes keys in all curves of a curve node.
 
 #include <algorithm>
 #include <climits>
@@ -11,11 +11,12 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-// Looking for the next or previous key starts this part of the distance between two keys away from the time.
+// A small offset for key indexes. With it, a search for the next or previous key skips a key at the given
+// time.
 constexpr double kBesideKey = 0.000001;
 
-// The key at a time, or nearer to it than the tolerance in parts of the distance between two keys; -1 when
-// there is none.
+// Returns the index of the key at a time, or -1 if there is none. `tolerance` is a fraction of the distance
+// between two keys: a key that is closer than this also counts.
 int FindKey(const KFCurve& curve, KTime time, int* hint, double tolerance)
 {
     const KFCurvePlace place = curve.KeyFindPlace(time, hint);
@@ -37,7 +38,7 @@ KTime GetLastTime(const KFCurve& curve)
 
 }  // namespace
 
-// Adding.
+// Adding keys.
 
 const double* KFCurveNode::KeyAdd(KTime time, const double* input)
 {
@@ -60,7 +61,7 @@ const double* KFCurveNode::KeyAppend(KTime time, const double* input, bool conti
     return isRotation ? input + 3 : values;
 }
 
-// Counting.
+// Counting keys.
 
 int KFCurveNode::KeyGetCount(bool includeLayers) const
 {
@@ -93,7 +94,7 @@ int KFCurveNode::KeyGetCountOnChild(int childIndex) const
     return count;
 }
 
-// Finding and removing.
+// Finding and removing keys.
 
 int KFCurveNode::IsKey(const KTime& time, int* hint, const bool* mask, double tolerance, double minValue,
                        double maxValue) const
@@ -206,7 +207,7 @@ bool KFCurveNode::LookLikeSampledData(KTime thresholdPeriod) const
     return isSampled;
 }
 
-// Angles that go on without a jump.
+// Rotations without jumps.
 
 void KFCurveNode::GetContinuousRotation(double* output, const double* input, KTime time)
 {
@@ -221,7 +222,8 @@ void KFCurveNode::GetContinuousRotation(double* output, const double* input, KTi
     std::copy_n(static_cast<const double*>(angles), 3, output);
 }
 
-// The axis whose angle is mirrored in the other triple of the same rotation.
+// Returns the middle axis of a rotation order. Each rotation has a second set of Euler angles, in which the
+// angle of this axis is mirrored (180 degrees minus the angle).
 static int GetMiddleAxis(int order)
 {
     return KmEulerAxis[order >= 0 && order < eKgeSphericXYZ ? order : int(eKgeXYZ)][1];
@@ -229,7 +231,7 @@ static int GetMiddleAxis(int order)
 
 bool KFCurveNode::GetContinuousOffset(double* offset, const double* angles, const double* reference) const
 {
-    // A little more than half, so that a rounded half turn stays where it is.
+    // Slightly more than half, so that an angle half a turn away isn't changed because of rounding errors.
     constexpr double kHalfTurn = 0.5000000000000002;
     KgeRVector nearest;
     const bool isOther =
@@ -245,7 +247,7 @@ bool KFCurveNode::GetContinuousOffset(double* offset, const double* angles, cons
     return isOther;
 }
 
-// Copies of a span of time.
+// Replacing the keys in a time span.
 
 void KFCurveNode::Replace(KFCurveNode* source, KTime start, KTime stop, bool useExactGivenSpan,
                           bool keyStartEndOnNoKey, KTime timeOffset)
@@ -254,7 +256,7 @@ void KFCurveNode::Replace(KFCurveNode* source, KTime start, KTime stop, bool use
         mCurve->Replace(source->mCurve, start, stop, useExactGivenSpan, keyStartEndOnNoKey, timeOffset);
     if (GetCount() != source->GetCount()) return;
 
-    // The ends of the span; open ones are those of the source's keys.
+    // An infinite end of the span means the first or the last key of the source.
     const KTime sourceStart = start <= KFCURVE_MINUS_INFINITE_TIME ? source->GetFirstKeyTime() : start;
     const KTime sourceStop = stop >= KFCURVE_INFINITE_TIME ? source->GetLastKeyTime() : stop;
     const KTime ownStart = KFCurveMoveTime(sourceStart, timeOffset);
@@ -268,7 +270,8 @@ void KFCurveNode::Replace(KFCurveNode* source, KTime start, KTime stop, bool use
                 Evaluate(values, time);
                 const double* q = values + own;
                 const double length = std::sqrt(KgeDot(q, q) + q[3] * q[3]);
-                // New curves hold four zeros, which would leave nothing of what is copied.
+                // New curves contain the quaternion (0, 0, 0, 0). Don't scale the copied ones to its length
+                // of 0.
                 return length > 0 ? length : 1.0;
             };
             ReplaceForQuaternion(source, start, stop, getLength(ownStart), getLength(ownStop),
@@ -286,12 +289,13 @@ void KFCurveNode::Replace(KFCurveNode* source, KTime start, KTime stop, bool use
             const int middle = GetMiddleAxis(mRotationOrder);
             const auto getOffset = [this](double* offset, const double* angles, const double* reference) {
                 const bool isMirrored = GetContinuousOffset(offset, angles, reference);
-                // A whole turn more of the swing is another rotation.
+                // The last two angles of this order define a swing. Adding a full turn to them would change
+                // the rotation.
                 if (mRotationOrder == eKgeSphericXYZ) offset[1] = offset[2] = 0;
                 return isMirrored;
             };
 
-            // The copied angles go on from what stays before them, if anything does.
+            // If there are keys before the span, adjust the copied angles to avoid a jump at its start.
             double spanOffset[3] = {}, behindOffset[3];
             bool isSpanMirrored = false;
             const bool isOpen = start <= KFCURVE_MINUS_INFINITE_TIME;
@@ -300,7 +304,7 @@ void KFCurveNode::Replace(KFCurveNode* source, KTime start, KTime stop, bool use
                 for (int i = 0; i < 3; ++i)
                     last[i] = spanOffset[i] + (isSpanMirrored && i == middle ? -last[i] : last[i]);
             }
-            // And what stays behind them goes on from the copied ones.
+            // Adjust the angles after the span to avoid a jump at its end.
             const bool isBehindMirrored = getOffset(behindOffset, ownBehind + own, last);
             for (int i = 0; i < 3; ++i) {
                 KFCurve *curve = Get(i)->mCurve, *sourceCurve = source->Get(i)->mCurve;
@@ -332,9 +336,10 @@ void KFCurveNode::ReplaceForQuaternion(KFCurveNode* source, KTime start, KTime s
     }
 }
 
-// What the curve does beyond its keys.
+// Extrapolation.
 
-// The curve of a node whose extrapolation may be changed.
+// Returns the curve whose extrapolation can be changed. Returns null if there is none, or if the node is
+// locked and `respectUserLock` is true.
 static KFCurve* GetOpenCurve(const KFCurveNode& node, bool respectUserLock)
 {
     return respectUserLock && node.IsUserLocked() ? nullptr : node.FCurveGet();
@@ -368,7 +373,7 @@ bool KFCurveNode::SetPostExtrapolationCount(uint32_t count, bool respectUserLock
     return curve != nullptr;
 }
 
-// Trees of curves.
+// Functions for whole trees of curve nodes.
 
 void KFCurveBreakTangent(KFCurve& curve, int index, const KFCurve& reference, KTime step, double tolerance)
 {
