@@ -4,8 +4,8 @@
 
 namespace zemsdk_vq_infra {
 
-/// The XYZ angles, in degrees, that turn the direction from `origin` to one point into that to another:
-/// `KZemVector4::AxisAlignmentInEulerAngle` for three doubles each. Always true.
+/// Calculates the XYZ Euler angles, in degrees, that turn the direction from `origin` to `from` into the
+/// direction from `origin` to `to`. Each argument points to three numbers. Always returns true.
 ZEMSDK_API bool AxisAlignmentInEulerAngle(const double* origin, const double* from, const double* to,
                                           double* angles);
 
