@@ -11,8 +11,8 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-// A small offset for key indexes. With it, a search for the next or previous key skips a key at the given
-// time.
+// Offset for fractional key indexes. Without it, the search for the next or previous key could return a key
+// at the given time itself.
 constexpr double kBesideKey = 0.000001;
 
 // Returns the index of the key at a time, or -1 if there is none. `tolerance` is a fraction of the distance
@@ -222,8 +222,8 @@ void KFCurveNode::GetContinuousRotation(double* output, const double* input, KTi
     std::copy_n(static_cast<const double*>(angles), 3, output);
 }
 
-// Returns the middle axis of a rotation order. Each rotation has a second set of Euler angles, in which the
-// angle of this axis is mirrored (180 degrees minus the angle).
+// Returns the middle axis of a rotation order. Each rotation has two sets of Euler angles: the second set has
+// 180 degrees minus the angle for this axis.
 static int GetMiddleAxis(int order)
 {
     return KmEulerAxis[order >= 0 && order < eKgeSphericXYZ ? order : int(eKgeXYZ)][1];
@@ -231,7 +231,8 @@ static int GetMiddleAxis(int order)
 
 bool KFCurveNode::GetContinuousOffset(double* offset, const double* angles, const double* reference) const
 {
-    // Slightly more than half, so that an angle half a turn away isn't changed because of rounding errors.
+    // Slightly more than half a turn, so that rounding errors don't change angles that are exactly half a
+    // turn away from the reference.
     constexpr double kHalfTurn = 0.5000000000000002;
     KgeRVector nearest;
     const bool isOther =
@@ -270,8 +271,8 @@ void KFCurveNode::Replace(KFCurveNode* source, KTime start, KTime stop, bool use
                 Evaluate(values, time);
                 const double* q = values + own;
                 const double length = std::sqrt(KgeDot(q, q) + q[3] * q[3]);
-                // New curves contain the quaternion (0, 0, 0, 0). Don't scale the copied ones to its length
-                // of 0.
+                // New curves have the value 0, which results in a quaternion of length 0. Scaling the copied
+                // quaternions to this length would erase them.
                 return length > 0 ? length : 1.0;
             };
             ReplaceForQuaternion(source, start, stop, getLength(ownStart), getLength(ownStop),
@@ -289,13 +290,13 @@ void KFCurveNode::Replace(KFCurveNode* source, KTime start, KTime stop, bool use
             const int middle = GetMiddleAxis(mRotationOrder);
             const auto getOffset = [this](double* offset, const double* angles, const double* reference) {
                 const bool isMirrored = GetContinuousOffset(offset, angles, reference);
-                // The last two angles of this order define a swing. Adding a full turn to them would change
-                // the rotation.
+                // The last two angles of `eKgeSphericXYZ` define a swing. Adding a full turn to one of them
+                // would change the rotation.
                 if (mRotationOrder == eKgeSphericXYZ) offset[1] = offset[2] = 0;
                 return isMirrored;
             };
 
-            // If there are keys before the span, adjust the copied angles to avoid a jump at its start.
+            // Avoid a jump at the start of the span: if there are earlier keys, adjust the copied angles.
             double spanOffset[3] = {}, behindOffset[3];
             bool isSpanMirrored = false;
             const bool isOpen = start <= KFCURVE_MINUS_INFINITE_TIME;
@@ -304,7 +305,7 @@ void KFCurveNode::Replace(KFCurveNode* source, KTime start, KTime stop, bool use
                 for (int i = 0; i < 3; ++i)
                     last[i] = spanOffset[i] + (isSpanMirrored && i == middle ? -last[i] : last[i]);
             }
-            // Adjust the angles after the span to avoid a jump at its end.
+            // Avoid a jump at the end of the span: adjust the angles after the span.
             const bool isBehindMirrored = getOffset(behindOffset, ownBehind + own, last);
             for (int i = 0; i < 3; ++i) {
                 KFCurve *curve = Get(i)->mCurve, *sourceCurve = source->Get(i)->mCurve;
@@ -338,8 +339,8 @@ void KFCurveNode::ReplaceForQuaternion(KFCurveNode* source, KTime start, KTime s
 
 // Extrapolation.
 
-// Returns the curve whose extrapolation can be changed. Returns null if there is none, or if the node is
-// locked and `respectUserLock` is true.
+// Returns the curve of a node, to change its extrapolation. Returns null if the node has no curve, or if the
+// node is locked and `respectUserLock` is true.
 static KFCurve* GetOpenCurve(const KFCurveNode& node, bool respectUserLock)
 {
     return respectUserLock && node.IsUserLocked() ? nullptr : node.FCurveGet();

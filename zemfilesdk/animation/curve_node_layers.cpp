@@ -91,8 +91,7 @@ void KFCurveNode::LayerSet(KFCurveNode* layer, bool deleteOld)
 {
     if (layer == mNextLayer) return;
     KFCurveNode* old = std::exchange(mNextLayer, layer);
-    // The new layer can come from the old chain. Remove it there, so that it isn't destroyed with the old
-    // layers.
+    // If `layer` is part of the old chain, detach it there, so that it isn't destroyed with the old layers.
     for (KFCurveNode* before = old; before && layer; before = before->mNextLayer) {
         if (before->mNextLayer != layer) continue;
         before->mNextLayer = nullptr;
@@ -262,7 +261,8 @@ void KFCurveNode::TimeWarpSet(KFCurveNode* timeWarp)
 static std::atomic<KSet*> gTimeWarps{nullptr};
 static thread_local KSet* tReadTimeWarps = nullptr;
 
-/// Returns the time warps of the take that this thread is reading, or otherwise those that the host has set.
+/// Returns the time warps of the take that this thread is reading. If it isn't reading a take, returns those
+/// that the host has set with `KFCurve_SetTWSet`.
 static KSet* GetTimeWarps()
 {
     return tReadTimeWarps ? tReadTimeWarps : gTimeWarps.load();

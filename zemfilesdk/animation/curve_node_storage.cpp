@@ -19,7 +19,7 @@ namespace {
 const struct {
     const char* mName;
     KDataType* const& mDataType;
-    const char* mLongName;  // Longer names of the channel contain this string. Null for the rotation.
+    const char* mLongName;  // Part of longer names, such as "Lcl Translation". Null for the rotation.
     int mLayerType;
 } kTransforms[] = {
     // If a channel matches several rows, the last one determines its layer type.
@@ -28,7 +28,8 @@ const struct {
     {"S", KDataTypeLclScaling::DataType, "Scaling", KFCURVENODE_LAYER_MULTIPLY},
 };
 
-// In files of this version, the layers of channels with long names are simply added.
+// In files of this version, the layers of transform channels with long names are added, even those of
+// rotations and scaling.
 constexpr int kVersionWithPlainLayers = 4000;
 
 // Nodes with more channels keep their `ChannelIndex` after reading, so that the next reader doesn't have to
@@ -110,7 +111,8 @@ public:
         if (mParent && mParent->GetCount() <= kFewChannels) mParent->mChannelIndex.reset();
     }
 
-    /// Reads the next record and returns its channel, or null if there are no more records.
+    /// Reads the next record that belongs to a channel, and returns this channel. Returns null if there are
+    /// no more such records.
     KFCurveNode* Read(bool withColor)
     {
         for (; mFile.FieldReadBegin("Channel"); mFile.FieldReadEnd(), withColor = false) {
@@ -137,8 +139,8 @@ private:
         if (index >= 0) {
             channel = mParent->Get(index);
         } else if (mCreateMissing && !(mParent && (mParent->mCurve || name.IsEmpty()))) {
-            // Don't add a channel without a name to the parent. A file that contains one counts as damaged
-            // when it is read.
+            // Don't add a channel without a name to the parent. If it were saved, readers would report the
+            // file as damaged.
             mMade = std::make_unique<KFCurveNode>(name.Buffer(), name.Buffer(), nullptr);
             channel = mMade.get();
             if (mParent) {
@@ -158,19 +160,19 @@ private:
             const int index = name == transform.mName ? channels.FindFirst(transform.mDataType) : -1;
             if (index >= 0) return index;
         }
-        // Several channels can have the same name, such as those of a matrix. Each record belongs to the next
-        // of them.
+        // Several channels can have the same name, such as those of a matrix. Their records are in the order
+        // of the channels, so select the next channel that hasn't been read yet.
         if (const std::vector<int>* namesakes = channels.Find(name.Buffer())) {
             size_t& next = mReadNamesakes[namesakes->front()];
             while (next < namesakes->size() && mRead.count((*namesakes)[next])) ++next;
             const bool isLeft = next < namesakes->size();
             const int channel = isLeft ? (*namesakes)[next] : namesakes->front();
-            // If there are more records than channels with this name, the first channel is read again. Only
-            // records named " " get new channels instead.
+            // If all channels with this name have been read, read the first one again. But a record named " "
+            // gets a new channel.
             if (name == mParent->Get(channel)->GetName()) return isLeft || name != " " ? channel : -1;
-            // The names differ only in case, such as "Heat" and "heat". Prefer a channel with the exact name.
-            // Use this one only if it hasn't been read yet and has no keys, because the two can be different
-            // channels.
+            // The names differ only in case, such as "Heat" and "heat". Prefer a channel with exactly the
+            // name of the record. Otherwise, the record could be for a different channel, so use `channel`
+            // only if it hasn't been read yet and has no keys.
             const auto exact = std::find_if(namesakes->begin(), namesakes->end(), [&](int candidate) {
                 return name == mParent->Get(candidate)->GetName();
             });
@@ -204,7 +206,8 @@ private:
     /// A new channel that doesn't have an owner yet.
     std::unique_ptr<KFCurveNode> mMade;
     std::set<int> mRead;
-    /// For the first channel with a name: how many channels with this name have been read.
+    /// Maps the first channel in a list from `ChannelIndex::Find` to the position in this list where the
+    /// search for an unread channel continues.
     std::map<int, size_t> mReadNamesakes;
 };
 

@@ -1,4 +1,5 @@
-// Finds the peaks and valleys of a curve between two keys, and the rotation from one direction to another.
+// Finds the peaks and valleys of a curve between two keys, and calculates the rotation between two
+// directions.
 
 #include "zemfilesdk/animation/curve_peaks.h"
 
@@ -13,7 +14,7 @@ namespace zemsdk_vq_infra {
 namespace {
 
 /// Finds the parameters at which a cubic Bezier curve has a slope of 0, and returns how many there are.
-/// `first`, `middle` and `last` are the differences between successive control points. The curve itself has
+/// `first`, `middle` and `last` are the differences between successive control points. The curve has
 /// parameters from 0 to 1, but the results can be outside this range.
 int FindLevelParameters(double first, double middle, double last, double (&places)[2])
 {
@@ -22,15 +23,15 @@ int FindLevelParameters(double first, double middle, double last, double (&place
     const double discriminant = 4 * (middle * middle - first * last);
     if (!(discriminant >= 0)) return 0;
 
-    // This variant of the quadratic formula never subtracts numbers of similar size. So it stays accurate if
-    // `a` is close to 0, as for a symmetric peak.
+    // This variant of the quadratic formula avoids the difference of two similar numbers, which would be
+    // inaccurate if `a` is close to 0, as for a symmetric peak.
     const double q = -(b + std::copysign(std::sqrt(discriminant), b)) / 2;
     int count = 0;
     if (a != 0) places[count++] = q / a;
     if (q != 0 && (count == 0 || discriminant > 0)) places[count++] = c / q;
     if (count == 2 && places[0] > places[1]) std::swap(places[0], places[1]);
-    // If the slope at the end is 0, one result has to be exactly 1. Rounding errors could move it into the
-    // segment, where it would count as a peak.
+    // If the slope at the end of the curve is 0, one result has to be exactly 1. If rounding errors made it
+    // smaller, the end would count as a peak.
     if (count > 0 && last == 0)
         places[count == 2 && std::abs(places[1] - 1) < std::abs(places[0] - 1) ? 1 : 0] = 1;
     return count;

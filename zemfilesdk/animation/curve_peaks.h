@@ -4,8 +4,9 @@
 
 namespace zemsdk_vq_infra {
 
-/// Calculates the XYZ Euler angles, in degrees, that turn the direction from `origin` to `from` into the
-/// direction from `origin` to `to`. Each argument points to three numbers. Always returns true.
+/// Calculates the rotation around `origin` that moves the point `from` into the direction of the point `to`.
+/// Writes its XYZ Euler angles, in degrees, to `angles`. Each parameter points to three numbers. Always
+/// returns true.
 ZEMSDK_API bool AxisAlignmentInEulerAngle(const double* origin, const double* from, const double* to,
                                           double* angles);
 

@@ -15,7 +15,7 @@ bool HasSlopes(const KFCurve& curve, int index)
     return (curve.KeyGetTangeantMode(index) & (KFCURVE_TAN_USER | KFCURVE_TAN_AUTO)) != 0;
 }
 
-/// The indexes of the keys from one time to another, including keys at both times.
+/// The indexes of the first and the last key in a time span, which includes both ends.
 struct KeyRange {
     KeyRange(const KFCurve& curve, KTime start, KTime stop)
         : mFirst(curve.KeyFindPlace(start).GetFirstKeyFrom()), mLast(curve.KeyFindPlace(stop).mKey)
@@ -32,8 +32,8 @@ void DeleteRange(KFCurve& curve, const KeyRange& keys)
     if (!keys.IsEmpty()) curve.Delete(keys.mFirst, keys.mLast);
 }
 
-// Returns the left tangent of the first key after a time. The previous key stores it, so call this before
-// that key is changed or removed.
+// Returns the left tangent of the first key after a time. The previous key stores this tangent, so call the
+// function before the previous key is changed or removed.
 KFCurveTangeantInfo GetNextLeft(const KFCurve& curve, KTime time)
 {
     const int next = curve.KeyFindPlace(time).GetFirstKeyAfter();
@@ -77,8 +77,9 @@ struct Span {
     KTime mOffset;
 };
 
-/// Changes the values of an Euler angle to those of an equivalent rotation: adds `mOffset`, or subtracts the
-/// values from it if `mIsMirrored` is true. Does nothing if the offset is practically 0.
+/// Changes the values of one Euler angle to describe the same rotation in another way. Adds `mOffset` to each
+/// value, or subtracts the value from `mOffset` if `mIsMirrored` is true. Does nothing if `mOffset` is
+/// practically 0.
 struct AngleChange {
     bool IsNone() const { return std::abs(mOffset) <= 1e-7f; }
     float Apply(float value) const { return mIsMirrored ? mOffset - value : value + mOffset; }
@@ -90,7 +91,8 @@ struct AngleChange {
         for (int i = first; i <= last; ++i) curve.KeySetValue(i, Apply(curve.KeyGetValue(i)));
         if (!mIsMirrored) return;
         slopes.Restore(-1.0);
-        // Also negate the left slope that the last key stores for a key that can be appended later.
+        // The last key of a curve stores a left slope for the next key that is appended. Negate this slope
+        // too.
         if (first <= last && last == curve.KeyGetCount() - 1 && curve.KeyGet(last).HasUserTangeants())
             curve.KeySetDataFloat(last, eNextLeftDerivative,
                                   -curve.KeyGetDataFloat(last, eNextLeftDerivative));
@@ -100,16 +102,16 @@ struct AngleChange {
     bool mIsMirrored;
 };
 
-// Adds a key right before or after a time span, or changes an existing one, so that the curve outside the
-// span keeps its shape.
+// Adds a key right before or after a time span, or changes the existing key there, so that the curve outside
+// the span keeps its shape.
 void Pin(KFCurve& curve, KTime time, bool isBeforeSpan)
 {
     const KFCurvePlace place = curve.KeyFindPlace(time);
     const float value = curve.Evaluate(time);
     if (place.IsOnKey()) {
-        // Turn the key into a user key, which has fixed slopes. Slopes of automatic and TCB keys depend on
-        // the neighbors, which are about to change. So can the left slope of a linear or constant key, which
-        // only matters before the span.
+        // The neighbors are about to change, and the slopes of automatic and TCB keys depend on them. So turn
+        // the key into a user key, which has fixed slopes. Before the span, do this with linear and constant
+        // keys too, because their left slopes can also depend on the neighbors.
         const KFCurveKey key = curve.KeyGet(place.mKey);
         if (key.HasUserTangeants() || (!key.IsCubic() && !isBeforeSpan)) return;
         curve.CandidateSet(time, value);
@@ -125,8 +127,8 @@ void Pin(KFCurve& curve, KTime time, bool isBeforeSpan)
         return;
     }
 
-    // The time is before the first key or after the last one. Connect the new key to this end key with a
-    // straight line, and keep the slope on the other side of the end key.
+    // The time is before the first key or after the last one. Connect the new key to the nearest existing key
+    // with a straight line, and keep the slope on the other side of the existing key.
     const bool isBehind = place.mKey >= 0;
     const int end = isBehind ? last : 0;
     const float slope = last < 0   ? 0
@@ -138,13 +140,14 @@ void Pin(KFCurve& curve, KTime time, bool isBeforeSpan)
     if (last < 0) return;
     const int neighbour = isBehind ? added - 1 : added + 1;
     const float line = KFCurveGetSlope(curve, std::min(added, neighbour));
-    // Remove the clamp of the end key. It would flatten both sides if the new key has the same value.
+    // Remove the clamp of the existing key. If the new key has the same value, the clamp could set the slopes
+    // on both sides to 0.
     curve.KeySetTangeantMode(neighbour, curve.KeyGetTangeantMode(neighbour));
     KFCurveSetSlopes(curve, neighbour, isBehind ? slope : line, isBehind ? line : slope);
     KFCurveSetSlopes(curve, added, line, line);
 }
 
-// Gives the curve a constant value in a time span, and keeps the rest unchanged. Either end of the span can
+// Makes the curve constant in a time span, and keeps its shape outside the span. Either end of the span can
 // be infinite.
 void Hold(KFCurve& curve, KTime start, KTime stop, float value)
 {
@@ -179,7 +182,7 @@ int KFCurve::CopyKeys(const KFCurve& source, int first, int last, KTime offset,
     const int start = KeyAdd(keys[0].GetTime(), keys[0]);
     KFCurveRestoreLeftSide(*this, start, source.KeyGetLeftDerivativeInfo(first));
 
-    // Make room for all other keys at once, instead of moving the later keys for each of them.
+    // Make room for all other copied keys at once, so that the later keys of this curve are moved only once.
     const int others = int(keys.size()) - 1;
     InitBuffers(mKeyCount + others);
     for (int i = mKeyCount - 1; i > start; --i) *InternalKeyGetPtr(i + others) = *InternalKeyGetPtr(i);
@@ -250,7 +253,8 @@ void KFCurve::ReplaceForQuaternion(const KFCurve* source, KTime start, KTime sto
     }
 
     const KFCurveModification modification(*this);
-    // Keep a key at the start of the span, unless a copied key replaces it.
+    // Delete only the keys after the start of the span. A key at the start is kept, unless a copied key
+    // replaces it.
     if (source->KeyGetCount() == 0) {
         DeleteRange(*this, KeyRange(*this, KFCurveMoveTime(start, KTime(1)), stop));
         return;
@@ -261,8 +265,8 @@ void KFCurve::ReplaceForQuaternion(const KFCurve* source, KTime start, KTime sto
     DeleteRange(*this, KeyRange(*this, KFCurveMoveTime(span.mNewStart, KTime(1)), span.mNewStop));
     if (span.mKeys.IsEmpty()) return;
 
-    // Without `useExactGivenSpan`, also copy a key one tick before the span. If there is no key at the end of
-    // the span, copy the next one after it.
+    // Without `useExactGivenSpan`, also copy the previous key of the source if it is exactly one tick before
+    // the span. If the source has no key at the end of the span, copy its next key too.
     KeyRange keys = span.mKeys;
     int last = CopyKeys(*source, keys.mFirst, keys.mLast, timeOffset, seams.mNextLeft);
     const auto copyOne = [&](int index) {

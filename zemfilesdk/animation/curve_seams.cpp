@@ -10,17 +10,18 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-// The tolerance for slopes, relative to the range of the values around a segment. It applies to the error of
-// the slope multiplied by the duration of the segment. The curve deviates by less than half of that.
+// Two slopes at the end of a segment count as equal if their difference, multiplied by the duration of the
+// segment, is at most this fraction of the range of values around the segment. The shape of the curve then
+// changes by less than half of this fraction.
 constexpr double kSlopeTolerance = 4e-6;
 
-// Whether a segment looks the same with either of two slopes at one of its ends. `segment` is the index of
-// its first key.
+// Whether a segment looks the same if the slope at one of its ends is `slope` instead of `wanted`. `segment`
+// is the index of the key at its start.
 bool LooksAlike(const KFCurve& curve, int segment, float slope, float wanted)
 {
     const int last = curve.KeyGetCount() - 1;
     if (segment < 0 || segment >= last || !curve.KeyGet(segment).IsCubic() || slope == wanted) return true;
-    // Infinite slopes and NaN aren't worth restoring.
+    // Don't try to restore a slope that is infinite or NaN.
     if (!std::isfinite(wanted)) return true;
 
     float low = INFINITY, high = -INFINITY;
@@ -53,7 +54,7 @@ KFCurveKeySlopes GetSlopes(const KFCurve& curve, int index)
 }
 
 // Sets the left slope of a key without changing its right slope. The previous key stores the left slope, so
-// it must have user or automatic tangents.
+// the previous key must have user or automatic tangents.
 void SetLeft(KFCurve& curve, int index, float slope)
 {
     if (HasLeft(curve, index, slope)) return;
@@ -82,8 +83,8 @@ void MakeUserKey(KFCurve& curve, KFCurveKeySlopes slopes, float nextLeft)
         curve.KeySetTangeantMode(index, KFCURVE_TAN_USER_BREAK);
         curve.KeySetDataFloat(index, eRightDerivative, slopes.mRight);
         SetLeft(curve, index + 1, nextLeft);
-        // The next key can be an automatic one whose left slope no auto value represents. It then becomes a
-        // user key too.
+        // If the next key is automatic and there is no auto value for its left slope, turn the next key into
+        // a user key too.
         if (!HasLeft(curve, index + 1, nextLeft) && curve.KeyGet(index + 1).HasAutoTangeants()) {
             MakeUserKey(curve, {index + 1, nextLeft, curve.KeyGetRightDerivative(index + 1)},
                         GetSlopes(curve, index + 2).mLeft);
@@ -95,8 +96,8 @@ void MakeUserKey(KFCurve& curve, KFCurveKeySlopes slopes, float nextLeft)
     }
 }
 
-// Calculates new tension, continuity and bias for the slopes of a TCB key. Restores the key and returns false
-// if they don't result in these slopes, or if they change the left slope of the next key.
+// Calculates the tension, continuity and bias that give a TCB key these slopes. If there are none, or if they
+// would change the left slope of the next key, restores the key and returns false.
 bool RefitTCB(KFCurve& curve, const KFCurveKeySlopes& slopes, float nextLeft)
 {
     const KFCurveKey key = curve.KeyGet(slopes.mIndex);
@@ -110,8 +111,8 @@ bool RefitTCB(KFCurve& curve, const KFCurveKeySlopes& slopes, float nextLeft)
 
 void KFCurveRestoreSlopes(KFCurve& curve, const KFCurveKeySlopes& slopes)
 {
-    // Don't change a key that already has these slopes. Rounding errors could give an automatic key auto
-    // values other than 0.
+    // Don't change a key that already has these slopes. Because of rounding errors, an automatic key could
+    // get auto values other than 0.
     if (HasSlopes(curve, slopes)) return;
     const int index = slopes.mIndex;
     const KFCurveKey key = curve.KeyGet(index);

@@ -44,7 +44,7 @@ namespace {
 constexpr double kTolerance = 1e-5;
 
 // Derivatives depend linearly on auto values from `-kLinearRange` to `kLinearRange`, and quadratically on
-// others.
+// auto values outside this range.
 constexpr double kLinearRange = kFCurveProportionalAuto;
 
 // The slopes from a key to its neighbors, for one side of the key. `own` is the slope to the neighbor on this
@@ -95,7 +95,7 @@ double AutoFromBezier(const Slopes& slopes, double& bezier, double tolerance = k
         return (200.0 * bezier - 100.0 * slopes.own - 100.0 * slopes.other) / difference;
     }
 
-    // Solve a * x^2 + b * x + c = 0.
+    // The auto value x is a solution of a * x^2 + b * x + c = 0.
     const double k = above ? slopes.excess : -slopes.excess;
     const double a = k / (kLinearRange * kLinearRange);
     const double b = difference / 200.0 + (above ? -2.0 : 2.0) * k / kLinearRange;

@@ -30,10 +30,11 @@ enum EKFCurveRotationFilter : int {
 /// it to rotations that they bake. The default is `KFCURVE_ROTATION_FILTER_UNROLL`.
 ZEMSDK_API int KFCURVE_GetRotationFilterToApply();
 ZEMSDK_API void KFCURVE_SetRotationFilterToApply(int filter);
-/// Returns the default of `KFCurveFilterUnroll::SetQualityTolerance`, initially 0.25.
+/// Returns the quality tolerance of new unroll filters (`KFCurveFilterUnroll::SetQualityTolerance`). The
+/// default is 0.25.
 ZEMSDK_API double KFCURVE_GetRotationFilterUnrollQuality();
 ZEMSDK_API void KFCURVE_SetRotationFilterUnrollQuality(double quality);
-/// Returns the default of `KFCurveFilterUnroll::SetTestForPath`, initially false.
+/// Whether new unroll filters test the path (`KFCurveFilterUnroll::SetTestForPath`). False by default.
 ZEMSDK_API bool KFCURVE_GetRotationFilterUnrollTestForPath();
 ZEMSDK_API void KFCURVE_SetRotationFilterUnrollTestForPath(bool on);
 
@@ -47,8 +48,8 @@ ZEMSDK_API void KFCURVE_SetUseConstantKeyReducerOnDevices(bool on);
 ZEMSDK_API bool KFCURVE_GetConstantKeyReducerKeepOneKey();
 ZEMSDK_API void KFCURVE_SetConstantKeyReducerKeepOneKey(bool on);
 
-/// The four thresholds are only stored for hosts. `KFCurveFilterConstantKeyReducer` has thresholds of its
-/// own.
+/// The thresholds for translation, rotation, scaling and other channels are only stored for hosts. The
+/// library doesn't use them: `KFCurveFilterConstantKeyReducer` has its own thresholds.
 ZEMSDK_API double KFCURVE_GetUseConstantKeyReducerTranslationThreshold();
 ZEMSDK_API void KFCURVE_SetUseConstantKeyReducerTranslationThreshold(double threshold);
 ZEMSDK_API double KFCURVE_GetUseConstantKeyReducerRotationThreshold();
@@ -58,8 +59,8 @@ ZEMSDK_API void KFCURVE_SetUseConstantKeyReducerScalingThreshold(double threshol
 ZEMSDK_API double KFCURVE_GetUseConstantKeyReducerDefaultThreshold();
 ZEMSDK_API void KFCURVE_SetUseConstantKeyReducerDefaultThreshold(double threshold);
 
-/// Whether both sides of a TCB key have the slope of its right side. False by default: each side then has a
-/// slope of its own.
+/// Whether both sides of a TCB key have the slope of its right side. False by default: the slopes of the two
+/// sides can then differ.
 ZEMSDK_API bool KFCURVE_GetTCB4051EvalMode();
 ZEMSDK_API void KFCURVE_SetTCB4051EvalMode(bool on);
 
@@ -68,10 +69,10 @@ ZEMSDK_API bool KFCURVE_GetPreciseTimeDiscontinuities();
 ZEMSDK_API void KFCURVE_SetPreciseTimeDiscontinuities(bool on);
 
 // Conversions between derivatives and auto values. A derivative (`bezier`) is the slope on one side of a key,
-// in value per second. An auto value describes it relative to `toLeft` and `toRight`, the slopes to the
-// neighboring keys: 100 means the slope to the neighbor on the same side, -100 the slope to the opposite
+// in value per second. An auto value describes this slope relative to `toLeft` and `toRight`, the slopes to
+// the neighboring keys: 100 means the slope to the neighbor on the same side, -100 the slope to the opposite
 // neighbor, and 0 their mean. Below -500 and above 500, a quadratic term is added. The functions write their
-// results to the first one or two arguments.
+// results to the first one or two parameters.
 
 /// Calculates the slopes from a key to its neighbors. The first and the last key have only one neighbor, so
 /// both results are the slope to this neighbor. For a single key, both are 0.
@@ -86,7 +87,8 @@ ZEMSDK_API void KFCURVE_ComputeBezierFromAuto(double& leftBezier, double& rightB
                                               const double& rightAuto, const double& toLeft,
                                               const double& toRight);
 
-/// Converts a derivative to an auto value. Also sets `bezier` to 0 if it is closer to 0 than 1e-5.
+/// The `Compute...AutoFromBezier` functions convert derivatives to auto values. If a derivative is closer to
+/// 0 than 1e-5, they also set the derivative itself to 0.
 ZEMSDK_API void KFCURVE_ComputeLeftAutoFromBezier(double& autoValue, double& bezier, const double& toLeft,
                                                   const double& toRight);
 ZEMSDK_API void KFCURVE_ComputeRightAutoFromBezier(double& autoValue, double& bezier, const double& toLeft,
@@ -113,8 +115,8 @@ ZEMSDK_API void KFCURVE_ComputeBezierFromAutoForKey(double& leftBezier, double& 
 ZEMSDK_API void KFCURVE_ComputeAutoFromBezierForKey(double& leftAuto, double& rightAuto, double& leftBezier,
                                                     double& rightBezier, const KFCurve* curve, int index);
 
-/// Calculates the tension, continuity and bias with which a TCB key has these derivatives. Initialize
-/// `tension`, for example with 0: the function keeps this value where it can.
+/// Calculates the tension, continuity and bias that give a TCB key these derivatives. Initialize `tension`,
+/// for example with 0: the function keeps this tension if possible, and adapts the continuity and the bias.
 ZEMSDK_API void KFCURVE_ComputeTCBFromBezierForKey(double& tension, double& continuity, double& bias,
                                                    double leftDerivative, double rightDerivative,
                                                    const KFCurve* curve, int index);

@@ -85,7 +85,8 @@ KFCurveKey GetSample(const KFCurve& source, KTime time, KeyKind kind, int& hint)
     return key;
 }
 
-// Copies the left slopes of `source` to the keys, except where the left slope isn't stored as a derivative.
+// Sets the left slopes of the keys to those of `source`. Skips keys whose left slope isn't stored as a
+// derivative, such as automatic keys.
 void TakeLeftSlopes(const KFCurve& source, Keys& keys)
 {
     int hint = 0;
@@ -136,8 +137,8 @@ float GetOuterSlope(const KFCurve& curve, bool isBefore)
 
 enum ESeam { eSeamBefore, eSeamAfter };
 
-// Returns the tangents at both ends of the segment between the inserted curve and the nearest remaining key
-// of the base.
+// Returns the tangents of the part of a `base` segment that inserted keys don't replace. This part is before
+// `time` for `eSeamBefore`, and after `time` for `eSeamAfter`.
 Sides GetRest(const KFCurve& base, KTime time, ESeam seam)
 {
     const KFCurvePlace place = base.KeyFindPlace(time);
@@ -158,8 +159,8 @@ Sides GetRest(const KFCurve& base, KTime time, ESeam seam)
     return seam == eSeamBefore ? Sides{whole.start, left} : Sides{right, whole.end};
 }
 
-// Sets the interpolation of the last inserted key, which now starts the rest of a segment of the base.
-// `baseKey` is the key that started this segment before.
+// Sets the interpolation of the last inserted key, which now starts the remaining part of a segment of the
+// base curve. `baseKey` started the segment originally.
 void ContinueSegment(KFCurveKey& key, const KFCurveKey& baseKey)
 {
     if (baseKey.HasUserTangeants() || (baseKey.IsCubic() && !key.IsCubic())) {
@@ -211,8 +212,8 @@ KFCurve& KFCurveUtils::ConvertCurve(const KFCurve& source, KFCurve& dest, uint32
         const bool hasNext = i + 1 < count;
         const bool isSameInterpolation = key.GetInterpolation() == interpolation;
         if (isSameInterpolation && (!key.IsCubic() || key.GetTangeantMode() == tangentMode)) {
-            // The next key becomes automatic. Remove its left derivative, which this key stores: it would be
-            // read as an auto value.
+            // The next key becomes automatic. This key stores the left derivative of the next key, which
+            // would now be read as an auto value, so set it to 0.
             if (key.HasAutoTangeants() && hasNext && KFCurveStoresLeftDerivative(key, source.KeyGet(i + 1)))
                 key.SetDataFloat(eNextLeftDerivative, 0.0f);
             keys.push_back(key);
@@ -273,8 +274,8 @@ void KFCurveUtils::Merge(const KFCurve& base, const KFCurve& inserted, KFCurve& 
     for (int i = 0; i < count; ++i) keys.push_back(inserted.KeyGet(i));
     for (int i = after; i < baseCount; ++i) keys.push_back(base.KeyGet(i));
 
-    // The keys on both sides of each seam get new neighbors, so their slopes have to be restored: automatic
-    // and TCB keys calculate them from the neighbors, and each key stores the left slope of the next one.
+    // Where the two curves meet, keys get new neighbors. Restore the slopes there: automatic and TCB keys
+    // calculate their slopes from the neighbors, and each key stores the left slope of the next key.
     const int first = before + 1, last = before + count;
     KFCurveKeySlopes firstSlopes{first, inserted.KeyGetLeftDerivative(0), inserted.KeyGetRightDerivative(0)};
     KFCurveKeySlopes lastSlopes{last, inserted.KeyGetLeftDerivative(count - 1),

@@ -67,7 +67,7 @@ private:
     ESide mSide;
     KFCurveKey mKey;
     KFCurveTangeantInfo mStart, mEnd;
-    float mOuterSlope;  // The slope next to the segment, at the end away from the span.
+    float mOuterSlope;  // The slope beyond the segment, at its end that is farther from the span.
 };
 
 // Adds a key at a time if there is none, without changing the shape of the curve. `KeyInsert` would change
@@ -90,7 +90,7 @@ void ReplaceSpan(KFCurve& curve, const KFCurve& source, KTime start, KTime stop,
     const bool hasBefore = count > 0 && curve.KeyGetTime(0) < start;
     const bool hasBehind = count > 0 && curve.KeyGetTime(count - 1) > stop;
 
-    // Add keys at both ends of the span, so that the segments next to it don't reach into it.
+    // Add keys at both ends of the span, so that the segments next to the span end there.
     if (hasBefore) Pin(curve, start);
     if (hasBehind) Pin(curve, stop);
     std::optional<Seam> before, behind;
@@ -121,8 +121,8 @@ bool KEulerCurves::SelectNearest(KgeRVector& angles, const KgeRVector& reference
     const KgeRVector given = angles;
     if (KQDRotationOrder(order).V2VRef(angles, given, reference)) return true;
 
-    // An angle 180 degrees above the reference is as close to it as one 180 degrees below. Keep the given
-    // angle then, so that rounding errors don't decide.
+    // An angle 180 degrees above the reference is as close as an angle 180 degrees below. Keep the given
+    // angle in this case, or rounding errors would decide.
     for (int axis = 0; axis < 3; ++axis) {
         const double rounding = FLT_EPSILON * (std::abs(given[axis]) + std::abs(reference[axis]));
         const bool isTurned = std::abs(std::abs(angles[axis] - given[axis]) - 360) <= rounding;

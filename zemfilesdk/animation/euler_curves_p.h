@@ -20,12 +20,13 @@ public:
     static bool AreUsable(const KgeRVector& angles);
     static double GetSquareDistance(const KgeRVector& a, const KgeRVector& b);
 
-    /// Replaces the angles with the equivalent ones that are closest to `reference`. Returns true if this
-    /// mirrors the middle angle of the rotation order (180 degrees minus the angle). Slopes of this angle
-    /// then have to be negated.
+    /// Replaces Euler angles with the equivalent angles that are closest to `reference`. Returns true if this
+    /// mirrors the middle angle of the rotation order (180 degrees minus the angle). The slopes of the middle
+    /// angle then have to be negated.
     static bool SelectNearest(KgeRVector& angles, const KgeRVector& reference, int order);
 
-    /// Applies a filter for rotation nodes to three curves without a node.
+    /// Applies a filter that expects a rotation node to three curves without a node. Returns the result of
+    /// the filter.
     static bool ApplyAsNode(KFCurveFilter& filter, KFCurve* const* curves, int order);
 
     /// The node and the original curves must outlive this object.

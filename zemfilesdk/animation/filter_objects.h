@@ -52,8 +52,8 @@ public:
 
     /// Returns the error record of the filter. If the object has no filter, the record contains no error.
     virtual KError& GetError();
-    /// `GetLastErrorID` and `GetLastErrorString` of this class always return -1 and null. Use `GetError`
-    /// instead.
+    /// `GetLastErrorID` and `GetLastErrorString` of this class always return -1 and null, even if the filter
+    /// has recorded an error. Use `GetError` instead.
     virtual int GetLastErrorID();
     virtual char* GetLastErrorString();
 
@@ -62,8 +62,8 @@ private:
     KError mNoError;
 };
 
-/// Base class of the objects that have a filter. It forwards all calls to the filter. It has no class id of
-/// its own.
+/// Base class of the objects that have a filter. Forwards all calls to the filter. This class has no class id
+/// of its own.
 template <class Filter>
 class ZEMSDK_API KZemKFCurveFilterOwner : public KZemKFCurveFilters {
 public:
@@ -175,8 +175,8 @@ public:
     void SetScale(double scale) { mFilter.SetScale(scale); }
 };
 
-/// Removes jumps from Euler angles: each key gets the equivalent angles that are closest to those of the
-/// previous key.
+/// Removes jumps from Euler angles: replaces the angles of each key with the equivalent angles that are
+/// closest to those of the previous key.
 class ZEMSDK_API KZemKFCurveFilterUnroll : public KZemKFCurveFilterOwner<KFCurveFilterUnroll> {
     KZEM_DECLARE_OBJECT(KZemKFCurveFilterUnroll);
 

@@ -13,8 +13,8 @@ public:
     static constexpr int kParamCount = 177;
     static constexpr uint32_t kNoParent = 0xFFFFFFFF;
 
-    /// What the state of a parameter means. An automatic value is calculated from the value of the parent
-    /// parameter.
+    /// What `KFilterSetBase::Param::mState` means for a parameter. An automatic value is calculated from the
+    /// parent parameter. Without a parent, it is the default value.
     enum EMode : uint32_t {
         ePlain,
         eSwitch,      ///< 0 switches the parameter off.
@@ -70,13 +70,14 @@ public:
 
     bool IsParamAuto(int index) const;
     bool IsParamActive(int index) const;
-    /// Returns the factor that a value represents. For percentages and numbers, this is the value divided by
-    /// 100. For automatic values, it is calculated from the factor of the parent. Returns -1 if the value has
+    /// Returns the value of a parameter as a factor. For percentages and numbers, this is the value divided
+    /// by 100. An automatic value has the factor of the parent parameter, or 1 minus this factor if
+    /// `KFilterSetInfo::Param::mInvert` is true. Returns -1 if the parameter has no factor: its value has
     /// another type, or is automatic without a parent.
     double GetParamFact(int index) const;
 
-    /// Calculates all automatic values. The result of `GetParamFact` selects a value between the limits: 0
-    /// means the minimum, and 1 the maximum. If it is -1, the value becomes the default.
+    /// Calculates all automatic values. The factor from `GetParamFact` selects a value between the limits: 0
+    /// means the minimum, and 1 the maximum. If there is no factor, the value becomes the default.
     void AutomaticParamSetup();
 
     Param& operator[](int index) { return mParams[index]; }
