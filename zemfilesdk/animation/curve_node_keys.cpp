@@ -1,4 +1,4 @@
-// The keys of all curves of a curve node together.
+// Adds, finds, replaces and removes keys in all curves of a curve node.
 
 #include <algorithm>
 #include <climits>
@@ -11,11 +11,12 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-// Looking for the next or previous key starts this part of the distance between two keys away from the time.
+// Offset for fractional key indexes. Without it, the search for the next or previous key could return a key
+// at the given time itself.
 constexpr double kBesideKey = 0.000001;
 
-// The key at a time, or nearer to it than the tolerance in parts of the distance between two keys; -1 when
-// there is none.
+// Returns the index of the key at a time, or -1 if there is none. `tolerance` is a fraction of the distance
+// between two keys: a key that is closer than this also counts.
 int FindKey(const KFCurve& curve, KTime time, int* hint, double tolerance)
 {
     const KFCurvePlace place = curve.KeyFindPlace(time, hint);
@@ -37,7 +38,7 @@ KTime GetLastTime(const KFCurve& curve)
 
 }  // namespace
 
-// Adding.
+// Adding keys.
 
 const double* KFCurveNode::KeyAdd(KTime time, const double* input)
 {
@@ -60,7 +61,7 @@ const double* KFCurveNode::KeyAppend(KTime time, const double* input, bool conti
     return isRotation ? input + 3 : values;
 }
 
-// Counting.
+// Counting keys.
 
 int KFCurveNode::KeyGetCount(bool includeLayers) const
 {
@@ -93,7 +94,7 @@ int KFCurveNode::KeyGetCountOnChild(int childIndex) const
     return count;
 }
 
-// Finding and removing.
+// Finding and removing keys.
 
 int KFCurveNode::IsKey(const KTime& time, int* hint, const bool* mask, double tolerance, double minValue,
                        double maxValue) const
@@ -206,7 +207,7 @@ bool KFCurveNode::LookLikeSampledData(KTime thresholdPeriod) const
     return isSampled;
 }
 
-// Angles that go on without a jump.
+// Rotations without jumps.
 
 void KFCurveNode::GetContinuousRotation(double* output, const double* input, KTime time)
 {
@@ -221,7 +222,8 @@ void KFCurveNode::GetContinuousRotation(double* output, const double* input, KTi
     std::copy_n(static_cast<const double*>(angles), 3, output);
 }
 
-// The axis whose angle is mirrored in the other triple of the same rotation.
+// Returns the middle axis of a rotation order. Each rotation has two sets of Euler angles: the second set has
+// 180 degrees minus the angle for this axis.
 static int GetMiddleAxis(int order)
 {
     return KmEulerAxis[order >= 0 && order < eKgeSphericXYZ ? order : int(eKgeXYZ)][1];
@@ -229,7 +231,8 @@ static int GetMiddleAxis(int order)
 
 bool KFCurveNode::GetContinuousOffset(double* offset, const double* angles, const double* reference) const
 {
-    // A little more than half, so that a rounded half turn stays where it is.
+    // Slightly more than half a turn, so that rounding errors don't change angles that are exactly half a
+    // turn away from the reference.
     constexpr double kHalfTurn = 0.5000000000000002;
     KgeRVector nearest;
     const bool isOther =
@@ -245,7 +248,7 @@ bool KFCurveNode::GetContinuousOffset(double* offset, const double* angles, cons
     return isOther;
 }
 
-// Copies of a span of time.
+// Replacing the keys in a time span.
 
 void KFCurveNode::Replace(KFCurveNode* source, KTime start, KTime stop, bool useExactGivenSpan,
                           bool keyStartEndOnNoKey, KTime timeOffset)
@@ -254,7 +257,7 @@ void KFCurveNode::Replace(KFCurveNode* source, KTime start, KTime stop, bool use
         mCurve->Replace(source->mCurve, start, stop, useExactGivenSpan, keyStartEndOnNoKey, timeOffset);
     if (GetCount() != source->GetCount()) return;
 
-    // The ends of the span; open ones are those of the source's keys.
+    // An infinite end of the span means the first or the last key of the source.
     const KTime sourceStart = start <= KFCURVE_MINUS_INFINITE_TIME ? source->GetFirstKeyTime() : start;
     const KTime sourceStop = stop >= KFCURVE_INFINITE_TIME ? source->GetLastKeyTime() : stop;
     const KTime ownStart = KFCurveMoveTime(sourceStart, timeOffset);
@@ -268,7 +271,8 @@ void KFCurveNode::Replace(KFCurveNode* source, KTime start, KTime stop, bool use
                 Evaluate(values, time);
                 const double* q = values + own;
                 const double length = std::sqrt(KgeDot(q, q) + q[3] * q[3]);
-                // New curves hold four zeros, which would leave nothing of what is copied.
+                // New curves have the value 0, which results in a quaternion of length 0. Scaling the copied
+                // quaternions to this length would erase them.
                 return length > 0 ? length : 1.0;
             };
             ReplaceForQuaternion(source, start, stop, getLength(ownStart), getLength(ownStop),
@@ -286,12 +290,13 @@ void KFCurveNode::Replace(KFCurveNode* source, KTime start, KTime stop, bool use
             const int middle = GetMiddleAxis(mRotationOrder);
             const auto getOffset = [this](double* offset, const double* angles, const double* reference) {
                 const bool isMirrored = GetContinuousOffset(offset, angles, reference);
-                // A whole turn more of the swing is another rotation.
+                // The last two angles of `eKgeSphericXYZ` define a swing. Adding a full turn to one of them
+                // would change the rotation.
                 if (mRotationOrder == eKgeSphericXYZ) offset[1] = offset[2] = 0;
                 return isMirrored;
             };
 
-            // The copied angles go on from what stays before them, if anything does.
+            // Avoid a jump at the start of the span: if there are earlier keys, adjust the copied angles.
             double spanOffset[3] = {}, behindOffset[3];
             bool isSpanMirrored = false;
             const bool isOpen = start <= KFCURVE_MINUS_INFINITE_TIME;
@@ -300,7 +305,7 @@ void KFCurveNode::Replace(KFCurveNode* source, KTime start, KTime stop, bool use
                 for (int i = 0; i < 3; ++i)
                     last[i] = spanOffset[i] + (isSpanMirrored && i == middle ? -last[i] : last[i]);
             }
-            // And what stays behind them goes on from the copied ones.
+            // Avoid a jump at the end of the span: adjust the angles after the span.
             const bool isBehindMirrored = getOffset(behindOffset, ownBehind + own, last);
             for (int i = 0; i < 3; ++i) {
                 KFCurve *curve = Get(i)->mCurve, *sourceCurve = source->Get(i)->mCurve;
@@ -332,9 +337,10 @@ void KFCurveNode::ReplaceForQuaternion(KFCurveNode* source, KTime start, KTime s
     }
 }
 
-// What the curve does beyond its keys.
+// Extrapolation.
 
-// The curve of a node whose extrapolation may be changed.
+// Returns the curve of a node, to change its extrapolation. Returns null if the node has no curve, or if the
+// node is locked and `respectUserLock` is true.
 static KFCurve* GetOpenCurve(const KFCurveNode& node, bool respectUserLock)
 {
     return respectUserLock && node.IsUserLocked() ? nullptr : node.FCurveGet();
@@ -368,7 +374,7 @@ bool KFCurveNode::SetPostExtrapolationCount(uint32_t count, bool respectUserLock
     return curve != nullptr;
 }
 
-// Trees of curves.
+// Functions for whole trees of curve nodes.
 
 void KFCurveBreakTangent(KFCurve& curve, int index, const KFCurve& reference, KTime step, double tolerance)
 {

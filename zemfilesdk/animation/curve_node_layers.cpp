@@ -1,4 +1,4 @@
-// The chain of layers of a curve node, and its time warp.
+// Creates, links, removes and combines the layers of curve nodes, and sets their time warps.
 
 #include <algorithm>
 #include <atomic>
@@ -11,7 +11,7 @@
 
 namespace zemsdk_vq_infra {
 
-// The type of a node and the id of its layer.
+// Layer types and ids.
 
 void KFCurveNode::SetMultiLayer(bool on)
 {
@@ -55,7 +55,7 @@ int KFCurveNode::GetEvaluatedLayerType() const
     return mLayerType;
 }
 
-// The chain.
+// The chain of layers.
 
 KFCurveNode* KFCurveNode::LayerGet(int layerId)
 {
@@ -91,7 +91,7 @@ void KFCurveNode::LayerSet(KFCurveNode* layer, bool deleteOld)
 {
     if (layer == mNextLayer) return;
     KFCurveNode* old = std::exchange(mNextLayer, layer);
-    // A layer from further down the old chain has left it, and doesn't end with it.
+    // If `layer` is part of the old chain, detach it there, so that it isn't destroyed with the old layers.
     for (KFCurveNode* before = old; before && layer; before = before->mNextLayer) {
         if (before->mNextLayer != layer) continue;
         before->mNextLayer = nullptr;
@@ -211,7 +211,7 @@ void KFCurveNode::LayerCombine(double* values, int valueCount, const double* lay
             for (int i = 0; i < count; ++i) values[i] *= layerValues[i];
             break;
         case KFCURVENODE_LAYER_EULER:
-            // The node's own value may stand before the angles.
+            // If the node has a curve of its own, the value of this curve comes before the angles.
             if (count >= 3) {
                 double* angles = values + valueCount - 3;
                 KgeRMatrix base, layer;
@@ -234,7 +234,7 @@ void KFCurveNode::LayerCombine(double* values, int valueCount, const double* lay
 
 // Time warps.
 
-// Whether evaluating a node would evaluate another one too.
+// Whether evaluating `from` also evaluates `to`.
 static bool LeadsTo(const KFCurveNode* from, const KFCurveNode* to)
 {
     for (; from; from = from->LayerGet()) {
@@ -248,7 +248,8 @@ static bool LeadsTo(const KFCurveNode* from, const KFCurveNode* to)
 
 void KFCurveNode::TimeWarpSet(KFCurveNode* timeWarp)
 {
-    // A damaged file may put a time warp under itself, where evaluation would never end.
+    // Refuse a time warp that depends on this node. Damaged files can contain such a cycle, and evaluating it
+    // would never end.
     if (timeWarp == mTimeWarp || LeadsTo(timeWarp, this)) return;
     KFCurveNode* old = std::exchange(mTimeWarp, timeWarp);
     if (timeWarp) timeWarp->IncReferenceCount();
@@ -260,7 +261,8 @@ void KFCurveNode::TimeWarpSet(KFCurveNode* timeWarp)
 static std::atomic<KSet*> gTimeWarps{nullptr};
 static thread_local KSet* tReadTimeWarps = nullptr;
 
-/// The set of the take that this thread is reading, or else the one that the host has set.
+/// Returns the time warps of the take that this thread is reading. If it isn't reading a take, returns those
+/// that the host has set with `KFCurve_SetTWSet`.
 static KSet* GetTimeWarps()
 {
     return tReadTimeWarps ? tReadTimeWarps : gTimeWarps.load();

@@ -1,4 +1,4 @@
-// A curve node in native files.
+// Reads and writes the curve nodes of native files.
 
 #include <algorithm>
 #include <atomic>
@@ -15,23 +15,25 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-// The local transform of an object: its name in files, the type of its node, and how its layers go together.
+// The channels of a node's local transform, with their names in files, data types and layer types.
 const struct {
     const char* mName;
     KDataType* const& mDataType;
-    const char* mLongName;  // What other names of such a node contain; null for the rotation.
+    const char* mLongName;  // Part of longer names, such as "Lcl Translation". Null for the rotation.
     int mLayerType;
 } kTransforms[] = {
-    // Of those that a node matches, the last one holds.
+    // If a channel matches several rows, the last one determines its layer type.
     {"R", KDataTypeLclRotation::DataType, nullptr, KFCURVENODE_LAYER_EULER},
     {"T", KDataTypeLclTranslation::DataType, "Translation", KFCURVENODE_LAYER_ADD_GROUP},
     {"S", KDataTypeLclScaling::DataType, "Scaling", KFCURVENODE_LAYER_MULTIPLY},
 };
 
-// In this version, nodes with long names had plain layers.
+// In files of this version, the layers of transform channels with long names are added, even those of
+// rotations and scaling.
 constexpr int kVersionWithPlainLayers = 4000;
 
-// A node with more channels keeps its index for the next reader.
+// Nodes with more channels keep their `ChannelIndex` after reading, so that the next reader doesn't have to
+// rebuild it.
 constexpr int kFewChannels = 16;
 
 std::atomic<uint64_t> gRenamings{0};
@@ -98,7 +100,7 @@ void KFCurveNode::ChannelIndex::ChangeType(int channel, const KDataType* from, c
 /// Reads the "Channel" records of the current block into the channels of a node.
 class KFCurveNode::ChannelReader {
 public:
-    /// Without a parent, each record becomes a node of its own.
+    /// If `parent` is null, each record becomes a separate curve node.
     ChannelReader(KZem& file, KFCurveNode* parent, bool onlyDefaults, bool createMissing)
         : mFile(file), mParent(parent), mOnlyDefaults(onlyDefaults), mCreateMissing(createMissing)
     {
@@ -109,7 +111,8 @@ public:
         if (mParent && mParent->GetCount() <= kFewChannels) mParent->mChannelIndex.reset();
     }
 
-    /// The channel of the next record; null when there is none left.
+    /// Reads the next record that belongs to a channel, and returns this channel. Returns null if there are
+    /// no more such records.
     KFCurveNode* Read(bool withColor)
     {
         for (; mFile.FieldReadBegin("Channel"); mFile.FieldReadEnd(), withColor = false) {
@@ -136,7 +139,8 @@ private:
         if (index >= 0) {
             channel = mParent->Get(index);
         } else if (mCreateMissing && !(mParent && (mParent->mCurve || name.IsEmpty()))) {
-            // A channel without a name would damage every file that it is saved in.
+            // Don't add a channel without a name to the parent. If it were saved, readers would report the
+            // file as damaged.
             mMade = std::make_unique<KFCurveNode>(name.Buffer(), name.Buffer(), nullptr);
             channel = mMade.get();
             if (mParent) {
@@ -148,7 +152,7 @@ private:
         return channel;
     }
 
-    // The channel that a record of that name belongs to, or -1.
+    // Returns the index of the channel that a record with this name belongs to, or -1 if there is none.
     int Find(const KString& name)
     {
         const ChannelIndex& channels = ChannelIndex::Of(*mParent);
@@ -156,15 +160,19 @@ private:
             const int index = name == transform.mName ? channels.FindFirst(transform.mDataType) : -1;
             if (index >= 0) return index;
         }
-        // Several channels may share a name, such as those of a matrix: each takes one record.
+        // Several channels can have the same name, such as those of a matrix. Their records are in the order
+        // of the channels, so select the next channel that hasn't been read yet.
         if (const std::vector<int>* namesakes = channels.Find(name.Buffer())) {
             size_t& next = mReadNamesakes[namesakes->front()];
             while (next < namesakes->size() && mRead.count((*namesakes)[next])) ++next;
             const bool isLeft = next < namesakes->size();
             const int channel = isLeft ? (*namesakes)[next] : namesakes->front();
-            // A blank is no name: one more record of it is one more channel.
+            // If all channels with this name have been read, read the first one again. But a record named " "
+            // gets a new channel.
             if (name == mParent->Get(channel)->GetName()) return isLeft || name != " " ? channel : -1;
-            // In other letters, it counts while nothing moves there: "Heat" isn't "heat".
+            // The names differ only in case, such as "Heat" and "heat". Prefer a channel with exactly the
+            // name of the record. Otherwise, the record could be for a different channel, so use `channel`
+            // only if it hasn't been read yet and has no keys.
             const auto exact = std::find_if(namesakes->begin(), namesakes->end(), [&](int candidate) {
                 return name == mParent->Get(candidate)->GetName();
             });
@@ -177,7 +185,7 @@ private:
         return channels.FindFirst(name.Left(size_t(end - name.Buffer())).Buffer());
     }
 
-    // Links the channel of a layer to its namesake in the first layer.
+    // Links the channel of a layer to the channel with the same name in the first layer.
     void LinkToBase(KFCurveNode& channel, int index) const
     {
         KFCurveNode* firstLayer = mParent->ObjectLayerGet();
@@ -195,10 +203,12 @@ private:
     KFCurveNode* mParent;
     bool mOnlyDefaults;
     bool mCreateMissing;
-    /// Belongs to nobody else yet.
+    /// A new channel that doesn't have an owner yet.
     std::unique_ptr<KFCurveNode> mMade;
     std::set<int> mRead;
-    std::map<int, size_t> mReadNamesakes;  // By the first channel of a name: how many are known to be read.
+    /// Maps the first channel in a list from `ChannelIndex::Find` to the position in this list where the
+    /// search for an unread channel continues.
+    std::map<int, size_t> mReadNamesakes;
 };
 
 // Writing.
@@ -280,8 +290,8 @@ bool KFCurveNode::ZemTimeWarpNameRetrieve(KZem* file)
 
 void KFCurveNode::RetrieveLayerType(KZem* file)
 {
-    // Whatever a damaged file says, the layers of a chain are in the order of their ids, and channels go with
-    // their layer. None comes before the base layer.
+    // Correct the layer ids in damaged files: ids can't be negative, they ascend along the chain of layers,
+    // and channels have the id of their layer.
     int layerId = std::max(file->FieldReadI("LayerID", 0), 0);
     if (mParent && mParent->mLayerId > 0) {
         layerId = mParent->mLayerId;

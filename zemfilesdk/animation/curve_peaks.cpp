@@ -1,4 +1,5 @@
-// The peaks and valleys of a curve between two keys, and the turn from one direction to another.
+// Finds the peaks and valleys of a curve between two keys, and calculates the rotation between two
+// directions.
 
 #include "zemfilesdk/animation/curve_peaks.h"
 
@@ -12,22 +13,25 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-/// Where a Bezier curve whose points are that far apart is level; it runs from 0 to 1, and the places found
-/// may lie outside. Returns how many there are.
+/// Finds the parameters at which a cubic Bezier curve has a slope of 0, and returns how many there are.
+/// `first`, `middle` and `last` are the differences between successive control points. The curve has
+/// parameters from 0 to 1, but the results can be outside this range.
 int FindLevelParameters(double first, double middle, double last, double (&places)[2])
 {
-    // The slope is 3 times a·s² + b·s + c.
+    // The slope at the parameter s is 3 * (a * s^2 + b * s + c).
     const double a = first - 2 * middle + last, b = 2 * (middle - first), c = first;
     const double discriminant = 4 * (middle * middle - first * last);
     if (!(discriminant >= 0)) return 0;
 
-    // This form subtracts nothing of like size: a symmetric hump, where a is 0 or nearly, keeps its digits.
+    // This variant of the quadratic formula avoids the difference of two similar numbers, which would be
+    // inaccurate if `a` is close to 0, as for a symmetric peak.
     const double q = -(b + std::copysign(std::sqrt(discriminant), b)) / 2;
     int count = 0;
     if (a != 0) places[count++] = q / a;
     if (q != 0 && (count == 0 || discriminant > 0)) places[count++] = c / q;
     if (count == 2 && places[0] > places[1]) std::swap(places[0], places[1]);
-    // Rounding must not move a level end into the segment.
+    // If the slope at the end of the curve is 0, one result has to be exactly 1. If rounding errors made it
+    // smaller, the end would count as a peak.
     if (count > 0 && last == 0)
         places[count == 2 && std::abs(places[1] - 1) < std::abs(places[0] - 1) ? 1 : 0] = 1;
     return count;

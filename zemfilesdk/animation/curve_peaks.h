@@ -4,8 +4,9 @@
 
 namespace zemsdk_vq_infra {
 
-/// The XYZ angles, in degrees, that turn the direction from `origin` to one point into that to another:
-/// `KZemVector4::AxisAlignmentInEulerAngle` for three doubles each. Always true.
+/// Calculates the rotation around `origin` that moves the point `from` into the direction of the point `to`.
+/// Writes its XYZ Euler angles, in degrees, to `angles`. Each parameter points to three numbers. Always
+/// returns true.
 ZEMSDK_API bool AxisAlignmentInEulerAngle(const double* origin, const double* from, const double* to,
                                           double* angles);
 

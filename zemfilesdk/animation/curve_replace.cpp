@@ -1,4 +1,4 @@
-// Replacing a span of a curve by the keys of another.
+// Replaces the keys in a time span of a curve with keys of another curve.
 
 #include <algorithm>
 #include <cmath>
@@ -15,7 +15,7 @@ bool HasSlopes(const KFCurve& curve, int index)
     return (curve.KeyGetTangeantMode(index) & (KFCURVE_TAN_USER | KFCURVE_TAN_AUTO)) != 0;
 }
 
-/// The keys of a curve between two times, both included.
+/// The indexes of the first and the last key in a time span, which includes both ends.
 struct KeyRange {
     KeyRange(const KFCurve& curve, KTime start, KTime stop)
         : mFirst(curve.KeyFindPlace(start).GetFirstKeyFrom()), mLast(curve.KeyFindPlace(stop).mKey)
@@ -32,14 +32,15 @@ void DeleteRange(KFCurve& curve, const KeyRange& keys)
     if (!keys.IsEmpty()) curve.Delete(keys.mFirst, keys.mLast);
 }
 
-// The left side of the first key behind a time. The key before holds it, and is about to change or to go.
+// Returns the left tangent of the first key after a time. The previous key stores this tangent, so call the
+// function before the previous key is changed or removed.
 KFCurveTangeantInfo GetNextLeft(const KFCurve& curve, KTime time)
 {
     const int next = curve.KeyFindPlace(time).GetFirstKeyAfter();
     return next < curve.KeyGetCount() ? curve.KeyGetLeftDerivativeInfo(next) : KFCurveTangeantInfo();
 }
 
-/// What a curve is like beside a span whose keys are about to be replaced.
+/// Stores the slopes next to a time span, to restore them after the keys in the span have been replaced.
 struct Seams {
     Seams(const KFCurve& curve, KTime start, KTime stop)
         : mLeftSlope(curve.EvaluateLeftDerivative(start)), mRightSlope(curve.EvaluateRightDerivative(stop)),
@@ -52,7 +53,8 @@ struct Seams {
     KFCurveTangeantInfo mNextLeft;
 };
 
-/// A span of time of a curve with keys, and where those keys are going. Open ends are its first and last key.
+/// A time span of the source curve, and the times to which it is copied. An infinite end becomes the time of
+/// the first or the last key.
 struct Span {
     Span(const KFCurve& source, KTime start, KTime stop, KTime offset)
         : mIsStartOpen(start <= KFCURVE_MINUS_INFINITE_TIME), mIsStopOpen(stop >= KFCURVE_INFINITE_TIME),
@@ -75,8 +77,9 @@ struct Span {
     KTime mOffset;
 };
 
-/// How the values of an angle change so that it means the same rotation as before. Nearly no offset means no
-/// change.
+/// Changes the values of one Euler angle to describe the same rotation in another way. Adds `mOffset` to each
+/// value, or subtracts the value from `mOffset` if `mIsMirrored` is true. Does nothing if `mOffset` is
+/// practically 0.
 struct AngleChange {
     bool IsNone() const { return std::abs(mOffset) <= 1e-7f; }
     float Apply(float value) const { return mIsMirrored ? mOffset - value : value + mOffset; }
@@ -88,7 +91,8 @@ struct AngleChange {
         for (int i = first; i <= last; ++i) curve.KeySetValue(i, Apply(curve.KeyGetValue(i)));
         if (!mIsMirrored) return;
         slopes.Restore(-1.0);
-        // What the last key of all keeps for one to come turns along.
+        // The last key of a curve stores a left slope for the next key that is appended. Negate this slope
+        // too.
         if (first <= last && last == curve.KeyGetCount() - 1 && curve.KeyGet(last).HasUserTangeants())
             curve.KeySetDataFloat(last, eNextLeftDerivative,
                                   -curve.KeyGetDataFloat(last, eNextLeftDerivative));
@@ -98,14 +102,16 @@ struct AngleChange {
     bool mIsMirrored;
 };
 
-// Sees to a key, before a span or behind it, that keeps the curve as it is on the side away from the span.
+// Adds a key right before or after a time span, or changes the existing key there, so that the curve outside
+// the span keeps its shape.
 void Pin(KFCurve& curve, KTime time, bool isBeforeSpan)
 {
     const KFCurvePlace place = curve.KeyFindPlace(time);
     const float value = curve.Evaluate(time);
     if (place.IsOnKey()) {
-        // Slopes that go by the neighbours would follow the new one, and so may the left slope of a line or a
-        // step.
+        // The neighbors are about to change, and the slopes of automatic and TCB keys depend on them. So turn
+        // the key into a user key, which has fixed slopes. Before the span, do this with linear and constant
+        // keys too, because their left slopes can also depend on the neighbors.
         const KFCurveKey key = curve.KeyGet(place.mKey);
         if (key.HasUserTangeants() || (!key.IsCubic() && !isBeforeSpan)) return;
         curve.CandidateSet(time, value);
@@ -121,7 +127,8 @@ void Pin(KFCurve& curve, KTime time, bool isBeforeSpan)
         return;
     }
 
-    // Beyond its keys a curve is a line, and the key at its end keeps its other side.
+    // The time is before the first key or after the last one. Connect the new key to the nearest existing key
+    // with a straight line, and keep the slope on the other side of the existing key.
     const bool isBehind = place.mKey >= 0;
     const int end = isBehind ? last : 0;
     const float slope = last < 0   ? 0
@@ -133,13 +140,15 @@ void Pin(KFCurve& curve, KTime time, bool isBeforeSpan)
     if (last < 0) return;
     const int neighbour = isBehind ? added - 1 : added + 1;
     const float line = KFCurveGetSlope(curve, std::min(added, neighbour));
-    // A clamp would flatten it beside its equal.
+    // Remove the clamp of the existing key. If the new key has the same value, the clamp could set the slopes
+    // on both sides to 0.
     curve.KeySetTangeantMode(neighbour, curve.KeyGetTangeantMode(neighbour));
     KFCurveSetSlopes(curve, neighbour, isBehind ? slope : line, isBehind ? line : slope);
     KFCurveSetSlopes(curve, added, line, line);
 }
 
-// Holds a value over a span, whose ends may be open, and leaves the rest of the curve as it is.
+// Makes the curve constant in a time span, and keeps its shape outside the span. Either end of the span can
+// be infinite.
 void Hold(KFCurve& curve, KTime start, KTime stop, float value)
 {
     if (start > KFCURVE_MINUS_INFINITE_TIME) Pin(curve, start - KTime(1), true);
@@ -165,14 +174,15 @@ int KFCurve::CopyKeys(const KFCurve& source, int first, int last, KTime offset,
     for (int i = first; i <= last; ++i) {
         KFCurveKey key = source.KeyGet(i);
         key.SetTime(KFCurveMoveTime(key.GetTime(), offset));
-        // At the ends of time, several keys may come to one.
+        // `KFCurveMoveTime` never moves a time past infinity, so several keys can get the same time. Keep the
+        // last of them.
         if (!keys.empty() && keys.back().GetTime() == key.GetTime()) keys.pop_back();
         keys.push_back(key);
     }
     const int start = KeyAdd(keys[0].GetTime(), keys[0]);
     KFCurveRestoreLeftSide(*this, start, source.KeyGetLeftDerivativeInfo(first));
 
-    // The keys behind move once for all the others.
+    // Make room for all other copied keys at once, so that the later keys of this curve are moved only once.
     const int others = int(keys.size()) - 1;
     InitBuffers(mKeyCount + others);
     for (int i = mKeyCount - 1; i > start; --i) *InternalKeyGetPtr(i + others) = *InternalKeyGetPtr(i);
@@ -222,8 +232,8 @@ void KFCurve::ReplaceForEulerXYZ(const KFCurve* source, KTime start, KTime stop,
     const int last = CopyKeys(*source, span.mKeys.mFirst, span.mKeys.mLast, timeOffset, seams.mNextLeft);
     AngleChange{spanValueOffset, spanMirror}.Apply(*this, first, last);
 
-    // The slopes at both seams stay. An open end is a seam only when the span counts from its first to its
-    // last key.
+    // Restore the slopes at both ends of the span. With `useExactGivenSpan`, an infinite end keeps the slope
+    // of the source.
     if (!(useExactGivenSpan && span.mIsStartOpen) && HasSlopes(*this, first))
         KeySetLeftDerivative(first, seams.mLeftSlope);
     if (!(useExactGivenSpan && span.mIsStopOpen) && last < mKeyCount - 1 && HasSlopes(*this, last))
@@ -243,7 +253,8 @@ void KFCurve::ReplaceForQuaternion(const KFCurve* source, KTime start, KTime sto
     }
 
     const KFCurveModification modification(*this);
-    // A key at the start stays unless a copied one takes its place.
+    // Delete only the keys after the start of the span. A key at the start is kept, unless a copied key
+    // replaces it.
     if (source->KeyGetCount() == 0) {
         DeleteRange(*this, KeyRange(*this, KFCurveMoveTime(start, KTime(1)), stop));
         return;
@@ -254,8 +265,8 @@ void KFCurve::ReplaceForQuaternion(const KFCurve* source, KTime start, KTime sto
     DeleteRange(*this, KeyRange(*this, KFCurveMoveTime(span.mNewStart, KTime(1)), span.mNewStop));
     if (span.mKeys.IsEmpty()) return;
 
-    // A span that isn't exact reaches from the first key at most a tick before its start to the first key at
-    // or behind its stop.
+    // Without `useExactGivenSpan`, also copy the previous key of the source if it is exactly one tick before
+    // the span. If the source has no key at the end of the span, copy its next key too.
     KeyRange keys = span.mKeys;
     int last = CopyKeys(*source, keys.mFirst, keys.mLast, timeOffset, seams.mNextLeft);
     const auto copyOne = [&](int index) {

@@ -1,4 +1,4 @@
-// Keeping the shape of a curve where keys of different origin meet.
+// Keeps the shape of a curve where the keys of two curves meet.
 
 #include <algorithm>
 #include <cmath>
@@ -10,16 +10,18 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-// How far a wrong slope may lead over a whole segment, in parts of the range of the values around it. The
-// curve moves by less than half of that.
+// Two slopes at the end of a segment count as equal if their difference, multiplied by the duration of the
+// segment, is at most this fraction of the range of values around the segment. The shape of the curve then
+// changes by less than half of this fraction.
 constexpr double kSlopeTolerance = 4e-6;
 
-// Whether the segment that a key starts looks the same with either slope at one of its ends.
+// Whether a segment looks the same if the slope at one of its ends is `slope` instead of `wanted`. `segment`
+// is the index of the key at its start.
 bool LooksAlike(const KFCurve& curve, int segment, float slope, float wanted)
 {
     const int last = curve.KeyGetCount() - 1;
     if (segment < 0 || segment >= last || !curve.KeyGet(segment).IsCubic() || slope == wanted) return true;
-    // Nothing is gained by passing on what is no number.
+    // Don't try to restore a slope that is infinite or NaN.
     if (!std::isfinite(wanted)) return true;
 
     float low = INFINITY, high = -INFINITY;
@@ -51,7 +53,8 @@ KFCurveKeySlopes GetSlopes(const KFCurve& curve, int index)
     return {index, curve.KeyGetLeftDerivative(index), curve.KeyGetRightDerivative(index)};
 }
 
-// The key before must be the user's or automatic. The right side stays, also that of an unbroken key.
+// Sets the left slope of a key without changing its right slope. The previous key stores the left slope, so
+// the previous key must have user or automatic tangents.
 void SetLeft(KFCurve& curve, int index, float slope)
 {
     if (HasLeft(curve, index, slope)) return;
@@ -67,8 +70,11 @@ bool StoresNextLeft(const KFCurveKey& key)
     return key.HasUserTangeants() || key.HasAutoTangeants();
 }
 
-// Makes a broken user key of a cubic one. Such a key takes its left slope from the numbers of a TCB key
-// before it; where that gives another one, the TCB key goes the same way.
+// Turns a cubic key into a user key with broken tangents and these slopes. `nextLeft` is the left slope of
+// the next key.
+//
+// If the previous key is a TCB key, the left slope follows from its tension, continuity and bias. If this
+// results in another slope, the previous key becomes a user key too, and so on.
 void MakeUserKey(KFCurve& curve, KFCurveKeySlopes slopes, float nextLeft)
 {
     while (true) {
@@ -77,7 +83,8 @@ void MakeUserKey(KFCurve& curve, KFCurveKeySlopes slopes, float nextLeft)
         curve.KeySetTangeantMode(index, KFCURVE_TAN_USER_BREAK);
         curve.KeySetDataFloat(index, eRightDerivative, slopes.mRight);
         SetLeft(curve, index + 1, nextLeft);
-        // An automatic key that had its left slope from a TCB key may find no auto value for it.
+        // If the next key is automatic and there is no auto value for its left slope, turn the next key into
+        // a user key too.
         if (!HasLeft(curve, index + 1, nextLeft) && curve.KeyGet(index + 1).HasAutoTangeants()) {
             MakeUserKey(curve, {index + 1, nextLeft, curve.KeyGetRightDerivative(index + 1)},
                         GetSlopes(curve, index + 2).mLeft);
@@ -89,7 +96,8 @@ void MakeUserKey(KFCurve& curve, KFCurveKeySlopes slopes, float nextLeft)
     }
 }
 
-// New TCB numbers stay only when they give the slopes, and leave the next key its own.
+// Calculates the tension, continuity and bias that give a TCB key these slopes. If there are none, or if they
+// would change the left slope of the next key, restores the key and returns false.
 bool RefitTCB(KFCurve& curve, const KFCurveKeySlopes& slopes, float nextLeft)
 {
     const KFCurveKey key = curve.KeyGet(slopes.mIndex);
@@ -103,7 +111,8 @@ bool RefitTCB(KFCurve& curve, const KFCurveKeySlopes& slopes, float nextLeft)
 
 void KFCurveRestoreSlopes(KFCurve& curve, const KFCurveKeySlopes& slopes)
 {
-    // A key that has its slopes already is left alone: it would no longer be purely automatic.
+    // Don't change a key that already has these slopes. Because of rounding errors, an automatic key could
+    // get auto values other than 0.
     if (HasSlopes(curve, slopes)) return;
     const int index = slopes.mIndex;
     const KFCurveKey key = curve.KeyGet(index);
@@ -119,7 +128,7 @@ void KFCurveRestoreSlopes(KFCurve& curve, const KFCurveKeySlopes& slopes)
         MakeUserKey(curve, GetSlopes(curve, index - 1), slopes.mLeft);
         KFCurveSetSlopes(curve, index, slopes.mLeft, slopes.mRight);
     }
-    // Auto values can't tell very small slopes apart.
+    // Very small slopes become 0 when they are converted to auto values. Only user keys can store them.
     if (key.IsCubic() && !HasSlopes(curve, slopes)) MakeUserKey(curve, slopes, nextLeft);
 }
 

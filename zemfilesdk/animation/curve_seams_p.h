@@ -4,21 +4,25 @@
 
 namespace zemsdk_vq_infra {
 
-/// The slopes that a key is to have once it has other neighbours.
+/// The slopes that a key should have after its neighbors have changed.
 struct KFCurveKeySlopes {
     int mIndex;
     float mLeft;
     float mRight;
 };
 
-/// Gives a key its slopes, where cubic segments show them; every other slope of the curve stays.
+/// Sets the slopes of a key, and keeps all other slopes of the curve. Ignores a slope if the segment on its
+/// side isn't cubic, because it would have no effect there.
 ///
-/// Keys keep their tangent mode when that can hold the slopes. A TCB key can't hold every pair, nor any for
-/// the key behind it: it then becomes a broken user key, and so may the TCB keys before it in turn.
+/// The key keeps its tangent mode if this mode can represent the slopes. Otherwise it becomes a user key with
+/// broken tangents. This mostly concerns TCB keys: they can't have every pair of slopes, and can't store the
+/// left slope of the next key. Keys before and after it can become user keys for the same reasons.
 void KFCurveRestoreSlopes(KFCurve& curve, const KFCurveKeySlopes& slopes);
 
-/// Gives the segment that a cubic key starts the weights of two sides. For a weight, a TCB key becomes a
-/// broken user key, whose slopes are then still to be set.
+/// Sets the tangent weights of the segment that starts at a key. `start` is the right side of this key, and
+/// `end` the left side of the next key. Does nothing if the key isn't cubic. TCB keys can't have weights: if
+/// `start` or `end` is weighted, a TCB key becomes a user key with broken tangents, and the caller has to set
+/// its slopes afterwards.
 void KFCurveSetWeights(KFCurveKey& key, const KFCurveTangeantInfo& start, const KFCurveTangeantInfo& end);
 
 }  // namespace zemsdk_vq_infra

@@ -7,7 +7,7 @@
 
 namespace zemsdk_vq_infra {
 
-// Each setting with its type and the value that it has at first.
+// The type, name and default value of each setting.
 #define ZEMSDK_CURVE_SETTINGS(SETTING)                                                                       \
     SETTING(KTime, PlotPeriod, KTime(KTime::kSecondTicks / 30))                                              \
     SETTING(bool, PlotOnFrame, true)                                                                         \
@@ -43,10 +43,13 @@ namespace {
 
 constexpr double kTolerance = 1e-5;
 
-// Between these auto values a derivative follows them in a straight line, beyond them with the square.
+// Derivatives depend linearly on auto values from `-kLinearRange` to `kLinearRange`, and quadratically on
+// auto values outside this range.
 constexpr double kLinearRange = kFCurveProportionalAuto;
 
-// The slopes of a key as one of its sides sees them, and what is added to the line at an auto value of 1000.
+// The slopes from a key to its neighbors, for one side of the key. `own` is the slope to the neighbor on this
+// side, and `other` the slope to the opposite neighbor. `excess` is what an auto value of 1000 adds to the
+// linear result.
 struct Slopes {
     double own;
     double other;
@@ -92,7 +95,7 @@ double AutoFromBezier(const Slopes& slopes, double& bezier, double tolerance = k
         return (200.0 * bezier - 100.0 * slopes.own - 100.0 * slopes.other) / difference;
     }
 
-    // The roots of a * x^2 + b * x + c.
+    // The auto value x is a solution of a * x^2 + b * x + c = 0.
     const double k = above ? slopes.excess : -slopes.excess;
     const double a = k / (kLinearRange * kLinearRange);
     const double b = difference / 200.0 + (above ? -2.0 : 2.0) * k / kLinearRange;
@@ -166,7 +169,8 @@ double KFCurveGetAutoOfSlope(const KFCurve& curve, int index, EKeySide side, dou
                           0);
 }
 
-// Runs one of the conversions above with the slopes of a key, or sets its result to 0 without keys.
+// Calls a conversion with the slopes from a key to its neighbors. Sets the result to 0 if the curve has no
+// keys.
 template <typename Conversion, typename Source>
 static void ConvertForKey(Conversion convert, double& result, Source& source, const KFCurve* curve, int index)
 {
@@ -230,7 +234,8 @@ void KFCURVE_ComputeTCBFromBezierForKey(double& tension, double& continuity, dou
                KFCurveGetSeconds(curve->KeyGetTime(left), curve->KeyGetTime(left + 1));
     };
 
-    // An end key has one side only, with twice the slope that an inner one would have.
+    // The formulas below are for keys with two neighbors. With the same tension, continuity and bias, the
+    // first and the last key have twice the derivative, so halve it here.
     double toLeft = 0.0, toRight = 0.0;
     if (index < 1) {
         leftDerivative = 0.0;

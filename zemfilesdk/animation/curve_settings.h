@@ -7,39 +7,49 @@ namespace zemsdk_vq_infra {
 
 class KFCurve;
 
-// The settings of the curve library: process-wide, unguarded, and kept until the process ends. No thread may
-// change one while another reads, filters or evaluates curves. Values are stored as they are given.
+// Curve settings. They apply to the whole process. No lock guards them, so don't change a setting while
+// another thread reads a file, or filters or evaluates curves. Setters don't check the values.
 
-/// The distance of the samples when layered animation is plotted; 1/30 second at first.
+/// Returns the time between keys when native readers bake layers and time warps into plain curves. The
+/// default is 1/30 second, which readers also use if the period isn't positive.
 ZEMSDK_API KTime KFCURVE_GetPlotPeriod();
 ZEMSDK_API void KFCURVE_SetPlotPeriod(KTime period);
+/// `PlotOnFrame` and `PlotTranslationOnRootOnly` are only stored for hosts. The library doesn't use them.
 ZEMSDK_API bool KFCURVE_GetPlotOnFrame();
 ZEMSDK_API void KFCURVE_SetPlotOnFrame(bool on);
 ZEMSDK_API bool KFCURVE_GetPlotTranslationOnRootOnly();
 ZEMSDK_API void KFCURVE_SetPlotTranslationOnRootOnly(bool on);
 
-/// The filter that imported rotations go through.
+/// The filters that `KFCURVE_ApplyRotationFilter` can apply.
 enum EKFCurveRotationFilter : int {
     KFCURVE_ROTATION_FILTER_NONE = 0,
     KFCURVE_ROTATION_FILTER_GIMBAL_KILLER = 1,
     KFCURVE_ROTATION_FILTER_UNROLL = 2
 };
+/// Returns the `EKFCurveRotationFilter` that `KFCURVE_ApplyRotationFilter` applies. Native readers also apply
+/// it to rotations that they bake. The default is `KFCURVE_ROTATION_FILTER_UNROLL`.
 ZEMSDK_API int KFCURVE_GetRotationFilterToApply();
 ZEMSDK_API void KFCURVE_SetRotationFilterToApply(int filter);
+/// Returns the quality tolerance of new unroll filters (`KFCurveFilterUnroll::SetQualityTolerance`). The
+/// default is 0.25.
 ZEMSDK_API double KFCURVE_GetRotationFilterUnrollQuality();
 ZEMSDK_API void KFCURVE_SetRotationFilterUnrollQuality(double quality);
+/// Whether new unroll filters test the path (`KFCurveFilterUnroll::SetTestForPath`). False by default.
 ZEMSDK_API bool KFCURVE_GetRotationFilterUnrollTestForPath();
 ZEMSDK_API void KFCURVE_SetRotationFilterUnrollTestForPath(bool on);
 
-/// Whether imported animation that was plotted loses the keys that say nothing.
+/// Whether native readers remove redundant keys from the curves that they bake. True by default.
 ZEMSDK_API bool KFCURVE_GetUseConstantKeyReducer();
 ZEMSDK_API void KFCURVE_SetUseConstantKeyReducer(bool on);
+/// `UseConstantKeyReducerOnDevices` and `ConstantKeyReducerKeepOneKey` are only stored for hosts. The library
+/// doesn't use them.
 ZEMSDK_API bool KFCURVE_GetUseConstantKeyReducerOnDevices();
 ZEMSDK_API void KFCURVE_SetUseConstantKeyReducerOnDevices(bool on);
 ZEMSDK_API bool KFCURVE_GetConstantKeyReducerKeepOneKey();
 ZEMSDK_API void KFCURVE_SetConstantKeyReducerKeepOneKey(bool on);
 
-/// Tolerances for the host; the reducer of this library has its own.
+/// The thresholds for translation, rotation, scaling and other channels are only stored for hosts. The
+/// library doesn't use them: `KFCurveFilterConstantKeyReducer` has its own thresholds.
 ZEMSDK_API double KFCURVE_GetUseConstantKeyReducerTranslationThreshold();
 ZEMSDK_API void KFCURVE_SetUseConstantKeyReducerTranslationThreshold(double threshold);
 ZEMSDK_API double KFCURVE_GetUseConstantKeyReducerRotationThreshold();
@@ -49,19 +59,23 @@ ZEMSDK_API void KFCURVE_SetUseConstantKeyReducerScalingThreshold(double threshol
 ZEMSDK_API double KFCURVE_GetUseConstantKeyReducerDefaultThreshold();
 ZEMSDK_API void KFCURVE_SetUseConstantKeyReducerDefaultThreshold(double threshold);
 
-/// Whether the left side of a TCB key has the slope of its right side, as key version 4051 had it.
+/// Whether both sides of a TCB key have the slope of its right side. False by default: the slopes of the two
+/// sides can then differ.
 ZEMSDK_API bool KFCURVE_GetTCB4051EvalMode();
 ZEMSDK_API void KFCURVE_SetTCB4051EvalMode(bool on);
 
+/// `PreciseTimeDiscontinuities` is only stored for hosts. The library doesn't use it.
 ZEMSDK_API bool KFCURVE_GetPreciseTimeDiscontinuities();
 ZEMSDK_API void KFCURVE_SetPreciseTimeDiscontinuities(bool on);
 
-// Conversions between the ways in which the slope of a cubic key is given. `toLeft` and `toRight` are the
-// slopes to the neighbours of the key; an auto value places a derivative between them: 0 is their mean, 100
-// the key's own side and -100 the other one. Beyond 500 either way it grows with the square. Results are
-// written to the first argument or arguments.
+// Conversions between derivatives and auto values. A derivative (`bezier`) is the slope on one side of a key,
+// in value per second. An auto value describes this slope relative to `toLeft` and `toRight`, the slopes to
+// the neighboring keys: 100 means the slope to the neighbor on the same side, -100 the slope to the opposite
+// neighbor, and 0 their mean. Below -500 and above 500, a quadratic term is added. The functions write their
+// results to the first one or two parameters.
 
-/// At an end both slopes are the one that there is; 0 for a single key.
+/// Calculates the slopes from a key to its neighbors. The first and the last key have only one neighbor, so
+/// both results are the slope to this neighbor. For a single key, both are 0.
 ZEMSDK_API void KFCURVE_ComputeToLeftAndToRight(double& toLeft, double& toRight, const KFCurve* curve,
                                                 int index);
 
@@ -73,7 +87,8 @@ ZEMSDK_API void KFCURVE_ComputeBezierFromAuto(double& leftBezier, double& rightB
                                               const double& rightAuto, const double& toLeft,
                                               const double& toRight);
 
-/// A derivative within 1e-5 of 0 becomes 0.
+/// The `Compute...AutoFromBezier` functions convert derivatives to auto values. If a derivative is closer to
+/// 0 than 1e-5, they also set the derivative itself to 0.
 ZEMSDK_API void KFCURVE_ComputeLeftAutoFromBezier(double& autoValue, double& bezier, const double& toLeft,
                                                   const double& toRight);
 ZEMSDK_API void KFCURVE_ComputeRightAutoFromBezier(double& autoValue, double& bezier, const double& toLeft,
@@ -82,8 +97,9 @@ ZEMSDK_API void KFCURVE_ComputeAutoFromBezier(double& leftAuto, double& rightAut
                                               double& rightBezier, const double& toLeft,
                                               const double& toRight);
 
-// The same with the slopes of a key. Without keys the results are 0; the last one then sets the derivatives
-// to 0 and leaves the auto values.
+// Conversions for a key of a curve. The functions calculate `toLeft` and `toRight` from the neighbors of the
+// key. If the curve has no keys, the results are 0. Only `KFCURVE_ComputeAutoFromBezierForKey` sets the
+// derivatives to 0 instead, and leaves the auto values unchanged.
 
 ZEMSDK_API void KFCURVE_ComputeLeftBezierFromAutoForKey(double& bezier, const double& autoValue,
                                                         const KFCurve* curve, int index);
@@ -99,7 +115,8 @@ ZEMSDK_API void KFCURVE_ComputeBezierFromAutoForKey(double& leftBezier, double& 
 ZEMSDK_API void KFCURVE_ComputeAutoFromBezierForKey(double& leftAuto, double& rightAuto, double& leftBezier,
                                                     double& rightBezier, const KFCurve* curve, int index);
 
-/// The TCB numbers that give a key these derivatives. The tension is read too: the result starts from it.
+/// Calculates the tension, continuity and bias that give a TCB key these derivatives. Initialize `tension`,
+/// for example with 0: the function keeps this tension if possible, and adapts the continuity and the bias.
 ZEMSDK_API void KFCURVE_ComputeTCBFromBezierForKey(double& tension, double& continuity, double& bias,
                                                    double leftDerivative, double rightDerivative,
                                                    const KFCurve* curve, int index);

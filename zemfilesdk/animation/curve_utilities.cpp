@@ -20,7 +20,7 @@ static_assert(std::size(kErrorTexts) == KFCurveUtils::eErrorCount);
 
 using Keys = std::vector<KFCurveKey>;
 
-// A number that is none equals its copy.
+// Whether two numbers are equal. Unlike `==`, counts NaN as equal to NaN.
 bool IsSame(float a, float b)
 {
     return a == b || (std::isnan(a) && std::isnan(b));
@@ -85,7 +85,8 @@ KFCurveKey GetSample(const KFCurve& source, KTime time, KeyKind kind, int& hint)
     return key;
 }
 
-// Gives the keys the left slopes of the source, where they are stored as derivatives.
+// Sets the left slopes of the keys to those of `source`. Skips keys whose left slope isn't stored as a
+// derivative, such as automatic keys.
 void TakeLeftSlopes(const KFCurve& source, Keys& keys)
 {
     int hint = 0;
@@ -110,7 +111,7 @@ void Sample(const KFCurve& source, KFCurve& dest, KTime start, KTime stop, KTime
     ReplaceKeys(dest, keys);
 }
 
-// Whether user tangents of this mode can say all that the tangents of the key say.
+// Whether a key can be converted to this user tangent mode without changing the curve.
 bool FitsUserMode(const KFCurveKey& key, uint32_t tangentMode)
 {
     if (tangentMode == KFCURVE_TAN_USER_BREAK) return key.HasAutoTangeants() || key.HasUserTangeants();
@@ -119,13 +120,13 @@ bool FitsUserMode(const KFCurveKey& key, uint32_t tangentMode)
 
 // Merging.
 
-// Both sides of a cubic segment.
+// The tangents at the start and the end of a cubic segment.
 struct Sides {
     KFCurveTangeantInfo start;
     KFCurveTangeantInfo end;
 };
 
-// The slope with which a curve goes on before or behind its keys.
+// Returns the slope of a curve before its first key, or after its last one.
 float GetOuterSlope(const KFCurve& curve, bool isBefore)
 {
     const uint32_t mode = isBefore ? curve.GetPreExtrapolation() : curve.GetPostExtrapolation();
@@ -136,7 +137,8 @@ float GetOuterSlope(const KFCurve& curve, bool isBefore)
 
 enum ESeam { eSeamBefore, eSeamAfter };
 
-// What is left of the base between a seam and its next key outside the span.
+// Returns the tangents of the part of a `base` segment that inserted keys don't replace. This part is before
+// `time` for `eSeamBefore`, and after `time` for `eSeamAfter`.
 Sides GetRest(const KFCurve& base, KTime time, ESeam seam)
 {
     const KFCurvePlace place = base.KeyFindPlace(time);
@@ -157,7 +159,8 @@ Sides GetRest(const KFCurve& base, KTime time, ESeam seam)
     return seam == eSeamBefore ? Sides{whole.start, left} : Sides{right, whole.end};
 }
 
-// Gives the last inserted key a kind that can finish the segment which a key of the base has begun.
+// Sets the interpolation of the last inserted key, which now starts the remaining part of a segment of the
+// base curve. `baseKey` started the segment originally.
 void ContinueSegment(KFCurveKey& key, const KFCurveKey& baseKey)
 {
     if (baseKey.HasUserTangeants() || (baseKey.IsCubic() && !key.IsCubic())) {
@@ -209,7 +212,8 @@ KFCurve& KFCurveUtils::ConvertCurve(const KFCurve& source, KFCurve& dest, uint32
         const bool hasNext = i + 1 < count;
         const bool isSameInterpolation = key.GetInterpolation() == interpolation;
         if (isSameInterpolation && (!key.IsCubic() || key.GetTangeantMode() == tangentMode)) {
-            // The next key turns automatic, and would read its derivative as an auto value.
+            // The next key becomes automatic. This key stores the left derivative of the next key, which
+            // would now be read as an auto value, so set it to 0.
             if (key.HasAutoTangeants() && hasNext && KFCurveStoresLeftDerivative(key, source.KeyGet(i + 1)))
                 key.SetDataFloat(eNextLeftDerivative, 0.0f);
             keys.push_back(key);
@@ -270,8 +274,8 @@ void KFCurveUtils::Merge(const KFCurve& base, const KFCurve& inserted, KFCurve& 
     for (int i = 0; i < count; ++i) keys.push_back(inserted.KeyGet(i));
     for (int i = after; i < baseCount; ++i) keys.push_back(base.KeyGet(i));
 
-    // The keys at the seams get other neighbours, from which automatic and TCB keys take their slopes, and
-    // which store their left sides.
+    // Where the two curves meet, keys get new neighbors. Restore the slopes there: automatic and TCB keys
+    // calculate their slopes from the neighbors, and each key stores the left slope of the next key.
     const int first = before + 1, last = before + count;
     KFCurveKeySlopes firstSlopes{first, inserted.KeyGetLeftDerivative(0), inserted.KeyGetRightDerivative(0)};
     KFCurveKeySlopes lastSlopes{last, inserted.KeyGetLeftDerivative(count - 1),

@@ -29,7 +29,8 @@ public:
     }
 };
 
-// The segment of a curve that lies beside a span, outside of it.
+// Stores the shape of the segment before or after a time span, and restores it after the keys in the span
+// have been replaced.
 class Seam {
 public:
     enum ESide { eBefore, eAfter };
@@ -42,7 +43,7 @@ public:
     {
     }
 
-    // Gives the segment its shape again, upside down if need be.
+    // Restores the slopes and weights of the segment. If `isMirrored` is true, negates the slopes.
     void Restore(KFCurve& curve, bool isMirrored) const
     {
         const int index = curve.KeyFindPlace(mKey.GetTime()).mKey;
@@ -55,7 +56,7 @@ public:
             key.SetInterpolation(KFCURVE_INTERP_CONSTANT);
             key.SetTangeantMode(mKey.GetConstantMode());
         }
-        // A line may have weights left from its time as a curve.
+        // Ignore `mEnd` if the key isn't cubic: it can contain a weight from when the key was cubic.
         KFCurveSetWeights(key, mStart, mKey.IsCubic() ? mEnd : KFCurveTangeantInfo());
         curve.KeySet(index, key);
         KFCurveRestoreSlopes(curve, {index, left, sign * mStart.mDerivative});
@@ -66,10 +67,11 @@ private:
     ESide mSide;
     KFCurveKey mKey;
     KFCurveTangeantInfo mStart, mEnd;
-    float mOuterSlope;  // On the other side of the key that lies outside the span.
+    float mOuterSlope;  // The slope beyond the segment, at its end that is farther from the span.
 };
 
-// Sees to a key at a time. Unlike with `KeyInsert`, automatic neighbours keep their slopes.
+// Adds a key at a time if there is none, without changing the shape of the curve. `KeyInsert` would change
+// the slopes of automatic neighbors.
 void Pin(KFCurve& curve, KTime time)
 {
     if (curve.KeyFindPlace(time).IsOnKey()) return;
@@ -88,7 +90,7 @@ void ReplaceSpan(KFCurve& curve, const KFCurve& source, KTime start, KTime stop,
     const bool hasBefore = count > 0 && curve.KeyGetTime(0) < start;
     const bool hasBehind = count > 0 && curve.KeyGetTime(count - 1) > stop;
 
-    // With keys at both ends of the span, the segments beside it are whole ones.
+    // Add keys at both ends of the span, so that the segments next to the span end there.
     if (hasBefore) Pin(curve, start);
     if (hasBehind) Pin(curve, stop);
     std::optional<Seam> before, behind;
@@ -119,8 +121,8 @@ bool KEulerCurves::SelectNearest(KgeRVector& angles, const KgeRVector& reference
     const KgeRVector given = angles;
     if (KQDRotationOrder(order).V2VRef(angles, given, reference)) return true;
 
-    // Half a turn is as near one way as the other. Were the rounding of keys to decide, each run might
-    // differ.
+    // An angle 180 degrees above the reference is as close as an angle 180 degrees below. Keep the given
+    // angle in this case, or rounding errors would decide.
     for (int axis = 0; axis < 3; ++axis) {
         const double rounding = FLT_EPSILON * (std::abs(given[axis]) + std::abs(reference[axis]));
         const bool isTurned = std::abs(std::abs(angles[axis] - given[axis]) - 360) <= rounding;

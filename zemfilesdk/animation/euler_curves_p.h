@@ -10,36 +10,43 @@ namespace zemsdk_vq_infra {
 class KFCurveFilter;
 class KFCurveNode;
 
-/// Copies of the three curves of a rotation, for a filter to work on.
+/// Copies of the X, Y and Z curves of a rotation. A filter changes these copies, and then writes them back.
 class KEulerCurves {
 public:
     using Sources = std::array<KFCurve*, 3>;
 
-    /// Whether angles can be reckoned with: they are numbers, and small enough to tell degrees apart.
+    /// Whether filters can use the angles. They must be numbers from -1e9 to 1e9, because larger ones are too
+    /// imprecise.
     static bool AreUsable(const KgeRVector& angles);
     static double GetSquareDistance(const KgeRVector& a, const KgeRVector& b);
 
-    /// Turns angles into those of the same rotation that are nearest to a reference. True when that is the
-    /// other triple, whose middle angle runs the other way.
+    /// Replaces Euler angles with the equivalent angles that are closest to `reference`. Returns true if this
+    /// mirrors the middle angle of the rotation order (180 degrees minus the angle). The slopes of the middle
+    /// angle then have to be negated.
     static bool SelectNearest(KgeRVector& angles, const KgeRVector& reference, int order);
 
-    /// Applies a filter to a rotation node that borrows three curves.
+    /// Applies a filter that expects a rotation node to three curves without a node. Returns the result of
+    /// the filter.
     static bool ApplyAsNode(KFCurveFilter& filter, KFCurve* const* curves, int order);
 
-    /// The node and its curves must outlive this.
+    /// The node and the original curves must outlive this object.
     KEulerCurves(const KFCurveNode& node, const Sources& sources);
 
     KFCurve& operator[](int axis) { return mCurves[axis]; }
 
+    /// Whether all three copies have keys at the same times.
     bool AreInSync();
     void Synchronize();
 
-    /// The values of one key of curves that are in sync.
+    /// Returns the angles at a key. The copies must be in sync.
     KgeRVector GetAngles(int index) const;
 
-    /// Puts the keys from `start` to `stop`, where all three curves have one, in place of the node's. The
-    /// angles at the start must be the node's unless it has no key before. Outside the span the node turns as
-    /// it did, and the angles behind it go on from the new ones without a jump.
+    /// Replaces the keys of the original curves from `start` to `stop` with those of the copies. All copies
+    /// need a key at both times. If the original curves have keys before `start`, the copies must still have
+    /// the original angles at `start`.
+    ///
+    /// Outside the span, the rotation stays the same. Later angles are replaced with equivalent ones if they
+    /// would jump otherwise.
     void WriteBack(KTime start, KTime stop);
 
 private:

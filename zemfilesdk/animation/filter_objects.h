@@ -11,14 +11,15 @@
 
 namespace zemsdk_vq_infra {
 
-// The objects that own a filter hide the base's `GetLastErrorID` and `GetLastErrorString` on purpose.
+// `KZemKFCurveFilterOwner` hides `GetLastErrorID` and `GetLastErrorString` of its base class on purpose, so
+// turn off the warning.
 #if defined(__GNUC__)
 #pragma GCC diagnostic push
 #pragma GCC diagnostic ignored "-Woverloaded-virtual"
 #endif
 
-/// A curve filter as an object of the SDK manager. The operations are those of `KFCurveFilter`; this class
-/// itself has no filter, and changes nothing.
+/// Base class of curve filters that are objects of an SDK manager. The functions are those of
+/// `KFCurveFilter`. An object of this class itself has no filter, and changes nothing.
 ///
 /// ```
 /// KZemKFCurveFilterTSS* filter = KZemKFCurveFilterTSS::Create(manager, "later");
@@ -30,7 +31,8 @@ class ZEMSDK_API KZemKFCurveFilters : public KZemObject {
     KZEM_DECLARE_OBJECT(KZemKFCurveFilters);
 
 public:
-    /// The name of the filter. That of the object is `KZemObject::GetName`.
+    /// Returns the name of the filter, or null if the object has no filter. `KZemObject::GetName` returns the
+    /// name of the object.
     virtual const char* GetName();
 
     virtual KTime& GetStartTime();
@@ -48,9 +50,10 @@ public:
     virtual bool Apply(KFCurveNode& node, bool recursive = true);
     virtual void Reset();
 
-    /// The record of the filter; without one, a record that holds no error.
+    /// Returns the error record of the filter. If the object has no filter, the record contains no error.
     virtual KError& GetError();
-    /// -1 and null, whatever a filter has recorded: through this class, ask `GetError`.
+    /// `GetLastErrorID` and `GetLastErrorString` of this class always return -1 and null, even if the filter
+    /// has recorded an error. Use `GetError` instead.
     virtual int GetLastErrorID();
     virtual char* GetLastErrorString();
 
@@ -59,7 +62,8 @@ private:
     KError mNoError;
 };
 
-/// What the objects with a filter have in common: they pass everything on to it. No class of the registry.
+/// Base class of the objects that have a filter. Forwards all calls to the filter. This class has no class id
+/// of its own.
 template <class Filter>
 class ZEMSDK_API KZemKFCurveFilterOwner : public KZemKFCurveFilters {
 public:
@@ -93,7 +97,7 @@ protected:
     Filter mFilter;
 };
 
-/// Removes the keys inside flat stretches.
+/// Removes redundant keys where curves are flat.
 class ZEMSDK_API KZemKFCurveFilterConstantKeyReducer
     : public KZemKFCurveFilterOwner<KFCurveFilterConstantKeyReducer> {
     KZEM_DECLARE_OBJECT(KZemKFCurveFilterConstantKeyReducer);
@@ -115,7 +119,8 @@ public:
     void SetKeepOneKey(bool keep) { mFilter.SetKeepOneKey(keep); }
 };
 
-/// Keeps the motion of a node under other fixed matrices and another rotation order.
+/// Converts the transform curves of a node to other pivots, offsets and rotation orders, so that the node
+/// moves as before.
 class ZEMSDK_API KZemKFCurveFilterMatrixConverter
     : public KZemKFCurveFilterOwner<KFCurveFilterMatrixConverter> {
     KZEM_DECLARE_OBJECT(KZemKFCurveFilterMatrixConverter);
@@ -147,7 +152,7 @@ public:
     void SetForceApply(bool force) { mFilter.SetForceApply(force); }
 };
 
-/// Replaces keys by samples at a fixed period.
+/// Replaces the keys of curves with samples at regular intervals.
 class ZEMSDK_API KZemKFCurveFilterResample : public KZemKFCurveFilterOwner<KFCurveFilterResample> {
     KZEM_DECLARE_OBJECT(KZemKFCurveFilterResample);
 
@@ -170,7 +175,8 @@ public:
     void SetScale(double scale) { mFilter.SetScale(scale); }
 };
 
-/// Takes the jumps out of Euler angles.
+/// Removes jumps from Euler angles: replaces the angles of each key with the equivalent angles that are
+/// closest to those of the previous key.
 class ZEMSDK_API KZemKFCurveFilterUnroll : public KZemKFCurveFilterOwner<KFCurveFilterUnroll> {
     KZEM_DECLARE_OBJECT(KZemKFCurveFilterUnroll);
 

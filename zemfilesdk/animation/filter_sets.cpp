@@ -11,7 +11,7 @@ namespace {
 using Info = KFilterSetInfo;
 constexpr uint32_t kNone = Info::kNoParent;
 
-// Percentages are fractions here.
+// Percentages are from 0 to 1 in this table. `MakeInfo` multiplies them by 100.
 // clang-format off
 constexpr Info::Param kParams[] = {
     // parent, mode, type, reserved, minimum, maximum, invert, flag, initial state, default, name

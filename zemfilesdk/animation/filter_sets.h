@@ -6,22 +6,23 @@
 
 namespace zemsdk_vq_infra {
 
-/// What is known of the parameters that solve a character: their names, limits and defaults, and how one
-/// follows another.
+/// The parameters for solving characters, with their names, limits and default values. The library provides
+/// this table for hosts, and doesn't solve characters itself.
 class ZEMSDK_API KFilterSetInfo {
 public:
     static constexpr int kParamCount = 177;
     static constexpr uint32_t kNoParent = 0xFFFFFFFF;
 
-    /// What the state of a parameter means.
+    /// What `KFilterSetBase::Param::mState` means for a parameter. An automatic value is calculated from the
+    /// parent parameter. Without a parent, it is the default value.
     enum EMode : uint32_t {
         ePlain,
-        eSwitch,      ///< The parameter is active unless its state is 0.
-        eAutoWhenOn,  ///< The same, and its value follows its parent while its state is 1.
-        eAutoWhenOff  ///< Its value follows its parent while its state is 0.
+        eSwitch,      ///< 0 switches the parameter off.
+        eAutoWhenOn,  ///< 0 switches the parameter off, and 1 makes its value automatic.
+        eAutoWhenOff  ///< 0 makes the value automatic.
     };
 
-    /// What the value is. Percentages and numbers serve as factors, in hundredths.
+    /// The type of a value. Percentages and numbers are factors in hundredths: 50 means 0.5.
     enum EType : uint32_t { eNoValue, ePercentage, eDuration, eDistance, eAngle, eChoice, eNumber };
 
     /// The parent, type, limits and default of a parameter.
@@ -32,14 +33,14 @@ public:
         uint32_t mReserved;
         float mMinimum;
         float mMaximum;
-        bool mInvert;  ///< Follows one less the factor of the parent.
-        bool mFlag;    ///< For the host; the library doesn't read it.
+        bool mInvert;  ///< Whether an automatic value uses 1 minus the factor of the parent.
+        bool mFlag;    ///< Only for hosts. The library doesn't use it.
         int32_t mInitialState;
         float mDefault;
         const char* mName;
     };
 
-    /// Case counts. -1 when there is none.
+    /// Returns the index of the parameter with this name, or -1 if there is none. Names are case-sensitive.
     int ParamIndexByName(const char* name) const;
 
     const Param& operator[](int index) const { return mParams[index]; }
@@ -47,14 +48,14 @@ public:
     Param mParams[kParamCount];
 };
 
-/// The one table of the process.
+/// Returns the table of parameters, which the whole process shares.
 ZEMSDK_API KFilterSetInfo& GetFilterSetInfo();
 
-/// A state and a value for each parameter of `KFilterSetInfo`, at the same index. It starts with the
-/// defaults.
+/// The states and values of all parameters in `KFilterSetInfo`, at the same indexes. A new set has the
+/// default values.
 ///
-/// The index -1, which an unknown name gives, stands for a parameter that is active, not automatic and no
-/// factor.
+/// `IsParamAuto`, `IsParamActive` and `GetParamFact` also accept -1, which `ParamIndexByName` returns for
+/// unknown names. They treat it as an active parameter without an automatic value or a factor.
 class ZEMSDK_API KFilterSetBase {
 public:
     /// The state and the value of a parameter.
@@ -69,10 +70,14 @@ public:
 
     bool IsParamAuto(int index) const;
     bool IsParamActive(int index) const;
-    /// The value in hundredths, or what an automatic parameter takes from its parent; -1 without either.
+    /// Returns the value of a parameter as a factor. For percentages and numbers, this is the value divided
+    /// by 100. An automatic value has the factor of the parent parameter, or 1 minus this factor if
+    /// `KFilterSetInfo::Param::mInvert` is true. Returns -1 if the parameter has no factor: its value has
+    /// another type, or is automatic without a parent.
     double GetParamFact(int index) const;
 
-    /// Sets every automatic value: between its limits by its factor, or to its default when it has none.
+    /// Calculates all automatic values. The factor from `GetParamFact` selects a value between the limits: 0
+    /// means the minimum, and 1 the maximum. If there is no factor, the value becomes the default.
     void AutomaticParamSetup();
 
     Param& operator[](int index) { return mParams[index]; }
