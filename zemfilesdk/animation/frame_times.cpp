@@ -20,8 +20,8 @@ public:
         if (ticks <= 0 || KTime::kSecondTicks % ticks == 0) return;
         mIsFilm = ticks == kTwoFilmFrames / 2 || ticks == kTwoFilmFrames / 2 + 1;
         mTicks = double(kTwoFilmFrames) / 2;
-        // Find the exact rate that was rounded to this period: a whole number, a number with up to three
-        // decimals, or a fraction such as 60000 / 1001.
+        // Find the exact frame rate that belongs to the rounded period: a whole number, a number with up to
+        // three decimals, or a fraction such as 60000 / 1001.
         for (const double part : {1.0, 1000.0, 1001.0}) {
             if (IsUneven()) return;
             const double rate = std::round(double(KTime::kSecondTicks) / double(ticks) * part) / part;
@@ -30,7 +30,8 @@ public:
         }
     }
 
-    /// Returns false if frames last a whole number of ticks, or if no rate fits the period.
+    /// Whether `Get` must be used, because adding up the rounded period would be inexact. Returns false if no
+    /// frame rate fits the period.
     bool IsUneven() const { return mIsFilm || mRate > 0; }
 
     KTime Get(int64_t number) const
@@ -53,8 +54,9 @@ public:
         return int64_t(number);
     }
 
-    /// Whether frame `number` starts at `time`. Except at 23.976 frames per second, the difference can be up
-    /// to one tick for each frame, because hosts with a custom frame rate add up rounded durations.
+    /// Whether frame `number` starts at `time`. Tolerates a difference of one tick for each frame since time
+    /// 0, because hosts with a custom frame rate add up rounded durations. At 23.976 frames per second, the
+    /// time must match exactly.
     bool BeginsAt(int64_t number, KTime time) const
     {
         const int64_t distance = std::abs((Get(number) - time).Get());
@@ -62,7 +64,8 @@ public:
     }
 
 private:
-    /// The ticks of two frames at 23.976 frames per second.
+    /// The duration of two frames at 23.976 frames per second, in ticks. A single frame isn't a whole number
+    /// of ticks.
     static constexpr int64_t kTwoFilmFrames = 3852695835;
 
     bool mIsFilm = false;

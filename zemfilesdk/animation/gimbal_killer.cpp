@@ -88,7 +88,7 @@ std::vector<Pose> FollowKeys(KEulerCurves& curves, int first, int last, const KQ
     return poses;
 }
 
-// Replaces all keys after `index` by the poses, as keys with automatic tangents.
+// Replaces all keys after `index` with keys for the poses, which have automatic tangents.
 void ReplaceKeysAfter(KFCurve& curve, int index, const std::vector<Pose>& poses, int axis)
 {
     if (poses.empty()) return;

@@ -17,7 +17,8 @@ namespace {
 
 const char* const kErrorTexts[] = {"No key", "Left unchanged"};
 
-// At this depth of the subdivision, segments are too short to report progress for them.
+// No progress is reported for segments at this depth of the subdivision or deeper, because they are too
+// short.
 constexpr int kProgressDepth = 10;
 
 // Whether the next key is so far away that the shape of the curve between the keys matters. Keys on
@@ -63,8 +64,8 @@ public:
         }
     }
 
-    // Returns the key between `from` and `to` that is farthest from `segment`, or -1 if no key is farther
-    // away than the precision. `segment` has two keys, at the times of `from` and `to`.
+    // Returns the index of the key between `from` and `to` that is farthest from `segment`, or -1 if no key
+    // is farther away than `precision`. `segment` has two keys, at the times of `from` and `to`.
     int FindMaxError(const KFCurve& segment, int from, int to, double precision)
     {
         mSegment = &segment;
@@ -157,9 +158,9 @@ private:
         return miss > mWorstMiss || (miss == mWorstMiss && point < mWorstPoint);
     }
 
-    // Returns an upper limit for the distances between the segment and the points of the group. During the
-    // time of the group, the segment is a part of a Bezier curve, which stays between its smallest and its
-    // largest control value.
+    // Returns an upper limit for the distances between the segment and the points of the group. To find it,
+    // calculates the control values for the part of the segment at these points: a Bezier curve stays between
+    // its smallest and its largest control value.
     double GetLargestMiss(int level, const Group& group) const
     {
         if (!std::isfinite(mControls[0] + mControls[1] + mControls[2] + mControls[3])) return INFINITY;
@@ -210,15 +211,15 @@ public:
     {
     }
 
-    // Writes the key `from` of the source to `curve`, at `index`. `next` is the key that follows it in the
-    // reduced curve.
+    // Writes the key `from` of the source to `curve`, at `index`. `next` is the source key that comes after
+    // `from` in the reduced curve.
     void operator()(KFCurve& curve, int index, int from, int next) const
     {
         const bool isAutomatic = from == mLast && mEndsAutomatic;
         const float right = isAutomatic     ? 0.0f
                             : from == mLast ? mSource.KeyGetLeftDerivative(from)
                                             : mSource.KeyGetRightDerivative(from);
-        // If the last key is automatic, it would misinterpret a derivative as an auto value.
+        // If the last key has automatic tangents, it would misinterpret a derivative as an auto value.
         const float nextLeft = next == mLast && mEndsAutomatic ? 0.0f : mSource.KeyGetLeftDerivative(next);
         const bool isSmooth = from == mFirst || mSource.KeyGetLeftDerivative(from) == right;
         const uint32_t mode = isAutomatic ? KFCURVE_TAN_AUTO
@@ -229,8 +230,8 @@ public:
         if (next != from + 1 || !IsNextDistant(mSource, from)) {
             curve.KeySet(index, time, value, KFCURVE_INTERP_CUBIC, mode, right, nextLeft);
         } else if (mSource.KeyGetInterpolation(from) == KFCURVE_INTERP_CONSTANT) {
-            // No key was removed from this segment. Keep its interpolation and weights, because a plain cubic
-            // segment can't reproduce steps or weighted tangents.
+            // No key was removed from this segment. Keep steps and tangent weights, which a plain cubic
+            // segment can't reproduce.
             curve.KeySet(index, time, value, KFCURVE_INTERP_CONSTANT, mSource.KeyGetConstantMode(from));
         } else {
             curve.KeySet(index, time, value, KFCURVE_INTERP_CUBIC, mode, right, nextLeft,
@@ -242,8 +243,8 @@ public:
 private:
     const KFCurve& mSource;
     const int mFirst, mLast;
-    // Whether the last key becomes automatic. After a long segment, it keeps its slope, which affects the
-    // shape of the whole segment.
+    // Whether the last key gets automatic tangents. After a long segment, the key keeps its slope instead,
+    // because the slope affects the shape of the whole segment.
     const bool mEndsAutomatic;
 };
 

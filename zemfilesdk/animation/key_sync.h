@@ -5,7 +5,7 @@
 namespace zemsdk_vq_infra {
 
 /// Adds keys to a group of curves, so that all of them have keys at the same times within the span. Each new
-/// key has the value that its curve had there.
+/// key has the value that its curve had at this time.
 class ZEMSDK_API KFCurveFilterKeySync : public KFCurveFilter {
 public:
     enum EError { eNoKey, eLeftUnchanged, eMultipleKeyCount, eUnsynchedKeys, eTooManyCurves, eErrorCount };
@@ -14,9 +14,9 @@ public:
 
     KFCurveFilterKeySync();
 
-    /// Whether the curves have keys at different times, even outside the span. The error record describes the
-    /// difference. Always returns false for a single curve, or for a node with more than `kMaxCurveCount`
-    /// children.
+    /// The `NeedApply` functions return whether the curves have keys at different times, even outside the
+    /// span. The error record describes the difference. The functions always return false for a single curve,
+    /// and for a node with more than `kMaxCurveCount` children.
     bool NeedApply(KFCurve& curve) override;
     bool NeedApply(KFCurve** curves, int count) override;
     bool NeedApply(KFCurveNode& node, bool recursive = true) override;

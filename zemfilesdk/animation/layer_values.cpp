@@ -78,8 +78,8 @@ void KFCurveLayerValues::Combine(Values& values, KTime time, LayerIterator first
             // unknown.
             std::copy_n(mLayerValues.begin(), std::min(size_t(count), values.size()), values.begin());
         } else {
-            // `LayerCombine` uses the rotation order of the object that it is called on, which must be that
-            // of the node.
+            // `LayerCombine` uses the type and the rotation order of the node that it is called on. If both
+            // types are the same, call it on `mNode`, whose rotation order applies to all layers.
             const KFCurveNode& rule = layer.GetEvaluatedLayerType() == mType ? mNode : layer;
             rule.LayerCombine(values.data(), int(values.size()), mLayerValues.data(), count);
         }
@@ -92,7 +92,8 @@ KFCurveLayerValues::Values& KFCurveLayerValues::Combine(KTime time)
     return mResult;
 }
 
-// Inverts the rotation at the end of `values`. The value of the node's own curve can precede it.
+// Inverts the rotation at the end of `values`. If the node itself has a curve, its value comes before the
+// rotation.
 void KFCurveLayerValues::InvertRotation(Values& values) const
 {
     if (mType == KFCURVENODE_LAYER_QUATERNION) {

@@ -7,12 +7,12 @@
 
 namespace zemsdk_vq_infra {
 
-/// Returns the node and its further layers. If `layerIds` isn't null, returns only the layers with these ids,
-/// which must be in ascending order.
+/// Returns the layers of `node`. The first layer is the node itself. If `layerIds` isn't null, returns only
+/// the layers with these ids, which must be in ascending order.
 std::vector<KFCurveNode*> KFCurveListLayers(KFCurveNode& node, const KArrayTemplate<int>* layerIds = nullptr);
 
-/// Finds the corresponding node in `tree` for each curve of `model`: the node at the same position, or null
-/// if there is none. The order is that of the evaluated values.
+/// Returns an entry for each curve of `model`, in the order of the evaluated values: the node at the same
+/// position in `tree`, or null if `tree` has no such node.
 std::vector<KFCurveNode*> KFCurveMatchChannels(const KFCurveNode& model, KFCurveNode& tree);
 
 /// Doubles the capacity of the curve whenever its number of keys is a power of 2. Call this before you append
@@ -24,7 +24,7 @@ inline KFCurve& KFCurveReserveAhead(KFCurve& curve)
     return curve;
 }
 
-/// Calculates the combined values of several layers of a node at a time. Ignores time warps.
+/// Calculates the values that several layers of a node have together at a given time. Ignores time warps.
 ///
 /// The result has one value for each curve of the node, even if some layers have more or fewer curves. It is
 /// valid until the next call of `Combine` or `Solve`.
@@ -43,7 +43,7 @@ public:
     /// of `desired`.
     Values& Solve(KTime time, int layerId, KFCurveNode& desired);
 
-    /// If the values are Euler angles, replaces them by the equivalent angles nearest to those of the
+    /// If the values are Euler angles, replaces them with the equivalent angles nearest to those of the
     /// previous call, or nearest to 0 in the first call.
     void MakeContinuous(Values& values);
 
@@ -80,7 +80,8 @@ public:
     /// after `time`. Both return nothing if there is no such key.
     std::optional<KTime> FindAfter(KTime time) { return Find(time, false); }
     std::optional<KTime> FindFrom(KTime time) { return Find(time, true); }
-    /// Returns the channels that have a key at the time that was found last. Each channel is listed once.
+    /// Returns the indexes of the channels that have a key at the time that `FindAfter` or `FindFrom`
+    /// returned last. Each channel is listed once.
     const std::vector<int>& GetChannels() const { return mChannels; }
 
 private:

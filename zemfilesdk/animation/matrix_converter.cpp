@@ -31,7 +31,7 @@ const char* const kErrorTexts[] = {
 enum EChannel { eTranslation = 0, eRotation = 3, eScaling = 6, eChannelCount = 9 };
 
 constexpr KTime kDefaultPeriod(KTime::kSecondTicks / 30);
-// A sample counts as lying at the end if its distance from the end is below this fraction of the period.
+// Samples that are closer to the end of the span than this fraction of the period count as being at the end.
 constexpr double kEndTolerance = 0.025;
 
 // Multiplies matrices in the order in which they are applied to a point.
@@ -48,7 +48,7 @@ KgeAMatrix Chain(const KgeAMatrix& first, const KgeAMatrix& second, const Rest&.
     return Chain(Chain(first, second), rest...);
 }
 
-// Returns the inverse. If an axis is scaled to 0, it is also 0 in the inverse.
+// Returns the inverse. Axes that are scaled to 0 are also 0 in the inverse.
 KgeAMatrix Invert(const KgeAMatrix& matrix)
 {
     KgeAMatrix inverse;
@@ -87,7 +87,7 @@ KgeAMatrix MakeRotation(const double* angles, int order)
     return rotation;
 }
 
-// Returns the rotation angles of a matrix, which can contain scaling.
+// Returns the angles of the rotation in `matrix`, which can also contain scaling.
 KgeRVector GetAngles(const KgeAMatrix& matrix, int order)
 {
     KgeRMatrix rotation;
@@ -150,7 +150,7 @@ struct KFCurveFilterMatrixConverter::Products {
     KgeAMatrix mBeforeScaling, mBeforeRotation, mAfterRotation, mBeforeTranslation, mAfterTranslation;
     KgeAMatrix mOffsetBeforeRotation, mOffsetAfterRotation;
     bool mHasOffset;
-    /// Whether rotation and scaling change the position, because there is a pivot or an offset.
+    /// Whether rotation and scaling change the position, because there is a pivot or a scaling offset.
     bool mMovesTranslation;
 
     /// Inverses without pivots and the scaling offset, which have no effect on rotation and scaling.
@@ -163,8 +163,8 @@ struct KFCurveFilterMatrixConverter::Products {
 /// sample.
 struct KFCurveFilterMatrixConverter::Sample {
     double mValues[eChannelCount] = {};
-    /// Two triples of angles describe the same rotation, and their middle angles change in opposite
-    /// directions. If the key contains the other triple than this sample, this is the channel of the middle
+    /// Each rotation can be described by two triples of angles, whose middle angles change in opposite
+    /// directions. If the key and `mValues` contain different triples, this is the channel of the middle
     /// angle, otherwise -1.
     int mMirroredChannel = -1;
 
@@ -279,7 +279,7 @@ bool KFCurveFilterMatrixConverter::DoConvert(KFCurve** curves)
     KTime start, stop;
     int keyCount = 0;
     if (FindTimeInterval(start, stop, curves + eTranslation, curves + eRotation, curves + eScaling)) {
-        // The last key is added after these samples, so leave out samples that would be too close to it.
+        // If the last key is exactly at `stop`, leave out samples that would be too close to it.
         const auto tolerance = int64_t(double(period.Get()) * kEndTolerance);
         const KTime limit = KFCurveMoveTime(stop, mGenerateLastKeyExactlyAtEndTime ? -tolerance : tolerance);
         const uint64_t sampleCount = CountSamples(start, limit, period);
@@ -429,8 +429,8 @@ void KFCurveFilterMatrixConverter::FillInterpAndTangeant(KTime time, KFCurve** c
         const uint32_t mode = key.GetTangeantMode();
         interpolations[c] = key.GetInterpolation();
         if (interpolations[c] == KFCURVE_INTERP_CONSTANT) {
-            // Not `KFCURVE_TAN_AUTO`: in a constant key, the same bit means that it shows the value of the
-            // next key.
+            // Don't keep `KFCURVE_TAN_AUTO`: in a constant key, the same bit means that the curve already has
+            // the value of the next key.
             tangentModes[c] = key.GetConstantMode();
         } else if (mode == KFCURVE_TAN_AUTO_BREAK || mode == KFCURVE_TAN_TCB || mode == KFCURVE_TAN_USER ||
                    mode == KFCURVE_TAN_USER_BREAK) {

@@ -5,8 +5,8 @@
 
 namespace zemsdk_vq_infra {
 
-/// Converts the nine transform curves of a node to other fixed matrices, such as pivots, or to another
-/// rotation order, without changing the animation.
+/// Recalculates the nine transform curves of a node for other fixed matrices, such as pivots, or for another
+/// rotation order. The resulting animation of the node stays the same.
 ///
 /// The curves are sampled over the span. The samples replace all keys, even those outside the span.
 class ZEMSDK_API KFCurveFilterMatrixConverter : public KFCurveFilter {
@@ -37,7 +37,7 @@ public:
     public:
         Cell() { Reset(); }
 
-        /// Marks all matrices as the identity, without changing them.
+        /// Marks all matrices as the identity, without changing their elements.
         void Reset();
         /// Inverts the matrices that aren't marked as the identity.
         void InverseMatrices();
@@ -56,9 +56,10 @@ public:
     /// conversion needs more than `KFCurveUtils::kMaxSampleCount` samples.
     bool Apply(KFCurve** curves, int count) override;
     /// Converts the transform curves of a node, and sets the rotation order of its channel "R". Then applies
-    /// the unroll filter and the constant key reducer, if they are switched on. If source and destination are
-    /// the same and `GetForceApply` is false, only applies these two filters and returns false. Ignores
-    /// `recursive`.
+    /// the filters that `GetApplyUnroll` and `GetApplyConstantKeyReducer` enable. Ignores `recursive`.
+    ///
+    /// If source and destination are the same and `GetForceApply` returns false, skips the conversion and
+    /// returns false, but still applies these filters.
     bool Apply(KFCurveNode& node, bool recursive = true) override;
     /// Restores the defaults, except for the period, the rotation orders and `GetForceApply`.
     void Reset() override;
@@ -81,13 +82,15 @@ public:
     void SetResamplingOnFrameRateMultiple(bool on) { mResamplingOnFrameRateMultiple = on; }
     bool GetGenerateLastKeyExactlyAtEndTime() const { return mGenerateLastKeyExactlyAtEndTime; }
     void SetGenerateLastKeyExactlyAtEndTime(bool on) { mGenerateLastKeyExactlyAtEndTime = on; }
-    /// Whether the translation curves are converted too. If there is a pivot or a scaling offset, the
-    /// conversion sets this to true.
+    /// Whether the translation curves are converted too, which is the default. A conversion with a pivot or a
+    /// scaling offset sets this to true.
     bool GetResampleTranslation() const { return mResampleTranslation; }
     void SetResampleTranslation(bool on) { mResampleTranslation = on; }
 
-    /// Which filters `Apply` runs on a node after the conversion: `KFCurveFilterUnroll` on its rotation, and
-    /// `KFCurveFilterConstantKeyReducer` on all curves. Both are on by default.
+    /// The filters that `Apply` runs on a node after the conversion. If `GetApplyUnroll` returns true,
+    /// `Apply` runs `KFCurveFilterUnroll` on the rotation, and then samples the rotation again. If
+    /// `GetApplyConstantKeyReducer` returns true, `Apply` runs `KFCurveFilterConstantKeyReducer` on all
+    /// curves. Both are true by default.
     bool GetApplyUnroll() const { return mApplyUnroll; }
     void SetApplyUnroll(bool apply) { mApplyUnroll = apply; }
     bool GetApplyConstantKeyReducer() const { return mApplyConstantKeyReducer; }
@@ -97,8 +100,9 @@ public:
     bool GetForceApply() const { return mForceApply; }
     void SetForceApply(bool force) { mForceApply = force; }
 
-    /// Calculates the whole transform that results from a translation, a rotation and a scaling with the
-    /// matrices of a cell.
+    /// Combines a translation, a rotation and a scaling with the fixed matrices of `cell`, and writes the
+    /// whole transform to `total`. If the cell has a pivot or a scaling offset, `GetResampleTranslation`
+    /// becomes true.
     void ComputeTotalMatrix(KgeAMatrix& total, const Cell& cell, const KgeAMatrix& translation,
                             const KgeAMatrix& rotation, const KgeAMatrix& scaling);
 
@@ -114,7 +118,7 @@ private:
     bool FindTimeInterval(KTime& start, KTime& stop, KFCurve** translation, KFCurve** rotation,
                           KFCurve** scaling) const;
     // Splits `total` into the values of the destination's curves. The angles are in the rotation order of the
-    // destination. They aren't changed if all axes are scaled to 0.
+    // destination. If all axes are scaled to 0, `rotation` isn't changed.
     void ExtractTransforms(KgeSVector& scaling, KgeRVector& rotation, KgeTVector& translation,
                            const KgeAMatrix& total, const Products& cell) const;
 
@@ -124,7 +128,7 @@ private:
                                       uint32_t* tangentModes, int* hints);
     static void SetDestFCurve(KFCurve* curves, int index, KTime time, const double* values,
                               const uint32_t* interpolations, const uint32_t* tangentModes);
-    // If the sample has user tangents, sets the slopes between it and the previous sample.
+    // Sets the slopes between the previous sample and `sample` in the curves that have user tangents there.
     void SetDestFCurveTangeant(KFCurve* curves, int index, const uint32_t* tangentModes, const Sample& sample,
                                const Sample& previous) const;
 

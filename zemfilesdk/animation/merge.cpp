@@ -35,7 +35,7 @@ std::optional<uint32_t> FindCommonMode(KFCurveLayerKeys& keys, KTime time)
 /// A curve to which keys are added in the order of their times.
 ///
 /// An insertion moves all later keys, which would be slow for a long curve. So the keys of a long curve are
-/// inserted into a copy, which contains only the next few keys of the original. `Finish` copies the result to
+/// inserted into a copy, which always ends a few keys after the current time. `Finish` copies the result to
 /// the original, with a single event.
 class GrowingCurve {
 public:
@@ -44,7 +44,8 @@ public:
         if (mOldCount > kLongCurve) mCopy.emplace().CopyFrom(curve, false);
     }
 
-    /// Returns the curve with all keys that can affect it at `time`.
+    /// Returns the curve to which keys can be added at `time`. For a long curve, this is the copy, which gets
+    /// all keys that can affect its shape at `time`.
     KFCurve& Reach(KTime time)
     {
         if (!mCopy) return mCurve;
@@ -56,7 +57,7 @@ public:
         return KFCurveReserveAhead(*mCopy);
     }
 
-    /// Copies the changed keys to the original curve.
+    /// Replaces the keys of a long curve with those of its copy.
     void Finish()
     {
         if (!mCopy) return;
@@ -164,8 +165,8 @@ void KFCURVE_ConstantCurveMerge(KFCurveNode* destination, KFCurveNode* source, K
         }
     };
 
-    // If there is no key from `start` on, begin just before it, so that the span gets the last values of the
-    // layers.
+    // If no layer has a key at or after `start`, add a key just before `start`, so that the span gets the
+    // last values of the layers.
     std::optional<KTime> time = keys.FindFrom(start).value_or(KFCurveMoveTime(start, KTime(-1)));
     while (time && *time <= stop) {
         const std::optional<uint32_t> mode = FindCommonMode(keys, *time);

@@ -15,8 +15,9 @@ class KFCurveNode;
 /// Merges the layers of `source` between `start` and `stop` into the curves of `destination`. All keys of the
 /// layers must have constant interpolation.
 ///
-/// Adds a constant key wherever a layer has a key. If one key can't represent the layers both at this time
-/// and after it, adds a second key 1/120 second later, or halfway to the next key if that is earlier.
+/// Adds a constant key to every curve at each time at which a layer has a key. If a single key can't
+/// represent the layers both at this time and after it, adds a second key 1/120 second later, or halfway to
+/// the next key if that is earlier.
 ZEMSDK_API void KFCURVE_ConstantCurveMerge(KFCurveNode* destination, KFCurveNode* source, KTime start,
                                            KTime stop);
 
@@ -24,12 +25,14 @@ ZEMSDK_API void KFCURVE_ConstantCurveMerge(KFCurveNode* destination, KFCurveNode
 ///
 /// Divides the time between two keys into `subdivisions` parts, and compares the curves at the end of each
 /// part. If a key is added there, the part is divided again, until the new parts would last 1/120 second or
-/// less.
+/// less. If `subdivisions` is less than 2, nothing is changed.
 ///
 /// If `breakTangents` is true, the tangents of new keys are broken as in `KFCURVE_BreakTangents`, with `step`
-/// and `breakTolerance`. If `syncChannels` is true, the other channels of the node get keys at the same
-/// times. If the node itself has a curve, `otherCurves` and `otherReferences` contain these other channels.
-/// Both can be null.
+/// and `breakTolerance`.
+///
+/// If `syncChannels` is true, a new key in one channel of the node also adds keys to the other channels at
+/// this time. If the node itself has a curve, these other channels are the curves in `otherCurves`, and their
+/// new keys get the values of the curves in `otherReferences`. Both arrays can be null.
 ZEMSDK_API void KFCURVE_IncreaseFidelity(KFCurveNode* node, KFCurveNode* reference, double tolerance,
                                          int subdivisions, bool breakTangents, KTime step,
                                          double breakTolerance, bool syncChannels = false,

@@ -38,7 +38,7 @@ void Append(KFCurve& curve, KTime time, double value)
     KFCurveReserveAhead(curve).KeyAppendFast(time, float(value));
 }
 
-/// Calculates the values to plot at a time.
+/// Calculates the values to plot at a given time.
 class Sampler {
 public:
     Sampler(KFCurveNode& node, const KArrayTemplate<int>* layerIds, int targetLayerId, KFCurveNode* desired,
@@ -79,8 +79,8 @@ public:
     {
     }
 
-    /// Returns the time of the next sample after `last`: an additional one if it is earlier than `regular`,
-    /// otherwise `regular`.
+    /// Returns the time of the next sample after `last`. This is `regular`, the time of the next sample at
+    /// the fixed period, unless there is an additional sample before it.
     KTime Choose(KTime last, KTime regular) const
     {
         for (const KTime time : {KFCurveMoveTime(mKey, KTime(0) - mStep), mKey, mNext}) {
@@ -129,7 +129,7 @@ void CloseSpan(KFCurve& keys, const KFCurve& samples, KTime stop, double toleran
 }
 
 /// Returns the plotted curves, or null if the span has too many samples. `smart` contains the options of a
-/// smart plot, or is null for a plain one.
+/// smart plot, or is null for a plain plot.
 NodePtr Sample(KFCurveNode& node, Sampler& sampler, KTime start, KTime stop, KTime period,
                const KSmartPlotOptions* smart)
 {
@@ -269,11 +269,11 @@ void KFCurve_PlotInLayers(KFCurveNode* node, KArrayTemplate<int>* layerIds, int 
         if (!result) return;
         for (KFCurve* curve : ListCurves(*result)) curve->KeyShrink();
     }
-    // If the layers have no keys, the span can be empty, but the result still needs their value.
+    // If the layers have no keys, the span can be empty, but the result still needs the values of the layers.
     if (result->KeyGetCount() == 0) result->SetValue(sampler.Get(start).data());
 
-    // Find out before `CleanUp` removes layers: the result is stored only if the node has a layer with the
-    // target's id or a higher one.
+    // The result is stored only if the node has a layer with the target's id or a higher one. Check this now,
+    // because `CleanUp` can remove layers.
     const bool hasPlace = KFCurveListLayers(*node).back()->GetLayerID() >= targetLayerId;
     const bool isStored = hasPlace && (isMerged || (mergeFlags & KFCURVE_PLOT_REPLACE_TARGET));
     CleanUp(*node, layerIds, targetLayerId, mergeFlags, start, stop);

@@ -17,14 +17,14 @@ enum EKFCurvePlotFlag : unsigned int {
     /// Sets the plotted layers to their neutral values within the span. Takes precedence over
     /// `KFCURVE_PLOT_REMOVE_LAYERS`.
     KFCURVE_PLOT_ZERO_LAYERS = 0x4,
-    /// Replaces the keys of the target layer within the span by the result.
+    /// Replaces the keys of the target layer within the span with the result.
     KFCURVE_PLOT_MERGE_SPAN = 0x8,
-    /// Replaces the curves of the target layer by the result. Ignored if `KFCURVE_PLOT_MERGE_SPAN` is set.
+    /// Replaces the curves of the target layer with the result. Ignored if `KFCURVE_PLOT_MERGE_SPAN` is set.
     KFCURVE_PLOT_REPLACE_TARGET = 0x10
 };
 
-/// Options for a smart plot. Instead of keys at a fixed period, the result has keys at the times where the
-/// layers have keys, and where the shape of the curve needs more.
+/// Options for a smart plot, which `mSmartPlot` enables. Instead of keys at a fixed period, the result has
+/// keys where the layers have keys, and additional keys where the shape of the curve requires them.
 struct ZEMSDK_API KSmartPlotOptions {
     KSmartPlotOptions();
 
@@ -36,8 +36,9 @@ struct ZEMSDK_API KSmartPlotOptions {
     double mBreakTolerance = 1.0;
     KTime mKeyTimeStep{KTime::kSecondTicks / 120};
 
-    /// Whether to add keys as `KFCURVE_IncreaseFidelity` does, with the three settings below. A channel that
-    /// still changes after its last key also gets a key at the end of the span.
+    /// Whether to add keys as `KFCURVE_IncreaseFidelity` does, with `mFidelityTolerance`,
+    /// `mBreakFidelityTangents` and `mFidelitySubdivisions`. A channel that still changes after its last key
+    /// also gets a key at the end of the span.
     bool mIncreaseFidelity = true;
     double mFidelityTolerance = 0.25;
     bool mBreakFidelityTangents = true;
@@ -59,18 +60,19 @@ struct ZEMSDK_API KMergeLayerOptions {
     KSmartPlotOptions mSmartPlotOptions;
 };
 
-/// Bakes the combined animation of layers into plain curves. Samples the layers every `period`, from `start`
-/// to the first sample after `stop`.
+/// Bakes the combined animation of the layers of `node` into plain curves. Samples the layers every `period`,
+/// from `start` to the first sample after `stop`.
 ///
 /// `layerIds` contains the ids of the layers in ascending order, or is null for all layers. If `useTimeWarp`
 /// is true, the time warp of the node is applied.
 ///
-/// The result is written to `resultNode`, unless that is null. `mergeFlags` consists of `EKFCurvePlotFlag`
-/// bits, which can also write the result to the layer `targetLayerId`. If this layer doesn't exist, it is
-/// created, but only if the node has a layer with a higher id.
+/// Writes the result to `resultNode`, unless it is null. `mergeFlags` is a combination of `EKFCurvePlotFlag`
+/// values: they specify whether the result is also written to the layer `targetLayerId`, and what happens to
+/// the plotted layers. If the target layer doesn't exist, it is created, but only if the node has a layer
+/// with a higher id.
 ///
-/// If `desiredNode` isn't null, the result contains the values that the target layer needs, so that it and
-/// the other plotted layers together have the values of `desiredNode`.
+/// If `desiredNode` isn't null, the result contains the values that the target layer needs, so that all
+/// plotted layers together have the values of `desiredNode`.
 ///
 /// A period of less than one tick means 1/30 second. If the span has more than 10,000,000 samples, nothing is
 /// changed.

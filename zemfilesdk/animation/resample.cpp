@@ -73,8 +73,8 @@ void KFCurveFilterResample::SampleRotation(KFCurveNode& node, KFCurve* const* cu
     SetStopTime(stop);
     if (!isSampled) return;
 
-    // The samples are at the right times, but each angle was interpolated on its own. Replace their values by
-    // the angles of the interpolated rotation.
+    // The samples are at the right times, but each angle was interpolated on its own. Replace their values
+    // with the angles of the interpolated rotation.
     const KFCurveModification x(*curves[0]), y(*curves[1]), z(*curves[2]);
     const KQDRotationOrder order(node.GetRotationOrder());
     int hint = 0;

@@ -4,7 +4,7 @@
 
 namespace zemsdk_vq_infra {
 
-/// Replaces the keys within the span by samples at a fixed period, and one sample at the end of the span.
+/// Replaces the keys within the span with samples at a fixed period, and one sample at the end of the span.
 class ZEMSDK_API KFCurveFilterResample : public KFCurveFilter {
 public:
     enum EError { eBadPeriod, eBadInterval, eErrorCount };
@@ -18,8 +18,8 @@ public:
     bool Apply(KFCurveNode& node, bool recursive = true) override;
     void Reset() override;
 
-    /// Whether the first sample is moved forward to a multiple of the period. A start less than one period
-    /// after time 0 isn't moved. The default is false.
+    /// Whether the first sample is moved forward to a multiple of the period. Start times below one period,
+    /// such as negative ones, aren't moved. The default is false.
     virtual void SetKeysOnFrame(bool keysOnFrame) { mKeysOnFrame = keysOnFrame; }
     virtual bool GetKeysOnFrame() const { return mKeysOnFrame; }
 
@@ -27,8 +27,8 @@ public:
     virtual KTime GetPeriodTime() const { return mPeriod; }
     virtual void SetPeriodTime(const KTime& period) { mPeriod = period; }
 
-    /// Whether samples get the interpolation and tangent mode of the keys that they replace. Otherwise, all
-    /// samples are cubic with automatic tangents, which is the default.
+    /// Whether each sample gets the interpolation and tangent mode that the curve had at this time. By
+    /// default, all samples are cubic and have automatic tangents.
     bool GetIntelligentMode() const { return mIntelligentMode; }
     void SetIntelligentMode(bool intelligent) { mIntelligentMode = intelligent; }
 

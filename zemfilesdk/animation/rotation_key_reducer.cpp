@@ -94,7 +94,7 @@ public:
         }
     }
 
-    /// Replaces the keys of one of the three curves by the chosen ones.
+    /// Replaces the keys of one of the three curves with the chosen ones.
     void Write(int axis, KFCurve& curve) const
     {
         const auto moves = [axis](const Key& key) {

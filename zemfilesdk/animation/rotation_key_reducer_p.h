@@ -9,9 +9,9 @@ class KFCurveNode;
 /// Removes unnecessary keys from a rotation that is interpolated with quaternions. `KFCurveFilterKeyReducer`
 /// uses this for such rotations, because reducing each angle separately would change the rotation.
 ///
-/// The remaining keys of the three angles are at the same times. `precision` is the largest difference of the
-/// rotation that is allowed, in degrees. Returns false and changes nothing if the curve of the X angle has no
-/// segment in the span, or one with constant interpolation.
+/// The remaining keys of the three angles are at the same times. `precision` is the largest allowed change of
+/// the rotation, in degrees. Returns false and changes nothing if the X curve has no segment in the span, or
+/// if any of its segments there has constant interpolation.
 bool KFCurveReduceRotation(const KFCurveNode& node, KFCurve* const* angles, KTime start, KTime stop,
                            double precision);
 

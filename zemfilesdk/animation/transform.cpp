@@ -9,17 +9,17 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-// Values below this fraction of the largest one are rounding errors of matrix products, and count as 0.
+// Elements of a matrix below this fraction of the largest element are rounding errors, and count as 0.
 constexpr double kRounding = 1e-14;
 
-// Returns `scaled` divided by `scale`, or 1 if the quotient isn't finite because `scale` is 0.
+// Returns `scaled` divided by `scale`, or 1 if the quotient isn't finite, for example because `scale` is 0.
 double GetFactor(double scaled, double scale)
 {
     const double factor = scaled / scale;
     return std::isfinite(factor) ? factor : 1.0;
 }
 
-// Replaces rounding errors by 0. They appear when a scaling by 0 is rotated, and callers would get huge
+// Replaces rounding errors with 0. They appear when a scaling by 0 is rotated, and callers would get huge
 // factors if they divided by them.
 void RemoveRounding(KgeSMatrix& scaling)
 {
@@ -160,8 +160,8 @@ bool KQDTransform::GetInheritedScaling(KgeSMatrix& inherited, const KgeSMatrix& 
             for (int r = 0; r < 3; ++r) {
                 double* row = inherited.m[r];
                 for (int c = 0; c < 3; ++c) row[c] = parentGsm.m[r][c] / parentLs[r];
-                // The parent scales this axis to 0, so its own inherited scaling can't be calculated. Assume
-                // that it inherits none.
+                // The parent scales this axis to 0, so the scaling that the parent inherits can't be
+                // calculated. Assume that the parent inherits no scaling.
                 if (!std::isfinite(row[0] + row[1] + row[2])) {
                     for (int c = 0; c < 3; ++c) row[c] = r == c ? 1.0 : 0.0;
                 }

@@ -19,8 +19,8 @@ namespace zemsdk_vq_infra {
 // factors.
 //
 // Points are row vectors, so the product A B applies A first. Angles are in degrees, and x is the angle about
-// the X axis in every rotation order. Results are written to the first parameter, which can be the same
-// object as another argument.
+// the X axis in every rotation order. Results are written to the first parameters, which can be the same
+// objects as other arguments.
 
 /// The order in which three angles are applied. Its number is twice the `ERotationOrder` of a node, or odd if
 /// the third rotation is about the first axis again. Numbers other than 0 to 12 count as XYZ.
@@ -249,7 +249,7 @@ private:
 /// How a node inherits the scaling of its parent. The values are those of `ETransformInheritType`. For any
 /// other value, functions that depend on the type leave their results unchanged.
 enum kQDInheritType : int32_t {
-    eQDInheritPerAxis = 0,     ///< Multiplies the factors per axis, and scales along the node's own axes.
+    eQDInheritPerAxis = 0,     ///< Multiplies the scale factors per axis. They apply to the node's own axes.
     eQDInheritParent = 1,      ///< Multiplies the matrices. This can shear a rotated node.
     eQDInheritGrandparent = 2  ///< Like `eQDInheritParent`, but without the parent's own scaling.
 };
@@ -259,8 +259,8 @@ enum kQDInheritType : int32_t {
 ///
 /// A point v is transformed to ((v - SPivot) S + SPivot + SOffset - RPivot) LRM + RPivot + ROffset + T.
 ///
-/// Results are finite for all finite arguments. When local values are calculated from global ones, an axis
-/// that is scaled to 0 counts as unscaled.
+/// Results are finite for all finite arguments. For example, if the parent scales an axis to 0, the local
+/// scale factor can't be calculated from the global one, and is set to 1.
 class ZEMSDK_API KQDTransform {
 public:
     kQDInheritType GetInheritType() const { return mInheritType; }
@@ -310,9 +310,9 @@ public:
     /// `DoF2LRM` converts animated angles to the local rotation matrix, and `LRM2DoF` converts the matrix to
     /// angles.
     ///
-    /// Both use the rotation space only if the rotation is active. If `GetRotationSpaceForLimitOnly` returns
-    /// true, `forLimits` must be true as well. Otherwise, the angles are applied in the order XYZ, without
-    /// pre-rotation and post-rotation.
+    /// Both use the rotation space if the rotation is active. If `GetRotationSpaceForLimitOnly` returns true,
+    /// `forLimits` must be true as well. Without the rotation space, the angles are applied in the order XYZ,
+    /// and there is no pre-rotation or post-rotation.
     void DoF2LRM(KgeRMatrix& lrm, const KgeRVector& dof, bool forLimits = false) const;
     void LRM2DoF(KgeRVector& dof, const KgeRMatrix& lrm, bool forLimits = false) const;
     /// Calculates what the pivots and offsets add to the translation.

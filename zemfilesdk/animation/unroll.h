@@ -31,12 +31,12 @@ public:
     bool GetTestForPath() const { return mTestForPath; }
     void SetTestForPath(bool test) { mTestForPath = test; }
 
-    /// Expects twice the value of an `ERotationOrder`.
+    /// Sets the order in which the angles are applied, as twice the value of an `ERotationOrder`.
     void SetRotationOrder(int order) { mRotationOrder = order; }
 
     /// Returns the squared angle of the rotation between two triples of angles, divided by the squared
-    /// distance between the triples. A small result means that interpolated angles take a detour. Returns 100
-    /// if the triples are equal.
+    /// distance between the triples. The result is about 1 if interpolated angles follow the shortest path,
+    /// and smaller if they take a detour. Returns 100 if the triples are equal.
     static double InterpolationQualityFactor(const KgeRVector& previous, const KgeRVector& current);
 
 private:
