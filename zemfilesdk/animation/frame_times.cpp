@@ -10,18 +10,18 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-/// The times of frames that don't last whole ticks.
+/// The start times of frames whose duration isn't a whole number of ticks.
 class KUnevenFrames {
 public:
-    /// The period is that of a frame in whole ticks.
+    /// `period` is the duration of a frame, rounded to ticks.
     explicit KUnevenFrames(KTime period)
     {
         const int64_t ticks = period.Get();
         if (ticks <= 0 || KTime::kSecondTicks % ticks == 0) return;
         mIsFilm = ticks == kTwoFilmFrames / 2 || ticks == kTwoFilmFrames / 2 + 1;
         mTicks = double(kTwoFilmFrames) / 2;
-        // Other rates are given as whole numbers, with up to three digits behind the point, or like 60000 /
-        // 1001.
+        // Find the exact frame rate that belongs to the rounded period: a whole number, a number with up to
+        // three decimals, or a fraction such as 60000 / 1001.
         for (const double part : {1.0, 1000.0, 1001.0}) {
             if (IsUneven()) return;
             const double rate = std::round(double(KTime::kSecondTicks) / double(ticks) * part) / part;
@@ -30,7 +30,8 @@ public:
         }
     }
 
-    /// False for frames of whole ticks.
+    /// Whether `Get` must be used, because adding up the rounded period would be inexact. Returns false if no
+    /// frame rate fits the period.
     bool IsUneven() const { return mIsFilm || mRate > 0; }
 
     KTime Get(int64_t number) const
@@ -44,7 +45,8 @@ public:
         return time;
     }
 
-    /// The number of the frame next to a time. Nothing where frames can't be numbered any more.
+    /// Returns the index of the frame whose start is nearest to `time`. Returns nothing if `IsUneven` is
+    /// false or the index is too large for an `int`.
     std::optional<int64_t> Find(KTime time) const
     {
         const double number = std::round(double(time.Get()) / mTicks);
@@ -52,8 +54,9 @@ public:
         return int64_t(number);
     }
 
-    /// Whether the frame begins at the time, or would if each before it had lasted whole ticks, as those do
-    /// that a host counts at a custom rate.
+    /// Whether frame `number` starts at `time`. Tolerates a difference of one tick for each frame since time
+    /// 0, because hosts with a custom frame rate add up rounded durations. At 23.976 frames per second, the
+    /// time must match exactly.
     bool BeginsAt(int64_t number, KTime time) const
     {
         const int64_t distance = std::abs((Get(number) - time).Get());
@@ -61,12 +64,13 @@ public:
     }
 
 private:
-    /// Two frames of 23.976 a second.
+    /// The duration of two frames at 23.976 frames per second, in ticks. A single frame isn't a whole number
+    /// of ticks.
     static constexpr int64_t kTwoFilmFrames = 3852695835;
 
     bool mIsFilm = false;
     double mRate = 0;
-    /// Of a frame.
+    /// The exact duration of a frame in ticks.
     double mTicks = 0;
 };
 
@@ -74,7 +78,7 @@ private:
 
 KTime KFCurveGetFramePeriod(double frameRate)
 {
-    // Rates like 30000 / 1001 are given with few digits.
+    // Accept rounded rates, such as 29.97 instead of 30000 / 1001.
     constexpr double kRounding = 0.001;
     const KTime::ETimeMode mode = KTime::ConvertFrameRateToTimeMode(frameRate, kRounding);
     KTime period;

@@ -5,19 +5,19 @@
 
 namespace zemsdk_vq_infra {
 
-// The times of frames, for those that sample at a period.
+// The times of frames, for code that samples curves at a fixed period.
 //
-// At some rates, such as 23.976 or 59.94 a second, a frame lasts a part of a tick more than whole ones. With
-// the period of such a rate, samples go by the numbers of the frames: steps of whole ticks would fall behind,
-// and show each cut a frame late.
+// At some frame rates, such as 23.976 or 59.94, the duration of a frame isn't a whole number of ticks. If you
+// add the rounded duration again and again, the samples drift away from the frames. So these functions
+// calculate times from the index of a frame.
 
-/// How long a frame lasts; 0 for a rate that none has.
+/// Returns the duration of a frame, rounded to ticks, or 0 if `frameRate` isn't positive.
 ZEMSDK_API KTime KFCurveGetFramePeriod(double frameRate);
 
-/// The time itself where a frame begins, and else the last one before it, towards 0.
+/// Rounds `time` towards 0 to the start of a frame. `period` must be positive.
 ZEMSDK_API KTime KFCurveGetFrameAt(KTime time, KTime period);
 
-/// A time moved on by one frame. It never goes beyond the infinite one.
+/// Returns `time` plus one frame, but at most `KFCURVE_INFINITE_TIME`.
 ZEMSDK_API KTime KFCurveGetNextFrame(KTime time, KTime period);
 
 }  // namespace zemsdk_vq_infra

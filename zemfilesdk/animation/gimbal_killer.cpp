@@ -13,7 +13,8 @@ namespace {
 
 const char* const kErrorTexts[] = {"No key", "Left unchanged", "Not 3 curve", "Not rotation node"};
 
-// Two keys need none between them when their angles, or their times, are closer than this.
+// No keys are added between two keys if the squared distance of their angles, or the time between them, is
+// below these limits.
 constexpr double kNearSquareDegrees = 75.0;
 constexpr double kNearSeconds = 1.0 / 1200.0;
 
@@ -35,8 +36,8 @@ bool AreNear(const Pose& from, const Pose& to)
            to.seconds - from.seconds < kNearSeconds;
 }
 
-// A pose on the shortest rotation between two others: half of the way, or a quarter and so on, until it is
-// near the first.
+// Returns a pose on the shortest rotation from `from` to `to`. Tries half of the way, then a quarter and so
+// on, until the pose is near `from`.
 Pose GetStep(const Pose& from, const Pose& to, const KgeRMatrix& target, const KQDRotationOrder& order)
 {
     KgeRMatrix start, back, turn;
@@ -61,7 +62,8 @@ Pose GetStep(const Pose& from, const Pose& to, const KgeRMatrix& target, const K
     }
 }
 
-// The poses that follow the first key up to the last one.
+// Returns the poses of the keys after `first`, up to `last`, with additional poses on the shortest path
+// between them.
 std::vector<Pose> FollowKeys(KEulerCurves& curves, int first, int last, const KQDRotationOrder& order)
 {
     std::vector<Pose> poses;
@@ -86,11 +88,12 @@ std::vector<Pose> FollowKeys(KEulerCurves& curves, int first, int last, const KQ
     return poses;
 }
 
-// Makes automatic keys of the poses, in place of all keys behind one.
+// Replaces all keys after `index` with keys for the poses, which have automatic tangents.
 void ReplaceKeysAfter(KFCurve& curve, int index, const std::vector<Pose>& poses, int axis)
 {
     if (poses.empty()) return;
-    // The next key turns automatic, and would read its derivative as an auto value.
+    // The key at `index` also stores the left derivative of the next key. The next key becomes automatic, and
+    // would misinterpret the derivative as an auto value.
     if (KFCurveStoresLeftDerivative(curve.KeyGet(index), curve.KeyGet(index + 1)))
         curve.KeySetDataFloat(index, eNextLeftDerivative, 0.0f);
     curve.Delete(index + 1, curve.KeyGetCount() - 1);

@@ -4,23 +4,25 @@
 
 namespace zemsdk_vq_infra {
 
-/// Makes three Euler angles follow the shortest rotation from key to key, with more keys where that takes
-/// them.
+/// Makes a rotation with three Euler angles take the shortest path between its keys, and adds the keys that
+/// are necessary for this.
 class ZEMSDK_API KFCurveFilterGimbleKiller : public KFCurveFilter {
 public:
     enum EError { eNoKey, eLeftUnchanged, eNotThreeCurves, eNotRotationNode, eErrorCount };
 
     KFCurveFilterGimbleKiller();
 
-    /// A single curve is refused.
+    /// Always fails, because the filter needs three curves.
     bool Apply(KFCurve& curve) override;
-    /// X, Y and Z, in the order XYZ.
+    /// Filters the curves of the X, Y and Z angles, which are applied in this order. Fails unless `count` is
+    /// 3.
     bool Apply(KFCurve** curves, int count) override;
-    /// The flag means nothing.
+    /// Filters a rotation node with the channels "X", "Y" and "Z". Ignores `recursive`.
     bool Apply(KFCurveNode& node, bool recursive = true) override;
     void Reset() override;
 
-    /// Without it, curves whose keys lie at different times are refused.
+    /// Whether to add missing keys first, so that all three curves have keys at the same times. If false, the
+    /// filter fails for curves with keys at different times. The default is true.
     bool GetApplyKeySyncFilter() const { return mApplyKeySyncFilter; }
     void SetApplyKeySyncFilter(bool apply) { mApplyKeySyncFilter = apply; }
 

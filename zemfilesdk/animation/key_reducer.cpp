@@ -17,10 +17,12 @@ namespace {
 
 const char* const kErrorTexts[] = {"No key", "Left unchanged"};
 
-// Stretches nested deeper than this are too small to tell of.
+// No progress is reported for segments at this depth of the subdivision or deeper, because they are too
+// short.
 constexpr int kProgressDepth = 10;
 
-// Whether there is room for other motion between a key and the next one. Frames are nearer to each other.
+// Whether the next key is so far away that the shape of the curve between the keys matters. Keys on
+// consecutive frames are closer.
 bool IsNextDistant(const KFCurve& curve, int key)
 {
     constexpr uint64_t kDistance = KTime::kSecondTicks / 10;
@@ -36,12 +38,12 @@ ValueRange Join(const ValueRange& a, const ValueRange& b)
     return {std::min(a.low, b.low), std::max(a.high, b.high)};
 }
 
-// Finds the key that a cubic segment misses most. Between distant keys the curve itself counts too: what lies
-// there belongs to the nearest key.
+// Finds the key that is farthest from a cubic segment. Between distant keys, the search also compares points
+// on the curve, which count for the nearest key.
 //
-// On steps and zigzags that key lies next to an end, time after time, and a look at every key would make the
-// fit quadratic. So the points are grouped in a tree that knows the values of each group, and groups that
-// can't hold the worst one are passed over.
+// For steps and zigzags, the worst key is next to an end of the segment again and again, so comparing all
+// keys each time would take quadratic time. To avoid this, a tree stores the range of values for groups of
+// points, and the search skips groups that can't contain the worst point.
 class WorstKeySearch {
 public:
     WorstKeySearch(const KFCurve& source, int first, int last) : mOrigin(first)
@@ -62,8 +64,8 @@ public:
         }
     }
 
-    // The first of the keys between two others that `segment`, a curve of two keys at their times, misses
-    // most; -1 when it misses none by more than the precision.
+    // Returns the index of the key between `from` and `to` that is farthest from `segment`, or -1 if no key
+    // is farther away than `precision`. `segment` has two keys, at the times of `from` and `to`.
     int FindMaxError(const KFCurve& segment, int from, int to, double precision)
     {
         mSegment = &segment;
@@ -93,7 +95,7 @@ private:
 
     struct Group {
         int index;
-        int first, last;  // Of the points, as far as they are searched.
+        int first, last;  // The range of points to search.
     };
 
     void AddPoints(const KFCurve& source, int first, int last)
@@ -126,7 +128,7 @@ private:
     {
         if (level == 0) return Scan(GetGroup(0, index));
 
-        // The likelier half first: what it finds may rule out the other one.
+        // Start with the half that can contain the larger distance. The other half can then often be skipped.
         std::pair<double, Group> halves[2];
         for (int i = 0; i < 2; ++i) {
             const Group half = GetGroup(level - 1, 2 * index + i);
@@ -143,7 +145,7 @@ private:
         for (int i = group.first; i <= group.last; ++i) {
             const Point& point = mPoints[size_t(i)];
             double miss = std::abs(double(mSegment->Evaluate(point.time)) - point.value);
-            // What can't be measured isn't thrown away.
+            // If the distance isn't a number, keep the key.
             if (std::isnan(miss)) miss = INFINITY;
             if (!IsWorse(miss, i)) continue;
             mWorstMiss = miss;
@@ -156,15 +158,17 @@ private:
         return miss > mWorstMiss || (miss == mWorstMiss && point < mWorstPoint);
     }
 
-    // No point of the group is missed by more. A piece of a Bezier curve stays between its own control
-    // values.
+    // Returns an upper limit for the distances between the segment and the points of the group. To find it,
+    // calculates the control values for the part of the segment at these points: a Bezier curve stays between
+    // its smallest and its largest control value.
     double GetLargestMiss(int level, const Group& group) const
     {
         if (!std::isfinite(mControls[0] + mControls[1] + mControls[2] + mControls[3])) return INFINITY;
         const double from = GetFraction(group.first), to = GetFraction(group.last);
         const auto [low, high] = std::minmax({GetBlossom(from, from, from), GetBlossom(from, from, to),
                                               GetBlossom(from, to, to), GetBlossom(to, to, to)});
-        // Evaluation rounds to floats at every step, but never past the control values of the whole.
+        // `Evaluate` rounds to floats at every step, but its results stay between the control values of the
+        // whole segment.
         const auto [lowest, highest] = std::minmax({mControls[0], mControls[1], mControls[2], mControls[3]});
         const double rounding = 4 * FLT_EPSILON * std::max(std::abs(lowest), std::abs(highest));
         const ValueRange& values = mLevels[size_t(level)][size_t(group.index)];
@@ -190,7 +194,7 @@ private:
     const int mOrigin;
     std::vector<Point> mPoints;
     std::vector<int> mPointsOfKeys;
-    std::vector<std::vector<ValueRange>> mLevels;  // Each with groups twice as large as the one before.
+    std::vector<std::vector<ValueRange>> mLevels;  // The size of the groups doubles with each level.
 
     const KFCurve* mSegment = nullptr;
     double mControls[4] = {};
@@ -199,7 +203,7 @@ private:
     double mWorstMiss = 0.0;
 };
 
-// Makes keys of a fit from those of its source.
+// Writes the keys of the reduced curve, based on the keys of the source.
 class KeyWriter {
 public:
     KeyWriter(const KFCurve& source, int first, int last)
@@ -207,14 +211,15 @@ public:
     {
     }
 
-    // The key `from` becomes one that leads to the key `next`.
+    // Writes the key `from` of the source to `curve`, at `index`. `next` is the source key that comes after
+    // `from` in the reduced curve.
     void operator()(KFCurve& curve, int index, int from, int next) const
     {
         const bool isAutomatic = from == mLast && mEndsAutomatic;
         const float right = isAutomatic     ? 0.0f
                             : from == mLast ? mSource.KeyGetLeftDerivative(from)
                                             : mSource.KeyGetRightDerivative(from);
-        // An automatic last key would read a slope stored for it as an auto value.
+        // If the last key has automatic tangents, it would misinterpret a derivative as an auto value.
         const float nextLeft = next == mLast && mEndsAutomatic ? 0.0f : mSource.KeyGetLeftDerivative(next);
         const bool isSmooth = from == mFirst || mSource.KeyGetLeftDerivative(from) == right;
         const uint32_t mode = isAutomatic ? KFCURVE_TAN_AUTO
@@ -225,7 +230,8 @@ public:
         if (next != from + 1 || !IsNextDistant(mSource, from)) {
             curve.KeySet(index, time, value, KFCURVE_INTERP_CUBIC, mode, right, nextLeft);
         } else if (mSource.KeyGetInterpolation(from) == KFCURVE_INTERP_CONSTANT) {
-            // No cubic segment makes a step, or bends as a weighted one does.
+            // No key was removed from this segment. Keep steps and tangent weights, which a plain cubic
+            // segment can't reproduce.
             curve.KeySet(index, time, value, KFCURVE_INTERP_CONSTANT, mSource.KeyGetConstantMode(from));
         } else {
             curve.KeySet(index, time, value, KFCURVE_INTERP_CUBIC, mode, right, nextLeft,
@@ -237,7 +243,8 @@ public:
 private:
     const KFCurve& mSource;
     const int mFirst, mLast;
-    // The slope at the end of a long segment shapes all of it.
+    // Whether the last key gets automatic tangents. After a long segment, the key keeps its slope instead,
+    // because the slope affects the shape of the whole segment.
     const bool mEndsAutomatic;
 };
 
@@ -320,7 +327,7 @@ bool KFCurveFilterKeyReducer::Apply(KFCurve** curves, int count)
 
 bool KFCurveFilterKeyReducer::Apply(KFCurveNode& node, bool recursive)
 {
-    // The nodes below don't synchronise on their own.
+    // Recursive calls must not synchronize keys: this is done only for the direct children of `node`.
     const bool keySync = std::exchange(mKeySync, false);
     bool result = true;
     KFCurve* angles[3];

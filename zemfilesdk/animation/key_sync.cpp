@@ -25,7 +25,7 @@ std::vector<KFCurve*> GetChildCurves(const KFCurveNode& node)
     return curves;
 }
 
-// The times within a span at which any of the curves has a key, in order.
+// Returns the times from `start` to `stop` at which any of the curves has a key, in ascending order.
 std::vector<KTime> GetKeyTimes(KFCurve* const* curves, int count, KTime start, KTime stop)
 {
     std::vector<KTime> times;
@@ -41,8 +41,10 @@ std::vector<KTime> GetKeyTimes(KFCurve* const* curves, int count, KTime start, K
     return times;
 }
 
-// Inserting a key moves all those behind it, but looks at the next two only. So the keys go into a copy that
-// grows just that far ahead.
+// Inserts keys at the times where the curve has none.
+//
+// An insertion moves all later keys in memory, which would be slow for a long curve. `KeyInsert` reads only
+// the next two keys, so the new keys are inserted into a copy that ends with these two.
 void InsertKeys(KFCurve& curve, const std::vector<KTime>& times)
 {
     constexpr int kKeysAhead = 2;
@@ -62,14 +64,16 @@ void InsertKeys(KFCurve& curve, const std::vector<KTime>& times)
         if (place.IsOnKey()) continue;
         copyUpTo(place.GetFirstKeyAfter() + kKeysAhead);
         const float value = curve.Evaluate(time, &hint);
-        // What a curve shows before its first key may depend on all the others, which the copy lacks.
+        // Before the first key, extrapolation can depend on all keys, but the copy doesn't contain them yet.
+        // Set the value as a candidate, so that `KeyInsert` uses it.
         if (count > 0 && time < work.KeyGetTime(0)) work.CandidateSet(time, value);
         work.KeySetValue(work.KeyInsert(time, &workHint), value);
     }
     if (work.KeyGetCount() == copied) return;
     copyUpTo(count);
 
-    // No index gets a later time than it had, so the keys are in order at every step.
+    // New keys only move old ones to higher indexes, so no index gets a later time than before. The keys
+    // therefore stay sorted while they are overwritten one by one.
     const int firstChanged = std::max(curve.KeyFindPlace(times.front()).GetLastKeyBefore() - 1, 0);
     curve.ResizeKeyBuffer(work.KeyGetCount());
     for (int i = firstChanged; i < work.KeyGetCount(); ++i) curve.KeySet(i, &work, i);
@@ -118,7 +122,7 @@ bool KFCurveFilterKeySync::Apply(KFCurve** curves, int count)
     if (count < 2) return Fail(eLeftUnchanged, kUnchangedText);
     if (count > kMaxCurveCount) return Fail(eTooManyCurves, kTooManyText);
 
-    // Callbacks hear of it when the whole group is in step.
+    // Delay the callbacks until all curves have their new keys.
     std::optional<KFCurveModification> modifications[kMaxCurveCount];
     for (int i = 0; i < count; ++i) modifications[i].emplace(*curves[i]);
     const std::vector<KTime> times = GetKeyTimes(curves, count, GetStartTime(), GetStopTime());

@@ -4,8 +4,8 @@
 
 namespace zemsdk_vq_infra {
 
-/// Gives each curve of a group a key wherever one of them has a key within the span, with the value that the
-/// curve had there.
+/// Adds keys to a group of curves, so that all of them have keys at the same times within the span. Each new
+/// key has the value that its curve had at this time.
 class ZEMSDK_API KFCurveFilterKeySync : public KFCurveFilter {
 public:
     enum EError { eNoKey, eLeftUnchanged, eMultipleKeyCount, eUnsynchedKeys, eTooManyCurves, eErrorCount };
@@ -14,13 +14,15 @@ public:
 
     KFCurveFilterKeySync();
 
-    /// Whether the times of the keys differ anywhere, within the span or not. The error record tells how.
+    /// The `NeedApply` functions return whether the curves have keys at different times, even outside the
+    /// span. The error record describes the difference. The functions always return false for a single curve,
+    /// and for a node with more than `kMaxCurveCount` children.
     bool NeedApply(KFCurve& curve) override;
     bool NeedApply(KFCurve** curves, int count) override;
     bool NeedApply(KFCurveNode& node, bool recursive = true) override;
 
-    /// A group has two curves at least. That of a node is made of the curves that its children have; the
-    /// flag means nothing.
+    /// The `Apply` functions fail unless there are 2 to `kMaxCurveCount` curves. For a node, they synchronize
+    /// the curves of its direct children, and ignore `recursive`.
     bool Apply(KFCurve& curve) override;
     bool Apply(KFCurve** curves, int count) override;
     bool Apply(KFCurveNode& node, bool recursive = true) override;

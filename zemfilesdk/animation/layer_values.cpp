@@ -1,4 +1,4 @@
-// The values and keys of several layers of a curve node together, as plotting and merging need them.
+// Combines the values and finds the keys of several layers of a curve node, for plotting and merging.
 
 #include <algorithm>
 #include <cmath>
@@ -63,7 +63,7 @@ KFCurveLayerValues::Values KFCurveLayerValues::GetNeutral(const KFCurveNode& lay
 int KFCurveLayerValues::Evaluate(KFCurveNode& layer, KTime time)
 {
     mLayerValues.resize(std::max(mLayerValues.size(), size_t(layer.GetValueCount())));
-    // Without a hint each curve goes on from its own last key.
+    // Without a hint, each curve starts its search at the key that it found last.
     return int(layer.EvaluateLayer(mLayerValues.data(), time, nullptr, false) - mLayerValues.data());
 }
 
@@ -74,10 +74,12 @@ void KFCurveLayerValues::Combine(Values& values, KTime time, LayerIterator first
         KFCurveNode& layer = **first;
         const int count = Evaluate(layer, time);
         if (&layer == &mNode) {
-            // Its values count even when its type says nothing about layers.
+            // Copy the values of the node itself, because `LayerCombine` ignores them if the layer type is
+            // unknown.
             std::copy_n(mLayerValues.begin(), std::min(size_t(count), values.size()), values.begin());
         } else {
-            // Angles are in the order of the node.
+            // `LayerCombine` uses the type and the rotation order of the node that it is called on. If both
+            // types are the same, call it on `mNode`, whose rotation order applies to all layers.
             const KFCurveNode& rule = layer.GetEvaluatedLayerType() == mType ? mNode : layer;
             rule.LayerCombine(values.data(), int(values.size()), mLayerValues.data(), count);
         }
@@ -90,7 +92,8 @@ KFCurveLayerValues::Values& KFCurveLayerValues::Combine(KTime time)
     return mResult;
 }
 
-// The node's own value may stand before a rotation.
+// Inverts the rotation at the end of `values`. If the node itself has a curve, its value comes before the
+// rotation.
 void KFCurveLayerValues::InvertRotation(Values& values) const
 {
     if (mType == KFCURVENODE_LAYER_QUATERNION) {
@@ -158,7 +161,7 @@ void KFCurveLayerValues::MakeContinuous(Values& values)
     KQDRotationOrder(mNode.GetRotationOrder())
         .V2VRef(nearest, KgeRVector(angles), KgeRVector(mPreviousAngles));
     for (int i = 0; i < kAngleCount; ++i) {
-        // One sample that is no number must not spoil all later ones.
+        // Skip angles that aren't finite, so that they don't affect all later samples.
         if (std::isfinite(nearest[i])) mPreviousAngles[i] = angles[i] = nearest[i];
     }
 }
@@ -173,7 +176,7 @@ KFCurveLayerKeys::KFCurveLayerKeys(KFCurveNode& node)
             mCurves.push_back({&curve, channel++, 0});
         });
     }
-    // The curves of a channel stand together, so that it is easily named once.
+    // Sort the curves by channel, so that `Find` can list each channel only once.
     std::stable_sort(mCurves.begin(), mCurves.end(),
                      [](const Curve& a, const Curve& b) { return a.mChannel < b.mChannel; });
 }

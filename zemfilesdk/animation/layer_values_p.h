@@ -7,15 +7,16 @@
 
 namespace zemsdk_vq_infra {
 
-/// The node and the layers behind it; with a list of ascending ids, those of them that it names.
+/// Returns the layers of `node`. The first layer is the node itself. If `layerIds` isn't null, returns only
+/// the layers with these ids, which must be in ascending order.
 std::vector<KFCurveNode*> KFCurveListLayers(KFCurveNode& node, const KArrayTemplate<int>* layerIds = nullptr);
 
-/// For each curve of the model, in the order of their values, the node at the same place of another tree, or
-/// null where that tree has none.
+/// Returns an entry for each curve of `model`, in the order of the evaluated values: the node at the same
+/// position in `tree`, or null if `tree` has no such node.
 std::vector<KFCurveNode*> KFCurveMatchChannels(const KFCurveNode& model, KFCurveNode& tree);
 
-/// Called before each new key, it doubles the room of a curve. By itself a curve grows in fixed steps, which
-/// is too slow for millions of keys.
+/// Doubles the capacity of the curve whenever its number of keys is a power of 2. Call this before you append
+/// a key: by default, a curve grows in fixed steps, which is too slow for millions of keys.
 inline KFCurve& KFCurveReserveAhead(KFCurve& curve)
 {
     const int count = curve.KeyGetCount();
@@ -23,31 +24,33 @@ inline KFCurve& KFCurveReserveAhead(KFCurve& curve)
     return curve;
 }
 
-/// What some layers of a node amount to at a time, without time warps.
+/// Calculates the values that several layers of a node have together at a given time. Ignores time warps.
 ///
-/// There is one value for each curve of the node, as in evaluation, whatever shape a file has given to the
-/// node and its layers. A result lasts until the next one is asked for.
+/// The result has one value for each curve of the node, even if some layers have more or fewer curves. It is
+/// valid until the next call of `Combine` or `Solve`.
 class KFCurveLayerValues {
 public:
     using Values = std::vector<double>;
 
     KFCurveLayerValues(KFCurveNode& node, std::vector<KFCurveNode*> layers);
 
-    /// The values that change nothing.
+    /// Returns the values that have no effect in a layer of this type, such as 1 if layers are multiplied.
     static Values GetNeutral(const KFCurveNode& layer);
 
-    /// All layers together.
+    /// Returns the combined values of all layers.
     Values& Combine(KTime time);
-    /// What one layer must hold so that, with the others, it gives the values of the desired node.
+    /// Returns the values that the layer `layerId` needs, so that the combined values of all layers are those
+    /// of `desired`.
     Values& Solve(KTime time, int layerId, KFCurveNode& desired);
 
-    /// Turns the angles of a rotation into the equal ones next to those of the call before, or to 0.
+    /// If the values are Euler angles, replaces them with the equivalent angles nearest to those of the
+    /// previous call, or nearest to 0 in the first call.
     void MakeContinuous(Values& values);
 
 private:
     using LayerIterator = std::vector<KFCurveNode*>::const_iterator;
 
-    // Evaluates one layer into mLayerValues, and returns how many values it has given.
+    // Writes the values of one layer to `mLayerValues`, and returns their number.
     int Evaluate(KFCurveNode& layer, KTime time);
     void Combine(Values& values, KTime time, LayerIterator first, LayerIterator end);
     void InvertRotation(Values& values) const;
@@ -60,12 +63,12 @@ private:
     double mPreviousAngles[3] = {};
 };
 
-/// Goes through the times at which the layers of a node have keys, exact to the tick.
+/// Finds the times at which the layers of a node have keys, exact to the tick.
 class KFCurveLayerKeys {
 public:
     struct Curve {
         const KFCurve* mCurve;
-        int mChannel;  ///< Its place among the values of its layer.
+        int mChannel;  ///< The index of the curve in its layer.
         int mHint;
     };
 
@@ -73,10 +76,12 @@ public:
 
     std::vector<Curve>& GetCurves() { return mCurves; }
 
-    /// The time of the first key after a time, or from it on; nothing when there is none.
+    /// `FindAfter` returns the time of the first key after `time`, and `FindFrom` that of the first key at or
+    /// after `time`. Both return nothing if there is no such key.
     std::optional<KTime> FindAfter(KTime time) { return Find(time, false); }
     std::optional<KTime> FindFrom(KTime time) { return Find(time, true); }
-    /// The channels that have a key at the time that was found last, each once.
+    /// Returns the indexes of the channels that have a key at the time that `FindAfter` or `FindFrom`
+    /// returned last. Each channel is listed once.
     const std::vector<int>& GetChannels() const { return mChannels; }
 
 private:

@@ -27,14 +27,14 @@ const char* const kErrorTexts[] = {
     "KFCurves",
 };
 
-// Where each triple starts among the nine curves.
+// The index of the first translation, rotation and scaling curve, and the number of all curves.
 enum EChannel { eTranslation = 0, eRotation = 3, eScaling = 6, eChannelCount = 9 };
 
 constexpr KTime kDefaultPeriod(KTime::kSecondTicks / 30);
-// A sample within this share of the period from the end counts as lying on it.
+// Samples that are closer to the end of the span than this fraction of the period count as being at the end.
 constexpr double kEndTolerance = 0.025;
 
-// The first matrix applies first.
+// Multiplies matrices in the order in which they are applied to a point.
 KgeAMatrix Chain(const KgeAMatrix& first, const KgeAMatrix& second)
 {
     KgeAMatrix product;
@@ -48,7 +48,7 @@ KgeAMatrix Chain(const KgeAMatrix& first, const KgeAMatrix& second, const Rest&.
     return Chain(Chain(first, second), rest...);
 }
 
-// An axis scaled to 0 stays 0.
+// Returns the inverse. Axes that are scaled to 0 are also 0 in the inverse.
 KgeAMatrix Invert(const KgeAMatrix& matrix)
 {
     KgeAMatrix inverse;
@@ -87,7 +87,7 @@ KgeAMatrix MakeRotation(const double* angles, int order)
     return rotation;
 }
 
-// The angles, by axis, of a block that may carry scale.
+// Returns the angles of the rotation in `matrix`, which can also contain scaling.
 KgeRVector GetAngles(const KgeAMatrix& matrix, int order)
 {
     KgeRMatrix rotation;
@@ -97,7 +97,7 @@ KgeRVector GetAngles(const KgeAMatrix& matrix, int order)
     return angles;
 }
 
-// How many of the times start, start + period, ... lie before the limit.
+// Returns how many of the times `start`, `start + period` and so on are before `limit`.
 uint64_t CountSamples(KTime start, KTime limit, KTime period)
 {
     if (start >= limit) return 0;
@@ -106,7 +106,7 @@ uint64_t CountSamples(KTime start, KTime limit, KTime period)
 
 }  // namespace
 
-/// The matrices of a cell, multiplied as far as they can be without the values of the curves.
+/// Products of the fixed matrices of a cell, which are calculated once for all samples.
 struct KFCurveFilterMatrixConverter::Products {
     explicit Products(const Cell& cell)
     {
@@ -150,19 +150,22 @@ struct KFCurveFilterMatrixConverter::Products {
     KgeAMatrix mBeforeScaling, mBeforeRotation, mAfterRotation, mBeforeTranslation, mAfterTranslation;
     KgeAMatrix mOffsetBeforeRotation, mOffsetAfterRotation;
     bool mHasOffset;
-    /// Whether rotation and scaling have a share in the translation.
+    /// Whether rotation and scaling change the position, because there is a pivot or a scaling offset.
     bool mMovesTranslation;
 
-    /// Inverses without pivots and offset, which neither turn nor scale.
+    /// Inverses without pivots and the scaling offset, which have no effect on rotation and scaling.
     KgeAMatrix mInverseBeforeScaling, mInverseBeforeRotation, mInverseAfterRotation, mInverseAfterTranslation;
-    /// Of the matrices between scaling and translation.
+    /// The scale factors of the fixed matrices between scaling and translation.
     KgeSVector mInnerScale;
 };
 
-/// The nine values of a key, with the angles that are nearest to those of the key before.
+/// The nine values of a sample. The angles are the equivalent ones that are nearest to those of the previous
+/// sample.
 struct KFCurveFilterMatrixConverter::Sample {
     double mValues[eChannelCount] = {};
-    /// The channel of the middle angle, when that runs against the one in the key.
+    /// Each rotation can be described by two triples of angles, whose middle angles change in opposite
+    /// directions. If the key and `mValues` contain different triples, this is the channel of the middle
+    /// angle, otherwise -1.
     int mMirroredChannel = -1;
 
     float GetKeySlope(int channel, double slope) const
@@ -276,7 +279,7 @@ bool KFCurveFilterMatrixConverter::DoConvert(KFCurve** curves)
     KTime start, stop;
     int keyCount = 0;
     if (FindTimeInterval(start, stop, curves + eTranslation, curves + eRotation, curves + eScaling)) {
-        // The last key comes on top of the samples, and none of them may crowd it.
+        // If the last key is exactly at `stop`, leave out samples that would be too close to it.
         const auto tolerance = int64_t(double(period.Get()) * kEndTolerance);
         const KTime limit = KFCurveMoveTime(stop, mGenerateLastKeyExactlyAtEndTime ? -tolerance : tolerance);
         const uint64_t sampleCount = CountSamples(start, limit, period);
@@ -346,7 +349,7 @@ bool KFCurveFilterMatrixConverter::DoConvert(KFCurve** curves)
 
 bool KFCurveFilterMatrixConverter::AreBothSidesTheSame() const
 {
-    // After a `Reset` equal matrices may count on one side only.
+    // `Reset` marks matrices as the identity without changing them, so compare these marks too.
     return mSrcRotateOrder == mDestRotateOrder && MatricesEquivalence(mSource.mMatrices, mDest.mMatrices) &&
            std::equal(mSource.mIsIdentity, mSource.mIsIdentity + eMatrixCount, mDest.mIsIdentity);
 }
@@ -360,7 +363,8 @@ bool KFCurveFilterMatrixConverter::FindTimeInterval(KTime& start, KTime& stop, K
                                                     KFCurve** rotation, KFCurve** scaling) const
 {
     const auto repeat = [](const KFCurve* curve) { return KFCurveRepeats(*curve); };
-    // A repetition has to stay as long as it is, whatever rests beside it.
+    // If a curve repeats its keys, a longer interval would delay each repetition. So ignore the keys of
+    // curves that aren't animated.
     const bool repeats = std::any_of(translation, translation + 3, repeat) ||
                          std::any_of(rotation, rotation + 3, repeat) ||
                          std::any_of(scaling, scaling + 3, repeat);
@@ -392,7 +396,8 @@ void KFCurveFilterMatrixConverter::ExtractTransforms(KgeSVector& scaling, KgeRVe
         scaling[axis] = cell.mInnerScale[axis] != 0 ? scale[axis] / cell.mInnerScale[axis] : 0;
 
     if (scaling.x != 0 || scaling.y != 0 || scaling.z != 0) {
-        // An axis that is scaled to 0 has to get its direction back before other matrices mix the rows.
+        // Remove the scaling before the multiplication: this also restores the direction of axes that are
+        // scaled to 0, which isn't possible afterwards.
         KgeAMatrix unscaled;
         KgeMatrixRemoveScale(unscaled, inner, scale);
         rotation = GetAngles(Chain(cell.mInverseBeforeRotation, KgeAMatrix(cell.mInnerScale), unscaled,
@@ -400,7 +405,8 @@ void KFCurveFilterMatrixConverter::ExtractTransforms(KgeSVector& scaling, KgeRVe
                              mDestRotateOrder);
     }
 
-    // The translation makes up for wherever rotation and scaling alone take the origin.
+    // The translation is the difference between the total position and the position that results from
+    // rotation and scaling alone.
     const KgeAMatrix unmoved = cell.Compose(KgeAMatrix(), MakeRotation(rotation, mDestRotateOrder), scaling);
     translation.Init();
     for (int row = 0; row < 3; ++row) {
@@ -423,7 +429,8 @@ void KFCurveFilterMatrixConverter::FillInterpAndTangeant(KTime time, KFCurve** c
         const uint32_t mode = key.GetTangeantMode();
         interpolations[c] = key.GetInterpolation();
         if (interpolations[c] == KFCURVE_INTERP_CONSTANT) {
-            // The bit of automatic tangents would make it show the next key's value.
+            // Don't keep `KFCURVE_TAN_AUTO`: in a constant key, the same bit means that the curve already has
+            // the value of the next key.
             tangentModes[c] = key.GetConstantMode();
         } else if (mode == KFCURVE_TAN_AUTO_BREAK || mode == KFCURVE_TAN_TCB || mode == KFCURVE_TAN_USER ||
                    mode == KFCURVE_TAN_USER_BREAK) {

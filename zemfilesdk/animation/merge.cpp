@@ -14,7 +14,8 @@ namespace {
 
 constexpr uint64_t kMergeStep = KTime::kSecondTicks / 120;
 
-/// The constant mode of the one key that stands for all layers at a time; nothing when it takes two.
+/// Returns the constant mode for a single key that represents all layers at `time`, or nothing if this needs
+/// two keys.
 std::optional<uint32_t> FindCommonMode(KFCurveLayerKeys& keys, KTime time)
 {
     bool isOnKeys = true, hasHold = false, hasNext = false;
@@ -31,10 +32,11 @@ std::optional<uint32_t> FindCommonMode(KFCurveLayerKeys& keys, KTime time)
     return std::nullopt;
 }
 
-/// A curve that gets keys from its start to its end.
+/// A curve to which keys are added in the order of their times.
 ///
-/// A new key moves all keys behind it. A long curve is therefore rebuilt in a copy that reaches only a few
-/// keys further than the work has come, and takes the result over in one event.
+/// An insertion moves all later keys, which would be slow for a long curve. So the keys of a long curve are
+/// inserted into a copy, which always ends a few keys after the current time. `Finish` copies the result to
+/// the original, with a single event.
 class GrowingCurve {
 public:
     explicit GrowingCurve(KFCurve& curve) : mCurve(curve), mOldCount(curve.KeyGetCount())
@@ -42,7 +44,8 @@ public:
         if (mOldCount > kLongCurve) mCopy.emplace().CopyFrom(curve, false);
     }
 
-    /// The curve, complete as far as anything at that time depends on it.
+    /// Returns the curve to which keys can be added at `time`. For a long curve, this is the copy, which gets
+    /// all keys that can affect its shape at `time`.
     KFCurve& Reach(KTime time)
     {
         if (!mCopy) return mCurve;
@@ -54,7 +57,7 @@ public:
         return KFCurveReserveAhead(*mCopy);
     }
 
-    /// Gives the curve the keys that were changed or added.
+    /// Replaces the keys of a long curve with those of its copy.
     void Finish()
     {
         if (!mCopy) return;
@@ -65,7 +68,7 @@ public:
 
 private:
     static constexpr int kLongCurve = 500;
-    // A new key changes the slopes of its neighbours, which go by theirs.
+    // A new key changes the slopes of its neighbors, and these also depend on the keys next to them.
     static constexpr int kKeysAhead = 4;
 
     KFCurve& mCurve;
@@ -82,7 +85,8 @@ struct FidelitySettings {
     double mBreakTolerance;
 };
 
-/// Adds keys to the first of some curves where it strays from its reference, and to the others with it.
+/// Adds keys to the first curve where it differs from its reference, and to the other curves at the same
+/// times.
 class Refinement {
 public:
     explicit Refinement(const FidelitySettings& settings) : mSettings(settings) {}
@@ -161,7 +165,8 @@ void KFCURVE_ConstantCurveMerge(KFCurveNode* destination, KFCurveNode* source, K
         }
     };
 
-    // A span behind all keys gets the values that the layers have kept.
+    // If no layer has a key at or after `start`, add a key just before `start`, so that the span gets the
+    // last values of the layers.
     std::optional<KTime> time = keys.FindFrom(start).value_or(KFCurveMoveTime(start, KTime(-1)));
     while (time && *time <= stop) {
         const std::optional<uint32_t> mode = FindCommonMode(keys, *time);

@@ -9,21 +9,30 @@ namespace zemsdk_vq_infra {
 class KFCurve;
 class KFCurveNode;
 
-// Few keys that are true to merged layers, in place of one for every sample. Both functions take two trees of
-// the same shape.
+// Merging layers with few keys, instead of one key for every sample. Both nodes must have the same tree of
+// channels.
 
-/// Gives the curves of the destination a constant key wherever a layer of the source, whose keys are all
-/// constant, has one between two times. Where one key can't show the layers both at its time and behind it, a
-/// second one follows, 1/120 second later or halfway to the next key.
+/// Merges the layers of `source` between `start` and `stop` into the curves of `destination`. All keys of the
+/// layers must have constant interpolation.
+///
+/// Adds a constant key to every curve at each time at which a layer has a key. If a single key can't
+/// represent the layers both at this time and after it, adds a second key 1/120 second later, or halfway to
+/// the next key if that is earlier.
 ZEMSDK_API void KFCURVE_ConstantCurveMerge(KFCurveNode* destination, KFCurveNode* source, KTime start,
                                            KTime stop);
 
-/// Cuts the time between each two keys into parts, and adds a key where one ends and the curve is further
-/// from the reference than the tolerance; then the same within those parts, down to 1/120 second.
+/// Adds keys to `node` where its curves differ from those of `reference` by more than `tolerance`.
 ///
-/// With `breakTangents` the new keys are treated as by `KFCURVE_BreakTangents`, with `step` and
-/// `breakTolerance`. With `syncChannels` the other channels of a node get keys at the same times; for a node
-/// that has a curve itself, those are the curves of the two lists, which may be null.
+/// Divides the time between two keys into `subdivisions` parts, and compares the curves at the end of each
+/// part. If a key is added there, the part is divided again, until the new parts would last 1/120 second or
+/// less. If `subdivisions` is less than 2, nothing is changed.
+///
+/// If `breakTangents` is true, the tangents of new keys are broken as in `KFCURVE_BreakTangents`, with `step`
+/// and `breakTolerance`.
+///
+/// If `syncChannels` is true, a new key in one channel of the node also adds keys to the other channels at
+/// this time. If the node itself has a curve, these other channels are the curves in `otherCurves`, and their
+/// new keys get the values of the curves in `otherReferences`. Both arrays can be null.
 ZEMSDK_API void KFCURVE_IncreaseFidelity(KFCurveNode* node, KFCurveNode* reference, double tolerance,
                                          int subdivisions, bool breakTangents, KTime step,
                                          double breakTolerance, bool syncChannels = false,

@@ -20,7 +20,7 @@ constexpr KTime kDefaultPeriod(KTime::kSecondTicks / 30);
 
 using NodePtr = std::unique_ptr<KFCurveNode>;
 
-/// A tree like that of the node, with a new curve for each of its curves.
+/// Returns a tree with the same channels as `node`, and an empty curve for each of its curves.
 NodePtr MakeEmptyCopy(KFCurveNode& node)
 {
     return NodePtr(node.CloneTemplate(false, false, true));
@@ -38,7 +38,7 @@ void Append(KFCurve& curve, KTime time, double value)
     KFCurveReserveAhead(curve).KeyAppendFast(time, float(value));
 }
 
-/// The values to plot at a time.
+/// Calculates the values to plot at a given time.
 class Sampler {
 public:
     Sampler(KFCurveNode& node, const KArrayTemplate<int>* layerIds, int targetLayerId, KFCurveNode* desired,
@@ -48,7 +48,7 @@ public:
     {
     }
 
-    /// Whether the values depend on more than the keys of the layers.
+    /// Whether the values also depend on a desired node or a time warp, not only on the keys of the layers.
     bool HasOtherSources() const { return mDesired || mSeconds.GetCount() > 0; }
 
     const std::vector<double>& Get(KTime time)
@@ -70,8 +70,8 @@ private:
     KFCurveNodeValues mSeconds;
 };
 
-/// The times that a smart plot samples between the regular ones: those of the layers' keys, and a step before
-/// and behind them. The start counts as a key of all channels.
+/// Chooses the additional samples of a smart plot: at the keys of the layers, and one step before and after
+/// them. The start counts as a key of all channels.
 class KeySamples {
 public:
     KeySamples(KFCurveNode& node, KTime start, KTime step)
@@ -79,7 +79,8 @@ public:
     {
     }
 
-    /// The sample that follows the last one: the regular one, unless a key asks for an earlier one.
+    /// Returns the time of the next sample after `last`. This is `regular`, the time of the next sample at
+    /// the fixed period, unless there is an additional sample before it.
     KTime Choose(KTime last, KTime regular) const
     {
         for (const KTime time : {KFCurveMoveTime(mKey, KTime(0) - mStep), mKey, mNext}) {
@@ -88,7 +89,8 @@ public:
         return regular;
     }
 
-    /// Takes a sample, and appends it to the curves of the channels that have a key at its time.
+    /// Appends a sample to the curves whose channels have a key at `time`. Call this for every sample,
+    /// because it also finds the next key.
     void Take(KTime time, const std::vector<double>& values, const std::vector<KFCurve*>& curves)
     {
         if (mKey <= time) {
@@ -113,7 +115,8 @@ private:
     bool mIsStart = true;
 };
 
-/// Refinement works between keys only: samples that move on behind the last one need a key at the stop.
+/// Adds a key at `stop` if the samples still change after the last key. `KFCURVE_IncreaseFidelity` needs this
+/// key, because it only adds keys between existing ones.
 void CloseSpan(KFCurve& keys, const KFCurve& samples, KTime stop, double tolerance)
 {
     const KFCurveKey last = keys.KeyGet(keys.KeyGetCount() - 1);
@@ -125,14 +128,14 @@ void CloseSpan(KFCurve& keys, const KFCurve& samples, KTime stop, double toleran
     if (moves && last.GetTime() < stop) Append(keys, stop, samples.Evaluate(stop));
 }
 
-/// The plotted curves; null when the span has too many samples. The options are those of a smart plot, or
-/// null.
+/// Returns the plotted curves, or null if the span has too many samples. `smart` contains the options of a
+/// smart plot, or is null for a plain plot.
 NodePtr Sample(KFCurveNode& node, Sampler& sampler, KTime start, KTime stop, KTime period,
                const KSmartPlotOptions* smart)
 {
     NodePtr samples = MakeEmptyCopy(node);
     if (start > stop) return samples;
-    // Besides one for each period, there are the samples at the start and behind the stop.
+    // There are two more samples than periods: one at the start, and one after the stop.
     const uint64_t periods = KFCurveGetTicks(start, stop) / uint64_t(period.Get());
     if (periods > KFCurveUtils::kMaxSampleCount - 2) return nullptr;
     const std::vector<KFCurve*> curves = ListCurves(*samples);
@@ -168,14 +171,16 @@ NodePtr Sample(KFCurveNode& node, Sampler& sampler, KTime start, KTime stop, KTi
     return keys;
 }
 
-/// The steps of layers that have constant keys only. Once merged, they stand between keys of the target.
+/// Merges layers that have only constant keys. `isMerged` says whether the result will be inserted between
+/// keys of the target layer.
 NodePtr MergeSteps(KFCurveNode& node, KTime start, KTime stop, bool isMerged)
 {
     NodePtr steps = MakeEmptyCopy(node);
     KFCURVE_ConstantCurveMerge(steps.get(), &node, start, stop);
     if (start > stop || steps->KeyGetCount() == 0) return steps;
 
-    // Keys beyond an end of the span may have a say up to the nearest step; such an end needs a key.
+    // Between an end of the span and the nearest merged key, the values can depend on keys outside the span.
+    // In this case, add a key at this end.
     KFCurveLayerValues layers(node, KFCurveListLayers(node));
     const std::vector<KFCurve*> curves = ListCurves(*steps);
     const auto pin = [&](KTime time, bool isOpenToTarget) {
@@ -225,8 +230,8 @@ void CleanUp(KFCurveNode& node, const KArrayTemplate<int>* layerIds, int targetL
     }
 }
 
-/// Moves the curves of one tree to the same places of another. With `keepsLook` they take the colour and the
-/// history of those that they replace.
+/// Moves the curves of `from` to the corresponding channels of `to`. If `keepsLook` is true, they get the
+/// color and the `GetWasData` value of the curves that they replace.
 void MoveCurves(KFCurveNode& from, KFCurveNode& to, bool keepsLook = false)
 {
     if (KFCurve* curve = from.FCurveSet(nullptr, false)) {
@@ -264,10 +269,11 @@ void KFCurve_PlotInLayers(KFCurveNode* node, KArrayTemplate<int>* layerIds, int 
         if (!result) return;
         for (KFCurve* curve : ListCurves(*result)) curve->KeyShrink();
     }
-    // Layers without keys have an empty span, and still a value.
+    // If the layers have no keys, the span can be empty, but the result still needs the values of the layers.
     if (result->KeyGetCount() == 0) result->SetValue(sampler.Get(start).data());
 
-    // Where the chain reaches the target now, the result has its place even if that part is removed.
+    // The result is stored only if the node has a layer with the target's id or a higher one. Check this now,
+    // because `CleanUp` can remove layers.
     const bool hasPlace = KFCurveListLayers(*node).back()->GetLayerID() >= targetLayerId;
     const bool isStored = hasPlace && (isMerged || (mergeFlags & KFCURVE_PLOT_REPLACE_TARGET));
     CleanUp(*node, layerIds, targetLayerId, mergeFlags, start, stop);

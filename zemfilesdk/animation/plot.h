@@ -9,42 +9,48 @@ namespace zemsdk_vq_infra {
 
 class KFCurveNode;
 
-/// What becomes of the layers of a node once they are plotted.
+/// What `KFCurve_PlotInLayers` does with the plotted layers and with the result.
 enum EKFCurvePlotFlag : unsigned int {
-    /// The listed layers are destroyed; the node itself only loses its keys. Nothing happens without a list.
+    /// Destroys the plotted layers. The node itself is the first layer, and only loses its keys. With
+    /// `KFCURVE_PLOT_MERGE_SPAN`, the target layer is kept. Ignored if `layerIds` is null.
     KFCURVE_PLOT_REMOVE_LAYERS = 0x2,
-    /// The layers hold their neutral values over the span. It overrules their removal.
+    /// Sets the plotted layers to their neutral values within the span. Takes precedence over
+    /// `KFCURVE_PLOT_REMOVE_LAYERS`.
     KFCURVE_PLOT_ZERO_LAYERS = 0x4,
-    /// The result takes the place of the target layer's keys over the span.
+    /// Replaces the keys of the target layer within the span with the result.
     KFCURVE_PLOT_MERGE_SPAN = 0x8,
-    /// The result takes the place of the target layer's curves, unless it is to be merged.
+    /// Replaces the curves of the target layer with the result. Ignored if `KFCURVE_PLOT_MERGE_SPAN` is set.
     KFCURVE_PLOT_REPLACE_TARGET = 0x10
 };
 
-/// Plotting that keeps keys where the layers have theirs, and adds only those that the shape needs.
+/// Options for a smart plot, which `mSmartPlot` enables. Instead of keys at a fixed period, the result has
+/// keys where the layers have keys, and additional keys where the shape of the curve requires them.
 struct ZEMSDK_API KSmartPlotOptions {
     KSmartPlotOptions();
 
     bool mSmartPlot = false;
 
-    /// As in `KFCURVE_BreakTangents`. Samples are also taken that step before and behind each key.
+    /// Whether to break tangents as `KFCURVE_BreakTangents` does, with `mBreakTolerance` and `mKeyTimeStep`.
+    /// The curves are also sampled `mKeyTimeStep` before and after each key.
     bool mBreakTangents = true;
     double mBreakTolerance = 1.0;
     KTime mKeyTimeStep{KTime::kSecondTicks / 120};
 
-    /// As in `KFCURVE_IncreaseFidelity`. A channel that moves on behind its last key gets one at the stop.
+    /// Whether to add keys as `KFCURVE_IncreaseFidelity` does, with `mFidelityTolerance`,
+    /// `mBreakFidelityTangents` and `mFidelitySubdivisions`. A channel that still changes after its last key
+    /// also gets a key at the end of the span.
     bool mIncreaseFidelity = true;
     double mFidelityTolerance = 0.25;
     bool mBreakFidelityTangents = true;
     int mFidelitySubdivisions = 2;
 
-    /// The library doesn't read it.
+    /// Not used by the library.
     bool mReserved = true;
-    /// The result is all samples, those at and beside the keys included.
+    /// Whether the result contains all samples, including those at the keys and next to them.
     bool mKeepEverySample = false;
 };
 
-/// The settings of a plot, for hosts that keep them together.
+/// The settings of a plot, for hosts that store them together. The library doesn't read them.
 struct ZEMSDK_API KMergeLayerOptions {
     KMergeLayerOptions();
 
@@ -54,15 +60,22 @@ struct ZEMSDK_API KMergeLayerOptions {
     KSmartPlotOptions mSmartPlotOptions;
 };
 
-/// Bakes layers of a node into plain curves, with a sample every period from `start` to the first one behind
-/// `stop`.
+/// Bakes the combined animation of the layers of `node` into plain curves. Samples the layers every `period`,
+/// from `start` to the first sample after `stop`.
 ///
-/// `layerIds` are ascending; null means all layers. With a desired node the samples are what the target layer
-/// must hold so that, with the other listed layers, it gives the values of that node. The curves go to the
-/// result node, if there is one, and to the target layer as the `EKFCurvePlotFlag` bits say. A missing target
-/// is made when a layer stands behind its place.
+/// `layerIds` contains the ids of the layers in ascending order, or is null for all layers. If `useTimeWarp`
+/// is true, the time warp of the node is applied.
 ///
-/// A period below one tick means 1/30 second. A span of more than 10,000,000 samples changes nothing.
+/// Writes the result to `resultNode`, unless it is null. `mergeFlags` is a combination of `EKFCurvePlotFlag`
+/// values: they specify whether the result is also written to the layer `targetLayerId`, and what happens to
+/// the plotted layers. If the target layer doesn't exist, it is created, but only if the node has a layer
+/// with a higher id.
+///
+/// If `desiredNode` isn't null, the result contains the values that the target layer needs, so that all
+/// plotted layers together have the values of `desiredNode`.
+///
+/// A period of less than one tick means 1/30 second. If the span has more than 10,000,000 samples, nothing is
+/// changed.
 ZEMSDK_API void KFCurve_PlotInLayers(KFCurveNode* node, KArrayTemplate<int>* layerIds, int targetLayerId,
                                      unsigned int mergeFlags, KTime start, KTime stop, KTime period,
                                      KFCurveNode* resultNode = nullptr, KFCurveNode* desiredNode = nullptr,

@@ -1,4 +1,4 @@
-// The animation of a property in layers.
+// Finds and creates the animation curves of a property in a layer.
 
 #include "zemfilesdk/animation/anim_curve.h"
 #include "zemfilesdk/animation/anim_curve_node.h"
@@ -15,8 +15,8 @@ bool CanBeAnimated(const KZemProperty& property, const KZemAnimLayer* layer)
     return layer && property.IsValid() && property.GetFlag(ZemPropertyFlags::eFlagAnimatable);
 }
 
-/// Visits the curve nodes that animate a property in a layer until `visit` answers something other than null,
-/// which is the result.
+/// Calls `visit` for the curve nodes that animate the property in the layer, until it returns a node. Returns
+/// this node, or null if there is none.
 template <class Visit>
 KZemAnimCurveNode* FindCurveNode(const KZemProperty& property, const KZemAnimLayer& layer, Visit visit)
 {
@@ -53,7 +53,7 @@ KZemAnimCurve* KZemProperty::GetCurve(const kZemClassId& curveClass, KZemAnimLay
     if (!node) return nullptr;
     KZemAnimCurve* curve = node->GetCurve(name.Buffer(), 0);
     if (!curve && create) curve = node->CreateCurve(curveClass, name.Buffer());
-    // Callers take it for one of the class that they ask for.
+    // Callers cast the result to `curveClass`, so don't return a curve of another class.
     return curve && curve->Is(curveClass) ? curve : nullptr;
 }
 

@@ -45,7 +45,7 @@ bool KFCurveFilterResample::Apply(KFCurve& curve)
         KFCurveUtils::Resample(curve, samples, start, stop, mPeriod, KFCURVE_INTERP_CUBIC, KFCURVE_TAN_AUTO,
                                true);
     }
-    // There would have been too many.
+    // `KFCurveUtils::Resample` creates no samples if there would be too many.
     if (samples.KeyGetCount() == 0) return Fail(eBadPeriod);
     KFCurveUtils::Merge(curve, samples, curve);
     return true;
@@ -73,7 +73,8 @@ void KFCurveFilterResample::SampleRotation(KFCurveNode& node, KFCurve* const* cu
     SetStopTime(stop);
     if (!isSampled) return;
 
-    // The samples are at the right times, but each curve has taken its own way there.
+    // The samples are at the right times, but each angle was interpolated on its own. Replace their values
+    // with the angles of the interpolated rotation.
     const KFCurveModification x(*curves[0]), y(*curves[1]), z(*curves[2]);
     const KQDRotationOrder order(node.GetRotationOrder());
     int hint = 0;
@@ -94,7 +95,8 @@ void KFCurveFilterResample::SampleRotation(KFCurveNode& node, KFCurve* const* cu
             KFCurve& curve = *curves[axis];
             const int index = places[axis].mKey;
             curve.KeySetValue(index, float(turned[axis]));
-            // Slopes would be those of the curve's own way.
+            // The old slopes also come from the separate interpolation of each angle, so make the tangents
+            // automatic.
             if (curve.KeyGetInterpolation(index) == KFCURVE_INTERP_CUBIC)
                 curve.KeySetTangeantMode(index, KFCURVE_TAN_AUTO);
         }

@@ -4,7 +4,7 @@
 
 namespace zemsdk_vq_infra {
 
-/// Replaces the keys of the span by samples at a fixed period, and one at its end.
+/// Replaces the keys within the span with samples at a fixed period, and one sample at the end of the span.
 class ZEMSDK_API KFCurveFilterResample : public KFCurveFilter {
 public:
     enum EError { eBadPeriod, eBadInterval, eErrorCount };
@@ -13,19 +13,22 @@ public:
 
     using KFCurveFilter::Apply;
     bool Apply(KFCurve& curve) override;
-    /// Where quaternions lead a rotation from key to key, the samples of its three angles are taken together.
+    /// If the node is a rotation that is interpolated with quaternions, its three angles are sampled
+    /// together.
     bool Apply(KFCurveNode& node, bool recursive = true) override;
     void Reset() override;
 
-    /// Whether a start beyond the first period moves on to the next multiple of the period.
+    /// Whether the first sample is moved forward to a multiple of the period. Start times below one period,
+    /// such as negative ones, aren't moved. The default is false.
     virtual void SetKeysOnFrame(bool keysOnFrame) { mKeysOnFrame = keysOnFrame; }
     virtual bool GetKeysOnFrame() const { return mKeysOnFrame; }
 
-    /// By default one frame of the global time mode.
+    /// The time between two samples. The default is one frame of the global time mode.
     virtual KTime GetPeriodTime() const { return mPeriod; }
     virtual void SetPeriodTime(const KTime& period) { mPeriod = period; }
 
-    /// Whether samples take the kind of the keys that they replace, and are not all automatic.
+    /// Whether each sample gets the interpolation and tangent mode that the curve had at this time. By
+    /// default, all samples are cubic and have automatic tangents.
     bool GetIntelligentMode() const { return mIntelligentMode; }
     void SetIntelligentMode(bool intelligent) { mIntelligentMode = intelligent; }
 

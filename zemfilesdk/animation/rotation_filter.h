@@ -8,8 +8,8 @@ namespace zemsdk_vq_infra {
 
 class KFCurveNode;
 
-/// Runs the gimbal killer or the unroll filter on a node, or neither, as the global curve settings say. A
-/// node that is no rotation stays as it is.
+/// Applies the filter from the global curve settings to a rotation node: the gimbal killer, the unroll filter
+/// or none. Other nodes aren't changed.
 ZEMSDK_API void KFCURVE_ApplyRotationFilter(KFCurveNode* node, KTime start = KFCURVE_MINUS_INFINITE_TIME,
                                             KTime stop = KFCURVE_INFINITE_TIME);
 

@@ -12,7 +12,7 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-// Each stretch between two keys is looked at in so many parts.
+// The number of comparisons for each segment between two keys.
 constexpr int kParts = 4;
 constexpr double kDegrees = 57.29577951308232;
 
@@ -21,7 +21,7 @@ double GetProduct(const KgeQuaternion& a, const KgeQuaternion& b)
     return a.x * b.x + a.y * b.y + a.z * b.z + a.w * b.w;
 }
 
-/// The way of a rotation from one key to another.
+/// The path of a rotation between two keys, as a Bezier curve of quaternions.
 struct Path {
     KgeQuaternion Evaluate(double at) const
     {
@@ -33,7 +33,7 @@ struct Path {
     KgeQuaternion points[4];
 };
 
-/// In degrees, whatever the lengths of the quaternions.
+/// Returns the angle between two rotations in degrees. The quaternions don't have to be normalized.
 double GetAngleBetween(const KgeQuaternion& a, const KgeQuaternion& b)
 {
     const double sizeOfA = std::sqrt(GetProduct(a, a));
@@ -77,7 +77,8 @@ public:
         mKeys.back().right = mKeys.back().left;
     }
 
-    /// Each key leads as far as it can. The steps double and halve, so that long rests and waves take few.
+    /// Chooses the keys to keep. After each of them, skips as many keys as the precision allows. To find this
+    /// number with few comparisons, the search doubles its step, and then halves it again.
     void Reduce(double precision)
     {
         const size_t last = mKeys.size() - 1;
@@ -93,7 +94,7 @@ public:
         }
     }
 
-    /// Gives one of the curves the keys that are left.
+    /// Replaces the keys of one of the three curves with the chosen ones.
     void Write(int axis, KFCurve& curve) const
     {
         const auto moves = [axis](const Key& key) {
@@ -119,7 +120,7 @@ private:
     struct Key {
         KTime time;
         KgeRVector angles;
-        KgeRVector left, right;  // Slopes that lead to the Bezier points beside the key.
+        KgeRVector left, right;  // The slopes to the Bezier points before and after the key.
     };
 
     Path MakePath(const Key& from, const Key& to) const
@@ -160,7 +161,7 @@ private:
 
     const int mOrder;
     std::vector<Key> mKeys;
-    std::vector<Path> mPaths;  // From each key to the next.
+    std::vector<Path> mPaths;  // The path from each key to the next one.
     std::vector<size_t> mKept;
 };
 

@@ -6,10 +6,12 @@ namespace zemsdk_vq_infra {
 
 class KFCurveNode;
 
-/// Does for a rotation that goes through quaternions what `KFCurveFilterKeyReducer` does for a curve.
+/// Removes unnecessary keys from a rotation that is interpolated with quaternions. `KFCurveFilterKeyReducer`
+/// uses this for such rotations, because reducing each angle separately would change the rotation.
 ///
-/// The three curves keep their keys at the same times, and the precision is that of the rotation, in degrees.
-/// False when nothing has changed: the span holds no two keys of the X angle, or there are steps in it.
+/// The remaining keys of the three angles are at the same times. `precision` is the largest allowed change of
+/// the rotation, in degrees. Returns false and changes nothing if the X curve has no segment in the span, or
+/// if any of its segments there has constant interpolation.
 bool KFCurveReduceRotation(const KFCurveNode& node, KFCurve* const* angles, KTime start, KTime stop,
                            double precision);
 

@@ -4,7 +4,8 @@
 
 namespace zemsdk_vq_infra {
 
-/// Multiplies the keys from the start key to the stop key, with their slopes, and the value of the curve.
+/// Multiplies a curve by a factor: its value, and the values and slopes of the keys from `GetStartKey` to
+/// `GetStopKey`.
 class ZEMSDK_API KFCurveFilterScale : public KFCurveFilter {
 public:
     enum EError { eNoKey, eLeftUnchanged, eErrorCount };
@@ -12,7 +13,7 @@ public:
     KFCurveFilterScale();
 
     using KFCurveFilter::Apply;
-    /// Refuses the factors 0 and 1.
+    /// Fails if the factor is 1, or if it is 0, which is the default.
     bool Apply(KFCurve& curve) override;
     void Reset() override;
 

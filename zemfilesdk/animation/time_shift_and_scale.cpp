@@ -30,7 +30,7 @@ bool KFCurveFilterTimeShiftAndScale::Apply(KFCurve& curve)
     for (int i = 0; i < count; ++i) {
         KTime time = KFCurveMoveTime(curve.KeyGetTime(i), mShift);
         if (isScaled) time.SetSecondDouble(time.GetSecondDouble() * mScale);
-        // Every key needs a tick of its own, also where time ends.
+        // Keep the keys at least one tick apart, even at the largest possible time.
         if (i > 0) time = std::max(time, curve.KeyGetTime(i - 1) + KTime(1));
         curve.KeySetTime(i, std::min(time, KFCURVE_INFINITE_TIME - KTime(count - 1 - i)));
     }

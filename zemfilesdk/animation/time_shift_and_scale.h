@@ -4,8 +4,8 @@
 
 namespace zemsdk_vq_infra {
 
-/// Moves every key from t to scale × (t + shift), whatever the span: a scale of 0.5 doubles the speed.
-/// `Reset` leaves shift and scale.
+/// Moves all keys from time t to scale × (t + shift), even outside the span. For example, a scale of 0.5
+/// doubles the speed. `Reset` doesn't change the shift and the scale.
 class ZEMSDK_API KFCurveFilterTimeShiftAndScale : public KFCurveFilter {
 public:
     enum EError { eNoKey, eLeftUnchanged, eErrorCount };
@@ -13,13 +13,13 @@ public:
     KFCurveFilterTimeShiftAndScale();
 
     using KFCurveFilter::Apply;
-    /// Keys that would come to the same tick stay one tick apart.
+    /// Keys that would get the same time are placed one tick apart.
     bool Apply(KFCurve& curve) override;
 
     virtual KTime& GetShift() { return mShift; }
     virtual void SetShift(const KTime& shift) { mShift = shift; }
 
-    /// A scale that isn't positive counts as 1.
+    /// A scale of 0 or less counts as 1, which is the default.
     virtual double GetScale() const { return mScale; }
     virtual void SetScale(double scale) { mScale = scale; }
 

@@ -9,17 +9,18 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-// The share of a value that a few products of matrices may leave where 0 belongs.
+// Elements of a matrix below this fraction of the largest element are rounding errors, and count as 0.
 constexpr double kRounding = 1e-14;
 
-// The factor that leads from one scale to another; 1 where nothing leads from 0 to it.
+// Returns `scaled` divided by `scale`, or 1 if the quotient isn't finite, for example because `scale` is 0.
 double GetFactor(double scaled, double scale)
 {
     const double factor = scaled / scale;
     return std::isfinite(factor) ? factor : 1.0;
 }
 
-// An axis that is scaled to 0 leaves traces behind when it is turned; nobody may divide by them.
+// Replaces rounding errors with 0. They appear when a scaling by 0 is rotated, and callers would get huge
+// factors if they divided by them.
 void RemoveRounding(KgeSMatrix& scaling)
 {
     double largest = 0.0;
@@ -50,7 +51,8 @@ bool KQDRotationOrder::V2VRef(KgeRVector& out, const KgeRVector& angles, const K
     if (!isEuler || !(mOrder & eKgeOrderRepeats))
         return KgeEulerSelectNearest(out, angles, reference, GetAxes());
 
-    // The other triple of three different axes would be another rotation here.
+    // Only add whole turns: `KgeEulerSelectNearest` could choose a second triple of angles, which is the same
+    // rotation only for three different axes.
     for (int axis = 0; axis < 3; ++axis) out[axis] = KgeAngleNearest(angles[axis], reference[axis]);
     return false;
 }
@@ -91,7 +93,7 @@ const KQDLimit& KQDTransform::GetUnscaledLimit()
     return limit;
 }
 
-// Between what is animated and the local transform.
+// Conversions between animated values and the local transform.
 
 void KQDTransform::DoF2LRM(KgeRMatrix& lrm, const KgeRVector& dof, bool forLimits) const
 {
@@ -116,7 +118,7 @@ void KQDTransform::SumPivots(KgeTVector& sum, const KgeRMatrix& lrm, const KgeSM
     sum = mPivots->mROffset;
     if (!HasRPivot() && !HasSOffset() && !HasSPivot()) return;
 
-    // What is absent is 0.
+    // The position of the origin after scaling, relative to the rotation pivot.
     double moved[3];
     for (int i = 0; i < 3; ++i)
         moved[i] = (1.0 - lsm.m[i][i]) * mPivots->mSPivot[i] + mPivots->mSOffset[i] - mPivots->mRPivot[i];
@@ -142,7 +144,7 @@ void KQDTransform::LT2DoF(KgeTVector& dof, const KgeTVector& lt, const KgeRMatri
     for (int i = 0; i < 3; ++i) dof[i] = lt[i] - sum[i];
 }
 
-// Between local and global scaling.
+// Conversions between local and global scaling.
 
 bool KQDTransform::GetInheritedScaling(KgeSMatrix& inherited, const KgeSMatrix& parentGsm,
                                        const KgeRMatrix& lrm, const KgeSVector& parentLs) const
@@ -158,7 +160,8 @@ bool KQDTransform::GetInheritedScaling(KgeSMatrix& inherited, const KgeSMatrix& 
             for (int r = 0; r < 3; ++r) {
                 double* row = inherited.m[r];
                 for (int c = 0; c < 3; ++c) row[c] = parentGsm.m[r][c] / parentLs[r];
-                // Nobody knows what the parent itself took over on an axis that it scales to 0.
+                // The parent scales this axis to 0, so the scaling that the parent inherits can't be
+                // calculated. Assume that the parent inherits no scaling.
                 if (!std::isfinite(row[0] + row[1] + row[2])) {
                     for (int c = 0; c < 3; ++c) row[c] = r == c ? 1.0 : 0.0;
                 }
@@ -197,7 +200,8 @@ void KQDTransform::GSM2LSM(KgeSMatrix& lsm, const KgeSMatrix& parentGsm, const K
     } else if (KgeBlockInverse(inverse, inherited)) {
         KgeRotationMult(lsm, inverse, gsm);
     } else {
-        // Something is flat: each row still tells the factor that leads to it, unless it vanishes.
+        // The inherited scaling has no inverse, because an axis is scaled to 0. Calculate a factor for each
+        // row instead.
         double factors[3];
         for (int i = 0; i < 3; ++i) {
             const double* row = inherited.m[i];
@@ -267,7 +271,8 @@ void KQDTransform::GX2GXInv(KgeAMatrix& inverse, const KgeAMatrix& gx) const
             break;
         case eQDInheritParent:
         case eQDInheritGrandparent:
-            // Only what is flat but for rounding has no inverse; the second takes a vanishing row as 0.
+            // `KgeAffineInverse` fails if an axis is scaled to 0. `KgeOrthoAffineInverse` then inverts the
+            // other axes.
             if (!KgeAffineInverse(inverse, gx, kRounding)) KgeOrthoAffineInverse(inverse, gx);
             break;
     }
@@ -290,7 +295,8 @@ void KQDTransform::BlendR(KgeRVector& out, const KgeRVector& a, const KgeRVector
     }
     const KgeQuaternion qa(a), qb(b);
     const double cosine = qa.x * qb.x + qa.y * qb.y + qa.z * qb.z + qa.w * qb.w;
-    // Both signs mean the same rotation; the nearer one blends the shorter way.
+    // A quaternion and its negative are the same rotation. Choose the sign that blends along the shorter
+    // path.
     if (weightA * weightB * cosine < 0.0) weightB = -weightB;
     KgeQuaternion sum;
     for (int i = 0; i < 4; ++i) sum[i] = weightA * qa[i] + weightB * qb[i];

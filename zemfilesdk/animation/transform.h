@@ -10,17 +10,20 @@
 
 namespace zemsdk_vq_infra {
 
-// The transform engine turns what is animated on a node, its degrees of freedom (DoF), into matrices and
-// back.
+// The transform engine. It converts the animated values of a node, its degrees of freedom (DoF), to matrices
+// and back.
 //
-// Its names are short: L is local to the parent and G global; T, R and S are translation, rotation and
-// scaling; LT is a vector, LRM and LSM are matrices, LS is a vector of scale factors, and GX the whole global
-// matrix. Points are rows, so that in a product A B the transform A acts first. Angles are in degrees and
-// belong to the axis that they are named after, whatever the order. Results are the first argument, and may
-// be one of the others.
+// The names of functions and parameters consist of abbreviations: L is local (relative to the parent), G is
+// global, T is translation, R is rotation, S is scaling, M is a matrix, and X is a whole transform. For
+// example, LT is a local translation vector, LRM is a local rotation matrix, and LS contains local scale
+// factors.
+//
+// Points are row vectors, so the product A B applies A first. Angles are in degrees, and x is the angle about
+// the X axis in every rotation order. Results are written to the first parameters, which can be the same
+// objects as other arguments.
 
-/// The order of three rotations: one of the kernel orders, which are twice the `ERotationOrder` of a node.
-/// Any other number counts as XYZ.
+/// The order in which three angles are applied. Its number is twice the `ERotationOrder` of a node, or odd if
+/// the third rotation is about the first axis again. Numbers other than 0 to 12 count as XYZ.
 class ZEMSDK_API KQDRotationOrder {
 public:
     KQDRotationOrder() = default;
@@ -29,14 +32,14 @@ public:
     int GetOrder() const { return mOrder; }
     void SetOrder(int order) { mOrder = order; }
 
-    /// The axes (0 = X) that the first, second and third angle turn about.
+    /// Returns the axes of the first, second and third rotation: 0 is X, 1 is Y and 2 is Z.
     const int* GetAxes() const
     {
         const bool isEuler = mOrder >= 0 && mOrder < eKgeSphericXYZ;
         return KmEulerAxis[isEuler ? mOrder : eKgeXYZ];
     }
 
-    /// Angles to matrix, and back.
+    /// `V2M` converts angles to a rotation matrix, and `M2V` converts a rotation matrix to angles.
     void V2M(KgeRMatrix& matrix, const KgeRVector& angles) const
     {
         KgeAnglesToMatrix(matrix, angles, mOrder);
@@ -46,21 +49,26 @@ public:
         KgeMatrixToAngles(angles, matrix, mOrder);
     }
 
-    /// The angles of the same rotation that are nearest to a reference; true when all three had to change.
-    /// The spheric form has no others, and orders that repeat an axis only gain whole turns.
+    /// Finds the angles nearest to `reference` that describe the same rotation as `angles`.
+    ///
+    /// Adds whole turns, and also tries the second triple of angles that describes the rotation. Returns true
+    /// if `out` is this second triple. If the order repeats an axis, only adds whole turns. In the spheric
+    /// order, copies the angles unchanged.
     bool V2VRef(KgeRVector& out, const KgeRVector& angles, const KgeRVector& reference) const;
 
 private:
     int32_t mOrder = 0;
 };
 
-/// Values that few transforms change: until one does, it shares them with those that it was copied from, or
-/// with all that have the defaults. Every node has a transform, so this counts.
+/// Values that are copied on write: objects share them until one object changes a value. New objects share
+/// the default values.
+///
+/// This saves memory, because every node has a transform, but most have the default values.
 template <class T>
 class KQDShared {
 public:
     KQDShared() = default;
-    // Nothing is moved: what was moved from would be left without values.
+    // There are no move operations, because they would leave the source object without values.
     KQDShared(const KQDShared&) = default;
     KQDShared& operator=(const KQDShared&) = default;
 
@@ -84,19 +92,19 @@ private:
     std::shared_ptr<T> mValues = GetDefaults();
 };
 
-/// A smallest and a largest value for each axis, each of them on or off.
+/// A minimum and a maximum for each axis. Each of them can be enabled separately.
 class ZEMSDK_API KQDLimit {
 public:
     KQDLimit() = default;
-    /// The same smallest and largest value for all axes, none of them on.
+    /// Sets the minimum and the maximum of all axes to `value`, without enabling them.
     explicit KQDLimit(double value)
     {
         SetMin(value, value, value);
         SetMax(value, value, value);
     }
 
-    /// Keeps a vector within what is on; a maximum wins over a larger minimum. Whether the limit is active is
-    /// for the caller to ask.
+    /// Clamps a vector to the enabled minimums and maximums, even if `GetActive` returns false. If the
+    /// minimum of an axis is larger than its maximum, the result is the maximum.
     void Apply(KgeTVector& out, const KgeTVector& in) const;
 
     bool GetActive() const { return Has(eActive); }
@@ -116,7 +124,8 @@ public:
     void SetZMaxEnable(bool on) { Set(eZMax, on); }
     bool GetSomethingEnable() const { return Has(eAnyAxis); }
 
-    /// Whether the axis is held at one value: both ends are on, and there is nothing between them.
+    /// `GetXCenterEnable`, `GetYCenterEnable` and `GetZCenterEnable` return whether the axis is fixed: both
+    /// its minimum and its maximum are enabled, and the minimum isn't smaller than the maximum.
     bool GetXCenterEnable() const { return Has(eXMin) && Has(eXMax) && mValues->mMin[0] >= mValues->mMax[0]; }
     bool GetYCenterEnable() const { return Has(eYMin) && Has(eYMax) && mValues->mMin[1] >= mValues->mMax[1]; }
     bool GetZCenterEnable() const { return Has(eZMin) && Has(eZMax) && mValues->mMin[2] >= mValues->mMax[2]; }
@@ -128,7 +137,7 @@ public:
     void SetMax(const KgeTVector& max) { mValues.Set(&KValues::mMax, max); }
     void SetMax(double x, double y, double z) { SetMax(KgeTVector(x, y, z)); }
 
-    /// Stored for callers.
+    /// The stiffness of the limits is stored for the host. The library doesn't use it.
     void GetStiffness(KgeTVector& stiffness) const { stiffness = mValues->mStiffness; }
     void SetStiffness(const KgeTVector& stiffness) { mValues.Set(&KValues::mStiffness, stiffness); }
     void SetStiffness(double x, double y, double z) { SetStiffness(KgeTVector(x, y, z)); }
@@ -163,15 +172,18 @@ private:
     KQDShared<KValues> mValues;
 };
 
-/// The rotation of a node: its angles in their order, between a rotation before and one after them.
+/// The rotation of a node: animated angles with a rotation order and limits, and a fixed pre-rotation and
+/// post-rotation.
 ///
-/// As a matrix it is the inverse of the post-rotation, then the angles, then the pre-rotation.
+/// A point is rotated first by the inverse of the post-rotation, then by the angles, and then by the
+/// pre-rotation.
 class ZEMSDK_API KQDRotationSpace {
 public:
     void DoF2LRM(KgeRMatrix& lrm, const KgeRVector& dof) const;
     void LRM2DoF(KgeRVector& dof, const KgeRMatrix& lrm) const;
 
-    /// From a matrix, or from XYZ angles whatever the order; angles of 0 take the rotation away.
+    /// `SetPreRM` and `SetPostRM` accept a matrix, or angles in the order XYZ, even if the node has another
+    /// rotation order. If all angles are 0, they remove the rotation.
     void SetPreRM(const KgeRMatrix& matrix)
     {
         mRotations.Set(&KRotations::mPreRM, matrix);
@@ -189,12 +201,13 @@ public:
     void GetPostRM(KgeRMatrix& matrix) const { matrix = mRotations->mPostRM; }
     bool HasPostRM() const { return (mFlags & eHasPostRM) != 0; }
 
-    /// Stored for callers.
+    /// The length of the axes is stored for the host. The library doesn't use it.
     double GetAxisLen() const { return mAxisLen; }
     void SetAxisLen(double length) { mAxisLen = length; }
 
-    /// The axes that the first, second and third angle turn about: rows of the post-rotation, valid until
-    /// that is set.
+    /// `GetIAxis`, `GetJAxis` and `GetKAxis` return the axes of the first, second and third rotation, which
+    /// are rows of the post-rotation matrix. The references are valid until the pre-rotation or the
+    /// post-rotation is set.
     const KgeTVector& GetIAxis() const { return GetAxis(0); }
     const KgeTVector& GetJAxis() const { return GetAxis(1); }
     const KgeTVector& GetKAxis() const { return GetAxis(2); }
@@ -233,19 +246,21 @@ private:
     KQDLimit mRotationLimit;
 };
 
-/// What a node takes over from the scaling of its parent. With any other value the operations that depend on
-/// it change nothing.
+/// How a node inherits the scaling of its parent. The values are those of `ETransformInheritType`. For any
+/// other value, functions that depend on the type leave their results unchanged.
 enum kQDInheritType : int32_t {
-    eQDInheritPerAxis = 0,     ///< Factor by factor, along the node's own axes.
-    eQDInheritParent = 1,      ///< As the parent is scaled, seen through the node's rotation.
-    eQDInheritGrandparent = 2  ///< The same without what the parent itself adds.
+    eQDInheritPerAxis = 0,     ///< Multiplies the scale factors per axis. They apply to the node's own axes.
+    eQDInheritParent = 1,      ///< Multiplies the matrices. This can shear a rotated node.
+    eQDInheritGrandparent = 2  ///< Like `eQDInheritParent`, but without the parent's own scaling.
 };
 
-/// The transform of a node: pivots and offsets, the rotation space, how scaling is inherited, and limits.
+/// The parameters of a node's transform, such as pivots, limits and the inheritance of scaling, and the
+/// calculations with them.
 ///
-/// A point v of the node comes to ((v - SPivot) S + SPivot + SOffset - RPivot) LRM + RPivot + ROffset + T.
-/// Results are finite for every finite input: an axis on which something is scaled to 0 counts as unscaled on
-/// the way back.
+/// A point v is transformed to ((v - SPivot) S + SPivot + SOffset - RPivot) LRM + RPivot + ROffset + T.
+///
+/// Results are finite for all finite arguments. For example, if the parent scales an axis to 0, the local
+/// scale factor can't be calculated from the global one, and is set to 1.
 class ZEMSDK_API KQDTransform {
 public:
     kQDInheritType GetInheritType() const { return mInheritType; }
@@ -259,13 +274,14 @@ public:
     void SetRPivot(const KgeTVector& pivot) { SetVector(&KPivots::mRPivot, pivot, eHasRPivot); }
     void SetSOffset(const KgeTVector& offset) { SetVector(&KPivots::mSOffset, offset, eHasSOffset); }
     void SetSPivot(const KgeTVector& pivot) { SetVector(&KPivots::mSPivot, pivot, eHasSPivot); }
-    /// Whether it is anything but (0, 0, 0).
+    /// `HasROffset`, `HasRPivot`, `HasSOffset` and `HasSPivot` return whether the offset or pivot differs
+    /// from (0, 0, 0).
     bool HasROffset() const { return (mFlags & eHasROffset) != 0; }
     bool HasRPivot() const { return (mFlags & eHasRPivot) != 0; }
     bool HasSOffset() const { return (mFlags & eHasSOffset) != 0; }
     bool HasSPivot() const { return (mFlags & eHasSPivot) != 0; }
 
-    // The rotation space, which counts while the rotation is active.
+    // The rotation space. It is used only while the rotation is active.
     KQDRotationSpace& GetRotationSpace() { return mRotationSpace; }
     const KQDRotationSpace& GetRotationSpace() const { return mRotationSpace; }
     void SetPreRM(const KgeRVector& angles) { mRotationSpace.SetPreRM(angles); }
@@ -289,18 +305,23 @@ public:
     bool IsRotationActive() const { return GetRotationLimit().GetActive(); }
     bool IsScalingActive() const { return mScalingLimit.GetActive(); }
 
-    // Between what is animated and the local transform.
+    // Conversions between animated values and the local transform.
 
-    /// Plain XYZ angles while the rotation isn't active, or while its space is for limits only and this isn't
-    /// about them.
+    /// `DoF2LRM` converts animated angles to the local rotation matrix, and `LRM2DoF` converts the matrix to
+    /// angles.
+    ///
+    /// Both use the rotation space if the rotation is active. If `GetRotationSpaceForLimitOnly` returns true,
+    /// `forLimits` must be true as well. Without the rotation space, the angles are applied in the order XYZ,
+    /// and there is no pre-rotation or post-rotation.
     void DoF2LRM(KgeRMatrix& lrm, const KgeRVector& dof, bool forLimits = false) const;
     void LRM2DoF(KgeRVector& dof, const KgeRMatrix& lrm, bool forLimits = false) const;
-    /// What pivots and offsets add to the translation.
+    /// Calculates what the pivots and offsets add to the translation.
     void SumPivots(KgeTVector& sum, const KgeRMatrix& lrm, const KgeSMatrix& lsm) const;
     void DoF2LT(KgeTVector& lt, const KgeTVector& dof, const KgeRMatrix& lrm, const KgeSMatrix& lsm) const;
     void LT2DoF(KgeTVector& dof, const KgeTVector& lt, const KgeRMatrix& lrm, const KgeSMatrix& lsm) const;
 
-    // Between local and global scaling. `parentLs` are the factors of the parent alone.
+    // Conversions between local and global scaling. `parentLs` contains the local scale factors of the
+    // parent.
 
     void LSM2GSM(KgeSMatrix& gsm, const KgeSMatrix& parentGsm, const KgeSMatrix& lsm, const KgeRMatrix& lrm,
                  const KgeSVector& parentLs) const;
@@ -314,13 +335,14 @@ public:
     // The global matrix.
 
     void GTRSM2GX(KgeAMatrix& gx, const KgeTVector& gt, const KgeRMatrix& grm, const KgeSMatrix& gsm) const;
-    /// For scaling that is inherited axis by axis only; otherwise nothing is written.
+    /// Splits the global matrix into translation, rotation and scaling. Supports only `eQDInheritPerAxis`:
+    /// for other types, leaves the results unchanged.
     void GX2GTRSM(KgeTVector& gt, KgeRMatrix& grm, KgeSMatrix& gsm, const KgeAMatrix& gx) const;
     void GX2GSM(KgeSMatrix& gsm, const KgeAMatrix& gx, const KgeRMatrix& grm) const;
     void GX2GXInv(KgeAMatrix& inverse, const KgeAMatrix& gx) const;
 
-    // Weighted sums; the weights are taken as they are. While the rotation isn't active, angles go through
-    // quaternions.
+    // Weighted sums. The weights aren't normalized. `BlendR` adds angles if the rotation is active, and
+    // quaternions otherwise.
 
     void BlendT(KgeTVector& out, const KgeTVector& a, const KgeTVector& b, double weightA,
                 double weightB) const;
@@ -353,8 +375,8 @@ private:
         return IsRotationActive() && (!mRotationSpaceForLimitOnly || forLimits);
     }
 
-    // The scaling that the node takes over, seen from its own axes: what LSM2GSM and its three relatives
-    // share. False for an unknown type.
+    // Calculates the scaling that the node inherits, relative to its own axes. Returns false if the inherit
+    // type is unknown.
     bool GetInheritedScaling(KgeSMatrix& inherited, const KgeSMatrix& parentGsm, const KgeRMatrix& lrm,
                              const KgeSVector& parentLs) const;
 
