@@ -10,8 +10,9 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-// Returns for how many seconds a curve has continued with the slope of its end key, at a time that is
-// `distance` ticks beyond this key. The slope ends after `count` times the `span` of all keys.
+// Returns for how many seconds the slope of the first or last key has continued at a time that is `distance`
+// ticks away from this key. The slope ends after `count` times `span`, the time between the first and last
+// key.
 double GetKeptSeconds(uint64_t distance, uint64_t span, uint32_t count)
 {
     uint64_t reach;
@@ -83,7 +84,7 @@ struct CubicSegment {
     float mSeconds;
     bool mIsWeighted;
     double mRightWeight = 1.0 / 3.0, mNextLeftWeight = 1.0 / 3.0;
-    double mStartReach, mEndReach;  // Differences between the end values and their control points.
+    double mStartReach, mEndReach;  // Value differences between the ends and their control points.
 };
 
 float GetSlopeOffKeys(const KFCurve& curve, const KFCurvePlace& place)
@@ -122,7 +123,7 @@ double KFCurveFindParameter(float fraction, float rightWeight, float nextLeftWei
         if (std::abs(step) < 1e-6 || miss == 0.0f) return current;
     }
 
-    // The search above can fail if the time hardly depends on the parameter. Bisection always works.
+    // The secant method above can fail if the time hardly changes with the parameter. Bisection always works.
     double low = 0.0, high = 1.0;
     for (int i = 0; i < 50; ++i) {
         const double middle = (low + high) / 2.0;
@@ -194,8 +195,8 @@ KFCurvePlace KFCurve::KeyFindAllPlace(KTime time, int* hint) const
         return {end, 0.0};
     }
     if (mode != KFCURVE_EXTRAP_KEEP_SLOPE) {
-        // `KFCURVE_EXTRAP_REPETITION` continues at the opposite end of the keys. `KFCURVE_EXTRAP_MIRROR` does
-        // so only in every second repetition, and otherwise runs back from the nearer end.
+        // `KFCURVE_EXTRAP_REPETITION` starts each repetition at the opposite end of the keys.
+        // `KFCURVE_EXTRAP_MIRROR` does so only every second time, and otherwise starts at the nearer end.
         const KTime rest(int64_t(distance % span));
         const bool fromOtherEnd = mode == KFCURVE_EXTRAP_REPETITION || distance / span % 2 == 1;
         time = isBefore == fromOtherEnd ? last - rest : first + rest;

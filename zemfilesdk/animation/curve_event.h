@@ -16,7 +16,7 @@ enum EKFCurveEvent : int32_t {
     KFCURVE_EVENT_TIME = 0x4000,
     KFCURVE_EVENT_OTHER = 0x8000,  ///< Interpolation, tangents or extrapolation have changed.
 
-    // The combinations that `KFCurve` sends.
+    // Combined flags that `KFCurve` sends.
     KFCURVE_EVENT_KEYS_ADDED = KFCURVE_EVENT_KEYS | KFCURVE_EVENT_KEY_ADD,
     KFCURVE_EVENT_KEYS_REMOVED = KFCURVE_EVENT_KEYS | KFCURVE_EVENT_KEY_REMOVE,
     KFCURVE_EVENT_KEYS_VALUE = KFCURVE_EVENT_KEYS | KFCURVE_EVENT_VALUE,
@@ -32,8 +32,8 @@ enum EKFCurveNodeEvent : int32_t {
     KFCURVENODE_EVENT_DESTROY = 2,
     KFCURVENODE_EVENT_CURVE = 4,  ///< The curve of the node was set, replaced or removed.
     KFCURVENODE_EVENT_TIMEWARP = 8,
-    /// Layers were added or removed, or `KFCurveNode::SetUseQuaternion` was called. The first layer sends
-    /// this event.
+    /// Layers were added or removed, or `KFCurveNode::SetUseQuaternion` was called. The base layer sends this
+    /// event.
     KFCURVENODE_EVENT_LAYER = 16
 };
 
@@ -54,8 +54,8 @@ protected:
 /// Describes changes of a curve.
 class KFCurveEvent : public KEventBase {
 public:
-    /// `GetFirstIndex` and `GetLastIndex` return the range of keys that have changed. They return -1 if the
-    /// event isn't about particular keys.
+    /// `GetFirstIndex` and `GetLastIndex` return the indexes of the first and the last changed key, or -1 if
+    /// the event isn't about particular keys.
     int GetFirstIndex() const { return mFirstIndex; }
     int GetLastIndex() const { return mLastIndex; }
     /// Returns how many changes this event combines.
@@ -69,7 +69,7 @@ public:
         if (index > mLastIndex) mLastIndex = index;
     }
 
-    /// Resets everything except the last index.
+    /// Resets the flags, the first index and the event count, but not the last index.
     void Clear()
     {
         mType = 0;

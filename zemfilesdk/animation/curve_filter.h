@@ -21,8 +21,9 @@ class KFCurveNode;
 /// if (!filter.Apply(curve)) puts(filter.GetLastErrorString());
 /// ```
 ///
-/// You can apply a filter any number of times. `GetLastErrorID` returns a value of the enumeration `EError`
-/// in the class of the filter. A later success doesn't clear the error.
+/// You can apply a filter any number of times. If it fails, `GetLastErrorID` returns a value of the
+/// enumeration `EError` in the class of the filter. A later success doesn't clear the error. Before the first
+/// error, the id is -1.
 class ZEMSDK_API KFCurveFilter {
 public:
     virtual ~KFCurveFilter() = default;
@@ -33,10 +34,11 @@ public:
     virtual bool NeedApply(KFCurveNode& node, bool recursive = true);
 
     virtual bool Apply(KFCurve& curve) = 0;
-    /// Applies the filter to each curve. In a tree, filters the channels of a node before its own curve.
-    /// Unless a filter overrides this function, it returns true even if some curves fail: check
+    /// Applies the filter to each curve. The base class returns true even if some curves fail, so check
     /// `GetLastErrorID`.
     virtual bool Apply(KFCurve** curves, int count);
+    /// Applies the filter to the curve of `node`. If `recursive` is true, filters the descendants first. The
+    /// base class returns true even if some curves fail, so check `GetLastErrorID`.
     virtual bool Apply(KFCurveNode& node, bool recursive = true);
 
     /// Resets all settings to their defaults, and the time span to the whole curve.
@@ -65,8 +67,8 @@ public:
     const char* GetLastErrorString() const { return mError.GetLastErrorString(); }
 
 protected:
-    /// `errorTexts` contains a text for each error id. It isn't copied, nor is `name`, so both must outlive
-    /// the filter.
+    /// `errorTexts` contains a text for each error id. The filter doesn't copy `name` and `errorTexts`, so
+    /// both must outlive it.
     KFCurveFilter(const char* name, const char* const* errorTexts, int errorCount);
     template <size_t count>
     KFCurveFilter(const char* name, const char* const (&errorTexts)[count])

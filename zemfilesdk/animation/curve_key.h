@@ -9,25 +9,28 @@
 
 namespace zemsdk_vq_infra {
 
-/// The end of an unlimited time span. Where a function expects or returns a single time, it means "no time".
+/// The end of an unlimited time span. Some functions also use this value for "no time".
 inline constexpr KTime KFCURVE_INFINITE_TIME(KTime::kInfiniteTicks);
 /// The start of an unlimited time span.
 inline constexpr KTime KFCURVE_MINUS_INFINITE_TIME(KTime::kMinusInfiniteTicks);
 
 /// Flags of a key.
 ///
-/// A key stores both tangents of the segment that starts at it: its own right tangent and the left tangent of
-/// the next key. Flags with `NEXT_LEFT` in their names are for the left tangent of the next key.
+/// Each key stores both tangents of the segment between this key and the next one: its own right tangent, and
+/// the left tangent of the next key. Flags with `NEXT_LEFT` in their names are for the left tangent of the
+/// next key.
 enum EKFCurveKeyFlag : uint32_t {
     // Interpolation between this key and the next one.
-    KFCURVE_INTERP_CONSTANT = 0x2,  ///< For an ordinary step, also set `KFCURVE_CONST_HOLD`.
+    KFCURVE_INTERP_CONSTANT = 0x2,  ///< A step at the next key, or at this key with `KFCURVE_CONST_NEXT`.
     KFCURVE_INTERP_LINEAR = 0x4,
     KFCURVE_INTERP_CUBIC = 0x8,
     KFCURVE_INTERP_MASK = 0xE,
 
     // Value of a segment with constant interpolation.
-    KFCURVE_CONST_HOLD = 0x0,    ///< The value of this key.
-    KFCURVE_CONST_NEXT = 0x100,  ///< The value of the next key. Has the same bit as `KFCURVE_TAN_AUTO`.
+    KFCURVE_CONST_HOLD = 0x0,  ///< The value of this key.
+    /// The value of the next key. Keys with `KFCURVE_TAN_AUTO` have this flag too, because both are the same
+    /// bit. To keep the value of such a key, pass `KFCURVE_CONST_HOLD` to `KFCurveKey::SetConstantMode`.
+    KFCURVE_CONST_NEXT = 0x100,
 
     // Tangents of a key with cubic interpolation.
     KFCURVE_TAN_AUTO = 0x100,    ///< Calculated from the adjacent keys.
@@ -58,7 +61,7 @@ enum EKFCurveKeyFlag : uint32_t {
 
 /// Indexes of the tangent data of a key.
 ///
-/// Derivatives are changes of the value per second. Automatic tangents have auto values instead, see
+/// Derivatives are slopes, in value per second. Automatic tangents store auto values at the same indexes, see
 /// `KFCurveTangeantInfo::mAuto`. Keys with TCB tangents store tension, continuity and bias at the indexes 0
 /// to 2.
 enum EKFCurveDataIndex : int32_t {
@@ -74,21 +77,21 @@ enum EKFCurveDataIndex : int32_t {
     eTcbBias = 2
 };
 
-/// Default weight of a tangent: it extends over a third of the time to the adjacent key.
+/// Default weight: the tangent extends over a third of the time to the adjacent key.
 inline constexpr float KFCURVE_DEFAULT_WEIGHT = 1.0f / 3.0f;
 
 /// The left or the right tangent of a key.
 struct KFCurveTangeantInfo {
-    /// Change of the value per second.
+    /// Slope, in value per second.
     float mDerivative = 0.0f;
     /// Length of the tangent, as a fraction of the time to the adjacent key.
     float mWeight = KFCURVE_DEFAULT_WEIGHT;
     bool mWeighted = false;
     float mVelocity = 0.0f;
     bool mHasVelocity = false;
-    /// Auto value. It defines the slope relative to the straight lines from the key to its two neighbors: 100
-    /// is the slope of the line on the side of this tangent, -100 the slope of the other line, and 0 the
-    /// average of both.
+    /// Auto value of an automatic tangent. It defines the slope relative to the straight lines from the key
+    /// to its two neighbors: 100 is the slope of the line on the side of this tangent, -100 the slope of the
+    /// other line, and 0 the average of both.
     float mAuto = 0.0f;
 };
 
@@ -99,12 +102,12 @@ struct KFCurveTangeantInfo {
 /// Weights and velocities are stored in 16 bits, in steps of 1/9999. Velocities don't change the shape of the
 /// curve.
 ///
-/// Keys with TCB tangents store the bias in place of the weights. They have no weights, and ignore functions
-/// that set weights. If such a key gets other tangents, both weights become 1/3.
+/// Keys with TCB tangents have no weights, because they store the bias in the same memory. Functions that set
+/// weights don't change such keys. If a key with TCB tangents gets other tangents, both weights become 1/3.
 class KFCurveKey {
 public:
-    /// Creates a key without an interpolation. Until you set one, the curve is 0 between this key and the
-    /// next.
+    /// Creates a key without an interpolation. Set one before you use the key: otherwise the curve is 0
+    /// between this key and the next.
     constexpr KFCurveKey() : mValue(0.0f), mFlags(0), mData{} {}
 
     /// Sets the value, the time and all flags to 0. Keeps the tangent data.
@@ -115,8 +118,9 @@ public:
         mFlags = 0;
     }
 
-    /// Sets the time, the value, the interpolation and the tangents, and hides the tangent handles. The key
-    /// stays selected or marked. To use the velocities, also call `SetTangeantVelocityMode`.
+    /// Sets the time, the value, the interpolation and the tangents, and hides the tangent handles. Doesn't
+    /// change whether the key is selected or marked. To enable the velocities, also call
+    /// `SetTangeantVelocityMode`.
     ///
     /// `data0`, `weight0` and `velocity0` are for the right tangent of this key, `data1`, `weight1` and
     /// `velocity1` for the left tangent of the next key. `data0` and `data1` are derivatives, or auto values
@@ -182,7 +186,7 @@ public:
     uint32_t GetConstantMode() const { return mFlags & KFCURVE_CONST_NEXT; }
     void SetConstantMode(uint32_t mode) { Replace(KFCURVE_CONST_NEXT, mode); }
 
-    /// Returns the tangent flags. `KFCURVE_TAN_CLAMP` is only included if `withOverrides` is true.
+    /// Returns the tangent flags. Includes `KFCURVE_TAN_CLAMP` only if `withOverrides` is true.
     uint32_t GetTangeantMode(bool withOverrides = false) const
     {
         return mFlags & (withOverrides ? KFCURVE_TAN_MASK : KFCURVE_TAN_MODE_MASK);
@@ -201,13 +205,15 @@ public:
     /// Whether the tangents are calculated from tension, continuity and bias.
     bool IsTCB() const { return (mFlags & KFCURVE_TAN_TCB) != 0; }
 
-    /// Whether the key is cubic and has tangents that the user has set. They are stored as derivatives.
+    /// Whether the key is cubic and has tangents that the user has set. Its right tangent is then stored as a
+    /// derivative.
     bool HasUserTangeants() const
     {
         return IsCubic() &&
                (GetTangeantMode() == KFCURVE_TAN_USER || GetTangeantMode() == KFCURVE_TAN_USER_BREAK);
     }
-    /// Whether the key is cubic and has automatic tangents. They are stored as auto values.
+    /// Whether the key is cubic and has automatic tangents. Its right tangent is then stored as an auto
+    /// value.
     bool HasAutoTangeants() const
     {
         return IsCubic() &&
@@ -234,7 +240,7 @@ public:
     void SetBreak(bool on) { Replace(KFCURVE_TAN_BREAK, on ? KFCURVE_TAN_BREAK : 0u); }
 
     bool GetSelected() const { return (mFlags & KFCURVE_SEL_POINT) != 0; }
-    /// Selects or unselects the key. Unselects its tangent handles in both cases.
+    /// Selects or deselects the key. Deselects its tangent handles in both cases.
     void SetSelected(bool on)
     {
         Replace(KFCURVE_SEL_POINT | KFCURVE_SEL_HANDLES, on ? KFCURVE_SEL_POINT : 0u);
@@ -270,8 +276,9 @@ public:
 
     /// Sets a weight. `index` is `eRightWeight` or `eNextLeftWeight`.
     ///
-    /// Small weights are noticeably changed by rounding. This function then adjusts the derivative, so that
-    /// the product of weight and derivative, which determines the curve, is correct.
+    /// Weights are stored in steps of 1/9999, which is too coarse for small weights. For these, the function
+    /// also adjusts the derivative, so that the product of weight and derivative stays exact. This product
+    /// determines the shape of the curve.
     void SetTangentWeightAndAdjustTangent(int index, double weight)
     {
         if ((index != eRightWeight && index != eNextLeftWeight) || IsTCB()) return;
@@ -288,7 +295,7 @@ public:
     float* GetDataPtr() { return mData.mFloats; }
     const float* GetDataPtr() const { return mData.mFloats; }
 
-    /// Multiplies both derivatives by `factor` if `HasUserTangeants` is true. Otherwise does nothing.
+    /// Multiplies both derivatives by `factor`. Does nothing if `HasUserTangeants` is false.
     void MultTangeant(float factor)
     {
         if (!HasUserTangeants()) return;

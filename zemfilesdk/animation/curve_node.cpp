@@ -76,8 +76,8 @@ KFCurveNode::~KFCurveNode()
 {
     CallbackAddEvent(KFCURVENODE_EVENT_DESTROY);
     mCallbacks.reset();
-    // A container doesn't delete its channels. Reset the parent of those that were added before the node
-    // became a container.
+    // A container doesn't delete its channels. If a channel was added before the node became a container, its
+    // parent is this node, so reset the pointer.
     for (int i = 0; GetContainerType() && i < mChildren.GetCount(); ++i) {
         if (mChildren[i]->mParent == this) mChildren[i]->mParent = nullptr;
     }
@@ -138,7 +138,7 @@ void KFCurveNode::Clear()
 int KFCurveNode::Add(KFCurveNode* node)
 {
     const int index = mChildren.Add(node);
-    // Callers assume that the node is now a channel, so don't just return an error.
+    // Callers assume that `node` is now a channel, so throw an exception instead of returning an error.
     if (index < 0) throw std::bad_alloc();
     if (!GetContainerType()) node->SetParent(this);
     AttachPart(node);
@@ -220,7 +220,8 @@ int KFCurveNode::Find(const char* name) const
 void KFCurveNode::Delete(KFCurveNode* node)
 {
     if (!node) return;
-    // If `node` has another parent, keep it: the destructor removes the node from the channels of its parent.
+    // Don't reset a parent other than this node: the destructor of `node` needs the pointer to remove the
+    // node from the channels of that parent.
     if (!GetContainerType() && node->GetParent() == this) node->SetParent(nullptr);
     const int index = Find(node);
     if (index >= 0) mChildren.RemoveAt(index);

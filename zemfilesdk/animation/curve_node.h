@@ -24,8 +24,8 @@ struct KFCurveNodeCallbacks;
 
 /// How the values of a curve node and its layers are combined.
 enum EKFCurveNodeLayerType : int {
-    KFCURVENODE_LAYER_ADD = 0,        ///< Adds the values. The default for components, such as "X".
-    KFCURVENODE_LAYER_ADD_GROUP = 1,  ///< Adds the values. The default for properties.
+    KFCURVENODE_LAYER_ADD = 0,        ///< Adds the values. Used for components, such as "X".
+    KFCURVENODE_LAYER_ADD_GROUP = 1,  ///< Adds the values. Used for most properties.
     KFCURVENODE_LAYER_EULER = 2,  ///< Multiplies rotations. The node has a channel for each of three angles.
     KFCURVENODE_LAYER_MULTIPLY = 3,   ///< Multiplies the values.
     KFCURVENODE_LAYER_QUATERNION = 4  ///< Multiplies quaternions. The node has four channels.
@@ -144,8 +144,8 @@ public:
     /// Whether rotations are interpolated as quaternions between keys, instead of each angle separately.
     bool GetUseQuaternion() const { return mUseQuaternion; }
     void SetUseQuaternion(bool on) { SetUseQuaternion(on, true); }
-    /// Sets `GetUseQuaternion` for the node and its layers. If `isOwn` is false, the value is a copy of the
-    /// setting of the animated scene node, and is updated when that setting changes.
+    /// Sets whether rotations are interpolated as quaternions, for the node and its layers. If `isOwn` is
+    /// false, the value is replaced when the animated scene node changes its own setting.
     void SetUseQuaternion(bool on, bool isOwn);
     bool OwnsUseQuaternion() const { return (mFlags & eFlagOwnQuaternion) != 0; }
 
@@ -174,7 +174,8 @@ public:
 
     KFCurveNode* TemplateGet() const { return mTemplate; }
     void TemplateSet(KFCurveNode* templateNode);
-    /// Follows the chain of data nodes and returns the last one, or this node if it has no data node.
+    /// Returns the data node, or this node if it has none. If the data node has a data node too, returns the
+    /// last one of this chain. The library stores data nodes for hosts, but doesn't use them.
     KFCurveNode* DataNodeGet();
     void DataNodeSet(KFCurveNode* node, bool recursive = true);
 
@@ -222,7 +223,7 @@ public:
     KFCurveNode* GetLayerNode(int layerId);
     /// Returns the last layer with a smaller id, or null if `layerId` is 0.
     KFCurveNode* GetPreviousLayer(int layerId);
-    /// Replaces the next layer.
+    /// Replaces all layers after this node with `layer` and the layers after it.
     void LayerSet(KFCurveNode* layer, bool deleteOld = true);
     /// Returns the node that corresponds to this one in the base layer. Returns this node if it is in the
     /// base layer itself, or if the corresponding node was deleted.
@@ -232,13 +233,13 @@ public:
     }
     void ObjectLayerSet(KFCurveNode* objectLayer);
 
-    /// Creates a layer that replaces the next layer. Returns null if the node isn't multi-layer.
+    /// Creates a layer that replaces all layers after this node. Returns null if the node isn't multi-layer.
     KFCurveNode* LayerCreate(int layerId, bool deleteOld = true);
     /// Creates a layer and inserts it in the order of the ids. Does nothing if the layer exists already.
     void CreateLayerAt(int layerId);
-    /// Returns a layer like `GetLayerNode`. If `create` is true, creates the layer if necessary.
+    /// Returns a layer like `GetLayerNode`. If `create` is true, creates the layer if it is missing.
     KFCurveNode* GetCorrectLayer(int layerId, bool create = false);
-    /// Copies the curves of `source` to a layer and returns the layer. Creates it if necessary.
+    /// Copies the curves of `source` to a layer and returns the layer. Creates the layer if it is missing.
     KFCurveNode* InsertOrCopyLayer(int layerId, KFCurveNode* source);
     /// Removes a layer other than the base layer. If `destroy` is true, deletes it and returns null.
     /// Otherwise returns the layer, which the caller then owns. Its `ObjectLayerGet` returns this node.
@@ -272,8 +273,8 @@ public:
     /// Writes one value for each channel, or a single value if the node has a curve but no channels.
     double* GetZeroValues(double* output) const;
 
-    /// Finds the Bezier points of a rotation between the keys around `time`. Changes nothing if the rotation
-    /// isn't interpolated as quaternions.
+    /// Calculates the Bezier points of a rotation between the keys around `time`. Leaves `q0` to `q3`
+    /// unchanged if the rotation isn't interpolated as quaternions.
     void GetQuaternionInterpolationBezierPoints(KTime time, KgeQuaternion& q0, KgeQuaternion& q1,
                                                 KgeQuaternion& q2, KgeQuaternion& q3);
 
@@ -308,7 +309,8 @@ public:
     /// Returns the time of the last key, or `KFCURVE_INFINITE_TIME` if there are no keys.
     KTime GetLastKeyTime(const bool* mask = nullptr, bool includeLayers = false) const;
     /// `GetCurveWithFirstKey` and `GetCurveWithLastKey` set `curve` to the curve with the earliest or latest
-    /// key. If `curve` already points to a curve, they replace it only by one with an earlier or later key.
+    /// key. If `curve` already points to a curve with keys, they replace it only with a curve that has an
+    /// earlier or later key.
     void GetCurveWithFirstKey(KFCurve*& curve, const bool* mask = nullptr, bool includeLayers = false) const;
     void GetCurveWithLastKey(KFCurve*& curve, const bool* mask = nullptr, bool includeLayers = false) const;
     /// `GetNextKeyTime` and `GetPrevKeyTime` return the time of the nearest key after or before `time`. They
@@ -325,7 +327,7 @@ public:
     // Continuous rotations, and copies of a time span.
 
     /// Finds the angles that describe the same rotation as `input`, and are nearest to the angles at the
-    /// previous key. With them, the curves don't jump by 180 or 360 degrees.
+    /// previous key. Keys with these angles avoid jumps of 180 or 360 degrees in the curves.
     void GetContinuousRotation(double* output, const double* input, KTime time);
     /// Calculates the offsets that bring `angles` as near as possible to `reference` without changing the
     /// rotation. If the function returns true, negate the second angle in the rotation order before you add
@@ -359,9 +361,9 @@ public:
 
     bool IsCandidate() const { return mCandidate->mTotalMethod == eCandidateTotal; }
 
-    /// Sets the total candidate. Does nothing if this node isn't the base layer. Channels without keys keep
-    /// the value even after the candidate is cleared, because this function also sets it in the layer
-    /// `layerId`.
+    /// Sets the total candidate. Does nothing if this node isn't the base layer. If a channel has no keys,
+    /// this function also changes the constant value of its curve in the layer `layerId`. That change remains
+    /// when the candidate is cleared.
     const double* CandidateSet(KTime time, const double* values, int layerId = 0, int unused = 0);
     double* CandidateSet(KTime time, double* values, int layerId = 0, int unused = 0)
     {
@@ -377,16 +379,20 @@ public:
     void CandidateGetTotalCandidate(double* output, KTime& time) const;
     double* CandidateGetWithTime(double* output, KTime& time) const;
     /// Writes the candidates of a layer and their time, and returns `output`. If the layer doesn't exist,
-    /// writes neutral values and returns null. There is one exception: if the node has a total candidate and
-    /// no layers yet, writes the values that the missing layer would need.
+    /// writes values that have no effect and returns null. There is one exception: if a total candidate was
+    /// set and the node has no layers yet, writes the values that the missing layer would need, and returns
+    /// `output`.
     double* CandidateGetSpecificLayer(double* output, KTime& time, int layerId = 0);
     /// Sets the candidates of a layer so that all layers combined show the total candidate. Creates the layer
-    /// if necessary. Works only once after each `CandidateSet`.
+    /// if necessary. After each `CandidateSet`, only the first call has an effect.
     void FromTotalCandidateToSpecificCandidate(int layerId);
 
     /// Adds keys to a layer so that all layers combined show the total candidate, and clears the candidates.
-    /// Without a total candidate, the keys have the values that the layer shows. If `keyNeutralValues` is
-    /// true, they have neutral values.
+    /// If no total candidate was set, the keys get the current values of the layer, including its own
+    /// candidates. If `keyNeutralValues` is true, they get values with which the layer has no effect.
+    ///
+    /// The default for `time` is the time of the total candidate or of the last evaluation with candidates.
+    /// If there was neither, the function adds no keys.
     bool CandidateKey(int* last = nullptr, int layerId = 0, const bool* mask = nullptr,
                       bool keyNeutralValues = false, uint32_t interpolation = KFCURVE_INTERP_CUBIC,
                       uint32_t tangentMode = KFCURVE_TAN_USER, int continuity = KFCURVE_CANDIDATE_DEFAULT,
@@ -402,7 +408,7 @@ public:
     /// quaternions, `output` and `total` contain four components, whereas other functions use three angles.
     void ComputeCandidateForLayer(double* output, const double* total, KTime time, int layerId,
                                   int* hint = nullptr);
-    /// The `EvaluateCurves...` functions combine `values` or `rotation` with other layers than `layerId`.
+    /// The `EvaluateCurves...` functions combine `values` or `rotation` with all layers except `layerId`.
     /// Those with `Before` or `After` in their names use only the layers with a smaller or larger id.
     void EvaluateCurvesExceptLayerRecursiveAdd(double* values, KTime time, int layerId, int* hint = nullptr);
     void EvaluateCurvesExceptLayerRecursiveMult(double* values, KTime time, int layerId, int* hint = nullptr);
@@ -420,7 +426,8 @@ public:
     /// deletes the layers that `state` doesn't contain.
     void SetCandidateState(const KFCurveNodeCandidateState& state, bool destroyMissingLayers = false);
 
-    // Fields of the total candidate. After you set a field, evaluation can show the candidate.
+    // Fields of the total candidate. After you set a field, evaluation with candidates returns the total
+    // candidate at `GetCandidateTotalTime` if `IsCandidate` is true.
     int GetCandidateSpecificMethod() const { return mCandidate->mSpecificMethod; }
     void SetCandidateSpecificMethod(int method);
     int GetCandidateTotalMethod() const { return mCandidate->mTotalMethod; }
@@ -433,9 +440,9 @@ public:
 
     // Callbacks.
 
-    /// Registers a callback, which is called when the node changes. Normally, the callback that was
-    /// registered last is called first. Callbacks can register and unregister callbacks, including
-    /// themselves.
+    /// Registers a callback, which is called when the node changes. The callback that was registered last is
+    /// called first, except for events that `CallbackEnable` sends. Callbacks can register and unregister
+    /// callbacks, including themselves.
     void CallbackRegister(KFCurveNodeCallback callback, void* object);
     void CallbackUnregister(KFCurveNodeCallback callback, void* object);
     /// Enables or disables the callbacks. Changes that happen while they are disabled are combined into a
@@ -505,7 +512,8 @@ private:
         bool mIsSet = false;
     };
 
-    /// Allocates a `Candidate` when it is changed for the first time. Most nodes never need one.
+    /// Allocates the `Candidate` of a node when it is first changed. This saves memory, since most nodes have
+    /// no candidate.
     class CandidateHolder {
     public:
         CandidateHolder() = default;
@@ -559,14 +567,14 @@ private:
     void LayerLink(KFCurveNode* layer);
     // Removes the next layer from the chain and returns it. Sends an event from the base layer.
     KFCurveNode* LayerUnlink();
-    // Combines `values`, those of this node, with the values of the next layer. If the node and the layer
-    // have different numbers of values, combines only as many as both have.
+    // Combines the values of this node with those of the next layer, and writes the results to `values`.
+    // Values that the next layer doesn't have stay unchanged.
     void LayerCombine(double* values, int valueCount, const double* layerValues, int layerValueCount) const;
 
     // Returns the time to which the time warp changes `time`. Returns `time` itself if the node has no time
     // warp, or if the time warp has no curve.
     KTime GetWarpedTime(KTime time, bool candidate);
-    // Evaluates the node like `GeneralEvaluate`, but expects the result of `GetWarpedTime` as the time.
+    // Evaluates the node like `GeneralEvaluate`, but `time` is the result of `GetWarpedTime`.
     double* EvaluateWarped(double* output, KTime time, int* hint, bool candidate);
     // Evaluates only this layer, without its time warp.
     double* EvaluateLayer(double* output, KTime time, int* hint, bool candidate);
@@ -603,7 +611,7 @@ private:
     void CandidateGetChannels(double* channels, KTime time);
     // Sets the curves without keys so that all layers combined show `total`.
     void CandidateSetKeyless(KTime time, const double* total, int layerId);
-    // Sets the candidates of this layer. Expects the result of `GetWarpedTime` as the time.
+    // Sets the candidates of this layer. `time` is the result of `GetWarpedTime`.
     const double* CandidateSetLayer(KTime time, const double* channels);
     // Clears the candidates of this layer, and those of the layers after it if `clearSubLayers` is true.
     void CandidateClearLayer(bool clearSubLayers);
@@ -627,7 +635,7 @@ private:
     uint32_t mFlags = eFlagExpanded | eFlagMultiLayer;
     int mReferenceCount = 0;
     KArrayTemplate<KFCurveNode*> mChildren;
-    std::unique_ptr<ChannelIndex> mChannelIndex;  // Used by readers. Null after channels are removed.
+    std::unique_ptr<ChannelIndex> mChannelIndex;  // Used by readers. Reset when channels are removed.
     KFCurve* mCurve = nullptr;
     KFCurveNode* mTimeWarp = nullptr;
     KFCurveNode* mNextLayer = nullptr;
@@ -663,8 +671,8 @@ ZEMSDK_API KFCurveNode* FCurveNodeCreateFromDataType(KDataType* dataType, const 
 /// Reads the next "Channel" record of a native file into the matching channel of `parent`, and returns the
 /// channel. Returns null if there are no more records.
 ///
-/// If `createMissingChannels` is true, creates channels that `parent` doesn't have. If `parent` is null, the
-/// new node has no parent.
+/// If `parent` has no matching channel, creates one if `createMissingChannels` is true, and otherwise skips
+/// the record. If `parent` is null, no channel matches, and the new node has no parent.
 ZEMSDK_API KFCurveNode* KFCurveNodeCreate(KZem* file, KFCurveNode* parent, bool onlyDefaults,
                                           bool createMissingChannels, bool withColor);
 ZEMSDK_API KFCurveNode* KFCurveNodeCreate(KZem* file, bool onlyDefaults = false, bool withColor = false);
@@ -682,8 +690,8 @@ ZEMSDK_API bool KFCurve_FindNickNumberFromTW(int& number, KFCurveNode* timeWarp)
 ZEMSDK_API KFCurveNode* KFCurve_FindTWFromNickNumber(int number);
 
 /// Breaks the tangents of keys whose slopes differ from those of `reference` by more than `tolerance`, and
-/// gives them the slopes of `reference`. These are measured from the key to the values of `reference` one
-/// `step` before and after it.
+/// sets them to the slopes of `reference`. To measure these slopes, the function evaluates `reference` one
+/// `step` before and after each key.
 ZEMSDK_API void KFCURVE_BreakTangents(KFCurveNode* node, KFCurveNode* reference, KTime step,
                                       double tolerance);
 /// Whether all keys have one of the interpolations in `interpolationMask`. Returns false if there are no

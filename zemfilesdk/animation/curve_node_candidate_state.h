@@ -7,9 +7,9 @@
 
 namespace zemsdk_vq_infra {
 
-/// Stores the candidates of a curve node, its first four channels and its layers.
-/// `KFCurveNode::GetCandidateState` fills it, and `KFCurveNode::SetCandidateState` restores the candidates
-/// from it.
+/// A copy of the candidates of a curve node, its first four channels and its layers.
+/// `KFCurveNode::GetCandidateState` fills the copy, and `KFCurveNode::SetCandidateState` restores the
+/// candidates.
 class ZEMSDK_API KFCurveNodeCandidateState {
 public:
     static constexpr int kChannelCount = 4;

@@ -116,7 +116,7 @@ const double* KFCurveNode::CandidateSetSpecificLayer(KTime time, const double* v
     CandidateDropTotal();
     KFCurveNode* layer = GetCorrectLayer(layerId, true);
     if (!layer) return values;
-    // `values` has the size for this node, but the layer can have more channels.
+    // `values` contains a value for each curve of this node, but the layer can have more curves.
     const int count = GetValueCount();
     KFCurveNodeValues channels(std::max(count, layer->GetValueCount()));
     std::copy_n(values, count, channels.Get());
@@ -151,8 +151,8 @@ double* KFCurveNode::CandidateGetSpecificLayer(double* output, KTime& time, int 
     KFCurveNode* layer = LayerGet(layerId);
     if (layer == this) FromTotalCandidateToSpecificCandidate(layerId);
 
-    // For other layers than this node, only calculate the values. Setting them as candidates would
-    // permanently change the curves without keys.
+    // If `layer` isn't this node, only calculate its values. Setting them as candidates would permanently
+    // change the curves without keys.
     const int method = mCandidate->mSpecificMethod;
     const bool isPartOfTotal = layer ? layer != this && IsCandidate() && method != eCandidateNone
                                      : method == eCandidateTotal && !mNextLayer;
@@ -345,7 +345,7 @@ void KFCurveNode::RotateQuaternion(KgeQuaternion& rotation, KTime time, int* hin
     if (EvaluateLast(own, 4, time, hint)) KgeQuaternionMult(rotation, rotation, own);
 }
 
-// Returns the conjugate, which is the inverse rotation. Doesn't require a normalized quaternion.
+// Returns the inverse rotation. The quaternion doesn't have to be normalized.
 static KgeQuaternion GetConjugate(const KgeQuaternion& q)
 {
     return KgeQuaternion(-q.x, -q.y, -q.z, q.w);
@@ -366,7 +366,7 @@ void KFCurveNode::ComputeCandidateForLayer(double* output, const double* total, 
         case KFCURVENODE_LAYER_MULTIPLY: {
             GetNeutralValues(others.Get());
             EvaluateCurvesExceptLayerRecursiveMult(others.Get(), time, layerId, hint);
-            // If the other layers scale by 0, no value of this layer can make a difference. Keep its current
+            // If the other layers scale by 0, the value of this layer has no effect, so keep the current
             // value.
             KFCurveNode* layer = LayerGet(layerId);
             KFCurveNodeValues current(std::max(count, layer ? layer->GetValueCount() : 0));

@@ -125,8 +125,8 @@ private:
 
     void SetCubicPoints()
     {
-        // If there is no key before or after the two keys, assume that the rotation continues as between
-        // them.
+        // If there is no key before or after the two keys of the segment, assume that the rotation continues
+        // at the same rate.
         const KgeQuaternion &left = mPoints[0], &right = mPoints[3];
         const bool hasBefore = mKeys[eLeft] > 0, hasAfter = mKeys[eRight] + 1 < X().KeyGetCount();
         KgeQuaternion before(-right.x, -right.y, -right.z, right.w), after;
@@ -193,7 +193,8 @@ private:
         return point;
     }
 
-    // Returns the key that an angle has at the time of the X angle's key, or -1 if there is none.
+    // Returns the index of the key that an angle has at the start or end of the segment, or -1 if there is
+    // none.
     int FindKey(ESide side, int angle) const
     {
         int hint = mKeys[side];
@@ -384,7 +385,8 @@ double* KFCurveNode::EvaluateRotation(double* output, KTime time, int* hint, boo
         const bool isBetweenKeys = place.mKey >= 0 && place.mKey + 1 < x.KeyGetCount() && !place.IsOnKey();
         const uint32_t interpolation = isBetweenKeys ? x.KeyGetInterpolation(place.mKey) : 0;
         bool isRound = interpolation == KFCURVE_INTERP_LINEAR || interpolation == KFCURVE_INTERP_CUBIC;
-        // If a candidate is set for a single angle, evaluate the three angles separately to show it.
+        // If a candidate is set for one of the angles, evaluate the angles separately. Otherwise the
+        // candidate would be ignored.
         for (int i = 0; candidate && i < 3; ++i) {
             if (Get(i)->IsCandidateShown(time) || HasSetCandidate(*curves[i], time)) isRound = false;
         }

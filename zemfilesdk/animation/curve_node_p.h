@@ -47,9 +47,9 @@ public:
     /// share the name.
     static void NoteRenaming();
 
-    /// Returns the positions of all channels with a name, or null if there are none. Ignores case.
+    /// Returns the indexes of all channels with a name, or null if there are none. Ignores case.
     const std::vector<int>* Find(const char* name) const;
-    /// Returns the position of the first channel with this name or data type, or -1 if there is none.
+    /// Returns the index of the first channel with this name or data type, or -1 if there is none.
     int FindFirst(const char* name) const;
     int FindFirst(const KDataType* dataType) const;
     void ChangeType(int channel, const KDataType* from, const KDataType* to);
@@ -92,8 +92,8 @@ private:
 /// Calls `visit(curve)` for the curves of a node and its descendants, in the order of their values. If
 /// `includeLayers` is true, each node is followed by its layers.
 ///
-/// `mask` selects curves, unless it is null. Its first entry is for the node's own curve. The channel with
-/// the index i uses the mask from entry i on.
+/// `mask` selects curves, unless it is null. Its first entry is for the node's own curve. The mask of the
+/// channel with the index i is `mask + i`.
 template <typename Visitor>
 void VisitCurves(const KFCurveNode& node, const bool* mask, bool includeLayers, Visitor&& visit)
 {
