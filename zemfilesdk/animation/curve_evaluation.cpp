@@ -1,4 +1,4 @@
-// Finding the keys of a curve by time, and its values and slopes between them.
+// Evaluates curves: finds the keys at a time, and calculates values and slopes between keys.
 
 #include <algorithm>
 #include <cmath>
@@ -10,7 +10,9 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-// For how many seconds a slope is kept that far beyond the keys.
+// Returns for how many seconds the slope of the first or last key has continued at a time that is `distance`
+// ticks away from this key. The slope ends after `count` times `span`, the time between the first and last
+// key.
 double GetKeptSeconds(uint64_t distance, uint64_t span, uint32_t count)
 {
     uint64_t reach;
@@ -20,7 +22,7 @@ double GetKeptSeconds(uint64_t distance, uint64_t span, uint32_t count)
     return double(std::min(reach, distance)) / double(KTime::kSecondTicks);
 }
 
-// Values are rounded at every step, so that a curve has the same digits wherever it is evaluated.
+// Interpolates linearly. Keep the rounding to `float`: without it, evaluated values would change slightly.
 float Blend(float a, float b, double at)
 {
     return float(a + (double(b) - a) * at);
@@ -32,7 +34,8 @@ float GetBezier(float p0, float p1, float p2, float p3, double at)
     return Blend(Blend(a, b, at), Blend(b, c, at), at);
 }
 
-// A third of the derivative of a Bezier curve whose points are that far apart.
+// Returns a third of the derivative of a cubic Bezier curve. `d0`, `d1` and `d2` are the differences between
+// consecutive control points.
 double GetBezierRate(double d0, double d1, double d2, double at)
 {
     const double a = d0 + (d1 - d0) * at, b = d1 + (d2 - d1) * at;
@@ -81,7 +84,7 @@ struct CubicSegment {
     float mSeconds;
     bool mIsWeighted;
     double mRightWeight = 1.0 / 3.0, mNextLeftWeight = 1.0 / 3.0;
-    double mStartReach, mEndReach;  // From each end to its control value.
+    double mStartReach, mEndReach;  // Value differences between the ends and their control points.
 };
 
 float GetSlopeOffKeys(const KFCurve& curve, const KFCurvePlace& place)
@@ -120,7 +123,7 @@ double KFCurveFindParameter(float fraction, float rightWeight, float nextLeftWei
         if (std::abs(step) < 1e-6 || miss == 0.0f) return current;
     }
 
-    // Where time almost stands still the search above can lose its way.
+    // The secant method above can fail if the time hardly changes with the parameter. Bisection always works.
     double low = 0.0, high = 1.0;
     for (int i = 0; i < 50; ++i) {
         const double middle = (low + high) / 2.0;
@@ -135,7 +138,8 @@ KFCurvePlace KFCurve::KeyFindPlace(KTime time, int* hint) const
     if (count == 0) return {};
     if (!hint) hint = &mLastKeyIndex;
 
-    // Steps that double lead from the hint to a range with the time in it, which is then halved.
+    // Start at the hint, and double the step until the time is between `low` and `high`. Then bisect this
+    // range.
     const int start = std::clamp(*hint, 0, count - 1);
     int low = start, high = start;
     if (time > KeyGetTime(start)) {
@@ -191,7 +195,8 @@ KFCurvePlace KFCurve::KeyFindAllPlace(KTime time, int* hint) const
         return {end, 0.0};
     }
     if (mode != KFCURVE_EXTRAP_KEEP_SLOPE) {
-        // A repetition goes on from the other end of the keys, and so does a mirrored one every other time.
+        // `KFCURVE_EXTRAP_REPETITION` starts each repetition at the opposite end of the keys.
+        // `KFCURVE_EXTRAP_MIRROR` does so only every second time, and otherwise starts at the nearer end.
         const KTime rest(int64_t(distance % span));
         const bool fromOtherEnd = mode == KFCURVE_EXTRAP_REPETITION || distance / span % 2 == 1;
         time = isBefore == fromOtherEnd ? last - rest : first + rest;
@@ -221,7 +226,7 @@ float KFCurve::Evaluate(KTime time, int* hint) const
 
 float KFCurve::EvaluateIndex(double index) const
 {
-    // Beyond the keys their ends hold; an index that is no number counts as 0.
+    // Outside the keys, the curve has the value of the first or last key. Treats NaN as 0.
     const double inside = index > 0.0 ? std::min(index, double(mKeyCount)) : 0.0;
     const int key = int(inside);
     return EvaluatePlace({key, inside - key});

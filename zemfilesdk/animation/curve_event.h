@@ -4,18 +4,19 @@
 
 namespace zemsdk_vq_infra {
 
-/// What has happened to a curve. Changes of keys have KFCURVE_EVENT_KEYS and one or more of the last five.
+/// Flags that describe changes of a curve. When keys change, `KFCURVE_EVENT_KEYS` is combined with other
+/// flags, such as `KFCURVE_EVENT_VALUE`.
 enum EKFCurveEvent : int32_t {
     KFCURVE_EVENT_KEYS = 0x10,
-    KFCURVE_EVENT_SELECTION = 0x100,  ///< Keys were selected, or their handles shown.
+    KFCURVE_EVENT_SELECTION = 0x100,  ///< The selected keys or the visible handles have changed.
     KFCURVE_EVENT_DESTROY = 0x200,
     KFCURVE_EVENT_KEY_ADD = 0x800,
     KFCURVE_EVENT_KEY_REMOVE = 0x1000,
     KFCURVE_EVENT_VALUE = 0x2000,
     KFCURVE_EVENT_TIME = 0x4000,
-    KFCURVE_EVENT_OTHER = 0x8000,  ///< Interpolation, tangents or extrapolation.
+    KFCURVE_EVENT_OTHER = 0x8000,  ///< Interpolation, tangents or extrapolation have changed.
 
-    // As operations send them.
+    // Combined flags that `KFCurve` sends.
     KFCURVE_EVENT_KEYS_ADDED = KFCURVE_EVENT_KEYS | KFCURVE_EVENT_KEY_ADD,
     KFCURVE_EVENT_KEYS_REMOVED = KFCURVE_EVENT_KEYS | KFCURVE_EVENT_KEY_REMOVE,
     KFCURVE_EVENT_KEYS_VALUE = KFCURVE_EVENT_KEYS | KFCURVE_EVENT_VALUE,
@@ -25,19 +26,22 @@ enum EKFCurveEvent : int32_t {
         KFCURVE_EVENT_KEYS | KFCURVE_EVENT_VALUE | KFCURVE_EVENT_TIME | KFCURVE_EVENT_OTHER
 };
 
-/// What has happened to a curve node.
+/// Flags that describe changes of a curve node.
 enum EKFCurveNodeEvent : int32_t {
     KFCURVENODE_EVENT_VISIBILITY = 1,
     KFCURVENODE_EVENT_DESTROY = 2,
-    KFCURVENODE_EVENT_CURVE = 4,  ///< The node has another curve now.
+    KFCURVENODE_EVENT_CURVE = 4,  ///< The curve of the node was set, replaced or removed.
     KFCURVENODE_EVENT_TIMEWARP = 8,
-    KFCURVENODE_EVENT_LAYER = 16  ///< Layers came, went or changed a setting; sent from the first layer.
+    /// Layers were added or removed, or `KFCurveNode::SetUseQuaternion` was called. The base layer sends this
+    /// event.
+    KFCURVENODE_EVENT_LAYER = 16
 };
 
-/// What curves and curve nodes tell their callbacks.
+/// Base class of the events that curves and curve nodes pass to their callbacks.
 class KEventBase {
 public:
-    /// The bits of what has happened, several when events were held back.
+    /// Returns the changes as flags, which are `EKFCurveEvent` for curves and `EKFCurveNodeEvent` for curve
+    /// nodes. An event can combine several changes.
     int GetType() const { return mType; }
     void SetBreakEvent() { mBreak = true; }
     bool GetBreakEvent() const { return mBreak; }
@@ -47,13 +51,14 @@ protected:
     bool mBreak = false;
 };
 
-/// What has happened to a curve, and to which of its keys.
+/// Describes changes of a curve.
 class KFCurveEvent : public KEventBase {
 public:
-    /// The keys that were touched, -1 when no single keys were.
+    /// `GetFirstIndex` and `GetLastIndex` return the indexes of the first and the last changed key, or -1 if
+    /// the event isn't about particular keys.
     int GetFirstIndex() const { return mFirstIndex; }
     int GetLastIndex() const { return mLastIndex; }
-    /// How many changes are merged into this event.
+    /// Returns how many changes this event combines.
     int GetEventCount() const { return mEventCount; }
 
     void Add(int what, int index)
@@ -64,7 +69,7 @@ public:
         if (index > mLastIndex) mLastIndex = index;
     }
 
-    /// Leaves the last index as it was.
+    /// Resets the flags, the first index and the event count, but not the last index.
     void Clear()
     {
         mType = 0;
@@ -78,7 +83,7 @@ private:
     int32_t mEventCount = 0;
 };
 
-/// What has happened to a curve node.
+/// Describes changes of a curve node.
 class KFCurveNodeEvent : public KEventBase {
 public:
     int GetEventCount() const { return mEventCount; }

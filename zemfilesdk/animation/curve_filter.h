@@ -12,7 +12,8 @@ namespace zemsdk_vq_infra {
 class KFCurve;
 class KFCurveNode;
 
-/// Rewrites the keys of a curve, of several curves or of a tree of curve nodes, within a span of time.
+/// Base class of the filters, which change the keys of curves. You can apply a filter to a curve, to several
+/// curves, or to a tree of curve nodes, and limit it to a time span.
 ///
 /// ```
 /// KFCurveFilterResample filter;
@@ -20,30 +21,34 @@ class KFCurveNode;
 /// if (!filter.Apply(curve)) puts(filter.GetLastErrorString());
 /// ```
 ///
-/// A filter may be applied any number of times. Its error record keeps the last failure until the next one;
-/// the ids are those of the `EError` of each filter.
+/// You can apply a filter any number of times. If it fails, `GetLastErrorID` returns a value of the
+/// enumeration `EError` in the class of the filter. A later success doesn't clear the error. Before the first
+/// error, the id is -1.
 class ZEMSDK_API KFCurveFilter {
 public:
     virtual ~KFCurveFilter() = default;
 
-    /// Whether applying the filter may change something. True unless a filter knows better.
+    /// Whether the filter might change the curve. Filters that don't check this return true.
     virtual bool NeedApply(KFCurve& curve);
     virtual bool NeedApply(KFCurve** curves, int count);
     virtual bool NeedApply(KFCurveNode& node, bool recursive = true);
 
     virtual bool Apply(KFCurve& curve) = 0;
-    /// Filters curve after curve, the children of a node before its own. True whatever the single curves
-    /// answer: their failures show in the error record only.
+    /// Applies the filter to each curve. The base class returns true even if some curves fail, so check
+    /// `GetLastErrorID`.
     virtual bool Apply(KFCurve** curves, int count);
+    /// Applies the filter to the curve of `node`. If `recursive` is true, filters the descendants first. The
+    /// base class returns true even if some curves fail, so check `GetLastErrorID`.
     virtual bool Apply(KFCurveNode& node, bool recursive = true);
 
-    /// Gives the filter its defaults back, and the whole curve as its span.
+    /// Resets all settings to their defaults, and the time span to the whole curve.
     virtual void Reset();
 
-    /// What an editor calls the filter.
+    /// Returns the name that an editor shows for the filter.
     const char* GetName() const { return mName; }
 
-    /// The span, with both ends. Either may be infinite.
+    /// The start and stop time limit the filter to a time span, which includes both times. By default, they
+    /// are infinite, and the filter changes the whole curve.
     KTime& GetStartTime() { return mStart; }
     const KTime& GetStartTime() const { return mStart; }
     void SetStartTime(const KTime& time) { mStart = time; }
@@ -51,7 +56,8 @@ public:
     const KTime& GetStopTime() const { return mStop; }
     void SetStopTime(const KTime& time) { mStop = time; }
 
-    /// The last key at or before that end of the span, or else the first key; -1 without keys.
+    /// `GetStartKey` and `GetStopKey` return the index of the last key at or before the start or stop time,
+    /// or 0 if there is no such key. They return -1 if the curve has no keys.
     int GetStartKey(const KFCurve& curve) const;
     int GetStopKey(const KFCurve& curve) const;
 
@@ -61,7 +67,8 @@ public:
     const char* GetLastErrorString() const { return mError.GetLastErrorString(); }
 
 protected:
-    /// Neither the name nor the texts are copied. The span is the whole curve.
+    /// `errorTexts` contains a text for each error id. The filter doesn't copy `name` and `errorTexts`, so
+    /// both must outlive it.
     KFCurveFilter(const char* name, const char* const* errorTexts, int errorCount);
     template <size_t count>
     KFCurveFilter(const char* name, const char* const (&errorTexts)[count])
@@ -71,10 +78,11 @@ protected:
     KFCurveFilter(const KFCurveFilter&) = default;
     KFCurveFilter& operator=(const KFCurveFilter&) = default;
 
-    /// Tells a derived filter which stretch of time is done.
+    /// Filters can call this function to report that the keys from `start` to `stop` are finished. Override
+    /// it to show the progress.
     virtual void UpdateProgressInformation(KTime start, KTime stop);
 
-    /// Records a failure, with the table's text unless another is given. Always false.
+    /// Stores an error and returns false. If `text` is null, uses the text from `errorTexts`.
     bool Fail(int id, const char* text = nullptr);
 
 private:

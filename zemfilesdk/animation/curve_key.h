@@ -9,37 +9,42 @@
 
 namespace zemsdk_vq_infra {
 
-/// The open ends of a span of time. The first also stands for "no time".
+/// The end of an unlimited time span. Some functions also use this value for "no time".
 inline constexpr KTime KFCURVE_INFINITE_TIME(KTime::kInfiniteTicks);
+/// The start of an unlimited time span.
 inline constexpr KTime KFCURVE_MINUS_INFINITE_TIME(KTime::kMinusInfiniteTicks);
 
-/// The flag word of a key.
+/// Flags of a key.
 ///
-/// What names a left tangent is the next key's: a key holds both inner sides of the segment that it starts.
+/// Each key stores both tangents of the segment between this key and the next one: its own right tangent, and
+/// the left tangent of the next key. Flags with `NEXT_LEFT` in their names are for the left tangent of the
+/// next key.
 enum EKFCurveKeyFlag : uint32_t {
-    // The interpolation to the next key.
-    KFCURVE_INTERP_CONSTANT = 0x2,  ///< A plain step needs `KFCURVE_CONST_HOLD` too.
+    // Interpolation between this key and the next one.
+    KFCURVE_INTERP_CONSTANT = 0x2,  ///< A step at the next key, or at this key with `KFCURVE_CONST_NEXT`.
     KFCURVE_INTERP_LINEAR = 0x4,
     KFCURVE_INTERP_CUBIC = 0x8,
     KFCURVE_INTERP_MASK = 0xE,
 
-    // What a constant segment shows: this key's value or the next one's.
-    KFCURVE_CONST_HOLD = 0x0,
+    // Value of a segment with constant interpolation.
+    KFCURVE_CONST_HOLD = 0x0,  ///< The value of this key.
+    /// The value of the next key. Keys with `KFCURVE_TAN_AUTO` have this flag too, because both are the same
+    /// bit. To keep the value of such a key, pass `KFCURVE_CONST_HOLD` to `KFCurveKey::SetConstantMode`.
     KFCURVE_CONST_NEXT = 0x100,
 
-    // The tangents of a cubic key: automatic, TCB or the user's own. A break lets both sides differ; the
-    // clamp flattens automatic tangents beside a key of the same value.
-    KFCURVE_TAN_AUTO = 0x100,
-    KFCURVE_TAN_TCB = 0x200,
-    KFCURVE_TAN_USER = 0x400,
-    KFCURVE_TAN_BREAK = 0x800,
-    KFCURVE_TAN_CLAMP = 0x1000,
+    // Tangents of a key with cubic interpolation.
+    KFCURVE_TAN_AUTO = 0x100,    ///< Calculated from the adjacent keys.
+    KFCURVE_TAN_TCB = 0x200,     ///< Calculated from tension, continuity and bias.
+    KFCURVE_TAN_USER = 0x400,    ///< Set by the user.
+    KFCURVE_TAN_BREAK = 0x800,   ///< The left and the right tangent can have different slopes.
+    KFCURVE_TAN_CLAMP = 0x1000,  ///< Automatic tangents are flat if an adjacent key has the same value.
     KFCURVE_TAN_MASK = 0x1F00,
-    KFCURVE_TAN_MODE_MASK = 0xF00,  ///< Without the clamp.
+    KFCURVE_TAN_MODE_MASK = 0xF00,  ///< All tangent flags except `KFCURVE_TAN_CLAMP`.
     KFCURVE_TAN_AUTO_BREAK = KFCURVE_TAN_AUTO | KFCURVE_TAN_BREAK,
     KFCURVE_TAN_USER_BREAK = KFCURVE_TAN_USER | KFCURVE_TAN_BREAK,
 
-    // What an editor shows. Handles have a bit for either side.
+    // State of the key in a curve editor. `KFCURVE_SEL_HANDLES` and `KFCURVE_SHOW_HANDLES` contain a bit for
+    // the handle of each tangent.
     KFCURVE_SEL_POINT = 0x10000,
     KFCURVE_SEL_HANDLES = 0x60000,
     KFCURVE_MARKED = 0x80000,
@@ -54,9 +59,13 @@ enum EKFCurveKeyFlag : uint32_t {
     KFCURVE_VELOCITY_MASK = 0x30000000
 };
 
-/// The tangent data of a key. TCB keys give the first three numbers another meaning.
+/// Indexes of the tangent data of a key.
+///
+/// Derivatives are slopes, in value per second. Automatic tangents store auto values at the same indexes, see
+/// `KFCurveTangeantInfo::mAuto`. Keys with TCB tangents store tension, continuity and bias at the indexes 0
+/// to 2.
 enum EKFCurveDataIndex : int32_t {
-    eRightDerivative = 0,  ///< An auto value in automatic mode, else value per second.
+    eRightDerivative = 0,
     eNextLeftDerivative = 1,
     eRightWeight = 2,
     eNextLeftWeight = 3,
@@ -68,31 +77,40 @@ enum EKFCurveDataIndex : int32_t {
     eTcbBias = 2
 };
 
-/// The weight of a tangent that isn't weighted.
+/// Default weight: the tangent extends over a third of the time to the adjacent key.
 inline constexpr float KFCURVE_DEFAULT_WEIGHT = 1.0f / 3.0f;
 
-/// One side of a key's tangent.
+/// The left or the right tangent of a key.
 struct KFCurveTangeantInfo {
-    float mDerivative = 0.0f;  ///< In value per second.
+    /// Slope, in value per second.
+    float mDerivative = 0.0f;
+    /// Length of the tangent, as a fraction of the time to the adjacent key.
     float mWeight = KFCURVE_DEFAULT_WEIGHT;
     bool mWeighted = false;
     float mVelocity = 0.0f;
     bool mHasVelocity = false;
-    /// Where the slope lies between those to both neighbours: 0 is their mean.
+    /// Auto value of an automatic tangent. It defines the slope relative to the straight lines from the key
+    /// to its two neighbors: 100 is the slope of the line on the side of this tangent, -100 the slope of the
+    /// other line, and 0 the average of both.
     float mAuto = 0.0f;
 };
 
-/// One key of a function curve: a plain record of 40 bytes that may be copied as bytes.
+/// A key of a curve.
 ///
-/// Weights and velocities are kept in 16 bits, in steps of 1/9999. The bias of a TCB key takes the place of
-/// its weights: such a key is never weighted, calls that would make it so change nothing, and a key that
-/// stops being one starts with both weights at a third.
+/// Keys are plain data with 40 bytes, so you can copy them with `memcpy`.
+///
+/// Weights and velocities are stored in 16 bits, in steps of 1/9999. Velocities don't change the shape of the
+/// curve.
+///
+/// Keys with TCB tangents have no weights, because they store the bias in the same memory. Functions that set
+/// weights don't change such keys. If a key with TCB tangents gets other tangents, both weights become 1/3.
 class KFCurveKey {
 public:
-    /// Without an interpolation: until you set one, a curve is 0 between this key and the next.
+    /// Creates a key without an interpolation. Set one before you use the key: otherwise the curve is 0
+    /// between this key and the next.
     constexpr KFCurveKey() : mValue(0.0f), mFlags(0), mData{} {}
 
-    /// Clears value, time and flags and leaves the tangent data.
+    /// Sets the value, the time and all flags to 0. Keeps the tangent data.
     void Init()
     {
         mValue = 0.0f;
@@ -100,8 +118,13 @@ public:
         mFlags = 0;
     }
 
-    /// Writes everything but the selection, the mark and the velocity bits, and hides the handles. `data0`
-    /// and `data1` are the right and the next left derivative, or auto value.
+    /// Sets the time, the value, the interpolation and the tangents, and hides the tangent handles. Doesn't
+    /// change whether the key is selected or marked. To enable the velocities, also call
+    /// `SetTangeantVelocityMode`.
+    ///
+    /// `data0`, `weight0` and `velocity0` are for the right tangent of this key, `data1`, `weight1` and
+    /// `velocity1` for the left tangent of the next key. `data0` and `data1` are derivatives, or auto values
+    /// if the tangents are automatic.
     void Set(KTime time, float value, uint32_t interpolation, uint32_t tangentMode, float data0 = 0.0f,
              float data1 = 0.0f, uint32_t weightedMode = 0, float weight0 = KFCURVE_DEFAULT_WEIGHT,
              float weight1 = KFCURVE_DEFAULT_WEIGHT, float velocity0 = 0.0f, float velocity1 = 0.0f)
@@ -146,7 +169,8 @@ public:
 
     uint32_t GetInterpolation() const { return mFlags & KFCURVE_INTERP_MASK; }
 
-    /// A key that becomes cubic loses its weights and velocities.
+    /// Sets the interpolation between this key and the next one. If the key becomes cubic, resets its weights
+    /// and velocities.
     void SetInterpolation(uint32_t interpolation)
     {
         if ((interpolation & KFCURVE_INTERP_CUBIC) && !IsCubic()) {
@@ -162,7 +186,7 @@ public:
     uint32_t GetConstantMode() const { return mFlags & KFCURVE_CONST_NEXT; }
     void SetConstantMode(uint32_t mode) { Replace(KFCURVE_CONST_NEXT, mode); }
 
-    /// The clamp is shown on demand only.
+    /// Returns the tangent flags. Includes `KFCURVE_TAN_CLAMP` only if `withOverrides` is true.
     uint32_t GetTangeantMode(bool withOverrides = false) const
     {
         return mFlags & (withOverrides ? KFCURVE_TAN_MASK : KFCURVE_TAN_MODE_MASK);
@@ -178,16 +202,18 @@ public:
         }
     }
 
-    /// Whether the tangent data are tension, continuity and bias.
+    /// Whether the tangents are calculated from tension, continuity and bias.
     bool IsTCB() const { return (mFlags & KFCURVE_TAN_TCB) != 0; }
 
-    /// Cubic, with derivatives that the user has set: their slots hold value per second.
+    /// Whether the key is cubic and has tangents that the user has set. Its right tangent is then stored as a
+    /// derivative.
     bool HasUserTangeants() const
     {
         return IsCubic() &&
                (GetTangeantMode() == KFCURVE_TAN_USER || GetTangeantMode() == KFCURVE_TAN_USER_BREAK);
     }
-    /// Cubic and automatic: the derivative slots hold auto values.
+    /// Whether the key is cubic and has automatic tangents. Its right tangent is then stored as an auto
+    /// value.
     bool HasAutoTangeants() const
     {
         return IsCubic() &&
@@ -195,7 +221,7 @@ public:
     }
 
     uint32_t GetTangeantWeightMode() const { return mFlags & KFCURVE_WEIGHT_MASK; }
-    /// Only the bits of the mask change.
+    /// Sets which tangents have a weight. Changes only the flags in `mask`.
     void SetTangeantWeightMode(uint32_t mode, uint32_t mask = KFCURVE_WEIGHT_MASK)
     {
         if (!IsTCB()) Replace(mask & KFCURVE_WEIGHT_MASK, mode);
@@ -214,7 +240,7 @@ public:
     void SetBreak(bool on) { Replace(KFCURVE_TAN_BREAK, on ? KFCURVE_TAN_BREAK : 0u); }
 
     bool GetSelected() const { return (mFlags & KFCURVE_SEL_POINT) != 0; }
-    /// Either way the handles are no longer selected.
+    /// Selects or deselects the key. Deselects its tangent handles in both cases.
     void SetSelected(bool on)
     {
         Replace(KFCURVE_SEL_POINT | KFCURVE_SEL_HANDLES, on ? KFCURVE_SEL_POINT : 0u);
@@ -223,12 +249,14 @@ public:
     bool GetMarkedForManipulation() const { return (mFlags & KFCURVE_MARKED) != 0; }
     void SetMarkedForManipulation(bool on) { Replace(KFCURVE_MARKED, on ? KFCURVE_MARKED : 0u); }
 
-    /// Derivatives, auto values and the three TCB numbers. The index must be below 4.
+    /// Returns a derivative, an auto value, or the tension, continuity or bias. `index` is an
+    /// `EKFCurveDataIndex`, and must be less than 4.
     float GetDataFloat(int index) const { return mData.mFloats[index]; }
     void SetDataFloat(int index, float value) { mData.mFloats[index] = value; }
 
-    /// Any tangent data by their `EKFCurveDataIndex`, the three TCB numbers excepted. Weights are kept
-    /// between 1/9999 and 0.99.
+    /// Returns a derivative, an auto value, a weight or a velocity. `index` is an `EKFCurveDataIndex`. For
+    /// tension, continuity and bias, use `GetDataFloat`. `SetDataDouble` limits weights to the range from
+    /// 1/9999 to 0.99.
     double GetDataDouble(int index) const
     {
         if (index < eRightWeight) return GetDataFloat(index);
@@ -246,8 +274,11 @@ public:
         }
     }
 
-    /// Sets a weight. A small one is coarse in 16 bits: the derivative of that side then takes what is lost,
-    /// so that their product, which shapes the curve, stays.
+    /// Sets a weight. `index` is `eRightWeight` or `eNextLeftWeight`.
+    ///
+    /// Weights are stored in steps of 1/9999, which is too coarse for small weights. For these, the function
+    /// also adjusts the derivative, so that the product of weight and derivative stays exact. This product
+    /// determines the shape of the curve.
     void SetTangentWeightAndAdjustTangent(int index, double weight)
     {
         if ((index != eRightWeight && index != eNextLeftWeight) || IsTCB()) return;
@@ -260,11 +291,11 @@ public:
         mData.mBezier.mWeights[index - eRightWeight] = stored;
     }
 
-    /// The four data slots.
+    /// Returns the array of four floats that stores the tangent data.
     float* GetDataPtr() { return mData.mFloats; }
     const float* GetDataPtr() const { return mData.mFloats; }
 
-    /// Multiplies the derivatives that the user has set.
+    /// Multiplies both derivatives by `factor`. Does nothing if `HasUserTangeants` is false.
     void MultTangeant(float factor)
     {
         if (!HasUserTangeants()) return;
@@ -289,8 +320,8 @@ private:
     static float FromStored(int16_t stored) { return stored / 9999.0f; }
     static int16_t ToStored(float value, int16_t lowest, int16_t highest)
     {
-        // Whole steps only, but what was read from here goes back in as the same number, however it was
-        // rounded.
+        // Truncates to a whole number of steps. `FLT_EPSILON` makes up for the rounding in `FromStored`, so
+        // that a returned value can be stored again without a change.
         const double scaled = value * 9999.0 * (1.0 + FLT_EPSILON);
         return scaled >= highest ? highest : scaled > lowest ? int16_t(scaled) : lowest;
     }

@@ -76,7 +76,8 @@ KFCurveNode::~KFCurveNode()
 {
     CallbackAddEvent(KFCURVENODE_EVENT_DESTROY);
     mCallbacks.reset();
-    // Channels that came before the node was made a container outlive it.
+    // A container doesn't delete its channels. If a channel was added before the node became a container, its
+    // parent is this node, so reset the pointer.
     for (int i = 0; GetContainerType() && i < mChildren.GetCount(); ++i) {
         if (mChildren[i]->mParent == this) mChildren[i]->mParent = nullptr;
     }
@@ -119,7 +120,8 @@ void KFCurveNode::Clear()
     mChildren.Clear();
     if (mCurve) std::exchange(mCurve, nullptr)->Destroy();
 
-    // Layer by layer, since each would take the next one with it, however many there are.
+    // Delete the layers one by one. Otherwise each layer would delete the next one recursively, and many
+    // layers could overflow the stack.
     while (mNextLayer) {
         KFCurveNode* layer = mNextLayer;
         KFCurveNode* next = layer->mReferenceCount > 1 ? nullptr : std::exchange(layer->mNextLayer, nullptr);
@@ -131,12 +133,12 @@ void KFCurveNode::Clear()
     CountChange();
 }
 
-// The tree.
+// Channels.
 
 int KFCurveNode::Add(KFCurveNode* node)
 {
     const int index = mChildren.Add(node);
-    // Whoever adds a node goes on with it as a part of the tree.
+    // Callers assume that `node` is now a channel, so throw an exception instead of returning an error.
     if (index < 0) throw std::bad_alloc();
     if (!GetContainerType()) node->SetParent(this);
     AttachPart(node);
@@ -218,7 +220,8 @@ int KFCurveNode::Find(const char* name) const
 void KFCurveNode::Delete(KFCurveNode* node)
 {
     if (!node) return;
-    // The channel of another node keeps its parent, which it has to leave.
+    // Don't reset a parent other than this node: the destructor of `node` needs the pointer to remove the
+    // node from the channels of that parent.
     if (!GetContainerType() && node->GetParent() == this) node->SetParent(nullptr);
     const int index = Find(node);
     if (index >= 0) mChildren.RemoveAt(index);
@@ -248,7 +251,7 @@ KFCurveNode* KFCurveNode::FindOrCreate(const char* name, bool findOrCreateCurve)
     return node;
 }
 
-// A part of a path, as the nodes below are compared with it.
+// A part of a path for `FindRecursive`.
 struct KPathPart {
     explicit KPathPart(std::string_view text) : mText(text)
     {
@@ -267,7 +270,7 @@ struct KPathPart {
     }
 
     std::string_view mText;
-    const KDataType* mShortNamed;  // The type that the part stands for whatever its node is called.
+    const KDataType* mShortNamed;  // If not null, nodes with this data type match too.
 };
 
 template <typename Matches>
@@ -328,7 +331,7 @@ bool KFCurveNode::GetTransformCurves(KFCurve** translation, KFCurve** rotation, 
     return true;
 }
 
-// What the node is.
+// Names, data type and settings.
 
 const char* KFCurveNode::GetName() const
 {
@@ -461,7 +464,7 @@ void KFCurveNode::TemplateSet(KFCurveNode* templateNode)
 {
     if (templateNode == mTemplate) return;
     mTemplate = templateNode;
-    // Without a template the names stay those that the node had.
+    // Without a template, the node keeps its names.
     if (!templateNode) return;
     ShareNameInfo(templateNode->mNameInfo);
     ChannelIndex::NoteRenaming();
@@ -560,7 +563,7 @@ void KFCurveNode::CopyFrom(KFCurveNode* source, bool transferCurve)
     LayerCopyFromRecursive(source, transferCurve);
 }
 
-// Changes and those who want to know.
+// Callbacks and change counters.
 
 void KFCurveNode::CallbackRegister(KFCurveNodeCallback callback, void* object)
 {
@@ -605,7 +608,7 @@ void KFCurveNode::CallbackAddEvent(int what)
 
 int KFCurveNode::GetUpdateId() const
 {
-    // Sums wrap around.
+    // Unsigned, because the sum can overflow.
     uint32_t sum = 0;
     VisitCurves(*this, nullptr, false,
                 [&sum](const KFCurve& curve) { sum += uint32_t(curve.GetUpdateId()); });
@@ -649,7 +652,8 @@ void KFCurveAttachTo(KFCurveNode& node, KChangeCounter& counter)
 
 void KFCurveNode::CallbackDeliver(bool lastFirst)
 {
-    // Callbacks may change the node, which starts an event of its own.
+    // Callbacks can change the node again. Clear the pending event first, so that it collects only new
+    // changes.
     KFCurveNodeEvent event = mCallbacks->mPendingEvent;
     mCallbacks->mPendingEvent.Clear();
     mCallbacks->Call(lastFirst ? KFCurveNodeCallbacks::eLastToFirst : KFCurveNodeCallbacks::eFirstToLast,

@@ -7,8 +7,9 @@
 
 namespace zemsdk_vq_infra {
 
-/// The candidates of a curve node, its first four channels and its layers, as
-/// `KFCurveNode::GetCandidateState` takes them and `SetCandidateState` puts them back.
+/// A copy of the candidates of a curve node, its first four channels and its layers.
+/// `KFCurveNode::GetCandidateState` fills the copy, and `KFCurveNode::SetCandidateState` restores the
+/// candidates.
 class ZEMSDK_API KFCurveNodeCandidateState {
 public:
     static constexpr int kChannelCount = 4;
@@ -18,12 +19,12 @@ public:
     KFCurveNodeCandidateState(const KFCurveNodeCandidateState&) = delete;
     KFCurveNodeCandidateState& operator=(const KFCurveNodeCandidateState&) = delete;
 
-    /// The time of the candidate that the whole node holds.
+    /// Sets the time of the total candidate, which is for the node with all its layers combined.
     void SetCandidateTotalTime(KTime time) { mTotalTime = time; }
-    /// The time of the candidate on the node's own curve.
+    /// Sets the time of the candidate of the node's own curve.
     void SetCandidateSpecificTime(KTime time) { mSpecificTime = time; }
 
-    /// Kept for callers; writes nothing.
+    /// Does nothing. Exists only for compatibility.
     void Dump(int depth = 0) const;
 
 private:

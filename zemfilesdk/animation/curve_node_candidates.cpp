@@ -1,4 +1,4 @@
-// The candidates of a curve node, in total and for each layer.
+// Sets, evaluates and keys the candidates of a curve node: the total candidate and those of each layer.
 
 #include <algorithm>
 
@@ -62,7 +62,8 @@ const double* KFCurveNode::CandidateSet(KTime time, const double* values, int la
     CandidateStoreTotal(time, values, count, true);
     mCandidate.Change().mSpecificMethod = eCandidateTotal;
     if (count > kCandidateSize) {
-        // What the node can't keep is shown by its channels, onto which the other layers come.
+        // The node can't store this many values, so its channels show them. Evaluation combines the channels
+        // with the other layers, so calculate the values that the channels need for the total.
         if (mNextLayer) ComputeCandidateForLayer(channels.Get(), channels.Get(), time, 0);
         if (mCurve) mCurve->CandidateSet(time, channels[0]);
     }
@@ -74,7 +75,7 @@ const double* KFCurveNode::CandidateSet(KTime time, const double* values, int la
 
 void KFCurveNode::CandidateSetKeyless(KTime time, const double* total, int layerId)
 {
-    // A channel leaves its own value to the node above.
+    // If this node is a channel, its parent sets the value of the curve.
     const bool isOwnKeyless = mCurve && !GetParent() && KeyGetCount(true) == 0;
     const auto isKeyless = [this](int i) { return Get(i)->mCurve && KeyGetCountOnChild(i) == 0; };
     const int children = GetCount();
@@ -107,7 +108,7 @@ void KFCurveNode::CandidateDropTotal()
     for (int i = 0, count = GetCount(); i < count; ++i) Get(i)->CandidateDropTotal();
 }
 
-// The candidates of one layer.
+// Candidates of a single layer.
 
 const double* KFCurveNode::CandidateSetSpecificLayer(KTime time, const double* values, int layerId)
 {
@@ -115,7 +116,7 @@ const double* KFCurveNode::CandidateSetSpecificLayer(KTime time, const double* v
     CandidateDropTotal();
     KFCurveNode* layer = GetCorrectLayer(layerId, true);
     if (!layer) return values;
-    // Layers may differ in their channels; the values are those of this node.
+    // `values` contains a value for each curve of this node, but the layer can have more curves.
     const int count = GetValueCount();
     KFCurveNodeValues channels(std::max(count, layer->GetValueCount()));
     std::copy_n(values, count, channels.Get());
@@ -150,7 +151,8 @@ double* KFCurveNode::CandidateGetSpecificLayer(double* output, KTime& time, int 
     KFCurveNode* layer = LayerGet(layerId);
     if (layer == this) FromTotalCandidateToSpecificCandidate(layerId);
 
-    // An upper layer is told its part of a total without getting it: curves without keys would keep that.
+    // If `layer` isn't this node, only calculate its values. Setting them as candidates would permanently
+    // change the curves without keys.
     const int method = mCandidate->mSpecificMethod;
     const bool isPartOfTotal = layer ? layer != this && IsCandidate() && method != eCandidateNone
                                      : method == eCandidateTotal && !mNextLayer;
@@ -251,7 +253,7 @@ bool KFCurveNode::CandidateKey(int* last, int layerId, const bool* mask, bool ke
     return true;
 }
 
-// A channel that the mask leaves out takes all below it along.
+// Like `VisitCurves`, but also skips all descendants of a channel that isn't in the mask.
 template <typename Visitor>
 static void VisitChosenCurves(const KFCurveNode& node, const bool* mask, const Visitor& visit)
 {
@@ -274,7 +276,7 @@ bool KFCurveNode::CandidateKeySpecificLayer(int* last, int layerId, const bool* 
     return true;
 }
 
-// The other layers.
+// Combining the other layers.
 
 void KFCurveNode::EvaluateCurvesExceptLayerRecursiveAdd(double* values, KTime time, int layerId, int* hint)
 {
@@ -343,7 +345,7 @@ void KFCurveNode::RotateQuaternion(KgeQuaternion& rotation, KTime time, int* hin
     if (EvaluateLast(own, 4, time, hint)) KgeQuaternionMult(rotation, rotation, own);
 }
 
-// The rotation back, whatever the length of the quaternion.
+// Returns the inverse rotation. The quaternion doesn't have to be normalized.
 static KgeQuaternion GetConjugate(const KgeQuaternion& q)
 {
     return KgeQuaternion(-q.x, -q.y, -q.z, q.w);
@@ -364,7 +366,8 @@ void KFCurveNode::ComputeCandidateForLayer(double* output, const double* total, 
         case KFCURVENODE_LAYER_MULTIPLY: {
             GetNeutralValues(others.Get());
             EvaluateCurvesExceptLayerRecursiveMult(others.Get(), time, layerId, hint);
-            // Where the others make everything 0, the layer may as well keep what it has.
+            // If the other layers scale by 0, the value of this layer has no effect, so keep the current
+            // value.
             KFCurveNode* layer = LayerGet(layerId);
             KFCurveNodeValues current(std::max(count, layer ? layer->GetValueCount() : 0));
             GetNeutralValues(current.Get());
@@ -373,7 +376,7 @@ void KFCurveNode::ComputeCandidateForLayer(double* output, const double* total, 
             break;
         }
         case KFCURVENODE_LAYER_EULER: {
-            // The layers turn one after the other, the last one first.
+            // total = before * layer * after. Solve this for the rotation of the layer.
             KgeRMatrix rotation, before, after, undoAfter;
             KgeAnglesToMatrix(rotation, total + count - 3, mRotationOrder);
             EvaluateCurvesBeforeLayerRecursiveEulerXYZ(before, time, layerId, hint);
@@ -392,7 +395,8 @@ void KFCurveNode::ComputeCandidateForLayer(double* output, const double* total, 
             KgeQuaternionMult(rotation, GetConjugate(before), rotation);
             KgeQuaternionMult(rotation, rotation, GetConjugate(after));
 
-            // Of the two that mean the same, the one on the side of what the layer holds now.
+            // A quaternion and its negative are the same rotation. Choose the one that is nearer to the
+            // current value of the layer.
             double current[] = {0, 0, 0, 1};
             if (KFCurveNode* layer = LayerGet(layerId)) layer->EvaluateLast(current, 4, time, hint);
             const bool isOpposite = KgeDot(rotation, current) + rotation.w * current[3] < 0;
@@ -406,7 +410,7 @@ void KFCurveNode::ComputeCandidateForLayer(double* output, const double* total, 
     }
 }
 
-// The fields one by one.
+// Fields of the total candidate.
 
 void KFCurveNode::SetCandidateSpecificMethod(int method)
 {
@@ -438,7 +442,7 @@ void KFCurveNode::CandidateFieldSet()
     CountChange();
 }
 
-// Snapshots.
+// Storing and restoring candidates.
 
 void KFCurveNode::GetCandidateState(KFCurveNodeCandidateState& state) const
 {

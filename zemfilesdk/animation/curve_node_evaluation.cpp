@@ -1,4 +1,4 @@
-// The values of a curve node, through its layers and time warps.
+// Evaluates curve nodes with their layers and time warps.
 
 #include <algorithm>
 
@@ -10,11 +10,11 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-/// One hint of a caller for all curves of a node.
+/// Shares a caller's search hint between all curves of a node.
 ///
-/// Each search starts from where the last evaluation left the hint, and the furthest index that was found is
-/// what it keeps: a curve of few keys would throw the others back to their start. Without a hint every curve
-/// uses its own.
+/// The search in each curve starts at the hint. Afterwards, the hint is set to the largest key index that was
+/// found. A smaller index, from a curve with few keys, would slow down the next search in the other curves.
+/// If the caller has no hint, each curve uses its own.
 class SharedHint {
 public:
     explicit SharedHint(int* hint) : mHint(hint), mStart(hint ? *hint : 0) {}
@@ -32,7 +32,7 @@ public:
         mCurrent = mStart;
         return &mCurrent;
     }
-    /// A curve without keys finds nothing to keep.
+    /// Returns null if the curve has no keys, so that it doesn't change the hint.
     int* Next(const KFCurve& curve) { return curve.KeyGetCount() > 0 ? Next() : nullptr; }
 
 private:
@@ -49,7 +49,7 @@ double EvaluateCurve(KFCurve& curve, KTime time, int* hint, bool candidate)
 
 // Quaternions.
 
-/// Of the two quaternions that mean the same rotation, the one on the side of another.
+/// Negates `q` if it is then nearer to `other`. This doesn't change the rotation.
 void AlignTo(KgeQuaternion& q, const KgeQuaternion& other)
 {
     if (KgeDot(q, other) + q.w * other.w >= 0) return;
@@ -63,11 +63,11 @@ KgeQuaternion GetBezier(const KgeQuaternion* points, double at)
     return Blend(Blend(a, b, at), Blend(b, c, at), at);
 }
 
-/// The way of a rotation from one key of its X angle to the next: Bezier points, seen from the first of the
-/// two keys.
+/// The Bezier points of a rotation between two keys of the X angle. They are relative to `GetBase`, the
+/// rotation at the first of these keys.
 class RotationSegment {
 public:
-    /// Both keys may be the same one.
+    /// `leftKey` and `rightKey` can be the same key.
     RotationSegment(KFCurve* const* curves, int order, int leftKey, int rightKey, bool applyClamp)
         : mCurves(curves),
           mOrder(order), mKeys{leftKey, rightKey}, mTimes{X().KeyGetTime(leftKey), X().KeyGetTime(rightKey)},
@@ -125,7 +125,8 @@ private:
 
     void SetCubicPoints()
     {
-        // Beyond the ends of X the rotation goes on as it does between the two keys.
+        // If there is no key before or after the two keys of the segment, assume that the rotation continues
+        // at the same rate.
         const KgeQuaternion &left = mPoints[0], &right = mPoints[3];
         const bool hasBefore = mKeys[eLeft] > 0, hasAfter = mKeys[eRight] + 1 < X().KeyGetCount();
         KgeQuaternion before(-right.x, -right.y, -right.z, right.w), after;
@@ -159,12 +160,14 @@ private:
         return rate;
     }
 
-    // The inner Bezier point beside a key, from the rates at which the rotation comes to it and leaves it.
+    // Returns the inner Bezier point next to a key. `at` is the rotation at the key. `in` and `out` are the
+    // rates of change before and after the key.
     KgeQuaternion GetControlPoint(ESide side, const KgeQuaternion& at, const KgeQuaternion& in,
                                   const KgeQuaternion& out) const
     {
         const int key = mKeys[side];
-        // Other keys than cubic ones may keep a mode that means nothing, and that files don't store.
+        // Files contain the tangent mode only for cubic keys. Ignore it for other keys: otherwise the
+        // rotation would change when the file is saved and read.
         const bool isCubic = X().KeyGetInterpolation(key) == KFCURVE_INTERP_CUBIC;
         const uint32_t mode = isCubic ? X().KeyGetTangeantMode(key) : 0;
         KgeQuaternion rate;
@@ -190,7 +193,8 @@ private:
         return point;
     }
 
-    // The key that an angle has at the time of X's; -1 when there is none.
+    // Returns the index of the key that an angle has at the start or end of the segment, or -1 if there is
+    // none.
     int FindKey(ESide side, int angle) const
     {
         int hint = mKeys[side];
@@ -231,10 +235,10 @@ private:
     double mSeconds;
     bool mApplyClamp;
     KgeRMatrix mBase;
-    KgeQuaternion mPoints[4];  // The first stays the identity.
+    KgeQuaternion mPoints[4];  // The first is always the identity.
 };
 
-/// The curves of the three angles; false when one has none.
+/// Finds the curves of the three angles. Returns false if one is missing.
 bool GetAngleCurves(const KFCurveNode& node, KFCurve* (&curves)[3])
 {
     for (int i = 0; i < 3; ++i) {
@@ -381,7 +385,8 @@ double* KFCurveNode::EvaluateRotation(double* output, KTime time, int* hint, boo
         const bool isBetweenKeys = place.mKey >= 0 && place.mKey + 1 < x.KeyGetCount() && !place.IsOnKey();
         const uint32_t interpolation = isBetweenKeys ? x.KeyGetInterpolation(place.mKey) : 0;
         bool isRound = interpolation == KFCURVE_INTERP_LINEAR || interpolation == KFCURVE_INTERP_CUBIC;
-        // What is set for a single angle is shown, whatever lies between the keys.
+        // If a candidate is set for one of the angles, evaluate the angles separately. Otherwise the
+        // candidate would be ignored.
         for (int i = 0; candidate && i < 3; ++i) {
             if (Get(i)->IsCandidateShown(time) || HasSetCandidate(*curves[i], time)) isRound = false;
         }
@@ -417,7 +422,7 @@ void KFCurveNode::GetQuaternionInterpolationBezierPoints(KTime time, KgeQuaterni
     for (KgeQuaternion* q : {&q0, &q1, &q2, &q3}) KgeQuaternionMult(*q, base, segment.GetPoints()[i++]);
 }
 
-// Values without a time.
+// Values of curves without keys, and neutral values.
 
 double* KFCurveNode::GetValue(double* output) const
 {

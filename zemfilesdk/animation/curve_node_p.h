@@ -14,7 +14,7 @@
 
 namespace zemsdk_vq_infra {
 
-/// What a template and its instances share.
+/// The names and the data type of a curve node. A template shares them with its instances.
 struct KFCurveNode::NameInfo {
     NameInfo(const char* name, const char* timeWarpName, KDataType* dataType)
         : mName(name ? name : ""), mDataType(dataType)
@@ -33,21 +33,23 @@ struct KFCurveNode::NameInfo {
     int mReferenceCount = 1;
 
 private:
-    /// Null while it is the same: every channel of every node has these names.
+    /// Null if the time warp name equals `mName`, as in most nodes. This saves memory.
     std::unique_ptr<std::string> mOtherTimeWarpName;
 };
 
-/// The channels of a node by name and by type, so that reading a record doesn't compare it with all of them.
+/// Finds the channels of a node by name or data type. Readers use it for each record, because a search
+/// through all channels would be slow.
 class KFCurveNode::ChannelIndex {
 public:
-    /// The index of a node, with the channels that were appended since it was last asked for.
+    /// Returns the `ChannelIndex` of a node. Creates it if necessary, and adds the channels that it lacks.
     static ChannelIndex& Of(KFCurveNode& node);
-    /// Makes all indexes start again: a name is shared by nodes that don't know of each other.
+    /// Invalidates the `ChannelIndex` of all nodes. Call this when a name changes, since several nodes can
+    /// share the name.
     static void NoteRenaming();
 
-    /// The channels of a name, without regard to case and in their order; null when there is none.
+    /// Returns the indexes of all channels with a name, or null if there are none. Ignores case.
     const std::vector<int>* Find(const char* name) const;
-    /// The first channel of a name or a type, or -1.
+    /// Returns the index of the first channel with this name or data type, or -1 if there is none.
     int FindFirst(const char* name) const;
     int FindFirst(const KDataType* dataType) const;
     void ChangeType(int channel, const KDataType* from, const KDataType* to);
@@ -66,7 +68,8 @@ struct KFCurveNodeCallbacks : KFCallbackList<KFCurveNode, KFCurveNodeEvent> {
     bool mEnabled = true;
 };
 
-/// Zeroed room for the values of a node, `GetValueCount` of them. It allocates above 16 only.
+/// A temporary array for the values of a curve node. They are initially 0. Allocates memory only for more
+/// than 16 values.
 class KFCurveNodeValues {
 public:
     explicit KFCurveNodeValues(int count) : mCount(count)
@@ -86,8 +89,11 @@ private:
     std::vector<double> mMore;
 };
 
-/// Calls `visit(curve)` for the curves of a tree that a mask selects, in the order of their values, each node
-/// followed by its layers if asked. Channel i and what is below it go by the mask from entry i on.
+/// Calls `visit(curve)` for the curves of a node and its descendants, in the order of their values. If
+/// `includeLayers` is true, each node is followed by its layers.
+///
+/// `mask` selects curves, unless it is null. Its first entry is for the node's own curve. The mask of the
+/// channel with the index i is `mask + i`.
 template <typename Visitor>
 void VisitCurves(const KFCurveNode& node, const bool* mask, bool includeLayers, Visitor&& visit)
 {
@@ -98,19 +104,20 @@ void VisitCurves(const KFCurveNode& node, const bool* mask, bool includeLayers, 
     if (includeLayers && node.LayerGet()) VisitCurves(*node.LayerGet(), mask, true, visit);
 }
 
-/// The curves of three angles that go from key to key together, through quaternions; false for any other
-/// channel.
+/// Finds the curves of the three angles if the node is a rotation that is interpolated as quaternions.
+/// Returns false for other nodes.
 bool KFCurveGetQuaternionAngles(const KFCurveNode& node, KFCurve* (&angles)[3]);
 
-/// The Bezier points of such a rotation from a key of its X angle to the next one, as it is shown.
+/// Calculates the Bezier points of a rotation that is interpolated as quaternions, from a key of the X angle
+/// to the next key. `angles` are the curves that `KFCurveGetQuaternionAngles` finds.
 void KFCurveGetRotationPoints(KFCurve* const* angles, int order, int key, KgeQuaternion (&points)[4]);
 
-/// Sets the time warps of the take that this thread is reading, or null. They take precedence over those of
-/// `KFCurve_SetTWSet`, which all threads share.
+/// Sets the time warps of the take that this thread is reading. They have precedence over those of
+/// `KFCurve_SetTWSet`, which all threads share. Set null after reading the take.
 void KFCurveSetReadTimeWarps(KSet* set);
 
-/// Attaches the curve node, and everything that it is evaluated from, to the counter of a cache. Call this
-/// before you evaluate the node for the cache. If the node is attached already, this returns at once.
+/// Attaches the curve node, and everything that its values depend on, to the counter of a cache. Call this
+/// before you evaluate the node for the cache. Does nothing if the node is already attached.
 ZEMSDK_API void KFCurveAttachTo(KFCurveNode& node, KChangeCounter& counter);
 
 /// Sets the rotation order of a curve node, and restores it in the destructor. Unlike
@@ -137,7 +144,7 @@ private:
     const int mOwnOrder;
 };
 
-/// What `KFCURVE_BreakTangents` does to one key. The step is above 0.
+/// Breaks the tangents of a single key, as described for `KFCURVE_BreakTangents`. `step` must be positive.
 void KFCurveBreakTangent(KFCurve& curve, int index, const KFCurve& reference, KTime step, double tolerance);
 
 /// Interpolates each component linearly. The result isn't normalized.
