@@ -75,8 +75,8 @@ void KZemXMatrix::SetTQS(const KZemVector4& translation, const KZemQuaternion& q
 
 void KZemXMatrix::CreateKZemXMatrixRotation(double x, double y, double z)
 {
-    // Convert to angles and back. If the Y angle is almost 90 degrees, this makes it exactly 90, as in
-    // `GetR`.
+    // Convert the matrix to angles and back. If the Y angle is almost 90 or -90 degrees, this makes it
+    // exactly 90 or -90, as in `GetR`.
     double angles[3];
     KgeEulerXYZToMatrix(*this, x, y, z);
     KgeMatrixToEulerXYZ(angles, *this);

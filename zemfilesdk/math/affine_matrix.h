@@ -10,14 +10,14 @@ namespace zemsdk_vq_infra {
 /// shear.
 ///
 /// Points are row vectors: rows 0 to 2 contain the transformed X, Y and Z axes, and row 3 contains the
-/// translation. Nevertheless, `A * B` applies B first, then A. You can pass the 16 doubles to OpenGL without
-/// transposing them, since it stores matrices by columns and uses column vectors.
+/// translation. Nevertheless, `A * B` applies B first, then A. OpenGL stores matrices by columns and uses
+/// column vectors, so you can pass the 16 doubles to OpenGL without transposing them.
 ///
 /// Angles are in degrees. XYZ angles rotate about fixed axes: first X, then Y, then Z. `SetT`, `SetR`, `SetQ`
-/// and `SetS` remove the shear.
+/// and `SetS` remove any shear.
 ///
-/// Calculations ignore column 3, and don't change it, unless their comment says otherwise. Indices aren't
-/// checked.
+/// Calculations treat column 3 as (0, 0, 0, 1). They neither read nor change its first three elements, unless
+/// their comment says otherwise. Indices aren't checked.
 class ZEMSDK_API KZemXMatrix : public zemVectorTemplate4<zemVectorTemplate4<double>> {
 public:
     KZemXMatrix() { SetIdentity(); }
@@ -60,7 +60,7 @@ public:
     bool operator==(const KZemXMatrix& other) const;
     bool operator!=(const KZemXMatrix& other) const { return !(*this == other); }
 
-    // Translation, rotation and scaling. The vectors have a w of 0.
+    // Translation, rotation and scaling. The returned vectors have a w of 0.
     KZemVector4 GetT() const;
     /// Returns the XYZ angles in degrees. They can jump between the frames of an animation. If you create
     /// keys from them, apply a `KFCurveFilterUnroll` to the curves, which removes the jumps.
@@ -75,11 +75,11 @@ public:
     void SetS(const KZemVector4& scale);
     void SetQ(const KZemQuaternion& q);
 
-    // Translation, rotation and scaling together. Element (3, 3) becomes 1.
+    // Setting translation, rotation and scaling together. Element (3, 3) becomes 1.
     void SetTRS(const KZemVector4& translation, const KZemVector4& angles, const KZemVector4& scale);
     void SetTQS(const KZemVector4& translation, const KZemQuaternion& q, const KZemVector4& scale);
 
-    /// Replaces the rotation and scaling by a rotation by XYZ angles, in degrees. Keeps the translation.
+    /// Sets the rotation to XYZ angles, in degrees, and removes the scaling. Keeps the translation.
     void CreateKZemXMatrixRotation(double x, double y, double z);
 
     /// Combines two transforms: the result applies `b` first, then this matrix.
@@ -95,13 +95,14 @@ public:
         return *this;
     }
 
-    /// Multiplies or divides only the block. The result has no translation, while `*=` and `/=` keep it.
+    /// Multiplies or divides only the block. `*=` and `/=` keep the translation, while the results of `*` and
+    /// `/` have none.
     KZemXMatrix operator*(double factor) const;
     KZemXMatrix operator/(double divisor) const;
     KZemXMatrix& operator*=(double factor);
     KZemXMatrix& operator/=(double divisor) { return *this *= 1 / divisor; }
 
-    /// Returns a matrix in which the signs of the block and row 3 are changed.
+    /// Returns the matrix with opposite signs in the block and in row 3.
     KZemXMatrix operator-() const;
 
     /// Returns the inverse, or the identity if the matrix has no inverse.

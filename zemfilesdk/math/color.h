@@ -6,8 +6,8 @@ namespace zemsdk_vq_infra {
 
 /// A color with alpha, stored as exactly four doubles. The default is opaque white.
 ///
-/// `Set`, assignments and the constructor with four values limit each component to the range from 0 to 1.
-/// They don't change a NaN, which makes the color invalid.
+/// `Set`, `operator=` and the constructor with four values limit each component to the range from 0 to 1, but
+/// don't change a NaN. `IsValid` returns false if a component is a NaN or outside this range.
 class ZEMSDK_API KZemColor {
 public:
     double red = 1;

@@ -9,8 +9,8 @@ namespace zemsdk_vq_infra {
 // Conversions between rotation matrices and angles.
 //
 // Angles are in degrees. Positive angles rotate counterclockwise if the axis points towards the viewer.
-// Unless their comment says otherwise, the functions read and write only the block of a matrix, which is its
-// upper left 3 x 3 part.
+// The functions use only the block of a matrix, unless their comment says otherwise. The block is the upper
+// left 3 x 3 part.
 
 /// The order in which a node rotates about the X, Y and Z axes. With `eEulerXYZ`, it rotates about X first,
 /// then Y, then Z. The axes are fixed: they don't rotate with the node.
@@ -23,8 +23,8 @@ enum ERotationOrder : int {
     eEulerYXZ,
     eEulerZXY,
     eEulerZYX,
-    eSphericXYZ,  ///< A twist about the X axis, then a swing: the shortest rotation of this axis to a new
-                  ///< direction.
+    eSphericXYZ,  ///< A rotation about the X axis (twist), then the shortest rotation of this axis to its new
+                  ///< direction (swing).
 };
 
 /// Rotation orders for the functions in this header, from 0 to 12. `KgeGetOrder` converts an `ERotationOrder`
@@ -64,9 +64,9 @@ inline void KgeEulerXYZToMatrix(double* m, double x, double y, double z)
     m[10] = cy * cx;
 }
 
-/// The tolerance for gimbal lock, where the first and third rotation are about the same line. This is the
-/// case if the cosine of the second angle (the sine in orders such as XYX) is at most this value. The third
-/// angle is then set to 0.
+/// The tolerance for gimbal lock, in which the first and third rotation are about the same line. If the
+/// cosine of the second angle (the sine in orders such as XYX) is at most this value, the third angle is set
+/// to 0.
 ///
 /// The tolerance allows for matrices in single precision, in which the cosine of 90 degrees is -4e-8.
 constexpr double kKgeLock = 1e-6;
@@ -75,8 +75,8 @@ constexpr double kKgeLock = 1e-6;
 /// angle is then calculated from the first one, so that all angles together still describe the same rotation.
 constexpr double kKgeNearLock = 0.05;
 
-/// Converts the rotation in a block without scaling to XYZ angles. If the Y angle is 90 or -90 degrees, the Z
-/// angle is 0.
+/// Converts the rotation of a matrix without scaling to XYZ angles. If the Y angle is 90 or -90 degrees, the
+/// Z angle is 0.
 inline void KgeMatrixToEulerXYZ(double* angles, const double* m)
 {
     constexpr double kNearOne = 0.99875;  // The sine of the angle whose cosine is `kKgeNearLock`.
@@ -97,8 +97,8 @@ inline void KgeMatrixToEulerXYZ(double* angles, const double* m)
     }
 }
 
-/// Converts the rotation in a block to XYZ angles. The block can have any scaling, including negative factors
-/// and 0.
+/// Converts the rotation of a matrix with any scaling to XYZ angles. The angles match the scale factors from
+/// `KgeMatrixGetScale`, whose signs can differ from those of the original factors.
 inline void KgeMatrixToEulerXYZScaled(double* angles, const double* m)
 {
     double scale[3];
@@ -109,7 +109,7 @@ inline void KgeMatrixToEulerXYZScaled(double* angles, const double* m)
 }
 
 /// Sets the block to a rotation by three angles. `first` is the angle about the first axis of `order`, which
-/// is an `EKgeOrder`. Orders without a row in `KmEulerAxis` count as XYZ.
+/// is an `EKgeOrder`. Orders without a row in `KmEulerAxis`, such as `eKgeSphericXYZ`, count as XYZ.
 inline void KgeEulerToMatrix(double* m, double first, double second, double third, int order)
 {
     order = order >= 0 && order < eKgeSphericXYZ ? order : 0;
@@ -142,7 +142,7 @@ inline void KgeEulerToMatrix(double* m, double first, double second, double thir
     }
 }
 
-/// Converts the rotation in a block without scaling to the three angles that `KgeEulerToMatrix` expects for
+/// Converts the rotation of a matrix without scaling to the three angles that `KgeEulerToMatrix` expects for
 /// `order`.
 inline void KgeMatrixToEuler(double* angles, const double* m, int order)
 {
@@ -174,7 +174,8 @@ inline void KgeMatrixToEuler(double* angles, const double* m, int order)
     angles[2] = third * unit;
 }
 
-/// Converts angles in the order `eSphericXYZ` to a quaternion. It isn't normalized, but never zero.
+/// Converts angles in the order `eSphericXYZ` to a quaternion. The quaternion isn't normalized, but is never
+/// zero.
 inline void KgeSphericXYZToQuaternion(double* q, const double* angles)
 {
     const double x = angles[0] * (kKgeRadians / 2);
@@ -189,8 +190,8 @@ inline void KgeSphericXYZToQuaternion(double* q, const double* angles)
     q[3] = cy * cx * cz;
 }
 
-/// Gets the Y and Z angles of the order `eSphericXYZ`, but in radians, for the swing with the unit quaternion
-/// (0, y, z, w). If y² z² is at most `threshold`, it counts as 0.
+/// Gets the Y and Z angles of a swing in the order `eSphericXYZ`, in radians. The unit quaternion of the
+/// swing is (0, y, z, w). If y² z² is at most `threshold`, this product counts as 0.
 inline void KgeSwingToAngles(double* yAngle, double* zAngle, double y, double z, double threshold)
 {
     const double v = y * y * z * z;
@@ -201,13 +202,13 @@ inline void KgeSwingToAngles(double* yAngle, double* zAngle, double y, double z,
     *zAngle = 2 * std::asin(std::clamp(z * k, -1.0, 1.0));
 }
 
-/// Converts the rotation in a block without scaling to angles in the order `eSphericXYZ`. If the X axis is
-/// reversed, the angles are always (180, 180, 180).
+/// Converts the rotation of a matrix without scaling to angles in the order `eSphericXYZ`. If the X axis is
+/// reversed, the angles are always (180, 180, 180), regardless of the Y and Z axes.
 ZEMSDK_API void KgeMatrixToSphericXYZ(double* angles, const double* m);
 
-/// Sets the block to a rotation by three angles, which apply in the given `EKgeOrder`. `angles` contains the
-/// angles about X, Y and Z in this sequence, even if `order` starts with another axis. In orders such as XYX,
-/// the third rotation uses the angle of the missing axis.
+/// Sets the block to a rotation by `angles` in the given `EKgeOrder`. `angles` contains the angle about X
+/// first, then Y, then Z, even if `order` starts with another axis. In orders such as XYX, the third rotation
+/// uses the angle of the missing axis. Invalid orders count as XYZ.
 inline void KgeAnglesToMatrix(double* m, const double* angles, int order)
 {
     if (order == eKgeSphericXYZ) {
@@ -222,7 +223,7 @@ inline void KgeAnglesToMatrix(double* m, const double* angles, int order)
     }
 }
 
-/// Converts the rotation in a block without scaling to the angles that `KgeAnglesToMatrix` expects for
+/// Converts the rotation of a matrix without scaling to the angles that `KgeAnglesToMatrix` expects for
 /// `order`.
 inline void KgeMatrixToAngles(double* angles, const double* m, int order)
 {
@@ -243,22 +244,24 @@ ZEMSDK_API double KgeAngleNearest(double angle, double reference);
 /// Gets the angles closest to `reference` that describe the same rotation as `angles`. Animation curves with
 /// such angles don't contain unnecessary rotations.
 ///
-/// Each rotation has a second set of angles. The result is either `angles` or this set, plus multiples of 360
-/// degrees. Returns true if it is the second set. All sets contain the angles about X, Y and Z in this
-/// sequence. `axes` is the row of the rotation order in `KmEulerAxis`.
+/// Each rotation has a second set of angles. In the order XYZ, this is (x + 180, 180 - y, z + 180). Returns
+/// true if the result is based on the second set instead of `angles`.
+///
+/// All sets contain the angle about X first, then Y, then Z. `axes` is the row of the rotation order in
+/// `KmEulerAxis`. Orders such as XYX aren't supported.
 ZEMSDK_API bool KgeEulerSelectNearest(double* out, const double* angles, const double* reference,
                                       const int* axes);
 
-/// Sets the block and the translation of `m`: the transform scales first, then rotates by XYZ angles, then
-/// translates.
+/// Sets the block and the translation of `m` to a transform that scales first, then rotates by XYZ angles,
+/// then translates.
 inline void KgeSetTRS(double* m, const double* translation, const double* angles, const double* scale)
 {
     KgeEulerXYZToMatrix(m, angles[0], angles[1], angles[2]);
     KgeMatrixSetScaleAndTranslation(m, scale, translation);
 }
 
-/// Sets the block and the translation of `m`: the transform scales first, then rotates by a quaternion, then
-/// translates.
+/// Sets the block and the translation of `m` to a transform that scales first, then rotates by a quaternion,
+/// then translates.
 inline void KgeSetTQS(double* m, const double* translation, const double* q, const double* scale)
 {
     KgeQuaternionToMatrix(m, q);

@@ -75,7 +75,7 @@ KgeRMatrix KgeGetAimFrame(const KgeTVector& view, const KgeTVector& up, double r
         KgeCross(y, side, x);
     } else {
         // Calculate the Y axis from `up` instead of `view`, so that rounding errors in `view` don't rotate
-        // it.
+        // the Y axis.
         const double along = KgeDot(x, line);
         for (int i = 0; i < 3; ++i) {
             const double on = along == 0 ? x[i] : along < 0 ? -line[i] : line[i];
@@ -234,8 +234,8 @@ void IKSolve(KgeTVector* chain, int count, double length, const KgeTVector& targ
     }
 }
 
-// Implements `IntersectRayWithSphere`. Set `certain` if the line is known to touch the sphere: rounding
-// errors then don't count as a miss.
+// Implements `IntersectRayWithSphere`. Set `certain` if the line is known to touch the sphere, so that
+// rounding errors can't make the line miss.
 static bool Intersect(KgVector& hit, const KgVector& centre, double radius, const KgVector& origin,
                       const KgVector& direction, bool first, bool certain)
 {

@@ -26,8 +26,8 @@ bool KgeLUDecompose(KgeLUMatrix& lu)
     for (int step = 0; step < 4 && regular; ++step) {
         const double* row = lu.m[step];
         int largest = step;
-        // Decides which of several equally large elements becomes the pivot. Another choice would change the
-        // last digits of inverse matrices.
+        // Decides which of several equally large elements becomes the pivot. Don't simplify this rule:
+        // another choice would change the last digits of inverse matrices.
         bool keepsTies = false;
         for (int i = step + 1; i < 4; ++i) {
             const double size = std::fabs(row[p[i]]);

@@ -21,7 +21,7 @@ class KgeQuaternion;
 using kDouble44 = double[4][4];
 
 // Marks types that are also used to access the elements of other objects. Without `may_alias`, GCC could
-// optimize such code incorrectly.
+// optimize such accesses incorrectly.
 #if defined(__GNUC__)
 #define ZEMSDK_VIEW __attribute__((may_alias))
 #else
@@ -70,7 +70,7 @@ private:
     }
 };
 
-/// Three Euler angles in degrees, in the sequence of their rotation order. The order is XYZ, unless you pass
+/// Three angles in degrees, in the sequence of the rotations. The rotation order is XYZ, unless you pass
 /// another `EKgeOrder` to the functions that use the angles.
 class ZEMSDK_API KgeRVector {
 public:
@@ -81,8 +81,9 @@ public:
     KgeRVector() = default;
     KgeRVector(double xValue, double yValue, double zValue) : x(xValue), y(yValue), z(zValue) {}
     KgeRVector(const double* values) : KgeRVector(values[0], values[1], values[2]) {}
-    KgeRVector(const KgeAMatrix& m);  ///< Ignores the scaling of `m`. The other constructors expect a matrix
-                                      ///< without scaling.
+    /// Converts the rotation of `m`, and ignores its scaling. The other constructors expect a matrix without
+    /// scaling.
+    KgeRVector(const KgeAMatrix& m);
     KgeRVector(const KgeRMatrix& m);
     KgeRVector(const KgeQuaternion& q);
     KgeRVector(const KgeAMatrix& m, int order);
@@ -330,8 +331,8 @@ public:
         m[1][1] = y;
         m[2][2] = z;
     }
-    /// Uses the lengths of the rows of the block as scale factors. They are never negative, even if the
-    /// matrix mirrors objects.
+    /// Uses the lengths of the rows of the block as scale factors. These factors are never negative, even if
+    /// the matrix mirrors objects.
     KgeSMatrix(const kDouble44& values)
         : KgeSMatrix(KgeLength(values[0]), KgeLength(values[1]), KgeLength(values[2]))
     {
@@ -411,7 +412,7 @@ public:
     }
 };
 
-/// A color without alpha. It has the size of a `KgeRGBAVector`.
+/// A color without alpha. An unused component gives it the size of a `KgeRGBAVector`.
 class ZEMSDK_API KgeRGBVector : public KComponentwise<KgeRGBVector, 3> {
 public:
     double red = 0;
@@ -477,8 +478,8 @@ public:
     void Init() { *this = KgeVertex(); }
 };
 
-/// A point or direction with operators for geometry. They use only x, y and z, and return vectors with a w
-/// of 1.
+/// A point or direction with geometric operators. These operators use only x, y and z, and return vectors
+/// with a w of 1. The copy constructor sets w to 1 too, but assigning a `KgVector` copies w.
 class ZEMSDK_API KgVector {
 public:
     double x = 0;

@@ -14,7 +14,8 @@ namespace zemsdk_vq_infra {
 // (p' = p * M). So rows 0 to 2 contain the X, Y and Z axes after rotation and scaling, and row 3 contains the
 // translation. Quaternions are stored as x, y, z, w. Angles are in degrees.
 //
-// Products with the parameters (out, a, b) apply b first, then a. `out` can be the same array as an argument.
+// Products with the parameters (out, a, b) apply b first, then a. `out` can be the same array as another
+// argument.
 
 constexpr double kKgeRadians = 0.017453292519943295;  ///< Radians per degree.
 constexpr double kKgeDegrees = 57.29577951308232;     ///< Degrees per radian.
@@ -126,14 +127,14 @@ inline void KgeOrthoAffineInverse(double* out, const double* m)
     out[14] = -(x * i02 + y * i12 + z * i22);
 }
 
-/// Multiplies `b` by the inverse of `a`: the result applies `b` first, then the inverse of `a`. The rows of
-/// the block of `a` must be perpendicular to each other. Doesn't write column 3 of `out`.
+/// Gets the transform that applies `b` first, then the inverse of `a`. The rows of the block of `a` must be
+/// perpendicular to each other. Doesn't write column 3 of `out`.
 inline void KgeAffineMultOrthoInverse(double* out, const double* a, const double* b)
 {
     double inverse[16];
     KgeOrthoAffineInverse(inverse, a);
-    // Subtract the translations before rotating. This is more accurate if both are far from the origin, but
-    // close to each other.
+    // Subtract the translations before rotating. This is more accurate if both translations are large, but
+    // almost equal.
     const double x = b[12] - a[12], y = b[13] - a[13], z = b[14] - a[14];
     KgeRotationMult(out, inverse, b);
     for (int c = 0; c < 3; ++c) out[12 + c] = x * inverse[c] + y * inverse[4 + c] + z * inverse[8 + c];
@@ -144,7 +145,7 @@ inline void KgeAffineMultOrthoInverse(double* out, const double* a, const double
 constexpr double kKgeSingular = 1e-10;
 
 /// Inverts the block of a matrix. Returns false, without writing to `out`, if the block is singular.
-/// `singular` is the tolerance for this, as in `kKgeSingular`.
+/// `singular` is the tolerance: see `kKgeSingular`.
 inline bool KgeBlockInverse(double* out, const double* m, double singular = kKgeSingular)
 {
     const double c00 = m[5] * m[10] - m[6] * m[9];
@@ -169,7 +170,7 @@ inline bool KgeBlockInverse(double* out, const double* m, double singular = kKge
 }
 
 /// Inverts an affine matrix. Returns false, without writing to `out`, if its block is singular. `singular` is
-/// the tolerance for this, as in `kKgeSingular`. Doesn't write column 3 of `out`.
+/// the tolerance: see `kKgeSingular`. Doesn't write column 3 of `out`.
 inline bool KgeAffineInverse(double* out, const double* m, double singular = kKgeSingular)
 {
     const double x = m[12], y = m[13], z = m[14];
@@ -206,12 +207,13 @@ inline void KgeMatrixGetScale(double* scale, const double* m)
     }
 }
 
-/// Replaces the zero rows of a block so that it becomes a rotation. The other rows must have length 1. If all
-/// rows are zero, the block becomes the identity.
+/// Replaces the zero rows of a block so that it becomes a rotation. The other rows must have length 1. If one
+/// row is zero and the others are parallel, the second of these is replaced too. If all rows are zero, the
+/// block becomes the identity.
 ZEMSDK_API void KgeCompleteRotation(double* m);
 
-/// Divides each row of the block by its scale factor, so that the rotation remains. If a factor is 0,
-/// `KgeCompleteRotation` replaces its row.
+/// Divides each row of the block by its scale factor, so that only the rotation remains. If a factor is 0,
+/// `KgeCompleteRotation` replaces the row.
 inline void KgeMatrixRemoveScale(double* out, const double* m, const double* scale)
 {
     const double x = scale[0], y = scale[1], z = scale[2];
@@ -267,7 +269,7 @@ inline void KgeQuaternionToMatrix(double* m, const double* q)
     m[10] = 1 - (x * x + y * y) * s;
 }
 
-/// Converts the rotation in a block without scaling to a quaternion of length 1. Two quaternions describe
+/// Converts the rotation of a matrix without scaling to a quaternion of length 1. Two quaternions describe
 /// this rotation, q and -q. The result is the one with a positive w. If w is almost 0, the first of x, y and
 /// z that isn't almost 0 is positive.
 inline void KgeMatrixToQuaternion(double* q, const double* m)
@@ -307,7 +309,7 @@ inline void KgeMatrixToQuaternion(double* q, const double* m)
     for (int c = 0; c < 4; ++c) q[c] = sign * v[c];
 }
 
-/// Computes the Hamilton product a * b. As a rotation, it applies `b` first, then `a`.
+/// Computes the Hamilton product a * b. As a rotation, this product applies `b` first, then `a`.
 inline void KgeQuaternionMult(double* out, const double* a, const double* b)
 {
     const double ax = a[0], ay = a[1], az = a[2], aw = a[3];
@@ -319,7 +321,7 @@ inline void KgeQuaternionMult(double* out, const double* a, const double* b)
 }
 
 /// Gets the shortest rotation from the direction `from` to the direction `to`. The quaternion isn't
-/// normalized. It is zero if the directions are opposite.
+/// normalized. If the directions are opposite, all components are 0, except for rounding errors.
 inline void GetQuaternionFromPositionToPosition(double* q, const double* from, const double* to)
 {
     const double w = KgeLength(from) * KgeLength(to) + KgeDot(from, to);
@@ -328,7 +330,8 @@ inline void GetQuaternionFromPositionToPosition(double* q, const double* from, c
 }
 
 /// Gets the shortest rotation about the point `origin` that moves the point `from` into the direction of the
-/// point `to`. The quaternion isn't normalized. It is zero if the directions are opposite.
+/// point `to`. The quaternion isn't normalized. If the directions are opposite, all components are 0, except
+/// for rounding errors.
 inline void GetQuaternionFromPositionToPosition(double* q, const double* origin, const double* from,
                                                 const double* to)
 {

@@ -4,14 +4,16 @@
 
 namespace zemsdk_vq_infra {
 
-/// Limits for the translation, rotation and scaling of an object. They apply to values that are relative to a
-/// reference, such as `translationOffset`.
+/// Limits for the translation, rotation and scaling of an object.
+///
+/// The limits apply to relative values: translations are relative to `translationOffset`, and scale factors
+/// to `scalingReference`. Rotations are relative to `preRotation` and `postRotation`.
 ///
 /// - `GetT`, `GetR` and `GetS` convert a value to a relative one.
 /// - `ClampT`, `ClampR` and `ClampS` limit a relative value to the range from its minimum to its maximum. If
 ///   the minimum is larger than the maximum, the result is the maximum.
 /// - `SetT`, `SetR` and `SetS` convert a relative value back.
-/// - `ConstraintT`, `ConstraintR` and `ConstraintS` do all of this.
+/// - `ConstraintT`, `ConstraintR` and `ConstraintS` do all three steps.
 class ZEMSDK_API KTRSLimits {
 public:
     enum ERotationMode {
@@ -19,12 +21,13 @@ public:
         eEuler,    ///< XYZ angles.
     };
 
-    bool translationFlag = false;  ///< For callers. This class doesn't use it.
-    bool rotationFlag = false;     ///< For callers. This class doesn't use it.
-    bool scalingFlag = false;      ///< For callers. This class doesn't use it.
+    // Flags for callers. This class ignores them.
+    bool translationFlag = false;
+    bool rotationFlag = false;
+    bool scalingFlag = false;
 
     KgeTVector translationOffset;
-    KgeRVector rotation;  ///< For callers. This class doesn't use it.
+    KgeRVector rotation;  ///< A value for callers. This class ignores it.
     KgeSVector scalingReference;
 
     KgeTVector translationMin;
@@ -34,15 +37,15 @@ public:
     KgeSVector scalingMin;
     KgeSVector scalingMax;
 
-    /// An `ERotationMode`. With any other value, `GetR` and `SetR` don't convert angles.
+    /// An `ERotationMode`. With any other value, `GetR` doesn't change `angles`, and `SetR` ignores them.
     int rotationMode = eEuler;
-    /// If 1, the Y and Z angles are also limited together, to a roughly elliptical cone.
+    /// If 1, `ClampR` also limits the Y and Z angles together, to a roughly elliptical cone.
     int coneMode = 0;
 
-    KgeQuaternion quaternion;       ///< For callers. This class doesn't use it.
+    KgeQuaternion quaternion;       ///< A value for callers. This class ignores it.
     KgeRMatrix postRotation;        ///< Applied after the limited rotation.
-    KgeRMatrix secondRotation;      ///< For callers. This class doesn't use it.
-    KgeRMatrix inversePreRotation;  ///< The inverse of `preRotation`, for `GetR`. Always set both.
+    KgeRMatrix secondRotation;      ///< A value for callers. This class ignores it.
+    KgeRMatrix inversePreRotation;  ///< The inverse of `preRotation`, for `GetR`. Set both matrices.
     KgeRMatrix preRotation;         ///< Applied before the limited rotation.
 
     void ClampT(KgeTVector& out, const KgeTVector& in) const;

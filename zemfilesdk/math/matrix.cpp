@@ -66,8 +66,8 @@ void KZemMatrix::GetElements(KZemVector4& translation, KZemQuaternion& rotation,
 {
     translation.Set(Get(3, 0), Get(3, 1), Get(3, 2), 1);
 
-    // Subtract from each row its components along the previous rows, which are the shear. If only rounding
-    // errors remain, the row counts as zero, and the matrix flattens objects.
+    // Subtract from each row its components along the previous rows. These components are the shear. If only
+    // rounding errors remain, the row counts as zero, and the matrix flattens objects.
     constexpr double kFlat = 1e-14;
     double n[16] = {};
     double along[3][3] = {};

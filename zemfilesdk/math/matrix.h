@@ -4,8 +4,8 @@
 
 namespace zemsdk_vq_infra {
 
-/// A 4 x 4 matrix of any kind, such as a projection. Unlike those of `KZemXMatrix`, its operators use all 16
-/// elements.
+/// A 4 x 4 matrix of any kind, such as a projection. Its operators use all 16 elements, unlike those of
+/// `KZemXMatrix`.
 ///
 /// Points are row vectors, so row 3 contains the translation. Nevertheless, `A * B` applies B first, then A.
 /// Indices aren't checked.
@@ -43,8 +43,8 @@ public:
 
     void SetIdentity() { KgeSetIdentity(*this); }
 
-    /// Makes this a transform that scales first, then rotates by XYZ angles in degrees, then translates.
-    /// Doesn't change the first three elements of column 3, and neither does `SetTQS`.
+    /// `SetTRS` and `SetTQS` set a transform that scales first, then rotates, then translates. `angles` are
+    /// XYZ angles in degrees. The first three elements of column 3 don't change.
     void SetTRS(const KZemVector4& translation, const KZemVector4& angles, const KZemVector4& scale);
     void SetTQS(const KZemVector4& translation, const KZemQuaternion& q, const KZemVector4& scale);
 
@@ -81,14 +81,14 @@ public:
     /// Returns the inverse, or the identity if the matrix has no inverse.
     [[nodiscard]] KZemMatrix Inverse() const;
 
-    /// Transforms the point (x, y, z, 1), and divides the result by its w. This w must not be 0.
+    /// Transforms the point (x, y, z, 1), and divides the result by its w, which must not be 0.
     KZemVector4 MultNormalize(const KZemVector4& point) const;
 
     /// Decomposes the matrix into translation, rotation, shear and scaling.
     ///
     /// `shearing` contains the shear of Y along X, of Z along X, and of Z along Y. The scale factors are
-    /// never negative. Instead, `sign` is -1 if the matrix mirrors objects, and 1 if it doesn't. To get the
-    /// original transform, multiply the rotation matrix by `sign`.
+    /// never negative. Instead, `sign` is -1 if the matrix mirrors objects, and 1 if it doesn't. To compose
+    /// the matrix again, multiply the rotation matrix by `sign`.
     ///
     /// If the matrix flattens objects, `sign` isn't changed. The shear of an axis with a scale factor of 0 is
     /// 0, and the rotation is calculated from the other axes.

@@ -19,7 +19,8 @@ KZemVector4 KZemQuaternion::DecomposeSphericalXYZ() const
     KgeQuaternionRescale(n, *this);
     n.Normalize();
 
-    // The length of the part that rotates about the X axis. It is 0 if the rotation reverses this axis.
+    // The length of (w, x). These components describe the rotation about the X axis. Both are 0 if the
+    // quaternion reverses this axis.
     const double twist = std::hypot(n.w, n.x);
     if (twist == 0) {
         return {2 * std::atan2(-n.z, n.y), 2 * std::acos(0.0), 0, 0};

@@ -5,8 +5,8 @@
 
 namespace zemsdk_vq_infra {
 
-/// A rotation as a quaternion, stored as exactly four doubles. All are 0 by default: for the identity, set w
-/// to 1.
+/// A rotation as a quaternion, stored as exactly four doubles. All four are 0 by default. For the identity,
+/// set w to 1.
 ///
 /// Operators such as `*` work on each component separately. To combine two rotations, use `Product`. Indices
 /// aren't checked.
@@ -55,18 +55,18 @@ public:
         z = -z;
     }
 
-    /// Scales the quaternion to length 1. If it is zero, all components become NaN.
+    /// Scales the quaternion to length 1. The components of a zero quaternion become NaN.
     void Normalize() { *this /= std::sqrt(x * x + y * y + z * z + w * w); }
 
     /// Sets the quaternion to the shortest rotation from the direction `a` to the direction `b`. The result
-    /// isn't normalized. It is zero if the directions are opposite.
+    /// isn't normalized. If the directions are opposite, all components are 0, except for rounding errors.
     void GetKZemQuaternionFromPositionToPosition(const KZemVector4& a, const KZemVector4& b)
     {
         GetQuaternionFromPositionToPosition(*this, a, b);
     }
 
-    /// Sets the rotation from angles in the order `eSphericXYZ`, in degrees. To convert XYZ angles, use
-    /// `KZemXMatrix::SetR` and `KZemXMatrix::GetQ`.
+    /// Sets the quaternion to the rotation by `angles`, which are in degrees and in the order `eSphericXYZ`.
+    /// To convert XYZ angles, use `KZemXMatrix::SetR` and `KZemXMatrix::GetQ`.
     void ComposeSphericalXYZ(KZemVector4 angles);
 
     /// Returns the angles that `ComposeSphericalXYZ` expects for this rotation, but in radians.

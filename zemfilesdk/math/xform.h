@@ -4,10 +4,11 @@
 
 namespace zemsdk_vq_infra {
 
-/// A transform that you can set and read as a matrix, as XYZ angles in degrees, or as a quaternion.
+/// A transform whose rotation you can set and read as a matrix, as XYZ angles in degrees, or as a quaternion.
+/// If you set a matrix with scaling, `GetR` and `GetQ` return wrong values.
 ///
-/// The functions convert the rotation when you read it, and cache the result. So two threads must not use the
-/// same object at the same time, even if both only read it.
+/// The rotation is converted when you read it, and the result is cached. So two threads must not use the same
+/// object at the same time, even if both only read it.
 class ZEMSDK_API KgeXForm {
 public:
     KgeXForm() = default;
@@ -89,7 +90,7 @@ public:
     double GetTY() const { return mMatrix.m[3][1]; }
     double GetTZ() const { return mMatrix.m[3][2]; }
 
-    /// Returns the X axis, while `GetJ` returns Y and `GetK` returns Z. If you have set the rotation as
+    /// `GetI`, `GetJ` and `GetK` return the X, Y and Z axes of the transform. If you have set the rotation as
     /// angles or as a quaternion, call `GetM` first. Otherwise the axes are outdated.
     const KgeTVector& GetI() const { return Row(0); }
     const KgeTVector& GetJ() const { return Row(1); }
@@ -141,8 +142,8 @@ public:
         mValid = kMatrix;
         return *this;
     }
-    /// Combines this transform with the inverse of `other`, which is applied last. The axes of `other` must
-    /// be perpendicular to each other.
+    /// Combines two transforms: the result applies this transform first, then the inverse of `other`. The
+    /// axes of `other` must be perpendicular to each other.
     KgeXForm& operator/=(const KgeXForm& other)
     {
         GetM();
