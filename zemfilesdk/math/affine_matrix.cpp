@@ -75,7 +75,8 @@ void KZemXMatrix::SetTQS(const KZemVector4& translation, const KZemQuaternion& q
 
 void KZemXMatrix::CreateKZemXMatrixRotation(double x, double y, double z)
 {
-    // There and back, so that angles at the lock come out as this library writes them everywhere.
+    // Convert the matrix to angles and back. If the Y angle is almost 90 or -90 degrees, this makes it
+    // exactly 90 or -90, as in `GetR`.
     double angles[3];
     KgeEulerXYZToMatrix(*this, x, y, z);
     KgeMatrixToEulerXYZ(angles, *this);

@@ -4,8 +4,10 @@
 
 namespace zemsdk_vq_infra {
 
-/// Four doubles and nothing else, opaque white at first. Construction, `Set` and assignment keep each within
-/// 0 and 1; a NaN passes and makes the colour invalid.
+/// A color with alpha, stored as exactly four doubles. The default is opaque white.
+///
+/// `Set`, `operator=` and the constructor with four values limit each component to the range from 0 to 1, but
+/// don't change a NaN. `IsValid` returns false if a component is a NaN or outside this range.
 class ZEMSDK_API KZemColor {
 public:
     double red = 1;
@@ -32,7 +34,7 @@ public:
 
     bool IsValid() const { return IsValid(red) && IsValid(green) && IsValid(blue) && IsValid(alpha); }
 
-    /// Exact.
+    /// Whether all components are exactly equal.
     bool operator==(const KZemColor& other) const
     {
         return red == other.red && green == other.green && blue == other.blue && alpha == other.alpha;

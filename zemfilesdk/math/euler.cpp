@@ -65,8 +65,9 @@ bool KgeEulerSelectNearest(double* out, const double* angles, const double* refe
     const bool useOther = !(distance(other) > distance(given));
     std::copy_n(useOther ? other : given, 3, out);
 
-    // At the lock the first and the third angle turn about the same line, in the same sense or against each
-    // other; both share the way to the reference. Odd orders of axes have the two locks the other way round.
+    // If the middle angle is 90 or 270 degrees, the first and third rotation are about the same line. Both
+    // angles can then move closer to the reference: at 90 degrees, only their difference matters, and at 270
+    // degrees only their sum. In odd orders such as XZY, 90 and 270 degrees are swapped.
     constexpr double kTolerance = 1e-6;
     const double middle = std::fmod(std::fmod(out[j], 360) + 360, 360);
     const bool odd = (j - i + 3) % 3 == 2;

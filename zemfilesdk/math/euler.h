@@ -6,13 +6,16 @@
 
 namespace zemsdk_vq_infra {
 
-// Rotations as three angles in degrees, and back, for every order of axes.
+// Conversions between rotation matrices and angles.
 //
-// A positive angle turns counter-clockwise for who looks down the axis towards the origin. Only the block of
-// a matrix is read or written.
+// Angles are in degrees. Positive angles rotate counterclockwise if the axis points towards the viewer.
+// The functions use only the block of a matrix, unless their comment says otherwise. The block is the upper
+// left 3 x 3 part.
 
-/// The order in which a node's angles turn it about fixed axes: XYZ is first X, then Y, then Z. Files may
-/// hold any other number, which counts as XYZ.
+/// The order in which a node rotates about the X, Y and Z axes. With `eEulerXYZ`, it rotates about X first,
+/// then Y, then Z. The axes are fixed: they don't rotate with the node.
+///
+/// Files can contain other values, which count as `eEulerXYZ`.
 enum ERotationOrder : int {
     eEulerXYZ,
     eEulerXZY,
@@ -20,11 +23,15 @@ enum ERotationOrder : int {
     eEulerYXZ,
     eEulerZXY,
     eEulerZYX,
-    eSphericXYZ,  ///< A twist about X, then a swing of the X axis that adds no twist.
+    eSphericXYZ,  ///< A rotation about the X axis (twist), then the shortest rotation of this axis to its new
+                  ///< direction (swing).
 };
 
-/// The kernels' own orders, 0 to 12. Bit 0 means that the third rotation is about the first axis again, bit 1
-/// that the axes are in odd order. The last has no row in `KmEulerAxis`.
+/// Rotation orders for the functions in this header, from 0 to 12. `KgeGetOrder` converts an `ERotationOrder`
+/// to such an order.
+///
+/// In orders below 12, the bit `eKgeOrderRepeats` means that the third rotation is about the first axis
+/// again, as in XYX. The bit `eKgeOrderOdd` means that the axes are an odd permutation of XYZ, such as XZY.
 enum EKgeOrder {
     eKgeXYZ = 0,
     eKgeOrderRepeats = 1,
@@ -32,7 +39,8 @@ enum EKgeOrder {
     eKgeSphericXYZ = 12,
 };
 
-/// The first, second and third axis (0 = X) of the kernel orders 0 to 11.
+/// The axes of the rotation orders 0 to 11 of `EKgeOrder`, in the sequence of the rotations. 0 is X, 1 is Y
+/// and 2 is Z. In orders with the bit `eKgeOrderRepeats`, the third rotation is about the first axis instead.
 extern ZEMSDK_API const int KmEulerAxis[12][3];
 
 inline int KgeGetOrder(ERotationOrder order)
@@ -56,17 +64,22 @@ inline void KgeEulerXYZToMatrix(double* m, double x, double y, double z)
     m[10] = cy * cx;
 }
 
-/// Below this cosine of the middle angle, the two outer ones can't be told apart, and the last is 0. Matrices
-/// in single precision, where the cosine of 90 degrees is -4e-8, say no more.
+/// The tolerance for gimbal lock, in which the first and third rotation are about the same line. If the
+/// cosine of the second angle (the sine in orders such as XYX) is at most this value, the third angle is set
+/// to 0.
+///
+/// The tolerance allows for matrices in single precision, in which the cosine of 90 degrees is -4e-8.
 constexpr double kKgeLock = 1e-6;
-/// Below this one, the outer angles come from numbers so small that rounding turns each of them its own way.
-/// There the last angle is that of what the first one leaves, and the rotation stays.
+/// The tolerance for rotations close to gimbal lock. If the cosine of the second angle (the sine in orders
+/// such as XYX) is at most this value, rounding errors can change the first and third angle a lot. The third
+/// angle is then calculated from the first one, so that all angles together still describe the same rotation.
 constexpr double kKgeNearLock = 0.05;
 
-/// The angles of a block without scale. Where the Y angle is 90 degrees, the whole rest is in X.
+/// Converts the rotation of a matrix without scaling to XYZ angles. If the Y angle is 90 or -90 degrees, the
+/// Z angle is 0.
 inline void KgeMatrixToEulerXYZ(double* angles, const double* m)
 {
-    constexpr double kNearOne = 0.99875;  // The sine that belongs to `kKgeNearLock`.
+    constexpr double kNearOne = 0.99875;  // The sine of the angle whose cosine is `kKgeNearLock`.
     const double c = std::sqrt(m[0] * m[0] + m[1] * m[1]);
     if (!(std::abs(m[2]) >= kNearOne)) {
         angles[0] = std::atan2(m[6], m[10]) * kKgeDegrees;
@@ -84,7 +97,8 @@ inline void KgeMatrixToEulerXYZ(double* angles, const double* m)
     }
 }
 
-/// The same for a block that may carry scale, a mirror and rows scaled to 0 included.
+/// Converts the rotation of a matrix with any scaling to XYZ angles. The angles match the scale factors from
+/// `KgeMatrixGetScale`, whose signs can differ from those of the original factors.
 inline void KgeMatrixToEulerXYZScaled(double* angles, const double* m)
 {
     double scale[3];
@@ -94,8 +108,8 @@ inline void KgeMatrixToEulerXYZScaled(double* angles, const double* m)
     KgeMatrixToEulerXYZ(angles, rotation);
 }
 
-/// The angles are in the order's sequence: `first` is about its first axis. Orders that have no row in
-/// `KmEulerAxis` count as XYZ.
+/// Sets the block to a rotation by three angles. `first` is the angle about the first axis of `order`, which
+/// is an `EKgeOrder`. Orders without a row in `KmEulerAxis`, such as `eKgeSphericXYZ`, count as XYZ.
 inline void KgeEulerToMatrix(double* m, double first, double second, double third, int order)
 {
     order = order >= 0 && order < eKgeSphericXYZ ? order : 0;
@@ -128,7 +142,8 @@ inline void KgeEulerToMatrix(double* m, double first, double second, double thir
     }
 }
 
-/// The reverse of `KgeEulerToMatrix` for a block without scale.
+/// Converts the rotation of a matrix without scaling to the three angles that `KgeEulerToMatrix` expects for
+/// `order`.
 inline void KgeMatrixToEuler(double* angles, const double* m, int order)
 {
     order = order >= 0 && order < eKgeSphericXYZ ? order : 0;
@@ -159,7 +174,8 @@ inline void KgeMatrixToEuler(double* angles, const double* m, int order)
     angles[2] = third * unit;
 }
 
-/// The quaternion of spheric angles. It isn't normalised, and never 0.
+/// Converts angles in the order `eSphericXYZ` to a quaternion. The quaternion isn't normalized, but is never
+/// zero.
 inline void KgeSphericXYZToQuaternion(double* q, const double* angles)
 {
     const double x = angles[0] * (kKgeRadians / 2);
@@ -174,21 +190,25 @@ inline void KgeSphericXYZToQuaternion(double* q, const double* angles)
     q[3] = cy * cx * cz;
 }
 
-/// The Y and Z angles, in radians, of the swing whose unit quaternion is (0, y, z, w). Products y² z² up to
-/// `threshold` are taken as 0.
+/// Gets the Y and Z angles of a swing in the order `eSphericXYZ`, in radians. The unit quaternion of the
+/// swing is (0, y, z, w). If y² z² is at most `threshold`, this product counts as 0.
 inline void KgeSwingToAngles(double* yAngle, double* zAngle, double y, double z, double threshold)
 {
     const double v = y * y * z * z;
     const double k = v > threshold ? std::sqrt(0.5 / v * (1 - std::sqrt(std::max(1 - 4 * v, 0.0)))) : 1;
-    // Rounding takes both past 1 when the X axis is nearly reversed.
+    // If the X axis is almost reversed, rounding errors can move `y * k` and `z * k` out of the range of
+    // `asin`.
     *yAngle = 2 * std::asin(std::clamp(y * k, -1.0, 1.0));
     *zAngle = 2 * std::asin(std::clamp(z * k, -1.0, 1.0));
 }
 
-/// The spheric angles of a block without scale; (180, 180, 180) when it reverses the X axis.
+/// Converts the rotation of a matrix without scaling to angles in the order `eSphericXYZ`. If the X axis is
+/// reversed, the angles are always (180, 180, 180), regardless of the Y and Z axes.
 ZEMSDK_API void KgeMatrixToSphericXYZ(double* angles, const double* m);
 
-/// Angles by axis (x is about X, whatever the order) to the block, for the kernel orders 0 to 12.
+/// Sets the block to a rotation by `angles` in the given `EKgeOrder`. `angles` contains the angle about X
+/// first, then Y, then Z, even if `order` starts with another axis. In orders such as XYX, the third rotation
+/// uses the angle of the missing axis. Invalid orders count as XYZ.
 inline void KgeAnglesToMatrix(double* m, const double* angles, int order)
 {
     if (order == eKgeSphericXYZ) {
@@ -203,7 +223,8 @@ inline void KgeAnglesToMatrix(double* m, const double* angles, int order)
     }
 }
 
-/// A block without scale to angles by axis, for the kernel orders 0 to 12.
+/// Converts the rotation of a matrix without scaling to the angles that `KgeAnglesToMatrix` expects for
+/// `order`.
 inline void KgeMatrixToAngles(double* angles, const double* m, int order)
 {
     if (order == eKgeSphericXYZ) {
@@ -217,23 +238,30 @@ inline void KgeMatrixToAngles(double* angles, const double* m, int order)
     }
 }
 
-/// `angle` plus the whole turns that bring it next to `reference`.
+/// Returns `angle` plus the multiple of 360 degrees that brings it closest to `reference`.
 ZEMSDK_API double KgeAngleNearest(double angle, double reference);
 
-/// Chooses, of the two triples that mean the same rotation, the one next to `reference`, with whole turns
-/// added as needed: a curve through such angles takes no detours. All triples are by axis; `axes` is the row
-/// of `KmEulerAxis`. True when it isn't the given triple.
+/// Gets the angles closest to `reference` that describe the same rotation as `angles`. Animation curves with
+/// such angles don't contain unnecessary rotations.
+///
+/// Each rotation has a second set of angles. In the order XYZ, this is (x + 180, 180 - y, z + 180). Returns
+/// true if the result is based on the second set instead of `angles`.
+///
+/// All sets contain the angle about X first, then Y, then Z. `axes` is the row of the rotation order in
+/// `KmEulerAxis`. Orders such as XYX aren't supported.
 ZEMSDK_API bool KgeEulerSelectNearest(double* out, const double* angles, const double* reference,
                                       const int* axes);
 
-/// Block and translation of a scaling, then a rotation (XYZ), then a translation.
+/// Sets the block and the translation of `m` to a transform that scales first, then rotates by XYZ angles,
+/// then translates.
 inline void KgeSetTRS(double* m, const double* translation, const double* angles, const double* scale)
 {
     KgeEulerXYZToMatrix(m, angles[0], angles[1], angles[2]);
     KgeMatrixSetScaleAndTranslation(m, scale, translation);
 }
 
-/// The same with the rotation as a quaternion.
+/// Sets the block and the translation of `m` to a transform that scales first, then rotates by a quaternion,
+/// then translates.
 inline void KgeSetTQS(double* m, const double* translation, const double* q, const double* scale)
 {
     KgeQuaternionToMatrix(m, q);

@@ -12,7 +12,7 @@ static KgeTVector Difference(const KgeTVector& a, const KgeTVector& b)
     return {a.x - b.x, a.y - b.y, a.z - b.z};
 }
 
-// Returns the length. A zero vector stays zero.
+// Scales a vector to length 1, and returns its previous length. A zero vector stays zero.
 static double Normalize(double* v)
 {
     const double length = KgeLength(v);
@@ -57,7 +57,7 @@ double ComputeAxisRM(KgeRMatrix& out, const KgeTVector& axis, const KgeTVector& 
 
 double KgeGetLeanOfRounding(double length, double reach)
 {
-    // Room for what is rounded more than once: as a key, between keys, and below other nodes.
+    // Allow for several rounding errors: in keys, in interpolated values and in the positions of parents.
     constexpr double kRounding = 4 * FLT_EPSILON;
     constexpr double kMeant = 5e-4;
     return length > 0 ? std::min(kRounding * reach / length, kMeant) : 0;
@@ -74,7 +74,8 @@ KgeRMatrix KgeGetAimFrame(const KgeTVector& view, const KgeTVector& up, double r
     if (KgeLength(side) > rounding) {
         KgeCross(y, side, x);
     } else {
-        // From the line itself, so that no rounding shows.
+        // Calculate the Y axis from `up` instead of `view`, so that rounding errors in `view` don't rotate
+        // the Y axis.
         const double along = KgeDot(x, line);
         for (int i = 0; i < 3; ++i) {
             const double on = along == 0 ? x[i] : along < 0 ? -line[i] : line[i];
@@ -122,7 +123,7 @@ void GetRToH(KgeRMatrix& out, const KgeTVector& a, const KgeTVector& b, double h
         if (!(Normalize(heading) > 0)) {
             heading.x = 1;
         }
-        // Out of reach, it goes straight up or down.
+        // If the line is too short to reach the height, it points straight up or down.
         const double level = square > rise * rise ? std::sqrt(square - rise * rise) : 0;
         GetQuaternionFromPositionToPosition(q, d, KgeTVector(heading.x * level, rise, heading.z * level));
     }
@@ -199,7 +200,7 @@ void QuaternionFromAngularDisplacement(KgeQuaternion& q, const KgeTVector& unitA
 void ProjectQuaternionOnAxis(KgeQuaternion& q, const KgeTVector& axis, const KgeTVector& v)
 {
     const double d = KgeDot(axis, v);
-    // Rounding takes the square of a unit vector past 1.
+    // Rounding errors can make `d * d` larger than 1.
     q = KgeQuaternion(axis.x * d, axis.y * d, axis.z * d, std::sqrt(std::max(1 - d * d, 0.0)));
 }
 
@@ -233,7 +234,8 @@ void IKSolve(KgeTVector* chain, int count, double length, const KgeTVector& targ
     }
 }
 
-// `certain` says that the line meets the sphere, at least in one point, whatever rounding makes of it.
+// Implements `IntersectRayWithSphere`. Set `certain` if the line is known to touch the sphere, so that
+// rounding errors can't make the line miss.
 static bool Intersect(KgVector& hit, const KgVector& centre, double radius, const KgVector& origin,
                       const KgVector& direction, bool first, bool certain)
 {
@@ -272,7 +274,8 @@ bool IntersectRayWithWrapSphere(KgVector& hit, const KgVector& centre, double ra
     if (!(radius > 0)) {
         return false;
     }
-    // The aim goes from the near rim through the centre to the far one, and back.
+    // Aim at a point on the diameter of the sphere that points towards the line. As the distance of the line
+    // increases, this point moves from the near end of the diameter to the far end, and back.
     const double way = std::fmod(distance - radius, 4 * radius);
     const bool back = way >= 2 * radius;
     const double aim = back ? way - 3 * radius : radius - way;
@@ -331,7 +334,7 @@ void KFitBoxInBox(double sourceWidth, double sourceHeight, double x, double y, d
         const double ratio = width / height;
         const double sourceRatio = sourceWidth / sourceHeight;
         const bool widthIsDue = cover ? ratio > sourceRatio : sourceRatio > ratio;
-        // No factor brings a side of 0 to any size: the other one decides.
+        // A side of length 0 can't be resized, so the factor then depends on the other side.
         const bool byWidth = sourceHeight == 0 || (widthIsDue && sourceWidth != 0);
         const double factor = byWidth ? width / sourceWidth : height / sourceHeight;
         w = factor * sourceWidth;

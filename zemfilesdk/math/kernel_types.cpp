@@ -17,8 +17,8 @@ bool KgeRVector::operator==(const KgeRVector& other) const
            halfTurnApart(rest(z) - rest(other.z));
 }
 
-// The columns are used in the order of `permutation`: in each row, the largest element among the columns that
-// are left becomes the pivot, and the other columns are cleared of it.
+// In each row, the pivot is the largest element in the remaining columns. Multiples of the pivot column are
+// subtracted from the other remaining columns. `permutation` stores the pivot columns.
 bool KgeLUDecompose(KgeLUMatrix& lu)
 {
     int p[4] = {0, 1, 2, 3};
@@ -26,7 +26,8 @@ bool KgeLUDecompose(KgeLUMatrix& lu)
     for (int step = 0; step < 4 && regular; ++step) {
         const double* row = lu.m[step];
         int largest = step;
-        // Which of two equal elements it is shows in the last digits of an inverse.
+        // Decides which of several equally large elements becomes the pivot. Don't simplify this rule:
+        // another choice would change the last digits of inverse matrices.
         bool keepsTies = false;
         for (int i = step + 1; i < 4; ++i) {
             const double size = std::fabs(row[p[i]]);

@@ -5,11 +5,11 @@
 #include "zemfilesdk/math/componentwise.h"
 #include "zemfilesdk/math/euler.h"
 
-// The kernels' values: matrices of a known kind and the vectors that feed them. They say what a run of
-// doubles means and convert into each other; the kernels take any of them.
+// Matrices, vectors, quaternions and colors for the functions in `kernels.h`, `euler.h` and `geometry.h`.
+// Most of these types convert to `double*`, which many of the functions expect.
 //
-// Assignments write what the kind consists of and leave the rest: a rotation matrix takes the block, a
-// translation matrix row 3, a vector its first three values.
+// Assignments copy only the values that a type uses. For example, assigning to a `KgeRMatrix` copies the
+// block, and assigning to a `KgeTMatrix` copies the translation.
 namespace zemsdk_vq_infra {
 
 class KgeAMatrix;
@@ -20,14 +20,15 @@ class KgeQuaternion;
 
 using kDouble44 = double[4][4];
 
-// For types that also serve as a view of others' doubles.
+// Marks types that are also used to access the elements of other objects. Without `may_alias`, GCC could
+// optimize such accesses incorrectly.
 #if defined(__GNUC__)
 #define ZEMSDK_VIEW __attribute__((may_alias))
 #else
 #define ZEMSDK_VIEW
 #endif
 
-/// A translation or a point; also a view of any row of a matrix.
+/// A translation or a point. Also used to access a row of a matrix.
 class ZEMSDK_VIEW ZEMSDK_API KgeTVector {
 public:
     double x = 0;
@@ -40,7 +41,7 @@ public:
     KgeTVector(const KgeTVector& other) : KgeTVector(other.x, other.y, other.z) {}
     KgeTVector(const double* values) : KgeTVector(values[0], values[1], values[2]) {}
     KgeTVector(const float* values) : KgeTVector(values[0], values[1], values[2]) {}
-    /// Row 3.
+    /// Copies the translation, which is in row 3.
     KgeTVector(const KgeAMatrix& m);
     KgeTVector(const KgeTMatrix& m);
 
@@ -55,7 +56,7 @@ public:
     double& operator[](int index) { return reinterpret_cast<double*>(this)[index]; }
     const double& operator[](int index) const { return reinterpret_cast<const double*>(this)[index]; }
 
-    /// Each of x, y and z within 1e-6.
+    /// Whether x, y and z are equal, within a tolerance of 1e-6.
     bool operator==(const KgeTVector& other) const { return KgeNear(*this, other, 3); }
     bool operator!=(const KgeTVector& other) const { return !(*this == other); }
 
@@ -69,7 +70,8 @@ private:
     }
 };
 
-/// Euler angles in degrees: XYZ, or the sequence of a kernel order.
+/// Three angles in degrees, in the sequence of the rotations. The rotation order is XYZ, unless you pass
+/// another `EKgeOrder` to the functions that use the angles.
 class ZEMSDK_API KgeRVector {
 public:
     double x = 0;
@@ -79,7 +81,9 @@ public:
     KgeRVector() = default;
     KgeRVector(double xValue, double yValue, double zValue) : x(xValue), y(yValue), z(zValue) {}
     KgeRVector(const double* values) : KgeRVector(values[0], values[1], values[2]) {}
-    KgeRVector(const KgeAMatrix& m);  ///< Without its scale.
+    /// Converts the rotation of `m`, and ignores its scaling. The other constructors expect a matrix without
+    /// scaling.
+    KgeRVector(const KgeAMatrix& m);
     KgeRVector(const KgeRMatrix& m);
     KgeRVector(const KgeQuaternion& q);
     KgeRVector(const KgeAMatrix& m, int order);
@@ -99,7 +103,8 @@ public:
     operator double*() { return reinterpret_cast<double*>(this); }
     operator const double*() const { return reinterpret_cast<const double*>(this); }
 
-    /// True as well for the other XYZ triple of the same rotation, (x + 180, 180 - y, z + 180).
+    /// Whether the angles are equal, within a tolerance of 1e-6. Each rotation has a second set of XYZ
+    /// angles, (x + 180, 180 - y, z + 180), which counts as equal too.
     bool operator==(const KgeRVector& other) const;
     bool operator!=(const KgeRVector& other) const { return !(*this == other); }
 };
@@ -115,9 +120,10 @@ public:
     explicit KgeSVector(double scale) : x(scale), y(scale), z(scale) {}
     KgeSVector(double xValue, double yValue, double zValue) : x(xValue), y(yValue), z(zValue) {}
     KgeSVector(const double* values) : KgeSVector(values[0], values[1], values[2]) {}
-    /// The lengths of the block's rows, all three negative in a mirror.
+    /// Gets the scale factors, which are the lengths of the rows of the block. All three are negative if the
+    /// matrix mirrors objects.
     KgeSVector(const KgeAMatrix& m);
-    /// The diagonal.
+    /// Copies the scale factors, which are on the diagonal.
     KgeSVector(const KgeSMatrix& m);
 
     KgeSVector& operator=(const double* values)
@@ -133,7 +139,7 @@ public:
     operator double*() { return reinterpret_cast<double*>(this); }
     operator const double*() const { return reinterpret_cast<const double*>(this); }
 
-    /// Each within 1e-6.
+    /// Whether x, y and z are equal, within a tolerance of 1e-6.
     bool operator==(const KgeSVector& other) const { return KgeNear(*this, other, 3); }
     bool operator!=(const KgeSVector& other) const { return !(*this == other); }
 };
@@ -152,7 +158,7 @@ public:
     {
     }
     KgeQuaternion(const double* values) : KgeQuaternion(values[0], values[1], values[2], values[3]) {}
-    /// Of a matrix without scale.
+    /// Converts the rotation of a matrix, which must not have scaling.
     KgeQuaternion(const KgeAMatrix& m);
     KgeQuaternion(const KgeRMatrix& m);
     KgeQuaternion(const KgeRVector& angles);
@@ -164,7 +170,7 @@ public:
     operator const double*() const { return reinterpret_cast<const double*>(this); }
 };
 
-/// A general matrix.
+/// A 4 x 4 matrix of any kind.
 class ZEMSDK_API KgeMatrix {
 public:
     double m[4][4] = {{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}, {0, 0, 0, 1}};
@@ -178,7 +184,7 @@ public:
     operator const double*() const { return m[0]; }
 };
 
-/// An affine transform; also a view of the public affine matrix.
+/// An affine transform. Also used to access the elements of a `KZemXMatrix`.
 class ZEMSDK_VIEW ZEMSDK_API KgeAMatrix {
 public:
     double m[4][4] = {{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}, {0, 0, 0, 1}};
@@ -214,7 +220,7 @@ public:
         ScaleRows(scale);
     }
 
-    /// Block and row 3.
+    /// Copies the block and row 3.
     KgeAMatrix& operator=(const KgeAMatrix& other) { return *this = other.m; }
     KgeAMatrix& operator=(const kDouble44& values)
     {
@@ -249,7 +255,7 @@ private:
     }
 };
 
-/// A rotation: only the block has a meaning.
+/// A rotation matrix. Only its block is used, which is the upper left 3 x 3 part.
 class ZEMSDK_API KgeRMatrix {
 public:
     double m[4][4] = {{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}, {0, 0, 0, 1}};
@@ -267,7 +273,7 @@ public:
         KgeEulerToMatrix(*this, first, second, third, order);
     }
 
-    /// The block.
+    /// Copies only the block.
     KgeRMatrix& operator=(const KgeRMatrix& other) { return *this = other.m; }
     KgeRMatrix& operator=(const kDouble44& values)
     {
@@ -283,7 +289,7 @@ public:
     operator const double*() const { return m[0]; }
 };
 
-/// A translation, in row 3.
+/// A translation matrix. The translation is in row 3.
 class ZEMSDK_API KgeTMatrix {
 public:
     double m[4][4] = {{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}, {0, 0, 0, 1}};
@@ -298,7 +304,7 @@ public:
         m[3][2] = z;
     }
 
-    /// The translation.
+    /// Copies only the translation.
     KgeTMatrix& operator=(const KgeTMatrix& other) { return *this = other.m; }
     KgeTMatrix& operator=(const kDouble44& values)
     {
@@ -312,7 +318,7 @@ public:
     operator const double*() const { return m[0]; }
 };
 
-/// A scaling, on the diagonal.
+/// A scaling matrix. The scale factors are on the diagonal.
 class ZEMSDK_API KgeSMatrix {
 public:
     double m[4][4] = {{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}, {0, 0, 0, 1}};
@@ -325,13 +331,14 @@ public:
         m[1][1] = y;
         m[2][2] = z;
     }
-    /// The lengths of the rows, positive in a mirror too.
+    /// Uses the lengths of the rows of the block as scale factors. These factors are never negative, even if
+    /// the matrix mirrors objects.
     KgeSMatrix(const kDouble44& values)
         : KgeSMatrix(KgeLength(values[0]), KgeLength(values[1]), KgeLength(values[2]))
     {
     }
 
-    /// The diagonal of any other matrix.
+    /// Copies only the scale factors, which are on the diagonal.
     KgeSMatrix& operator=(const kDouble44& values)
     {
         for (int i = 0; i < 3; ++i) m[i][i] = values[i][i];
@@ -345,28 +352,28 @@ public:
     operator const double*() const { return m[0]; }
 };
 
-/// A matrix taken apart for solving, by `KgeLUDecompose`.
+/// The LU decomposition of a matrix, which `KgeLUSolve` uses to solve equations.
 class ZEMSDK_API KgeLUMatrix {
 public:
     double m[4][4] = {{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}, {0, 0, 0, 1}};
-    double permutation[4] = {0, 1, 2, 3};  ///< The order in which the columns are used.
+    double permutation[4] = {0, 1, 2, 3};  ///< The index of the pivot column for each row.
 
     KgeLUMatrix() = default;
-    /// Also for a singular matrix, which nothing can be solved with: `KgeLUDecompose` tells.
+    /// Decomposes a matrix. If the matrix can be singular, use `KgeLUDecompose` instead, which reports this.
     KgeLUMatrix(const KgeMatrix& other);
 
-    /// The sixteen values only.
+    /// Sets `m` to the identity. Doesn't change `permutation`.
     void Init() { KgeSetIdentity(*this); }
 
     operator double*() { return m[0]; }
     operator const double*() const { return m[0]; }
 };
 
-/// Takes the matrix apart in place. False when it is singular.
+/// Replaces the matrix in `lu` by its LU decomposition. Returns false if the matrix is singular.
 ZEMSDK_API bool KgeLUDecompose(KgeLUMatrix& lu);
 
-/// For each row of `rhs` (4 x 4) the row x with x * M = that row, where M is what was taken apart. `out` may
-/// be `rhs`.
+/// Solves the equation out * M = rhs, where M is the decomposed matrix. `out` and `rhs` have 16 elements
+/// each, and can be the same array.
 ZEMSDK_API void KgeLUSolve(double* out, const KgeLUMatrix& lu, const double* rhs);
 
 inline KgeLUMatrix::KgeLUMatrix(const KgeMatrix& other)
@@ -398,14 +405,14 @@ public:
     }
     bool operator!=(const KgeRGBAVector& other) const { return !(*this == other); }
 
-    /// The sum of the products.
+    /// Returns the dot product.
     double operator^(const KgeRGBAVector& other) const
     {
         return red * other.red + green * other.green + blue * other.blue + alpha * other.alpha;
     }
 };
 
-/// A colour without alpha, which takes as much room as one with it.
+/// A color without alpha. An unused component gives it the size of a `KgeRGBAVector`.
 class ZEMSDK_API KgeRGBVector : public KComponentwise<KgeRGBVector, 3> {
 public:
     double red = 0;
@@ -438,7 +445,8 @@ public:
     operator double*() { return reinterpret_cast<double*>(this); }
     operator const double*() const { return reinterpret_cast<const double*>(this); }
 
-    /// Bit for bit: 0 isn't -0, and a NaN equals itself.
+    /// Whether all bits of red, green and blue are equal. So 0 and -0 are different, and a NaN is equal to
+    /// itself.
     bool operator==(const KgeRGBVector& other) const
     {
         const double* values = *this;
@@ -446,7 +454,7 @@ public:
     }
     bool operator!=(const KgeRGBVector& other) const { return !(*this == other); }
 
-    /// The sum of the products.
+    /// Returns the dot product.
     double operator^(const KgeRGBVector& other) const
     {
         return red * other.red + green * other.green + blue * other.blue;
@@ -470,7 +478,8 @@ public:
     void Init() { *this = KgeVertex(); }
 };
 
-/// A point or direction with the operations of geometry on x, y and z; w of their results is 1.
+/// A point or direction with geometric operators. These operators use only x, y and z, and return vectors
+/// with a w of 1. The copy constructor sets w to 1 too, but assigning a `KgVector` copies w.
 class ZEMSDK_API KgVector {
 public:
     double x = 0;
@@ -501,7 +510,7 @@ public:
     double& operator[](int index) { return reinterpret_cast<double*>(this)[index]; }
     double operator[](int index) const { return reinterpret_cast<const double*>(this)[index]; }
 
-    /// The first three values, or all four.
+    /// `Vector3` returns x, y and z as an array, and `Vector4` returns x, y, z and w.
     double (&Vector3())[3] { return reinterpret_cast<double(&)[3]>(*this); }
     const double (&Vector3() const)[3] { return reinterpret_cast<const double(&)[3]>(*this); }
     double (&Vector4())[4] { return reinterpret_cast<double(&)[4]>(*this); }
@@ -514,15 +523,15 @@ public:
     KgVector operator-(const KgVector& other) const { return {x - other.x, y - other.y, z - other.z}; }
     KgVector operator*(double factor) const { return {x * factor, y * factor, z * factor}; }
     KgVector operator/(double divisor) const { return {x / divisor, y / divisor, z / divisor}; }
-    /// The cross product.
+    /// Returns the cross product.
     KgVector operator*(const KgVector& other) const
     {
         return {y * other.z - z * other.y, z * other.x - x * other.z, x * other.y - y * other.x};
     }
-    /// The dot product.
+    /// Returns the dot product.
     double operator^(const KgVector& other) const { return x * other.x + y * other.y + z * other.z; }
 
-    // These keep w.
+    // Compound assignments. They don't change w.
     KgVector& operator+=(const KgVector& other) { return *this = (*this + other).Vector3(); }
     KgVector& operator-=(const KgVector& other) { return *this = (*this - other).Vector3(); }
     KgVector& operator*=(const KgVector& other) { return *this = (*this * other).Vector3(); }
@@ -530,7 +539,7 @@ public:
     KgVector& operator/=(double divisor) { return *this = (*this / divisor).Vector3(); }
 
     double Length() const { return std::sqrt(*this ^ *this); }
-    /// Leaves a zero vector as it is.
+    /// Scales x, y and z to length 1. Doesn't change a zero vector.
     void Normalize()
     {
         const double length = Length();

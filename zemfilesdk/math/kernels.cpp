@@ -27,7 +27,8 @@ void KgeCompleteRotation(double* m)
         const int last = (empty + 2) % 3;
         KgeCross(rows[empty], m + 4 * next, m + 4 * last);
         const double length = KgeLength(rows[empty]);
-        // Flattened twice, the two rows may lie on one line: then only one says anything.
+        // If the matrix flattens objects along two directions, the two rows can be parallel. Then keep only
+        // the first of them.
         constexpr double kParallel = 1e-10;
         if (length > kParallel) {
             for (int c = 0; c < 3; ++c) m[4 * empty + c] = rows[empty][c] / length;
@@ -39,7 +40,9 @@ void KgeCompleteRotation(double* m)
         const int next = (left + 1) % 3;
         const int last = (left + 2) % 3;
         std::copy_n(m + 4 * left, 3, rows[left]);
-        // Of the other two axes, the one further from this row stays as near to its place as it can.
+        // Choose the missing row whose coordinate axis is closer to perpendicular to the existing row. Set
+        // this row to the axis, and make it exactly perpendicular. The other missing row is the cross
+        // product.
         const int kept = std::fabs(rows[left][next]) <= std::fabs(rows[left][last]) ? next : last;
         const double along = rows[left][kept];
         for (int c = 0; c < 3; ++c) rows[kept][c] = (c == kept) - along * rows[left][c];

@@ -8,16 +8,17 @@
 
 namespace zemsdk_vq_infra {
 
-// The arithmetic under every transform, on plain doubles.
+// Functions for matrices, vectors and quaternions that are arrays of `double`.
 //
-// A matrix is sixteen of them, row by row; its block is the upper left 3 x 3. Points are row vectors
-// (p' = p * M): rows 0 to 2 hold the images of the axes, that is rotation times scale, row 3 the
-// translation. A quaternion is x, y, z, w. Angles are in degrees.
+// A matrix has 16 elements, stored row by row. Its block is the upper left 3 x 3 part. Points are row vectors
+// (p' = p * M). So rows 0 to 2 contain the X, Y and Z axes after rotation and scaling, and row 3 contains the
+// translation. Quaternions are stored as x, y, z, w. Angles are in degrees.
 //
-// A product (out, a, b) applies b first and then a. `out` may be any of the arguments.
+// Products with the parameters (out, a, b) apply b first, then a. `out` can be the same array as another
+// argument.
 
-constexpr double kKgeRadians = 0.017453292519943295;  ///< in a degree
-constexpr double kKgeDegrees = 57.29577951308232;     ///< in a radian
+constexpr double kKgeRadians = 0.017453292519943295;  ///< Radians per degree.
+constexpr double kKgeDegrees = 57.29577951308232;     ///< Degrees per radian.
 
 inline void KgeSetIdentity(double* m)
 {
@@ -45,14 +46,16 @@ inline void KgeCross(double* out, const double* a, const double* b)
     out[2] = z;
 }
 
-/// The determinant of the block: negative in a mirror, 0 when the object is flattened.
+/// Returns the determinant of the block. It is negative if the matrix mirrors objects, and 0 if it flattens
+/// them.
 inline double KgeDeterminant(const double* m)
 {
     return m[0] * (m[5] * m[10] - m[6] * m[9]) - m[4] * (m[1] * m[10] - m[2] * m[9]) +
            m[8] * (m[1] * m[6] - m[2] * m[5]);
 }
 
-/// Block only.
+/// Multiplies the blocks of two matrices: the result applies `b` first, then `a`. Writes only the block of
+/// `out`.
 inline void KgeRotationMult(double* out, const double* a, const double* b)
 {
     const double a00 = a[0], a01 = a[1], a02 = a[2];
@@ -66,14 +69,15 @@ inline void KgeRotationMult(double* out, const double* a, const double* b)
     }
 }
 
-/// Block only: b, then the inverse of the rotation a.
+/// Multiplies the block of `b` by the transposed block of `a`. If `a` is a rotation, the result applies `b`
+/// first, then the inverse of `a`. Writes only the block of `out`.
 inline void KgeRotationMultTranspose(double* out, const double* a, const double* b)
 {
     const double transposed[] = {a[0], a[4], a[8], 0, a[1], a[5], a[9], 0, a[2], a[6], a[10]};
     KgeRotationMult(out, transposed, b);
 }
 
-/// Block and translation; column 3 isn't written.
+/// Multiplies two affine matrices: the result applies `b` first, then `a`. Doesn't write column 3 of `out`.
 inline void KgeAffineMult(double* out, const double* a, const double* b)
 {
     const double x = b[12], y = b[13], z = b[14];
@@ -86,7 +90,7 @@ inline void KgeAffineMult(double* out, const double* a, const double* b)
     out[14] = tz;
 }
 
-/// All sixteen elements.
+/// Multiplies two matrices of any kind, using all 16 elements. The result applies `b` first, then `a`.
 inline void KgeMatrixMult(double* out, const double* a, const double* b)
 {
     double copy[16];
@@ -99,8 +103,11 @@ inline void KgeMatrixMult(double* out, const double* a, const double* b)
     }
 }
 
-/// The inverse of an affine matrix whose block has rows at right angles; column 3 isn't written. A row
-/// scaled to 0 has no inverse and counts as 0 there too.
+/// Inverts an affine matrix. The rows of its block must be perpendicular to each other. Doesn't write column
+/// 3 of `out`.
+///
+/// If a row of the block is zero, the matrix has no inverse. The column with the same index is then zero in
+/// `out`.
 inline void KgeOrthoAffineInverse(double* out, const double* m)
 {
     double factors[3];
@@ -120,21 +127,25 @@ inline void KgeOrthoAffineInverse(double* out, const double* m)
     out[14] = -(x * i02 + y * i12 + z * i22);
 }
 
-/// b, then the inverse of a, whose block has rows at right angles; column 3 isn't written.
+/// Gets the transform that applies `b` first, then the inverse of `a`. The rows of the block of `a` must be
+/// perpendicular to each other. Doesn't write column 3 of `out`.
 inline void KgeAffineMultOrthoInverse(double* out, const double* a, const double* b)
 {
     double inverse[16];
     KgeOrthoAffineInverse(inverse, a);
-    // Moved first and turned then, which keeps the digits of objects that are close together far out.
+    // Subtract the translations before rotating. This is more accurate if both translations are large, but
+    // almost equal.
     const double x = b[12] - a[12], y = b[13] - a[13], z = b[14] - a[14];
     KgeRotationMult(out, inverse, b);
     for (int c = 0; c < 3; ++c) out[12 + c] = x * inverse[c] + y * inverse[4 + c] + z * inverse[8 + c];
 }
 
-/// A block counts as singular when it spans no more than this share of what its rows could.
+/// The default tolerance for singular blocks. A block counts as singular if the absolute value of its
+/// determinant is at most this fraction of the product of its row lengths.
 constexpr double kKgeSingular = 1e-10;
 
-/// The inverse of any block. False, with nothing written, when it is singular.
+/// Inverts the block of a matrix. Returns false, without writing to `out`, if the block is singular.
+/// `singular` is the tolerance: see `kKgeSingular`.
 inline bool KgeBlockInverse(double* out, const double* m, double singular = kKgeSingular)
 {
     const double c00 = m[5] * m[10] - m[6] * m[9];
@@ -158,7 +169,8 @@ inline bool KgeBlockInverse(double* out, const double* m, double singular = kKge
     return true;
 }
 
-/// The same for block and translation; column 3 isn't written.
+/// Inverts an affine matrix. Returns false, without writing to `out`, if its block is singular. `singular` is
+/// the tolerance: see `kKgeSingular`. Doesn't write column 3 of `out`.
 inline bool KgeAffineInverse(double* out, const double* m, double singular = kKgeSingular)
 {
     const double x = m[12], y = m[13], z = m[14];
@@ -179,13 +191,14 @@ inline void KgeMatrixSubtract(double* out, const double* a, const double* b)
     for (int i = 0; i < 16; ++i) out[i] = a[i] - b[i];
 }
 
-/// The lengths of the block's rows.
+/// Gets the length of each row of the block.
 inline void KgeMatrixGetLengths(double* lengths, const double* m)
 {
     for (int r = 0; r < 3; ++r) lengths[r] = KgeLength(m + 4 * r);
 }
 
-/// The lengths of the block's rows, all three negative in a mirror.
+/// Gets the scale factors of a matrix, which are the lengths of the rows of its block. All three are negative
+/// if the matrix mirrors objects.
 inline void KgeMatrixGetScale(double* scale, const double* m)
 {
     KgeMatrixGetLengths(scale, m);
@@ -194,12 +207,13 @@ inline void KgeMatrixGetScale(double* scale, const double* m)
     }
 }
 
-/// Makes a rotation of a block whose rows have length 1 or 0: each row of zeros becomes what the others leave
-/// room for. Without any row it is the identity.
+/// Replaces the zero rows of a block so that it becomes a rotation. The other rows must have length 1. If one
+/// row is zero and the others are parallel, the second of these is replaced too. If all rows are zero, the
+/// block becomes the identity.
 ZEMSDK_API void KgeCompleteRotation(double* m);
 
-/// Divides each row of the block by its scale. An object hidden by a scale of 0 still gets a rotation: see
-/// `KgeCompleteRotation`.
+/// Divides each row of the block by its scale factor, so that only the rotation remains. If a factor is 0,
+/// `KgeCompleteRotation` replaces the row.
 inline void KgeMatrixRemoveScale(double* out, const double* m, const double* scale)
 {
     const double x = scale[0], y = scale[1], z = scale[2];
@@ -213,7 +227,7 @@ inline void KgeMatrixRemoveScale(double* out, const double* m, const double* sca
     }
 }
 
-/// Multiplies each row of the block by its scale, and sets the translation.
+/// Multiplies each row of the block by its scale factor, and sets the translation.
 inline void KgeMatrixSetScaleAndTranslation(double* m, const double* scale, const double* translation)
 {
     for (int c = 0; c < 3; ++c) {
@@ -224,15 +238,16 @@ inline void KgeMatrixSetScaleAndTranslation(double* m, const double* scale, cons
     }
 }
 
-/// The same rotation with 1 as the size of its largest component, so that squares neither vanish nor
-/// overflow. 0 stays 0.
+/// Scales a quaternion so that its largest component is 1 or -1. The squares of the components then can't
+/// overflow, or all become 0. A zero quaternion stays zero.
 inline void KgeQuaternionRescale(double* out, const double* q)
 {
     const double largest = std::max({std::fabs(q[0]), std::fabs(q[1]), std::fabs(q[2]), std::fabs(q[3])});
     for (int c = 0; c < 4; ++c) out[c] = largest > 0 ? q[c] / largest : q[c];
 }
 
-/// The block of a quaternion of any length; 0 gives the identity.
+/// Sets the block to the rotation of a quaternion, which can have any length. A zero quaternion results in
+/// the identity.
 inline void KgeQuaternionToMatrix(double* m, const double* q)
 {
     double rescaled[4];
@@ -254,8 +269,9 @@ inline void KgeQuaternionToMatrix(double* m, const double* q)
     m[10] = 1 - (x * x + y * y) * s;
 }
 
-/// The quaternion of a block without scale. w is positive; in a half turn, where it vanishes, the first of
-/// x, y and z that doesn't is.
+/// Converts the rotation of a matrix without scaling to a quaternion of length 1. Two quaternions describe
+/// this rotation, q and -q. The result is the one with a positive w. If w is almost 0, the first of x, y and
+/// z that isn't almost 0 is positive.
 inline void KgeMatrixToQuaternion(double* q, const double* m)
 {
     const double t = (m[0] + m[5] + m[10] + 1) / 4;
@@ -268,7 +284,8 @@ inline void KgeMatrixToQuaternion(double* q, const double* m)
         q[3] = w;
         return;
     }
-    // Near a half turn w is too small to divide by; one of the others is large.
+    // If the angle is close to 180 degrees, w is too small to divide by. Divide by the largest of x, y and z
+    // instead.
     const int i = m[0] >= m[5] ? (m[0] >= m[10] ? 0 : 2) : (m[5] >= m[10] ? 1 : 2);
     const int j = (i + 1) % 3;
     const int k = (i + 2) % 3;
@@ -292,7 +309,7 @@ inline void KgeMatrixToQuaternion(double* q, const double* m)
     for (int c = 0; c < 4; ++c) q[c] = sign * v[c];
 }
 
-/// The Hamilton product a * b.
+/// Computes the Hamilton product a * b. As a rotation, this product applies `b` first, then `a`.
 inline void KgeQuaternionMult(double* out, const double* a, const double* b)
 {
     const double ax = a[0], ay = a[1], az = a[2], aw = a[3];
@@ -303,8 +320,8 @@ inline void KgeQuaternionMult(double* out, const double* a, const double* b)
     out[3] = aw * bw - ax * bx - ay * by - az * bz;
 }
 
-/// The shortest rotation that turns the direction `from` onto `to`. It isn't normalised, and 0 for opposite
-/// directions.
+/// Gets the shortest rotation from the direction `from` to the direction `to`. The quaternion isn't
+/// normalized. If the directions are opposite, all components are 0, except for rounding errors.
 inline void GetQuaternionFromPositionToPosition(double* q, const double* from, const double* to)
 {
     const double w = KgeLength(from) * KgeLength(to) + KgeDot(from, to);
@@ -312,7 +329,9 @@ inline void GetQuaternionFromPositionToPosition(double* q, const double* from, c
     q[3] = w;
 }
 
-/// The same for two places seen from `origin`.
+/// Gets the shortest rotation about the point `origin` that moves the point `from` into the direction of the
+/// point `to`. The quaternion isn't normalized. If the directions are opposite, all components are 0, except
+/// for rounding errors.
 inline void GetQuaternionFromPositionToPosition(double* q, const double* origin, const double* from,
                                                 const double* to)
 {

@@ -27,7 +27,7 @@ void KTRSLimits::ClampR(KgeRVector& out, const KgeRVector& in) const
     if (coneMode != 1 || !(size > 0)) {
         return;
     }
-    // The cone's edge in the direction of the two angles.
+    // The cone limits the combined size of the Y and Z angles. The limit depends on their direction.
     const double y = (out.y < 0 ? rotationMin.y : rotationMax.y) * out.y / size;
     const double z = (out.z < 0 ? rotationMin.z : rotationMax.z) * out.z / size;
     const double limit = std::sqrt(y * y + z * z);

@@ -4,23 +4,30 @@
 
 namespace zemsdk_vq_infra {
 
-/// Limits of one transform: a box for each of translation, rotation and scaling, measured from a reference.
+/// Limits for the translation, rotation and scaling of an object.
 ///
-/// `Get...` measures a value from its reference and `Set...` goes back, `Clamp...` puts a measured value into
-/// its box, `Constraint...` does all three. A minimum above its maximum gives the maximum.
+/// The limits apply to relative values: translations are relative to `translationOffset`, and scale factors
+/// to `scalingReference`. Rotations are relative to `preRotation` and `postRotation`.
+///
+/// - `GetT`, `GetR` and `GetS` convert a value to a relative one.
+/// - `ClampT`, `ClampR` and `ClampS` limit a relative value to the range from its minimum to its maximum. If
+///   the minimum is larger than the maximum, the result is the maximum.
+/// - `SetT`, `SetR` and `SetS` convert a relative value back.
+/// - `ConstraintT`, `ConstraintR` and `ConstraintS` do all three steps.
 class ZEMSDK_API KTRSLimits {
 public:
     enum ERotationMode {
-        eSpheric,
-        eEuler,  ///< XYZ. In any other mode angles and rotations aren't converted.
+        eSpheric,  ///< Angles in the order `eSphericXYZ`.
+        eEuler,    ///< XYZ angles.
     };
 
-    bool translationFlag = false;  ///< Carried for whoever uses the limits; nothing here reads the three.
+    // Flags for callers. This class ignores them.
+    bool translationFlag = false;
     bool rotationFlag = false;
     bool scalingFlag = false;
 
     KgeTVector translationOffset;
-    KgeRVector rotation;  ///< Carried only.
+    KgeRVector rotation;  ///< A value for callers. This class ignores it.
     KgeSVector scalingReference;
 
     KgeTVector translationMin;
@@ -30,14 +37,16 @@ public:
     KgeSVector scalingMin;
     KgeSVector scalingMax;
 
-    int rotationMode = eEuler;  ///< `ERotationMode`
-    int coneMode = 0;  ///< 1 limits the Y and Z angles together, to a cone through the corners of the box.
+    /// An `ERotationMode`. With any other value, `GetR` doesn't change `angles`, and `SetR` ignores them.
+    int rotationMode = eEuler;
+    /// If 1, `ClampR` also limits the Y and Z angles together, to a roughly elliptical cone.
+    int coneMode = 0;
 
-    KgeQuaternion quaternion;  ///< Carried only.
-    KgeRMatrix postRotation;
-    KgeRMatrix secondRotation;      ///< Carried only.
-    KgeRMatrix inversePreRotation;  ///< What `GetR` undoes the pre-rotation with: set both.
-    KgeRMatrix preRotation;
+    KgeQuaternion quaternion;       ///< A value for callers. This class ignores it.
+    KgeRMatrix postRotation;        ///< Applied after the limited rotation.
+    KgeRMatrix secondRotation;      ///< A value for callers. This class ignores it.
+    KgeRMatrix inversePreRotation;  ///< The inverse of `preRotation`, for `GetR`. Set both matrices.
+    KgeRMatrix preRotation;         ///< Applied before the limited rotation.
 
     void ClampT(KgeTVector& out, const KgeTVector& in) const;
     void ClampR(KgeRVector& out, const KgeRVector& in) const;
@@ -54,7 +63,8 @@ public:
     void ConstraintR(KgeRMatrix& out, const KgeRMatrix& in) const;
     void ConstraintS(KgeSVector& out, const KgeSVector& in) const;
 
-    /// Block and translation of the transform that the measured values stand for.
+    /// Converts relative values back, and sets the block and the translation of `out` to the resulting
+    /// transform.
     void SetTRS(KgeAMatrix& out, const KgeTVector& translation, const KgeRVector& angles,
                 const KgeSVector& scaling) const;
 };

@@ -66,8 +66,8 @@ void KZemMatrix::GetElements(KZemVector4& translation, KZemQuaternion& rotation,
 {
     translation.Set(Get(3, 0), Get(3, 1), Get(3, 2), 1);
 
-    // Each row loses what lies along those before it, which is the shear. What rounding leaves of a row that
-    // lies among them wholly is nothing: the object is flat.
+    // Subtract from each row its components along the previous rows. These components are the shear. If only
+    // rounding errors remain, the row counts as zero, and the matrix flattens objects.
     constexpr double kFlat = 1e-14;
     double n[16] = {};
     double along[3][3] = {};

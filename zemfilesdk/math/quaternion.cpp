@@ -13,13 +13,14 @@ void KZemQuaternion::ComposeSphericalXYZ(KZemVector4 angles)
 KZemVector4 KZemQuaternion::DecomposeSphericalXYZ() const
 {
     if (x == 0 && y == 0 && z == 0 && w == 0) {
-        return {};  // The kernels take it as no rotation.
+        return {};  // A zero quaternion counts as the identity, as in `KgeQuaternionToMatrix`.
     }
     KZemQuaternion n;
     KgeQuaternionRescale(n, *this);
     n.Normalize();
 
-    // What is left of w and x when the swing is taken out: 0 when the X axis is reversed.
+    // The length of (w, x). These components describe the rotation about the X axis. Both are 0 if the
+    // quaternion reverses this axis.
     const double twist = std::hypot(n.w, n.x);
     if (twist == 0) {
         return {2 * std::atan2(-n.z, n.y), 2 * std::acos(0.0), 0, 0};

@@ -4,10 +4,11 @@
 
 namespace zemsdk_vq_infra {
 
-/// A transform whose rotation is kept as matrix, XYZ angles and quaternion, each made from the others when it
-/// is asked for. The translation lives in the matrix alone.
+/// A transform whose rotation you can set and read as a matrix, as XYZ angles in degrees, or as a quaternion.
+/// If you set a matrix with scaling, `GetR` and `GetQ` return wrong values.
 ///
-/// Reading fills the cache: two threads must not share an object.
+/// The rotation is converted when you read it, and the result is cached. So two threads must not use the same
+/// object at the same time, even if both only read it.
 class ZEMSDK_API KgeXForm {
 public:
     KgeXForm() = default;
@@ -29,7 +30,7 @@ public:
     {
     }
 
-    /// These replace rotation and translation.
+    /// Replaces the whole transform, even if `m` is only a rotation or a translation.
     KgeXForm& operator=(const KgeAMatrix& m) { return *this = m.m; }
     KgeXForm& operator=(const KgeRMatrix& m) { return *this = m.m; }
     KgeXForm& operator=(const KgeTMatrix& m) { return *this = m.m; }
@@ -78,7 +79,7 @@ public:
     double GetRX() const { return GetR().x; }
     double GetRY() const { return GetR().y; }
     double GetRZ() const { return GetR().z; }
-    /// The angles in the sequence of a kernel order.
+    /// Gets the angles for the given `EKgeOrder`, in the sequence of the rotations.
     void GetR(KgeRVector& angles, int order) const
     {
         angles = order == eKgeXYZ ? GetR() : KgeRVector(GetM(), order);
@@ -89,7 +90,8 @@ public:
     double GetTY() const { return mMatrix.m[3][1]; }
     double GetTZ() const { return mMatrix.m[3][2]; }
 
-    /// The axes as the matrix held them when `GetM` last made it current.
+    /// `GetI`, `GetJ` and `GetK` return the X, Y and Z axes of the transform. If you have set the rotation as
+    /// angles or as a quaternion, call `GetM` first. Otherwise the axes are outdated.
     const KgeTVector& GetI() const { return Row(0); }
     const KgeTVector& GetJ() const { return Row(1); }
     const KgeTVector& GetK() const { return Row(2); }
@@ -101,7 +103,7 @@ public:
         mValid = kMatrix;
     }
 
-    // These keep the translation.
+    // Setting the rotation. These functions keep the translation.
     void SetQ(const KgeQuaternion& q)
     {
         mQuaternion = q;
@@ -132,7 +134,7 @@ public:
     void SetTY(double y) { mMatrix.m[3][1] = y; }
     void SetTZ(double z) { mMatrix.m[3][2] = z; }
 
-    /// This transform, then the other.
+    /// Combines two transforms: the result applies this transform first, then `other`.
     KgeXForm& operator*=(const KgeXForm& other)
     {
         GetM();
@@ -140,7 +142,8 @@ public:
         mValid = kMatrix;
         return *this;
     }
-    /// This transform, then the inverse of the other, whose axes are at right angles.
+    /// Combines two transforms: the result applies this transform first, then the inverse of `other`. The
+    /// axes of `other` must be perpendicular to each other.
     KgeXForm& operator/=(const KgeXForm& other)
     {
         GetM();
