@@ -204,8 +204,8 @@ bool KZemAnimCurveKFCurve::Store(KZem* file)
         own.GetPostExtrapolation() == GetPostExtrapolation() &&
         own.GetPostExtrapolationCount() == GetPostExtrapolationCount())
         return mCurve->ZemStore(file, false, false, false);
-    // Files contain the extrapolation of this object. Set it in a copy, because `mCurve` would apply it in
-    // `Evaluate`.
+    // The extrapolation settings of this object are saved, but must not affect `Evaluate`. So don't set them
+    // in `mCurve`, but in a copy of it.
     KFCurve stored(own);
     stored.SetPreExtrapolation(GetPreExtrapolation());
     stored.SetPreExtrapolationCount(GetPreExtrapolationCount());

@@ -31,8 +31,9 @@ private:
 
 /// Base class of animation curves: objects that describe how a number changes over time.
 ///
-/// The library provides one such class, `KZemAnimCurveKFCurve`. `KZemAnimCurve::Create` returns null, unless
-/// the host has set `SdkManagerCreate` before it created its first SDK manager. Curves can't be cloned.
+/// The library provides one such class, `KZemAnimCurveKFCurve`. To create a curve, call
+/// `KZemAnimCurveKFCurve::Create`. `KZemAnimCurve::Create` returns null, unless the host has set a create
+/// function (`SdkManagerCreate`) before it created its first SDK manager. Curves can't be cloned.
 class ZEMSDK_API KZemAnimCurve : public KZemObject {
     KZEM_DECLARE_OBJECT_BASE(KZemAnimCurve);
 
@@ -61,14 +62,14 @@ public:
     virtual void KeyClear() = 0;
     virtual int KeyGetCount() const = 0;
     /// Adds a key and returns its index. Returns -1 if the class of the key doesn't fit the class of the
-    /// curve. `last` is a hint for the search: see the parameter `hint` of `KFCurve`.
+    /// curve. `last` is a hint that speeds up the search, like the parameter `hint` in `KFCurve`.
     virtual int KeyAdd(KTime time, const KZemAnimCurveKey& key, int* last = nullptr) = 0;
     /// Replaces a key. Returns false if the class of the key doesn't fit the class of the curve, or if the
     /// new time isn't between those of the adjacent keys.
     virtual bool KeySet(int index, const KZemAnimCurveKey& key) = 0;
     /// Returns the time of a key, or `KFCURVE_INFINITE_TIME` if there is no such key.
     virtual KTime KeyGetTime(int index) const;
-    /// Expects a time between those of the adjacent keys.
+    /// Sets the time of a key. The new time must be between the times of the adjacent keys.
     virtual void KeySetTime(int index, KTime time);
     using KZemObject::Evaluate;
     virtual float Evaluate(KTime time, int* last = nullptr) const = 0;
@@ -90,7 +91,7 @@ private:
 /// A key of a `KZemAnimCurveKFCurve`.
 class ZEMSDK_API KZemAnimCurveKFCurveKey : public KZemAnimCurveKey {
 public:
-    /// Also sets the time of `mKey`.
+    /// Sets the time of this object and of `mKey`.
     void SetTime(const KTime& time) override;
 
     /// The value, the interpolation and the tangents of the key.
@@ -99,9 +100,9 @@ public:
 
 /// An animation curve that stores its keys in a `KFCurve`.
 ///
-/// The functions that this class adds do the same as the functions of `KFCurve` with these names, but they
-/// also check the index. If there is no such key, setters do nothing, and getters return 0 unless their
-/// comments say otherwise.
+/// Functions that also exist in `KFCurve` do the same here, but they check the index of the key first. If
+/// there is no key with this index, setters do nothing and getters return 0, unless their comments say
+/// otherwise.
 class ZEMSDK_API KZemAnimCurveKFCurve : public KZemAnimCurve {
     KZEM_DECLARE_OBJECT(KZemAnimCurveKFCurve);
 
@@ -157,7 +158,8 @@ public:
     {
         if (HasKey(index)) mCurve->KeyMultValue(index, factor);
     }
-    /// Returns `KFCURVE_INTERP_CUBIC` if there is no such key.
+    /// Returns the interpolation from a key to the next one, or `KFCURVE_INTERP_CUBIC` if the index is
+    /// invalid.
     uint32_t KeyGetInterpolation(int index) const
     {
         return HasKey(index) ? mCurve->KeyGetInterpolation(index) : KFCURVE_INTERP_CUBIC;
@@ -174,7 +176,7 @@ public:
     {
         if (HasKey(index)) mCurve->KeySetConstantMode(index, mode);
     }
-    /// Returns `KFCURVE_TAN_AUTO` if there is no such key.
+    /// Returns the tangent flags of a key, or `KFCURVE_TAN_AUTO` if the index is invalid.
     uint32_t KeyGetTangeantMode(int index, bool withOverrides = false) const
     {
         return HasKey(index) ? mCurve->KeyGetTangeantMode(index, withOverrides) : KFCURVE_TAN_AUTO;
@@ -252,8 +254,8 @@ private:
     friend struct KZemConversion;
 
     bool HasKey(int index) const { return mCurve && index >= 0 && index < mCurve->KeyGetCount(); }
-    // Ensures that there is memory for a key. Returns false if `index` is negative or greater than the number
-    // of keys.
+    // Ensures that there is memory for the key `index`. Returns false if this index is negative or greater
+    // than the number of keys.
     bool MakeRoom(int index);
 
     std::unique_ptr<KFCurve> mCurve;

@@ -66,8 +66,8 @@ KZemAnimCurveNode::~KZemAnimCurveNode() = default;
 KZemAnimCurveNode* KZemAnimCurveNode::CreateTypedCurveNode(KZemProperty& property, KZemScene* scene)
 {
     if (!scene || !property.IsValid()) return nullptr;
-    // This layer can't include the header of `KZemScene`. The cast is safe, because objects use single
-    // inheritance.
+    // `KZemScene` belongs to a higher layer of the source tree, so its header can't be included here. The
+    // cast is safe, because objects use single inheritance.
     KZemSdkManager* manager = reinterpret_cast<KZemObject*>(scene)->GetZemSdkManager();
     KZemAnimCurveNode* node = Create(manager, GetChannelName(property).Buffer());
     if (!node) return nullptr;

@@ -42,9 +42,9 @@ bool IsFlatAround(const KFCurve& curve, int index, const Band& band, bool mustBe
     return true;
 }
 
-// A range that contains all values of the segment from a key to the next one. It reaches from the lowest to
-// the highest of the segment's end values and control values. Before the first key and after the last one,
-// the range contains only the value of this key.
+// A range that contains all values of a curve between the key `index` and the next key. In cubic segments,
+// the range can be too large, because it includes the Bezier control points. If `index` is -1 or the last
+// key, the range contains only the value of the first or the last key.
 struct Hull {
     Hull(const KFCurve& curve, int index)
     {
@@ -69,8 +69,9 @@ struct Hull {
     double mLow, mHigh;
 };
 
-// Removes runs of adjacent keys, starting with the last run. Each removal has to move all later keys. To save
-// time, keys that don't affect the remaining runs are stored separately until `Finish`.
+// Removes runs of adjacent keys, starting with the last run. Each removal moves all later keys in memory,
+// which is slow if there are many. So keys that don't affect the remaining runs are stored separately until
+// `Finish`.
 class RunRemover {
 public:
     explicit RunRemover(KFCurve& curve) : mCurve(curve) {}
@@ -109,12 +110,14 @@ private:
         Band mBand;
     };
 
-    // Whether the curve leaves the band between a key and the next one. Without the removed keys, even a tiny
-    // slope can add up to a large change.
+    // Whether the curve leaves the permitted range of values (`band`) somewhere between a key and the next
+    // one. The removed keys have left a long gap there, in which even a tiny slope can add up to a large
+    // change.
     bool BendsOut(int index, const Band& band) const
     {
         if (!mCurve.KeyGet(index).IsCubic()) return false;
-        // `FindPeaks` ignores weights. Check the control values instead, which the segment never exceeds.
+        // `FindPeaks` ignores the weights of tangents. So check the values of the Bezier control points
+        // instead: the curve never goes beyond them.
         if (mCurve.KeyGetTangeantWeightMode(index) != 0) {
             const Hull hull(mCurve, index);
             return !band.Holds(float(hull.mLow)) || !band.Holds(float(hull.mHigh));
@@ -128,14 +131,15 @@ private:
     {
         const float left = mCurve.KeyGetLeftDerivative(index);
         mCurve.KeySetInterpolation(index, KFCURVE_INTERP_LINEAR);
-        // The left tangent is stored in the previous key. Its meaning depends on the interpolation of this
-        // key, so the slope can have changed.
+        // The previous key stores the left tangent of this key, either as a slope or as an auto value. Which
+        // of the two depends on the interpolation of this key, so the new interpolation can change the left
+        // slope.
         if (mCurve.KeyGetLeftDerivative(index) != left) mCurve.KeySetLeftDerivative(index, left);
     }
 
     KFCurve& mCurve;
-    std::vector<KFCurveKey> mKeysAfterEnd;  // In reverse order.
-    std::vector<Gap> mGaps;                 // In reverse order.
+    std::vector<KFCurveKey> mKeysAfterEnd;  // The last key comes first.
+    std::vector<Gap> mGaps;                 // The last gap comes first.
 };
 
 // Whether the reduced curve differs by more than `limit` from a segment of the old curve. `hull` is the range
@@ -162,8 +166,8 @@ bool Strays(const KFCurve& old, int segment, const KFCurve& curve, const Hull& h
 }
 
 // Returns the segments of the old curve from which the reduced curve differs by more than `limit`. Such
-// differences occur even if all removed keys had the same value: the slope between two close keys can bend a
-// long segment next to them.
+// differences can occur even if all removed keys had the same value: if two remaining keys are close
+// together, the steep slope between them can bend a long segment next to them.
 std::vector<int> FindStrays(const KFCurve& old, const KFCurve& curve, double limit)
 {
     const int last = old.KeyGetCount() - 1;
@@ -174,7 +178,7 @@ std::vector<int> FindStrays(const KFCurve& old, const KFCurve& curve, double lim
     }
 
     // If the curve continues with the slope of its first key, even a small change of this slope has a large
-    // effect at distant times.
+    // effect at distant times. So report the first segment.
     std::vector<int> strays;
     if (old.GetPreExtrapolation() == KFCURVE_EXTRAP_KEEP_SLOPE &&
         curve.KeyGetRightDerivative(0) != old.KeyGetRightDerivative(0) && !isKept[1])
@@ -215,7 +219,8 @@ bool KFCurveFilterConstantKeyReducer::Apply(KFCurve& curve)
 
     const int margin = mSettings.mKeepFirstAndLastKeys ? 1 : 0;
     int lowest = GetStartKey(curve) + margin, highest = GetStopKey(curve) - margin;
-    // Keep the first and the last key, which determine the duration of a repetition.
+    // Keep the first and the last key, because the extrapolation depends on them. For example, they determine
+    // the duration of a repetition.
     if (curve.GetPreExtrapolation() != KFCURVE_EXTRAP_CONSTANT ||
         curve.GetPostExtrapolation() != KFCURVE_EXTRAP_CONSTANT) {
         lowest = std::max(lowest, 1);

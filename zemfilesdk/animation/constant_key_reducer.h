@@ -16,8 +16,9 @@ public:
 
     using KFCurveFilter::Apply;
     bool Apply(KFCurve& curve) override;
-    /// Filters the curves of a node. Uses the threshold for this node as the value tolerance. Returns false
-    /// and does nothing if the node uses quaternions, or if all keys have constant interpolation.
+    /// Filters the curves of a node. Instead of the value tolerance, uses the threshold that the name of the
+    /// node selects, such as `GetRotationThreshold`. Returns false and does nothing if the node uses
+    /// quaternions, or if all keys have constant interpolation.
     bool Apply(KFCurveNode& node, bool recursive = true) override;
     void Reset() override;
 

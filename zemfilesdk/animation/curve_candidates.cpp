@@ -1,4 +1,5 @@
-// The candidate of a curve, and keys that are created from it or inserted.
+// Handles the candidate of a curve: a value for a certain time that isn't a key yet. Creates keys from the
+// candidate or from the curve itself.
 
 #include <algorithm>
 
@@ -86,8 +87,8 @@ int FindKey(const KFCurve& curve, const KFCurvePlace& place, double tolerance)
     return distance > tolerance ? -1 : isNextNearer ? place.mKey + 1 : place.mKey;
 }
 
-// Sets the right tangent of a key. Doesn't change the last key if it has user tangents: the host can have set
-// its right slope for a key that is added later.
+// Sets the right tangent of a key. Doesn't change the last key, unless its tangents are automatic: its right
+// slope may already have been set for a key that is added later.
 void SetRightSide(KFCurve& curve, int index, const KFCurveTangeantInfo& info, bool forceDerivative = false)
 {
     if (index < curve.KeyGetCount() - 1) {
@@ -121,7 +122,7 @@ void ChangeKey(KFCurve& curve, int index, const Request& request, bool tangentOv
     }
     curve.KeySetLeftDerivativeInfo(index, left);
     SetRightSide(curve, index, right);
-    // This key stores the left tangent of the next key. Restore this tangent if the key was replaced, or
+    // This key stores the left tangent of the next key. Restore this tangent if this key was replaced, or
     // changed to or from TCB tangents: TCB keys have no memory for the tangent of the next key.
     if (tangentOverride || wasTCB != curve.KeyGet(index).IsTCB())
         KFCurveRestoreLeftSide(curve, index + 1, nextLeft);
@@ -152,8 +153,8 @@ void AddKey(KFCurve& curve, const KFCurvePlace& place, const Request& request, i
     const int previous = place.GetLastKeyBefore(), next = place.GetFirstKeyFrom();
     const bool hasPrevious = previous >= 0, hasNext = next < curve.KeyGetCount();
 
-    // The tangents of the adjacent keys and of the new key. The first and the last key have only one side,
-    // which is used for both.
+    // The tangents of the adjacent keys and of the new key. The first and the last key of the curve have a
+    // tangent on one side only, which is used for both sides.
     KFCurveTangeantInfo previousLeft, previousRight, nextLeft, nextRight;
     if (hasPrevious) {
         previousLeft = curve.KeyGetLeftDerivativeInfo(previous);
@@ -225,7 +226,8 @@ bool MakeKey(KFCurve& curve, const Request& request, bool tangentOverride, doubl
 void KFCurveSplitWeights(double fraction, KFCurveTangeantInfo& start, KFCurveTangeantInfo& left,
                          KFCurveTangeantInfo& right, KFCurveTangeantInfo& end)
 {
-    // With weights, time is also a Bezier curve. Split this curve with De Casteljau's algorithm.
+    // If tangents have weights, the time is a cubic Bezier curve too, like the value. Split this curve with
+    // De Casteljau's algorithm.
     const double at = KFCurveFindParameter(float(fraction), start.mWeight, end.mWeight);
     const double first = start.mWeight, second = 1.0 - end.mWeight;
     const double q0 = at * first;

@@ -9,7 +9,7 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-// A key that is moved to the time of another key gets a time that is 1/100,000 second later.
+// If a key is moved to the time of another key, it gets a time that is 1/100,000 second later.
 constexpr KTime kMinimumSpacing(KTime::kSecondTicks / 100000);
 
 // Returns the time from `from` to a later time. The result is infinite if it would be too large for a KTime.
@@ -146,8 +146,8 @@ void KFCurve::Insert(const KFCurve* source, KTime time, KFCurveTangeantInfo left
             KeyAdd(keyTime, source, i, &mLastKeyIndex);
             continue;
         }
-        // The left tangent of the next key is stored in its previous key, which will be the new key. Save
-        // this tangent to restore it afterwards.
+        // Each key stores the left tangent of the key after it. The new key doesn't have this tangent yet, so
+        // save it and restore it afterwards.
         const KFCurveTangeantInfo nextLeft =
             GetLeftSide(*this, KeyFindPlace(keyTime, &mLastKeyIndex).GetFirstKeyAfter());
         const int index = KeyAdd(keyTime, source, i, &mLastKeyIndex);
@@ -230,8 +230,9 @@ int KFCurve::KeyMove(int index, KTime time)
         return index;
     }
 
-    // Three keys get a new previous key, which stores their left tangents: the moved key, and the keys that
-    // follow it at its old and at its new position.
+    // The left tangent of a key is stored in the previous key. The moved key and the key after its new
+    // position get another previous key, so save their left tangents and restore them afterwards. `KeyRemove`
+    // does this for the key after the old position.
     time = FindFreeTime(*this, time);
     const int follower = KeyFindPlace(time).GetFirstKeyFrom();
     const KFCurveKey key = KeyGet(index);
@@ -385,7 +386,7 @@ int KFCurve::KeyGetCountAll() const
 
 int KFCurve::MapIndexAll(int indexAll, int& region) const
 {
-    // Adjacent repetitions share a key, so each repetition adds one key less than the curve has.
+    // Adjacent repetitions share a key, so each repetition adds one key fewer than the curve has.
     const int64_t last = mKeyCount - 1;
     const int64_t first = last * mPreExtrapolationCount;
     const int64_t index = indexAll - first;

@@ -10,9 +10,9 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-// Returns for how many seconds the slope of the first or last key has continued at a time that is `distance`
-// ticks away from this key. The slope ends after `count` times `span`, the time between the first and last
-// key.
+// Returns for how many seconds the curve has continued with the slope of its first or last key. `distance` is
+// the time between this key and the evaluated time, and `span` the time between the first and the last key,
+// both in ticks. The slope ends after `count` times `span`.
 double GetKeptSeconds(uint64_t distance, uint64_t span, uint32_t count)
 {
     uint64_t reach;
@@ -195,8 +195,9 @@ KFCurvePlace KFCurve::KeyFindAllPlace(KTime time, int* hint) const
         return {end, 0.0};
     }
     if (mode != KFCURVE_EXTRAP_KEEP_SLOPE) {
-        // `KFCURVE_EXTRAP_REPETITION` starts each repetition at the opposite end of the keys.
-        // `KFCURVE_EXTRAP_MIRROR` does so only every second time, and otherwise starts at the nearer end.
+        // After the last key, `KFCURVE_EXTRAP_REPETITION` continues from the first key. Before the first key,
+        // it continues from the last one. `KFCURVE_EXTRAP_MIRROR` does this only every second time, and
+        // otherwise runs back through the keys.
         const KTime rest(int64_t(distance % span));
         const bool fromOtherEnd = mode == KFCURVE_EXTRAP_REPETITION || distance / span % 2 == 1;
         time = isBefore == fromOtherEnd ? last - rest : first + rest;

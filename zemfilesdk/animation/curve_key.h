@@ -21,7 +21,7 @@ inline constexpr KTime KFCURVE_MINUS_INFINITE_TIME(KTime::kMinusInfiniteTicks);
 /// next key.
 enum EKFCurveKeyFlag : uint32_t {
     // Interpolation between this key and the next one.
-    KFCURVE_INTERP_CONSTANT = 0x2,  ///< A step at the next key, or at this key with `KFCURVE_CONST_NEXT`.
+    KFCURVE_INTERP_CONSTANT = 0x2,  ///< Jumps at the next key, or at this key with `KFCURVE_CONST_NEXT`.
     KFCURVE_INTERP_LINEAR = 0x4,
     KFCURVE_INTERP_CUBIC = 0x8,
     KFCURVE_INTERP_MASK = 0xE,
@@ -35,7 +35,7 @@ enum EKFCurveKeyFlag : uint32_t {
     // Tangents of a key with cubic interpolation.
     KFCURVE_TAN_AUTO = 0x100,    ///< Calculated from the adjacent keys.
     KFCURVE_TAN_TCB = 0x200,     ///< Calculated from tension, continuity and bias.
-    KFCURVE_TAN_USER = 0x400,    ///< Set by the user.
+    KFCURVE_TAN_USER = 0x400,    ///< Fixed slopes, set by the user.
     KFCURVE_TAN_BREAK = 0x800,   ///< The left and the right tangent can have different slopes.
     KFCURVE_TAN_CLAMP = 0x1000,  ///< Automatic tangents are flat if an adjacent key has the same value.
     KFCURVE_TAN_MASK = 0x1F00,
@@ -61,9 +61,9 @@ enum EKFCurveKeyFlag : uint32_t {
 
 /// Indexes of the tangent data of a key.
 ///
-/// Derivatives are slopes, in value per second. Automatic tangents store auto values at the same indexes, see
-/// `KFCurveTangeantInfo::mAuto`. Keys with TCB tangents store tension, continuity and bias at the indexes 0
-/// to 2.
+/// Derivatives are slopes, in value per second. Automatic tangents store auto values instead of derivatives:
+/// see `KFCurveTangeantInfo::mAuto`. Keys with TCB tangents store tension, continuity and bias at the indexes
+/// 0 to 2.
 enum EKFCurveDataIndex : int32_t {
     eRightDerivative = 0,
     eNextLeftDerivative = 1,

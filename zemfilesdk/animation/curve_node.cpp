@@ -464,7 +464,7 @@ void KFCurveNode::TemplateSet(KFCurveNode* templateNode)
 {
     if (templateNode == mTemplate) return;
     mTemplate = templateNode;
-    // Without a template, the node keeps its names.
+    // If the template is removed, the node keeps its names.
     if (!templateNode) return;
     ShareNameInfo(templateNode->mNameInfo);
     ChannelIndex::NoteRenaming();

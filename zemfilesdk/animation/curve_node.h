@@ -59,15 +59,15 @@ class ZEMSDK_API KFCurveNode {
 public:
     KFCurveNode(const char* name, const char* timeWarpName, KDataType* dataType, int layerType = 0,
                 int layerId = 0);
-    /// Creates an instance of a template. It shares the names and the data type of the template, and has no
-    /// channels and no curve yet.
+    /// Creates an instance of another curve node, its template. The two nodes share their names and data
+    /// type. The instance has no channels and no curve yet.
     explicit KFCurveNode(KFCurveNode* templateNode);
     KFCurveNode(const KFCurveNode&) = delete;
     KFCurveNode& operator=(const KFCurveNode&) = delete;
     virtual ~KFCurveNode();
 
-    /// Deletes the curve, the channels and the layers, and releases the time warp. The channels of a
-    /// container are only removed.
+    /// Deletes the curve, the channels and the layers, and releases the time warp. If the node is a
+    /// container, its channels are only removed, not deleted.
     virtual void Clear();
 
     // Channels.
@@ -115,7 +115,8 @@ public:
 
     const char* GetName() const;
     const char* GetTimeWarpName() const;
-    /// Sets the time warp name. A template and its instances share this name, so it changes in all of them.
+    /// Sets the time warp name. If this node shares its names with other nodes, such as its template or its
+    /// instances, the name changes in all of them.
     void SetTimeWarpName(const char* name);
     /// Returns the data type, or null if the node has none.
     KDataType* GetDataType() const;
@@ -170,7 +171,8 @@ public:
     float* GetColor() const;
     void SetColor(const float* color);
 
-    // Templates, data nodes and copies.
+    // Templates, data nodes and copies. A template is a curve node that shares its names and data type with
+    // other curve nodes, its instances.
 
     KFCurveNode* TemplateGet() const { return mTemplate; }
     void TemplateSet(KFCurveNode* templateNode);
@@ -184,7 +186,7 @@ public:
     int GetReferenceCount() const { return mReferenceCount; }
 
     /// Returns a copy of the node with its channels and curves, but without its layers. If `keepAttached` is
-    /// true, the copy is an instance of this node.
+    /// true, the copy is an instance of this node, and shares its names.
     KFCurveNode* Clone(bool keepAttached = false);
     /// Returns a copy like `Clone`, but copies the curves only if `cloneCurves` is true. If `createCurves` is
     /// true instead, creates new curves without keys.
@@ -201,7 +203,8 @@ public:
                                  KTime stop = KFCURVE_INFINITE_TIME);
     void SingleLayerCopyFrom(KFCurveNode* source, bool transferCurve = false);
 
-    // Layers. You can create layers only for nodes that are multi-layer, which is the default.
+    // Layers. You can create layers only for nodes that are multi-layer (`IsMultiLayer`), which is the
+    // default.
 
     int IsMultiLayer() const { return int(mFlags & eFlagMultiLayer); }
     void SetMultiLayer(bool on);
@@ -211,8 +214,8 @@ public:
     void SetLayerType(int layerType, KFCurveNode* objectLayer = nullptr);
     int GetLayerID() const { return mLayerId; }
     void SetLayerID(int layerId);
-    /// Returns `layerId`, or 0 if the node isn't multi-layer. Functions that evaluate or key a single layer
-    /// use this id.
+    /// Returns `layerId`, or 0 if the node isn't multi-layer. Functions that evaluate a single layer or add
+    /// keys to it use this id.
     int GetCorrectLayerID(int layerId) const { return IsMultiLayer() ? layerId : 0; }
 
     /// Returns the next layer, or null if this is the last one.
@@ -350,8 +353,8 @@ public:
     bool SetPostExtrapolation(uint32_t mode, bool respectUserLock = true);
     bool SetPostExtrapolationCount(uint32_t count, bool respectUserLock = true);
 
-    // Candidates. The total candidate is for the node with all its layers combined. In addition, the curves
-    // of each layer can have their own candidates.
+    // Candidates. These are values that are shown, but aren't keys yet. The total candidate is for the node
+    // with all its layers combined. In addition, the curves of each layer can have their own candidates.
 
     enum ECandidateMethod {
         eCandidateNone = 1,
@@ -426,8 +429,9 @@ public:
     /// deletes the layers that `state` doesn't contain.
     void SetCandidateState(const KFCurveNodeCandidateState& state, bool destroyMissingLayers = false);
 
-    // Fields of the total candidate. After you set a field, evaluation with candidates returns the total
-    // candidate at `GetCandidateTotalTime` if `IsCandidate` is true.
+    // Fields of the total candidate. After you set a field, evaluation at the time `GetCandidateTotalTime`
+    // returns the total candidate. This requires that the evaluation includes candidates, and that
+    // `IsCandidate` is true.
     int GetCandidateSpecificMethod() const { return mCandidate->mSpecificMethod; }
     void SetCandidateSpecificMethod(int method);
     int GetCandidateTotalMethod() const { return mCandidate->mTotalMethod; }
@@ -503,7 +507,8 @@ private:
 
     static constexpr int kCandidateSize = 4;
 
-    /// The total candidate: values that were set, or the result of the last evaluation with candidates.
+    /// The total candidate of a node: values that were set but aren't keys yet, or the result of the last
+    /// evaluation with candidates.
     struct Candidate {
         int mSpecificMethod = eCandidateNone;
         int mTotalMethod = eCandidateNone;
@@ -561,7 +566,8 @@ private:
     // Returns the layer type that evaluation uses. This is `KFCURVENODE_LAYER_ADD` if a rotation or
     // quaternion has the wrong number of channels, or a channel that doesn't have exactly one value.
     int GetEvaluatedLayerType() const;
-    // Creates a layer with the same channels as this node and neutral values. Doesn't add it to the chain.
+    // Creates a layer with the same channels as this node, and with values that have no effect. Doesn't add
+    // the layer to the chain.
     KFCurveNode* LayerMake(int layerId);
     // Inserts a layer after this one, and sends an event from the base layer.
     void LayerLink(KFCurveNode* layer);
@@ -597,19 +603,21 @@ private:
     }
     // Writes the neutral value of each curve, with which a layer has no effect.
     double* GetNeutralValues(double* output) const;
-    // Returns the number of values that evaluation writes.
+    // Returns the number of values that evaluation writes. It is less than `GetValueCount` if the four
+    // channels of a quaternion are converted to three angles.
     int GetShownCount() const;
     double* ChannelsToValues(double* values, const double* channels) const;
     const double* ValuesToChannels(double* channels, const double* values) const;
 
-    // Stores values that were set or evaluated as the total candidate. If there are more than
-    // `kCandidateSize`, stores only their time.
+    // Stores the total candidate, which consists of values that were set or evaluated. If there are more than
+    // `kCandidateSize` values, stores only their time.
     void CandidateStoreTotal(KTime time, const double* values, int count, bool isSet);
     // Whether evaluation returns the total candidate at a time.
     bool IsCandidateShown(KTime time) const;
     // Evaluates the node with its candidates. Writes the four channels of a quaternion instead of angles.
     void CandidateGetChannels(double* channels, KTime time);
-    // Sets the curves without keys so that all layers combined show `total`.
+    // Sets the constant values of the curves that have no keys, so that all layers combined result in
+    // `total`.
     void CandidateSetKeyless(KTime time, const double* total, int layerId);
     // Sets the candidates of this layer. `time` is the result of `GetWarpedTime`.
     const double* CandidateSetLayer(KTime time, const double* channels);

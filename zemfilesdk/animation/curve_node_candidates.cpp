@@ -1,4 +1,5 @@
-// Sets, evaluates and keys the candidates of a curve node: the total candidate and those of each layer.
+// Candidates of curve nodes: values that are shown, but aren't keys yet. Sets them, evaluates them and turns
+// them into keys.
 
 #include <algorithm>
 
@@ -62,8 +63,9 @@ const double* KFCurveNode::CandidateSet(KTime time, const double* values, int la
     CandidateStoreTotal(time, values, count, true);
     mCandidate.Change().mSpecificMethod = eCandidateTotal;
     if (count > kCandidateSize) {
-        // The node can't store this many values, so its channels show them. Evaluation combines the channels
-        // with the other layers, so calculate the values that the channels need for the total.
+        // The node can't store this many values, so its channels store them as their own candidates.
+        // Evaluation combines the channels with the other layers. So calculate the values that the channels
+        // need for the total.
         if (mNextLayer) ComputeCandidateForLayer(channels.Get(), channels.Get(), time, 0);
         if (mCurve) mCurve->CandidateSet(time, channels[0]);
     }
@@ -212,7 +214,7 @@ void KFCurveNode::CandidateClearLayer(bool clearSubLayers)
     }
 }
 
-// Keying.
+// Creating keys from candidates.
 
 bool KFCurveNode::CandidateKey(int* last, int layerId, const bool* mask, bool keyNeutralValues,
                                uint32_t interpolation, uint32_t tangentMode, int continuity,
@@ -276,7 +278,7 @@ bool KFCurveNode::CandidateKeySpecificLayer(int* last, int layerId, const bool* 
     return true;
 }
 
-// Combining the other layers.
+// Calculating the values that a layer needs for a given total.
 
 void KFCurveNode::EvaluateCurvesExceptLayerRecursiveAdd(double* values, KTime time, int layerId, int* hint)
 {

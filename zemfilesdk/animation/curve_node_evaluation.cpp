@@ -32,7 +32,8 @@ public:
         mCurrent = mStart;
         return &mCurrent;
     }
-    /// Returns null if the curve has no keys, so that it doesn't change the hint.
+    /// Returns the hint for a curve. Returns null if the curve has no keys, so that it doesn't change the
+    /// caller's hint.
     int* Next(const KFCurve& curve) { return curve.KeyGetCount() > 0 ? Next() : nullptr; }
 
 private:
@@ -63,8 +64,9 @@ KgeQuaternion GetBezier(const KgeQuaternion* points, double at)
     return Blend(Blend(a, b, at), Blend(b, c, at), at);
 }
 
-/// The Bezier points of a rotation between two keys of the X angle. They are relative to `GetBase`, the
-/// rotation at the first of these keys.
+/// The Bezier points of a rotation between two keys of the X angle. The keys of this angle determine the
+/// times and the interpolation of the whole rotation. The points are relative to `GetBase`, the rotation at
+/// the first of the two keys.
 class RotationSegment {
 public:
     /// `leftKey` and `rightKey` can be the same key.
@@ -422,7 +424,7 @@ void KFCurveNode::GetQuaternionInterpolationBezierPoints(KTime time, KgeQuaterni
     for (KgeQuaternion* q : {&q0, &q1, &q2, &q3}) KgeQuaternionMult(*q, base, segment.GetPoints()[i++]);
 }
 
-// Values of curves without keys, and neutral values.
+// Values of curves without keys, and values with which a layer has no effect.
 
 double* KFCurveNode::GetValue(double* output) const
 {

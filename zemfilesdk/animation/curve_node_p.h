@@ -14,7 +14,8 @@
 
 namespace zemsdk_vq_infra {
 
-/// The names and the data type of a curve node. A template shares them with its instances.
+/// The names and the data type of a curve node. If a curve node is created from another one, both share this
+/// object.
 struct KFCurveNode::NameInfo {
     NameInfo(const char* name, const char* timeWarpName, KDataType* dataType)
         : mName(name ? name : ""), mDataType(dataType)
@@ -89,11 +90,11 @@ private:
     std::vector<double> mMore;
 };
 
-/// Calls `visit(curve)` for the curves of a node and its descendants, in the order of their values. If
-/// `includeLayers` is true, each node is followed by its layers.
+/// Calls `visit(curve)` for the curves of a node and its descendants, in the order in which evaluation writes
+/// their values. If `includeLayers` is true, each node is followed by its layers.
 ///
-/// `mask` selects curves, unless it is null. Its first entry is for the node's own curve. The mask of the
-/// channel with the index i is `mask + i`.
+/// `mask` selects the curves. If it is null, all curves are visited. The first entry is for the node's own
+/// curve, and the mask of the channel with the index i is `mask + i`.
 template <typename Visitor>
 void VisitCurves(const KFCurveNode& node, const bool* mask, bool includeLayers, Visitor&& visit)
 {
@@ -108,8 +109,9 @@ void VisitCurves(const KFCurveNode& node, const bool* mask, bool includeLayers, 
 /// Returns false for other nodes.
 bool KFCurveGetQuaternionAngles(const KFCurveNode& node, KFCurve* (&angles)[3]);
 
-/// Calculates the Bezier points of a rotation that is interpolated as quaternions, from a key of the X angle
-/// to the next key. `angles` are the curves that `KFCurveGetQuaternionAngles` finds.
+/// Calculates the Bezier points of a rotation that is interpolated as quaternions, from the key `key` of the
+/// X angle to the next key. The keys of this angle determine where the segments of the whole rotation begin
+/// and end. `angles` are the curves that `KFCurveGetQuaternionAngles` finds.
 void KFCurveGetRotationPoints(KFCurve* const* angles, int order, int key, KgeQuaternion (&points)[4]);
 
 /// Sets the time warps of the take that this thread is reading. They have precedence over those of

@@ -52,8 +52,8 @@ inline float KFCurveGetSlope(const KFCurve& curve, int index)
            float(KFCurveGetSeconds(curve.KeyGetTime(index), curve.KeyGetTime(index + 1)));
 }
 
-/// Returns the slope before a key for the given TCB parameters, whatever tangent mode the key has. The key
-/// must not be the first one.
+/// Returns the slope that a key with these TCB parameters would have on its left side. Ignores the actual
+/// tangents of the key, which must not be the first one.
 ZEMSDK_API float KFCurveGetTCBLeftDerivative(const KFCurve& curve, int index, float tension, float continuity,
                                              float bias);
 
@@ -66,9 +66,9 @@ void KFCurveRestoreLeftSide(KFCurve& curve, int index, const KFCurveTangeantInfo
 /// of the key requires this.
 void KFCurveSetSlopes(KFCurve& curve, int index, float left, float right);
 
-/// Calculates the tangent weights when a new key splits the segment between two keys, at a fraction of its
-/// duration. `start` and `end` contain the weights of the segment, which are updated. `left` and `right` get
-/// the weights of the new key.
+/// Calculates the weights of the tangents when a new key splits the segment between two keys. `fraction` is
+/// the position of the new key in the segment, from 0 to 1. `start` and `end` contain the old weights at both
+/// ends of the segment, and get the new ones. `left` and `right` get the weights of the new key.
 void KFCurveSplitWeights(double fraction, KFCurveTangeantInfo& start, KFCurveTangeantInfo& left,
                          KFCurveTangeantInfo& right, KFCurveTangeantInfo& end);
 
@@ -84,8 +84,8 @@ inline bool KFCurveStoresLeftDerivative(const KFCurveKey& key, const KFCurveKey&
 /// TCB parameters.
 void KFCurveScaleSlopes(KFCurve& curve, int first, int last, double factor);
 
-/// Up to this auto value, a slope depends only on the slopes to the adjacent keys, so it scales with the
-/// values of the curve. Greater auto values add a term that doesn't scale.
+/// Up to this auto value, a slope is proportional to the values of the curve: if all values are doubled, the
+/// slope doubles too. Greater auto values add a term that stays the same.
 constexpr double kFCurveProportionalAuto = 500.0;
 
 enum EKeySide { eLeftSide, eRightSide };
@@ -96,8 +96,8 @@ double KFCurveGetAutoOfSlope(const KFCurve& curve, int index, EKeySide side, dou
 
 /// Adjusts the slopes of keys when the values or times of the keys are multiplied by a factor.
 ///
-/// Create this object before the change: auto values are relative to the adjacent keys, so their slopes can't
-/// be calculated afterwards.
+/// Create this object before the change: auto values are relative to the adjacent keys, so the old slopes
+/// can't be calculated from them afterwards.
 class KFCurveSlopes {
 public:
     KFCurveSlopes(KFCurve& curve, int first, int last);
@@ -121,7 +121,8 @@ private:
 
     KFCurve& mCurve;
     int mFirst, mLast;
-    /// The slopes with auto values beyond `kFCurveProportionalAuto`, which don't scale by themselves.
+    /// The slopes with auto values beyond `kFCurveProportionalAuto`. They don't change in proportion to the
+    /// values of the curve.
     std::vector<KAutoSlope> mAutoSlopes;
     std::vector<KClampedKey> mClampedKeys;
 };
@@ -136,10 +137,9 @@ bool KFCurveIsAnimated(const KFCurve& curve);
 /// Whether a curve is animated, and its extrapolation repeats or mirrors the keys.
 bool KFCurveRepeats(const KFCurve& curve);
 
-/// Copies the repetition of an animated curve in `before` to each curve in `after` that is animated although
-/// its counterpart in `before` isn't. Both arrays contain the same channels in the same order. For example, a
-/// constant angle can become animated when the rotation order changes, and then has to repeat like the other
-/// angles.
+/// Makes newly animated curves repeat their keys like the other curves. `before` and `after` contain the
+/// curves of the same channels, before and after a conversion. For example, a constant angle can become
+/// animated when the rotation order changes, and then has to repeat like the other angles.
 void KFCurveShareRepetition(const KFCurve* const* before, KFCurve* const* after, int count);
 
 /// Returns the Bezier parameter, from 0 to 1, at which a segment with weighted tangents reaches a fraction of
