@@ -11,12 +11,12 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-// Offset for fractional key indexes. Without it, the search for the next or previous key could return a key
-// at the given time itself.
+// An offset for key indexes with a fraction, such as 2.5 for a time halfway between the keys 2 and 3. With
+// this offset, the search for the next or previous key skips a key at the given time itself.
 constexpr double kBesideKey = 0.000001;
 
-// Returns the index of the key at a time, or -1 if there is none. `tolerance` is a fraction of the distance
-// between two keys: a key that is closer than this also counts.
+// Returns the index of the key at `time`, or -1 if there is none. With a `tolerance`, also accepts a key near
+// `time`: the distance must be less than this fraction of the time between two keys.
 int FindKey(const KFCurve& curve, KTime time, int* hint, double tolerance)
 {
     const KFCurvePlace place = curve.KeyFindPlace(time, hint);
@@ -222,8 +222,8 @@ void KFCurveNode::GetContinuousRotation(double* output, const double* input, KTi
     std::copy_n(static_cast<const double*>(angles), 3, output);
 }
 
-// Returns the middle axis of a rotation order. Each rotation has two sets of Euler angles: the second set has
-// 180 degrees minus the angle for this axis.
+// Returns the middle axis of a rotation order. Two sets of Euler angles describe the same rotation: if the
+// first has the angle a for the middle axis, the second has 180 - a.
 static int GetMiddleAxis(int order)
 {
     return KmEulerAxis[order >= 0 && order < eKgeSphericXYZ ? order : int(eKgeXYZ)][1];
@@ -374,7 +374,7 @@ bool KFCurveNode::SetPostExtrapolationCount(uint32_t count, bool respectUserLock
     return curve != nullptr;
 }
 
-// Functions for whole trees of curve nodes.
+// Breaking tangents, and checking the interpolation.
 
 void KFCurveBreakTangent(KFCurve& curve, int index, const KFCurve& reference, KTime step, double tolerance)
 {

@@ -28,12 +28,13 @@ const struct {
     {"S", KDataTypeLclScaling::DataType, "Scaling", KFCURVENODE_LAYER_MULTIPLY},
 };
 
-// In files of this version, the layers of transform channels with long names are added, even those of
-// rotations and scaling.
+// The version of files in which the layers of transform channels with long names, such as "Lcl Rotation", are
+// added up. In other versions, the layers of scalings are multiplied, and those of rotations are combined as
+// rotations.
 constexpr int kVersionWithPlainLayers = 4000;
 
-// Nodes with more channels keep their `ChannelIndex` after reading, so that the next reader doesn't have to
-// rebuild it.
+// Nodes with more channels than this keep their `ChannelIndex` after reading, so that the next reader doesn't
+// have to rebuild it.
 constexpr int kFewChannels = 16;
 
 std::atomic<uint64_t> gRenamings{0};
@@ -171,8 +172,8 @@ private:
             // gets a new channel.
             if (name == mParent->Get(channel)->GetName()) return isLeft || name != " " ? channel : -1;
             // The names differ only in case, such as "Heat" and "heat". Prefer a channel with exactly the
-            // name of the record. Otherwise, the record could be for a different channel, so use `channel`
-            // only if it hasn't been read yet and has no keys.
+            // name of the record. If there is none, the record could be for a different channel, so use
+            // `channel` only if it hasn't been read yet and has no keys.
             const auto exact = std::find_if(namesakes->begin(), namesakes->end(), [&](int candidate) {
                 return name == mParent->Get(candidate)->GetName();
             });
@@ -206,8 +207,8 @@ private:
     /// A new channel that doesn't have an owner yet.
     std::unique_ptr<KFCurveNode> mMade;
     std::set<int> mRead;
-    /// Maps the first channel in a list from `ChannelIndex::Find` to the position in this list where the
-    /// search for an unread channel continues.
+    /// For channels that share a name: where the search for the next unread channel continues. Each key is
+    /// the first channel in a list from `ChannelIndex::Find`, and its value is a position in this list.
     std::map<int, size_t> mReadNamesakes;
 };
 

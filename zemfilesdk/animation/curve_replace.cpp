@@ -53,8 +53,8 @@ struct Seams {
     KFCurveTangeantInfo mNextLeft;
 };
 
-/// A time span of the source curve, and the times to which it is copied. An infinite end becomes the time of
-/// the first or the last key.
+/// A time span of the source curve, and the times to which it is copied. If the start or the stop is
+/// infinite, it becomes the time of the first or the last key.
 struct Span {
     Span(const KFCurve& source, KTime start, KTime stop, KTime offset)
         : mIsStartOpen(start <= KFCURVE_MINUS_INFINITE_TIME), mIsStopOpen(stop >= KFCURVE_INFINITE_TIME),
@@ -140,8 +140,8 @@ void Pin(KFCurve& curve, KTime time, bool isBeforeSpan)
     if (last < 0) return;
     const int neighbour = isBehind ? added - 1 : added + 1;
     const float line = KFCurveGetSlope(curve, std::min(added, neighbour));
-    // Remove the clamp of the existing key. If the new key has the same value, the clamp could set the slopes
-    // on both sides to 0.
+    // Remove `KFCURVE_TAN_CLAMP` from the existing key. If the new key has the same value, this flag could
+    // set the slopes on both sides to 0.
     curve.KeySetTangeantMode(neighbour, curve.KeyGetTangeantMode(neighbour));
     KFCurveSetSlopes(curve, neighbour, isBehind ? slope : line, isBehind ? line : slope);
     KFCurveSetSlopes(curve, added, line, line);
@@ -232,8 +232,8 @@ void KFCurve::ReplaceForEulerXYZ(const KFCurve* source, KTime start, KTime stop,
     const int last = CopyKeys(*source, span.mKeys.mFirst, span.mKeys.mLast, timeOffset, seams.mNextLeft);
     AngleChange{spanValueOffset, spanMirror}.Apply(*this, first, last);
 
-    // Restore the slopes at both ends of the span. With `useExactGivenSpan`, an infinite end keeps the slope
-    // of the source.
+    // Restore the slopes at both ends of the span. But if an end is infinite and `useExactGivenSpan` is true,
+    // keep the slope of the source there.
     if (!(useExactGivenSpan && span.mIsStartOpen) && HasSlopes(*this, first))
         KeySetLeftDerivative(first, seams.mLeftSlope);
     if (!(useExactGivenSpan && span.mIsStopOpen) && last < mKeyCount - 1 && HasSlopes(*this, last))

@@ -1,4 +1,4 @@
-// Keeps the shape of a curve where the keys of two curves meet.
+// Restores the shape of a curve after keys of another curve were inserted.
 
 #include <algorithm>
 #include <cmath>
@@ -10,9 +10,9 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-// Two slopes at the end of a segment count as equal if their difference, multiplied by the duration of the
-// segment, is at most this fraction of the range of values around the segment. The shape of the curve then
-// changes by less than half of this fraction.
+// Two slopes count as equal if replacing one with the other would hardly change the curve. The limit applies
+// to their difference, multiplied by the duration of the segment. It is a fraction of the range of values
+// around the segment.
 constexpr double kSlopeTolerance = 4e-6;
 
 // Whether a segment looks the same if the slope at one of its ends is `slope` instead of `wanted`. `segment`
@@ -70,11 +70,11 @@ bool StoresNextLeft(const KFCurveKey& key)
     return key.HasUserTangeants() || key.HasAutoTangeants();
 }
 
-// Turns a cubic key into a user key with broken tangents and these slopes. `nextLeft` is the left slope of
-// the next key.
+// Gives a cubic key broken user tangents with these slopes. `nextLeft` is the left slope that the next key
+// should have.
 //
-// If the previous key is a TCB key, the left slope follows from its tension, continuity and bias. If this
-// results in another slope, the previous key becomes a user key too, and so on.
+// If the previous key is a TCB key, its tension, continuity and bias determine the left slope. If this
+// results in another slope, the previous key gets user tangents too, and so on.
 void MakeUserKey(KFCurve& curve, KFCurveKeySlopes slopes, float nextLeft)
 {
     while (true) {
@@ -83,8 +83,8 @@ void MakeUserKey(KFCurve& curve, KFCurveKeySlopes slopes, float nextLeft)
         curve.KeySetTangeantMode(index, KFCURVE_TAN_USER_BREAK);
         curve.KeySetDataFloat(index, eRightDerivative, slopes.mRight);
         SetLeft(curve, index + 1, nextLeft);
-        // If the next key is automatic and there is no auto value for its left slope, turn the next key into
-        // a user key too.
+        // If the next key is automatic, its left slope is stored as an auto value. If no auto value results
+        // in `nextLeft`, give the next key user tangents too.
         if (!HasLeft(curve, index + 1, nextLeft) && curve.KeyGet(index + 1).HasAutoTangeants()) {
             MakeUserKey(curve, {index + 1, nextLeft, curve.KeyGetRightDerivative(index + 1)},
                         GetSlopes(curve, index + 2).mLeft);
@@ -111,8 +111,8 @@ bool RefitTCB(KFCurve& curve, const KFCurveKeySlopes& slopes, float nextLeft)
 
 void KFCurveRestoreSlopes(KFCurve& curve, const KFCurveKeySlopes& slopes)
 {
-    // Don't change a key that already has these slopes. Because of rounding errors, an automatic key could
-    // get auto values other than 0.
+    // Don't change a key that already has these slopes. Setting them again could give an automatic key auto
+    // values that differ slightly from 0, because of rounding errors.
     if (HasSlopes(curve, slopes)) return;
     const int index = slopes.mIndex;
     const KFCurveKey key = curve.KeyGet(index);
@@ -128,7 +128,8 @@ void KFCurveRestoreSlopes(KFCurve& curve, const KFCurveKeySlopes& slopes)
         MakeUserKey(curve, GetSlopes(curve, index - 1), slopes.mLeft);
         KFCurveSetSlopes(curve, index, slopes.mLeft, slopes.mRight);
     }
-    // Very small slopes become 0 when they are converted to auto values. Only user keys can store them.
+    // Very small slopes become 0 when they are converted to auto values. Only keys with user tangents can
+    // store them.
     if (key.IsCubic() && !HasSlopes(curve, slopes)) MakeUserKey(curve, slopes, nextLeft);
 }
 

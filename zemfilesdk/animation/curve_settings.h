@@ -34,7 +34,7 @@ ZEMSDK_API void KFCURVE_SetRotationFilterToApply(int filter);
 /// default is 0.25.
 ZEMSDK_API double KFCURVE_GetRotationFilterUnrollQuality();
 ZEMSDK_API void KFCURVE_SetRotationFilterUnrollQuality(double quality);
-/// Whether new unroll filters test the path (`KFCurveFilterUnroll::SetTestForPath`). False by default.
+/// Whether `KFCurveFilterUnroll::GetTestForPath` returns true for new filters. False by default.
 ZEMSDK_API bool KFCURVE_GetRotationFilterUnrollTestForPath();
 ZEMSDK_API void KFCURVE_SetRotationFilterUnrollTestForPath(bool on);
 
@@ -98,8 +98,8 @@ ZEMSDK_API void KFCURVE_ComputeAutoFromBezier(double& leftAuto, double& rightAut
                                               const double& toRight);
 
 // Conversions for a key of a curve. The functions calculate `toLeft` and `toRight` from the neighbors of the
-// key. If the curve has no keys, the results are 0. Only `KFCURVE_ComputeAutoFromBezierForKey` sets the
-// derivatives to 0 instead, and leaves the auto values unchanged.
+// key. If the curve has no keys, the results are 0. The exception is `KFCURVE_ComputeAutoFromBezierForKey`,
+// which then sets the derivatives to 0 and leaves the auto values unchanged.
 
 ZEMSDK_API void KFCURVE_ComputeLeftBezierFromAutoForKey(double& bezier, const double& autoValue,
                                                         const KFCurve* curve, int index);

@@ -24,9 +24,9 @@ enum EKeyVersion : int {
     eCurrentKeys = 4005
 };
 
-// The letters for the tangents of cubic keys in files. `eAuto` and `eAutoWithSlope` are automatic keys
-// without auto values. `eAutoWithSlope` is followed by the value for the left side of the next key. Only
-// versions before `eCurrentKeys` use this letter.
+// The letters for the tangents of cubic keys in files. `eAuto` and `eAutoWithSlope` mean automatic tangents
+// without auto values. `eAutoWithSlope` is followed by the value for the left side of the next key, and is
+// written only in versions before `eCurrentKeys`.
 enum ETangentLetter : char {
     eNone = 0,
     eAuto = 'a',
@@ -43,7 +43,7 @@ bool IsUserLetter(char letter)
     return letter == eUser || letter == eUserBroken;
 }
 
-// The letters for the weights that follow in the file. Weights that aren't in the file are 1/3.
+// The letters that specify which tangent weights follow in the file. The other weights are 1/3.
 constexpr struct {
     char mLetter;
     uint32_t mMode;
@@ -109,9 +109,9 @@ void WriteTangents(KZem& file, const KFCurve& curve, int index)
     }
 }
 
-/// Writes the tangents of a curve for the legacy version of keys. In this version, automatic keys have no
-/// auto values and no clamp, so automatic keys that need these are written as user keys. TCB keys are written
-/// as user keys if the next key would otherwise be read with another left slope.
+/// Writes the tangents of a curve in the legacy version of keys. This version has no auto values and no
+/// `KFCURVE_TAN_CLAMP`, so automatic keys with one of these are written with user tangents. A TCB key is
+/// written with user tangents if the next key would otherwise be read with another left slope.
 class LegacyTangents {
 public:
     explicit LegacyTangents(const KFCurve& curve) : mCurve(curve), mLetters(size_t(curve.KeyGetCount()) + 1)
@@ -189,8 +189,8 @@ private:
     }
 
     // Returns the value to write for the left side of the next key. If the next key is automatic, this is 0.
-    // Otherwise it is usually a slope, but an automatic key stores an auto value for a linear or constant
-    // key.
+    // Otherwise it is usually a slope. But if this key is automatic and the next one is linear or constant,
+    // the value is an auto value.
     float GetNextLeft(int index) const
     {
         const KFCurveKey key = mCurve.KeyGet(index);
@@ -220,8 +220,8 @@ bool LacksTangents(const KFCurveKey& key)
     return key.IsCubic() && !key.IsTCB() && !key.HasAutoTangeants() && !key.HasUserTangeants();
 }
 
-// Returns a copy of the curve in which cubic keys without a tangent mode are user keys with slopes of 0.
-// Returns null if there are no such keys.
+// If the curve has cubic keys without a tangent mode, returns a copy in which these keys get user tangents
+// with a slope of 0. Otherwise returns null.
 std::unique_ptr<KFCurve> CopyWithTangents(const KFCurve& curve)
 {
     std::unique_ptr<KFCurve> copy;
@@ -391,8 +391,9 @@ private:
                 ReadSlopes(key);
                 ReadWeights(key);
                 ReadClamp(key);
-                // If the auto values of the two sides don't match, the tangents are broken. But leave a
-                // clamped key unbroken, because the clamp flattens the sides of a broken key separately.
+                // If the auto values of the two sides don't match, the tangents are broken. But don't break
+                // the tangents of a key with `KFCURVE_TAN_CLAMP`: this flag would then flatten each side
+                // separately.
                 if (before && key.GetTangeantMode(true) == KFCURVE_TAN_AUTO) {
                     const float right = key.GetDataFloat(eRightDerivative);
                     key.SetBreak(std::abs(GetLeftAuto(*before, right) + right) > 0.001f);
@@ -540,8 +541,9 @@ void DropKeysOutOfOrder(std::vector<KeyState>& keys)
 void TakeNextLeft(KFCurveKey& key, const KFCurveKey& dropped, const KFCurveKey& next)
 {
     if (key.IsTCB() || dropped.IsTCB()) return;
-    // An automatic key stores an auto value for the left side of a linear or constant key, and other keys
-    // store a slope. Store 0 if the value would change its meaning.
+    // The value for the left side of a linear or constant key is an auto value if the previous key is
+    // automatic, and a slope otherwise. Store 0 if `key` would interpret the value in another way than
+    // `dropped`.
     const bool isUnderstood = next.IsCubic() || key.HasAutoTangeants() == dropped.HasAutoTangeants();
     key.SetDataFloat(eNextLeftDerivative, isUnderstood ? dropped.GetDataFloat(eNextLeftDerivative) : 0.0f);
     key.SetTangeantWeightMode(dropped.GetTangeantWeightMode(), KFCURVE_WEIGHT_NEXT_LEFT);

@@ -10,7 +10,8 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-// A clamped key has a slope of 0 next to a key whose value differs by no more than this.
+// A key with `KFCURVE_TAN_CLAMP` has a slope of 0 towards an adjacent key if their values differ by no more
+// than this.
 constexpr float kClampTolerance = 0.0001f;
 
 float GetLeftBezier(const KFCurve& curve, int index, double autoValue)
@@ -72,7 +73,8 @@ bool IsClampedMode(const KFCurveKey& key)
     return (key.GetTangeantMode(true) & needed) == needed;
 }
 
-// Finds the sides on which the clamp of a key sets the slope to 0.
+// Finds the sides of a key on which `KFCURVE_TAN_CLAMP` sets the slope to 0. The flag does this if an
+// adjacent key has the same value.
 void FindFlatSides(const KFCurve& curve, int index, bool& left, bool& right)
 {
     left = right = false;
@@ -605,7 +607,8 @@ void KFCurveScaleSlopes(KFCurve& curve, int first, int last, double factor)
 
 KFCurveSlopes::KFCurveSlopes(KFCurve& curve, int first, int last) : mCurve(curve), mFirst(first), mLast(last)
 {
-    // Use the stored auto values. The current slopes can be 0 because of a clamp.
+    // Calculate the slopes from the stored auto values: the current slopes can be 0 because of
+    // `KFCURVE_TAN_CLAMP`.
     const auto isFarOff = [](float autoValue) { return std::abs(autoValue) > kFCurveProportionalAuto; };
     for (int i = first; i <= last; ++i) {
         const KFCurveKey key = curve.KeyGet(i);
@@ -635,8 +638,9 @@ void KFCurveSlopes::Restore(double factor) const
     for (const KClampedKey& key : mClampedKeys) ReplaceClamp(key);
 }
 
-// Removes the clamp of a key if the clamp would now flatten other sides than before. Sides that were flat
-// stay flat. This is necessary after scaling, because the clamp compares values with a fixed tolerance.
+// Removes `KFCURVE_TAN_CLAMP` from a key if the flag would now set the slope to 0 on other sides than before.
+// Sides that were flat stay flat. This is necessary after scaling, because the flag compares the values of
+// adjacent keys with a fixed tolerance.
 void KFCurveSlopes::ReplaceClamp(const KClampedKey& before) const
 {
     const int index = before.mKey;

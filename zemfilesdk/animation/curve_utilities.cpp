@@ -137,8 +137,8 @@ float GetOuterSlope(const KFCurve& curve, bool isBefore)
 
 enum ESeam { eSeamBefore, eSeamAfter };
 
-// Returns the tangents of the part of a `base` segment that inserted keys don't replace. This part is before
-// `time` for `eSeamBefore`, and after `time` for `eSeamAfter`.
+// Returns the tangents of the part of a `base` segment that remains when other keys are inserted. This part
+// ends at `time` for `eSeamBefore`, and starts at `time` for `eSeamAfter`.
 Sides GetRest(const KFCurve& base, KTime time, ESeam seam)
 {
     const KFCurvePlace place = base.KeyFindPlace(time);
@@ -212,8 +212,8 @@ KFCurve& KFCurveUtils::ConvertCurve(const KFCurve& source, KFCurve& dest, uint32
         const bool hasNext = i + 1 < count;
         const bool isSameInterpolation = key.GetInterpolation() == interpolation;
         if (isSameInterpolation && (!key.IsCubic() || key.GetTangeantMode() == tangentMode)) {
-            // The next key becomes automatic. This key stores the left derivative of the next key, which
-            // would now be read as an auto value, so set it to 0.
+            // The next key becomes automatic. Its left derivative, which this key stores, would then be read
+            // as an auto value, so set it to 0.
             if (key.HasAutoTangeants() && hasNext && KFCurveStoresLeftDerivative(key, source.KeyGet(i + 1)))
                 key.SetDataFloat(eNextLeftDerivative, 0.0f);
             keys.push_back(key);

@@ -58,7 +58,7 @@ public:
 
     /// Replaces the part of `base` between the first and the last key of `inserted` with the keys of
     /// `inserted`, and writes the result to `out`. Both curves keep their slopes where they meet. Keys whose
-    /// tangent mode can't represent these slopes, mostly TCB keys, become user keys with broken tangents.
+    /// tangent mode can't represent these slopes, mostly TCB keys, get broken user tangents.
     ///
     /// If `inserted` covers all keys of `base`, `out` becomes a copy of `inserted`, with its settings. If
     /// only `base` has keys, `out` becomes a copy of `base`. If neither has keys, `out` isn't changed.
@@ -81,11 +81,11 @@ public:
     static void Resample(KFCurve& curve, KTime period, KTime start = KFCURVE_MINUS_INFINITE_TIME,
                          KTime stop = KFCURVE_INFINITE_TIME, bool keysOnFrame = false);
 
-    /// If `time` is after the last key, returns the negative offset from `time` to the last key. Otherwise,
-    /// or if there are no keys, returns 0.
+    /// If `time` is after the last key, returns the offset from `time` to the last key, which is negative.
+    /// Otherwise, or if there are no keys, returns 0.
     static KTime FindTimeOffsetAfter(const KFCurve& curve, const KTime& time);
-    /// If `time` is before the first key, returns the offset from `time` to the first key. Otherwise, or if
-    /// there are no keys, returns 0.
+    /// If `time` is before the first key, returns the offset from `time` to the first key, which is positive.
+    /// Otherwise, or if there are no keys, returns 0.
     static KTime FindTimeOffsetBefore(const KFCurve& curve, const KTime& time);
 
     /// Combines the interpolation of all keys with a bitwise OR. Records the error `eMultipleTypes` if the

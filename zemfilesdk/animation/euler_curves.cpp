@@ -67,11 +67,11 @@ private:
     ESide mSide;
     KFCurveKey mKey;
     KFCurveTangeantInfo mStart, mEnd;
-    float mOuterSlope;  // The slope beyond the segment, at its end that is farther from the span.
+    float mOuterSlope;  // The slope at the far end of the segment, on the side facing away from the span.
 };
 
-// Adds a key at a time if there is none, without changing the shape of the curve. `KeyInsert` would change
-// the slopes of automatic neighbors.
+// Adds a key at `time` if there is none, without changing the shape of the curve. Doesn't use `KeyInsert`,
+// which would change the slopes of adjacent automatic keys.
 void Pin(KFCurve& curve, KTime time)
 {
     if (curve.KeyFindPlace(time).IsOnKey()) return;
@@ -121,8 +121,8 @@ bool KEulerCurves::SelectNearest(KgeRVector& angles, const KgeRVector& reference
     const KgeRVector given = angles;
     if (KQDRotationOrder(order).V2VRef(angles, given, reference)) return true;
 
-    // An angle 180 degrees above the reference is as close as an angle 180 degrees below. Keep the given
-    // angle in this case, or rounding errors would decide.
+    // An angle 180 degrees above the reference is as close to it as an angle 180 degrees below. Keep the
+    // given angle in this case, or rounding errors would decide.
     for (int axis = 0; axis < 3; ++axis) {
         const double rounding = FLT_EPSILON * (std::abs(given[axis]) + std::abs(reference[axis]));
         const bool isTurned = std::abs(std::abs(angles[axis] - given[axis]) - 360) <= rounding;

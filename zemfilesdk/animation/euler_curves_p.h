@@ -21,12 +21,12 @@ public:
     static double GetSquareDistance(const KgeRVector& a, const KgeRVector& b);
 
     /// Replaces Euler angles with the equivalent angles that are closest to `reference`. Returns true if this
-    /// mirrors the middle angle of the rotation order (180 degrees minus the angle). The slopes of the middle
-    /// angle then have to be negated.
+    /// subtracts the middle angle of the rotation order from 180 degrees. The slopes of the middle angle then
+    /// have to be negated.
     static bool SelectNearest(KgeRVector& angles, const KgeRVector& reference, int order);
 
-    /// Applies a filter that expects a rotation node to three curves without a node. Returns the result of
-    /// the filter.
+    /// Puts three curves into a temporary rotation node, and applies a filter to this node. Returns the
+    /// result of the filter.
     static bool ApplyAsNode(KFCurveFilter& filter, KFCurve* const* curves, int order);
 
     /// The node and the original curves must outlive this object.

@@ -119,8 +119,8 @@ public:
     void SetKeepOneKey(bool keep) { mFilter.SetKeepOneKey(keep); }
 };
 
-/// Converts the transform curves of a node to other pivots, offsets and rotation orders, so that the node
-/// moves as before.
+/// Converts the transform curves of a node to other pivots, offsets and rotation orders. The resulting
+/// animation of the node stays the same.
 class ZEMSDK_API KZemKFCurveFilterMatrixConverter
     : public KZemKFCurveFilterOwner<KFCurveFilterMatrixConverter> {
     KZEM_DECLARE_OBJECT(KZemKFCurveFilterMatrixConverter);

@@ -30,8 +30,8 @@ public:
         }
     }
 
-    /// Whether `Get` must be used, because adding up the rounded period would be inexact. Returns false if no
-    /// frame rate fits the period.
+    /// Whether to calculate times with `Get`, because adding up the rounded period would be inexact. Returns
+    /// false if a frame is a whole number of ticks long, or if no frame rate fits the period.
     bool IsUneven() const { return mIsFilm || mRate > 0; }
 
     KTime Get(int64_t number) const

@@ -14,7 +14,8 @@ namespace zemsdk_vq_infra {
 /// Returns the duration of a frame, rounded to ticks, or 0 if `frameRate` isn't positive.
 ZEMSDK_API KTime KFCurveGetFramePeriod(double frameRate);
 
-/// Rounds `time` towards 0 to the start of a frame. `period` must be positive.
+/// Rounds `time` towards 0 to the start of a frame. `period` is the duration of a frame, and must be
+/// positive.
 ZEMSDK_API KTime KFCurveGetFrameAt(KTime time, KTime period);
 
 /// Returns `time` plus one frame, but at most `KFCURVE_INFINITE_TIME`.

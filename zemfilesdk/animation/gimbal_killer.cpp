@@ -88,12 +88,12 @@ std::vector<Pose> FollowKeys(KEulerCurves& curves, int first, int last, const KQ
     return poses;
 }
 
-// Replaces all keys after `index` with keys for the poses, which have automatic tangents.
+// Replaces all keys after `index` with one key for each pose. The new keys have automatic tangents.
 void ReplaceKeysAfter(KFCurve& curve, int index, const std::vector<Pose>& poses, int axis)
 {
     if (poses.empty()) return;
     // The key at `index` also stores the left derivative of the next key. The next key becomes automatic, and
-    // would misinterpret the derivative as an auto value.
+    // would misinterpret the derivative as an auto value, so set it to 0.
     if (KFCurveStoresLeftDerivative(curve.KeyGet(index), curve.KeyGet(index + 1)))
         curve.KeySetDataFloat(index, eNextLeftDerivative, 0.0f);
     curve.Delete(index + 1, curve.KeyGetCount() - 1);

@@ -38,12 +38,13 @@ ValueRange Join(const ValueRange& a, const ValueRange& b)
     return {std::min(a.low, b.low), std::max(a.high, b.high)};
 }
 
-// Finds the key that is farthest from a cubic segment. Between distant keys, the search also compares points
-// on the curve, which count for the nearest key.
+// Finds the key that is farthest from a cubic segment. Between keys that are far apart, the search also
+// compares points on the curve. If such a point is the farthest, the result is a key next to it.
 //
-// For steps and zigzags, the worst key is next to an end of the segment again and again, so comparing all
-// keys each time would take quadratic time. To avoid this, a tree stores the range of values for groups of
-// points, and the search skips groups that can't contain the worst point.
+// A segment is divided at this key, and the search is repeated for both parts. In steps and zigzags, one part
+// is often very short, so comparing all keys each time would take quadratic time. To avoid this, a tree
+// stores the range of values for groups of points, and the search skips groups that can't contain the
+// farthest point.
 class WorstKeySearch {
 public:
     WorstKeySearch(const KFCurve& source, int first, int last) : mOrigin(first)
@@ -167,8 +168,9 @@ private:
         const double from = GetFraction(group.first), to = GetFraction(group.last);
         const auto [low, high] = std::minmax({GetBlossom(from, from, from), GetBlossom(from, from, to),
                                               GetBlossom(from, to, to), GetBlossom(to, to, to)});
-        // `Evaluate` rounds to floats at every step, but its results stay between the control values of the
-        // whole segment.
+        // `Evaluate` rounds to floats at every step, so extend the range by these errors. But don't extend it
+        // beyond the control values of the whole segment, because the results of `Evaluate` stay between
+        // them.
         const auto [lowest, highest] = std::minmax({mControls[0], mControls[1], mControls[2], mControls[3]});
         const double rounding = 4 * FLT_EPSILON * std::max(std::abs(lowest), std::abs(highest));
         const ValueRange& values = mLevels[size_t(level)][size_t(group.index)];
@@ -219,7 +221,8 @@ public:
         const float right = isAutomatic     ? 0.0f
                             : from == mLast ? mSource.KeyGetLeftDerivative(from)
                                             : mSource.KeyGetRightDerivative(from);
-        // If the last key has automatic tangents, it would misinterpret a derivative as an auto value.
+        // If the last key has automatic tangents, it would misinterpret a left derivative as an auto value,
+        // so use 0.
         const float nextLeft = next == mLast && mEndsAutomatic ? 0.0f : mSource.KeyGetLeftDerivative(next);
         const bool isSmooth = from == mFirst || mSource.KeyGetLeftDerivative(from) == right;
         const uint32_t mode = isAutomatic ? KFCURVE_TAN_AUTO

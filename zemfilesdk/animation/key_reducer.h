@@ -4,8 +4,8 @@
 
 namespace zemsdk_vq_infra {
 
-/// Removes keys within the span that aren't necessary for the shape of the curve. At the times of removed
-/// keys, the value of the curve changes by at most `GetPrecision`.
+/// Removes keys that aren't necessary for the shape of the curve, within the time span of the filter. At the
+/// times of removed keys, the value of the curve changes by at most `GetPrecision`.
 ///
 /// The remaining keys get cubic interpolation. A constant key stays constant only if the key after it isn't
 /// removed and is more than 1/10 second away.

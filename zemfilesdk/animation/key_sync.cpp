@@ -43,8 +43,8 @@ std::vector<KTime> GetKeyTimes(KFCurve* const* curves, int count, KTime start, K
 
 // Inserts keys at the times where the curve has none.
 //
-// An insertion moves all later keys in memory, which would be slow for a long curve. `KeyInsert` reads only
-// the next two keys, so the new keys are inserted into a copy that ends with these two.
+// Inserting a key moves all later keys in memory, which would be slow for a long curve. So each new key is
+// inserted into a copy of the curve that ends two keys later. `KeyInsert` doesn't read keys beyond these.
 void InsertKeys(KFCurve& curve, const std::vector<KTime>& times)
 {
     constexpr int kKeysAhead = 2;

@@ -4,8 +4,8 @@
 
 namespace zemsdk_vq_infra {
 
-/// Adds keys to a group of curves, so that all of them have keys at the same times within the span. Each new
-/// key has the value that its curve had at this time.
+/// Adds keys to a group of curves within the time span of the filter, so that all curves have keys at the
+/// same times. Each new key has the value that its curve had at this time.
 class ZEMSDK_API KFCurveFilterKeySync : public KFCurveFilter {
 public:
     enum EError { eNoKey, eLeftUnchanged, eMultipleKeyCount, eUnsynchedKeys, eTooManyCurves, eErrorCount };
@@ -15,8 +15,8 @@ public:
     KFCurveFilterKeySync();
 
     /// The `NeedApply` functions return whether the curves have keys at different times, even outside the
-    /// span. The error record describes the difference. The functions always return false for a single curve,
-    /// and for a node with more than `kMaxCurveCount` children.
+    /// time span of the filter. The error record describes the difference. The functions always return false
+    /// for a single curve, and for a node with more than `kMaxCurveCount` children.
     bool NeedApply(KFCurve& curve) override;
     bool NeedApply(KFCurve** curves, int count) override;
     bool NeedApply(KFCurveNode& node, bool recursive = true) override;

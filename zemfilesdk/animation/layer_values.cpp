@@ -78,8 +78,9 @@ void KFCurveLayerValues::Combine(Values& values, KTime time, LayerIterator first
             // unknown.
             std::copy_n(mLayerValues.begin(), std::min(size_t(count), values.size()), values.begin());
         } else {
-            // `LayerCombine` uses the type and the rotation order of the node that it is called on. If both
-            // types are the same, call it on `mNode`, whose rotation order applies to all layers.
+            // `LayerCombine` uses the type and the rotation order of the node that it is called on. If the
+            // layer has the same type as `mNode`, call it on `mNode`, whose rotation order applies to all
+            // layers.
             const KFCurveNode& rule = layer.GetEvaluatedLayerType() == mType ? mNode : layer;
             rule.LayerCombine(values.data(), int(values.size()), mLayerValues.data(), count);
         }
@@ -92,8 +93,8 @@ KFCurveLayerValues::Values& KFCurveLayerValues::Combine(KTime time)
     return mResult;
 }
 
-// Inverts the rotation at the end of `values`. If the node itself has a curve, its value comes before the
-// rotation.
+// Inverts the rotation at the end of `values`. If the node itself has a curve, the value of this curve comes
+// before the rotation.
 void KFCurveLayerValues::InvertRotation(Values& values) const
 {
     if (mType == KFCURVENODE_LAYER_QUATERNION) {

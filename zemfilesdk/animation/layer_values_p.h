@@ -11,8 +11,8 @@ namespace zemsdk_vq_infra {
 /// the layers with these ids, which must be in ascending order.
 std::vector<KFCurveNode*> KFCurveListLayers(KFCurveNode& node, const KArrayTemplate<int>* layerIds = nullptr);
 
-/// Returns an entry for each curve of `model`, in the order of the evaluated values: the node at the same
-/// position in `tree`, or null if `tree` has no such node.
+/// Finds the counterpart in `tree` of each node in `model` that has a curve: the node at the same position in
+/// the tree, or null if there is none. The results are in the order of the evaluated values.
 std::vector<KFCurveNode*> KFCurveMatchChannels(const KFCurveNode& model, KFCurveNode& tree);
 
 /// Doubles the capacity of the curve whenever its number of keys is a power of 2. Call this before you append

@@ -363,8 +363,8 @@ bool KFCurveFilterMatrixConverter::FindTimeInterval(KTime& start, KTime& stop, K
                                                     KFCurve** rotation, KFCurve** scaling) const
 {
     const auto repeat = [](const KFCurve* curve) { return KFCurveRepeats(*curve); };
-    // If a curve repeats its keys, a longer interval would delay each repetition. So ignore the keys of
-    // curves that aren't animated.
+    // A curve that repeats its keys starts again after the last sample. So if there is such a curve, ignore
+    // the keys of curves that aren't animated: they could extend the interval and delay each repetition.
     const bool repeats = std::any_of(translation, translation + 3, repeat) ||
                          std::any_of(rotation, rotation + 3, repeat) ||
                          std::any_of(scaling, scaling + 3, repeat);
@@ -429,8 +429,8 @@ void KFCurveFilterMatrixConverter::FillInterpAndTangeant(KTime time, KFCurve** c
         const uint32_t mode = key.GetTangeantMode();
         interpolations[c] = key.GetInterpolation();
         if (interpolations[c] == KFCURVE_INTERP_CONSTANT) {
-            // Don't keep `KFCURVE_TAN_AUTO`: in a constant key, the same bit means that the curve already has
-            // the value of the next key.
+            // Don't use `KFCURVE_TAN_AUTO` for a constant key: it is the same bit as `KFCURVE_CONST_NEXT`,
+            // with which the curve has the value of the next key instead of the value of this key.
             tangentModes[c] = key.GetConstantMode();
         } else if (mode == KFCURVE_TAN_AUTO_BREAK || mode == KFCURVE_TAN_TCB || mode == KFCURVE_TAN_USER ||
                    mode == KFCURVE_TAN_USER_BREAK) {

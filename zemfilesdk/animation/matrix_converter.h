@@ -8,7 +8,8 @@ namespace zemsdk_vq_infra {
 /// Recalculates the nine transform curves of a node for other fixed matrices, such as pivots, or for another
 /// rotation order. The resulting animation of the node stays the same.
 ///
-/// The curves are sampled over the span. The samples replace all keys, even those outside the span.
+/// The curves are sampled over the time span of the filter. The samples replace all keys, even those outside
+/// the span.
 class ZEMSDK_API KFCurveFilterMatrixConverter : public KFCurveFilter {
 public:
     enum EError { eNoKey, eLeftUnchanged, eInvalidApplyMethod, eMissingCurve, eErrorCount };

@@ -14,8 +14,8 @@ namespace {
 
 constexpr uint64_t kMergeStep = KTime::kSecondTicks / 120;
 
-/// Returns the constant mode for a single key that represents all layers at `time`, or nothing if this needs
-/// two keys.
+/// If a single constant key can represent all layers at `time`, returns the constant mode of this key.
+/// Returns nothing if two keys are necessary.
 std::optional<uint32_t> FindCommonMode(KFCurveLayerKeys& keys, KTime time)
 {
     bool isOnKeys = true, hasHold = false, hasNext = false;
@@ -68,7 +68,8 @@ public:
 
 private:
     static constexpr int kLongCurve = 500;
-    // A new key changes the slopes of its neighbors, and these also depend on the keys next to them.
+    // The number of keys that the copy contains after the current time. This is more than enough, because
+    // only the next two keys affect an insertion.
     static constexpr int kKeysAhead = 4;
 
     KFCurve& mCurve;

@@ -9,8 +9,8 @@ namespace zemsdk_vq_infra {
 class KFCurve;
 class KFCurveNode;
 
-// Merging layers with few keys, instead of one key for every sample. Both nodes must have the same tree of
-// channels.
+// Functions for merging layers into curves with few keys, instead of one key for every sample. The two nodes
+// that you pass must have the same tree of channels.
 
 /// Merges the layers of `source` between `start` and `stop` into the curves of `destination`. All keys of the
 /// layers must have constant interpolation.

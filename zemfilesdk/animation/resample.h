@@ -4,7 +4,8 @@
 
 namespace zemsdk_vq_infra {
 
-/// Replaces the keys within the span with samples at a fixed period, and one sample at the end of the span.
+/// Replaces the keys within the time span of the filter with samples at a fixed period, and adds a sample at
+/// the end of the span.
 class ZEMSDK_API KFCurveFilterResample : public KFCurveFilter {
 public:
     enum EError { eBadPeriod, eBadInterval, eErrorCount };

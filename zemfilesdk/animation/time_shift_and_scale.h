@@ -4,8 +4,8 @@
 
 namespace zemsdk_vq_infra {
 
-/// Moves all keys from time t to scale × (t + shift), even outside the span. For example, a scale of 0.5
-/// doubles the speed. `Reset` doesn't change the shift and the scale.
+/// Moves all keys from time t to scale × (t + shift), even those outside the time span of the filter. For
+/// example, a scale of 0.5 doubles the speed. `Reset` doesn't change the shift and the scale.
 class ZEMSDK_API KFCurveFilterTimeShiftAndScale : public KFCurveFilter {
 public:
     enum EError { eNoKey, eLeftUnchanged, eErrorCount };

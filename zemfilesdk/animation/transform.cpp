@@ -51,8 +51,8 @@ bool KQDRotationOrder::V2VRef(KgeRVector& out, const KgeRVector& angles, const K
     if (!isEuler || !(mOrder & eKgeOrderRepeats))
         return KgeEulerSelectNearest(out, angles, reference, GetAxes());
 
-    // Only add whole turns: `KgeEulerSelectNearest` could choose a second triple of angles, which is the same
-    // rotation only for three different axes.
+    // Only add whole turns: `KgeEulerSelectNearest` could choose a second triple of angles, which describes
+    // the same rotation only if the order has three different axes.
     for (int axis = 0; axis < 3; ++axis) out[axis] = KgeAngleNearest(angles[axis], reference[axis]);
     return false;
 }

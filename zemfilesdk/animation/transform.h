@@ -257,7 +257,8 @@ enum kQDInheritType : int32_t {
 /// The parameters of a node's transform, such as pivots, limits and the inheritance of scaling, and the
 /// calculations with them.
 ///
-/// A point v is transformed to ((v - SPivot) S + SPivot + SOffset - RPivot) LRM + RPivot + ROffset + T.
+/// A point v is transformed to ((v - SPivot) S + SPivot + SOffset - RPivot) R + RPivot + ROffset + T. S is
+/// the scaling matrix, R the local rotation matrix and T the animated translation.
 ///
 /// Results are finite for all finite arguments. For example, if the parent scales an axis to 0, the local
 /// scale factor can't be calculated from the global one, and is set to 1.
@@ -281,7 +282,8 @@ public:
     bool HasSOffset() const { return (mFlags & eHasSOffset) != 0; }
     bool HasSPivot() const { return (mFlags & eHasSPivot) != 0; }
 
-    // The rotation space. It is used only while the rotation is active.
+    // The rotation space: rotation order, pre-rotation and post-rotation. It is used only if
+    // `IsRotationActive` returns true.
     KQDRotationSpace& GetRotationSpace() { return mRotationSpace; }
     const KQDRotationSpace& GetRotationSpace() const { return mRotationSpace; }
     void SetPreRM(const KgeRVector& angles) { mRotationSpace.SetPreRM(angles); }

@@ -12,7 +12,7 @@ class ZEMSDK_API KFCurveFilterUnroll : public KFCurveFilter {
 public:
     enum EError { eNoKey, eLeftUnchanged, eNeedRotationNode, eUnexpected, eErrorCount };
 
-    /// Reads the quality tolerance and the test for the path from the global curve settings.
+    /// Reads the values of `GetQualityTolerance` and `GetTestForPath` from the global curve settings.
     KFCurveFilterUnroll();
 
     /// Always fails, because the filter needs three curves.
