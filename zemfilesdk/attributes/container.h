@@ -8,7 +8,7 @@
 
 namespace zemsdk_vq_infra {
 
-/// Stands for a reusable group of content that a template file describes. It has no clones.
+/// Represents a reusable group of content, which is described in a template file. Containers can't be cloned.
 class ZEMSDK_API KZemContainer : public KZemObject {
     KZEM_DECLARE_OBJECT(KZemContainer);
 
@@ -20,10 +20,11 @@ public:
 
     KString GetTypeName() const override;
 
-    /// A property of that name that is there already is returned as it is.
+    /// Creates a property. If there is already a property with this name, returns it unchanged.
     KZemProperty CreateProperty(KString name, const KZemDataType& type, KString label);
 
-    /// Made with the container, under its name, and destroyed with it. Null when it went earlier.
+    /// Returns the object that reads the template file. It is created and destroyed with the container.
+    /// Returns null if the object has been destroyed earlier.
     KZemContainerTemplate* GetContainerTemplate() const { return mTemplate.Get(); }
 
 protected:
