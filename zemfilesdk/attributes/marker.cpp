@@ -12,7 +12,7 @@ const zemVectorTemplate3<double> KZemMarker::sDefaultIKPivot(0.0, 0.0, 0.0);
 
 namespace {
 
-/// A property that the markers of one type have.
+/// A property for markers of one type, such as "Occlusion" for optical markers.
 struct KTypeProperty {
     KZemMarker::EType mOwner;
     const char* mName;
@@ -25,7 +25,8 @@ const KTypeProperty kReachTranslation = {KZemMarker::eIKEffector, "IK Reach Tran
 const KTypeProperty kReachRotation = {KZemMarker::eIKEffector, "IK Reach Rotation", DTIKReachRotation};
 const KTypeProperty* const kTypeProperties[] = {&kOcclusion, &kReachTranslation, &kReachRotation};
 
-/// Invalid in a marker of another type, even if that has kept the property.
+/// Returns the additional property if the marker has the right type. Otherwise returns an invalid property,
+/// even if the marker still has this property from its previous type.
 KZemTypedProperty<double> FindForType(const KZemMarker& marker, const KTypeProperty& property)
 {
     return marker.GetType() == property.mOwner ? marker.FindProperty(property.mName) : KZemProperty();
@@ -86,7 +87,7 @@ KZemObject* KZemMarker::Clone(KZemObject* container, ECloneType type) const
 {
     KZemMarker* clone = nullptr;
     if (type == eReferenceClone) {
-        // It reads the properties of the type from this marker.
+        // `SetType` isn't necessary: the clone reads the additional properties from this marker.
         clone = CreateForClone(GetZemSdkManager(), GetName(), this);
         if (clone) clone->mType = mType;
     } else if (type == eDeepClone) {
@@ -207,7 +208,7 @@ void KZemMarker::SetDefaultColor(const KZemColor& color)
     SetColor(color);
 }
 
-// The properties of a type.
+// Additional properties of optical markers and IK effectors.
 
 KZemProperty* KZemMarker::HandOutProperty(const char* name)
 {

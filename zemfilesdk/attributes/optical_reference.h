@@ -5,12 +5,12 @@
 
 namespace zemsdk_vq_infra {
 
-/// Makes its node the reference of optical markers. It has no data of its own.
+/// Makes its node the reference for optical markers. It has only the properties of every node attribute.
 class ZEMSDK_API KZemOpticalReference : public KZemNodeAttribute {
     KZEM_DECLARE_OBJECT(KZemOpticalReference);
 
 public:
-    /// A deep clone is a new, unnamed reference.
+    /// Deep clones have no name, and don't get any values of the original.
     KZemObject* Clone(KZemObject* container, ECloneType type) const override;
 
     EAttributeType GetAttributeType() const override;

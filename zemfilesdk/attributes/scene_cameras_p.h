@@ -9,18 +9,21 @@ namespace zemsdk_vq_infra {
 class KZemNode;
 class KZemScene;
 
-/// The nodes of a scene that have cameras, listed once for all its switchers.
+/// Lists the nodes of a scene that have a camera. Use the same list for all camera switchers of the scene,
+/// since creating it visits every node.
 struct KZemSceneCameras {
     explicit KZemSceneCameras(KZemScene& scene);
 
-    /// From 1 on, in the order of the tree; 0 for any other node.
+    /// Returns the number of a node with a camera, starting from 1 in the order of the scene's tree. Returns
+    /// 0 for all other nodes.
     int GetNumber(const KZemNode* node) const;
 
     using KByName = std::unordered_map<std::string, std::vector<KZemNode*>>;
 
     std::vector<KZemNode*> mNodes;
     std::unordered_map<const KZemNode*, int> mNumbers;
-    /// By the names of the cameras themselves, or of their nodes for the many that have none.
+    /// The nodes by the name of their camera. Many cameras have no name: these are listed under the name of
+    /// their node.
     KByName mByCameraName;
     KByName mByNodeName;
 };
