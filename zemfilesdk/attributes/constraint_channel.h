@@ -8,7 +8,7 @@ namespace zemsdk_vq_infra {
 /// The base class of the constraints for position, rotation and scaling. Each of these constraints makes one
 /// part of an object's transform follow weighted sources.
 ///
-/// The class has no class id of its own. At run time, its objects count as direct descendants of
+/// This class has no class id. At run time, the classes that derive from it count as direct subclasses of
 /// `KZemConstraint`.
 class ZEMSDK_API KZemConstraintChannel : public KZemConstraint {
 public:
@@ -54,7 +54,7 @@ public:
     void SetAffectZ(bool affect) { AffectZ.Set(affect); }
 
 protected:
-    /// `offset` is the property of the derived class that `GetOffset` and `SetOffset` access.
+    /// `GetOffset` and `SetOffset` access the property `offset`, which is a member of the derived class.
     KZemConstraintChannel(KZemSdkManager& manager, const char* name, EConstraintType type,
                           const char* typeName, KVectorProperty& offset);
     ~KZemConstraintChannel() override;
@@ -65,8 +65,8 @@ protected:
     bool ConstructProperties(bool forceSet) override;
 
 private:
-    /// Hidden, because this is the id of `KZemConstraint`. Otherwise, `KZemCheckedCast` would convert any
-    /// constraint to this class.
+    /// Hides the inherited class id, which identifies every `KZemConstraint`. With this id, `KZemCheckedCast`
+    /// would convert any constraint to this class.
     using KZemConstraint::ClassId;
 
     const EConstraintType mType;

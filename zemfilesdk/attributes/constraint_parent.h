@@ -5,8 +5,8 @@
 
 namespace zemsdk_vq_infra {
 
-/// A constraint that moves an object as if it were a child of its weighted sources. Each source has an offset
-/// for the translation and one for the rotation.
+/// A constraint that moves an object as if it were a child of its weighted sources. Each source has a
+/// translation offset and a rotation offset.
 class ZEMSDK_API KZemConstraintParent : public KZemConstraint {
     KZEM_DECLARE_OBJECT(KZemConstraintParent);
 

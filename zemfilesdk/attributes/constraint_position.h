@@ -16,8 +16,8 @@ public:
     KZemObject* Clone(KZemObject* container, ECloneType type) const override;
     KZemConstraintPosition& operator=(const KZemConstraintPosition& other);
 
-    /// Removes a source. Keeps its weight, in case the source is connected again. Returns false only if
-    /// `source` is null.
+    /// Removes a source. The constraint remembers the weight, and uses it if the source is connected again.
+    /// Returns false only if `source` is null.
     bool RemoveConstraintSource(KZemObject* source);
 
 protected:

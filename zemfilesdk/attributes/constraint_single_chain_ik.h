@@ -7,6 +7,7 @@ namespace zemsdk_vq_infra {
 
 /// An inverse kinematics constraint: bends a chain of joints so that its end reaches an effector.
 ///
+/// The constraint has two joints and an effector instead of a constrained object and sources. So
 /// `GetConstrainedObject` returns null, and `GetConstraintSourceCount` returns 0. Only the objects that
 /// define the pole vector have weights.
 class ZEMSDK_API KZemConstraintSingleChainIK : public KZemConstraint {
@@ -51,7 +52,7 @@ public:
     KString GetTypeName() const override;
     EConstraintType GetConstraintType() const override;
 
-    // Joints and effector. The setters replace the current object. Null only removes it.
+    // Joints and effector. The setters replace the current object, or only remove it if `object` is null.
     void SetFirstJointObject(KZemObject* object);
     KZemObject* GetFirstJointObject() const;
     void SetEndJointObject(KZemObject* object);

@@ -20,11 +20,11 @@ public:
 
     KString GetTypeName() const override;
 
-    /// Creates a property. If there is already a property with this name, returns it unchanged.
+    /// Creates a property. If a property with this name already exists, returns it unchanged.
     KZemProperty CreateProperty(KString name, const KZemDataType& type, KString label);
 
-    /// Returns the object that reads the template file. It is created and destroyed with the container.
-    /// Returns null if the object has been destroyed earlier.
+    /// Returns the object that reads the template file, or null if this object has been destroyed. The
+    /// object is created and destroyed together with the container.
     KZemContainerTemplate* GetContainerTemplate() const { return mTemplate.Get(); }
 
 protected:

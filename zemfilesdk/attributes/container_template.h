@@ -11,8 +11,8 @@ struct _xmlNode;
 
 namespace zemsdk_vq_infra {
 
-/// Reads the template file of a container, and finds the names of the templates that it extends. For example,
-/// this file extends the template "rig.limb":
+/// Reads the template file of a container, and finds the names of the templates that this file extends. For
+/// example, the following file extends the template "rig.limb":
 ///
 /// ```
 /// <templates><template><extends template="rig.limb"/></template></templates>
@@ -23,16 +23,16 @@ class ZEMSDK_API KZemContainerTemplate : public KZemObject {
 public:
     /// The names of the templates that the file extends. `ParseTemplateFile` sets them.
     KArrayTemplate<KString> ExtendTemplates;
-    /// The paths of the extended templates, in the same order as `ExtendTemplates`. Set them if native files
-    /// should embed these templates too. Use an empty string for a template without a file.
+    /// The paths of the extended templates, in the same order as `ExtendTemplates`. Set the paths if native
+    /// files should embed these templates too. Use an empty string for a template without a file.
     KArrayTemplate<KString> ExtendTemplateFiles;
 
     KZemContainerTemplate& operator=(const KZemContainerTemplate&) = delete;
 
     KString GetTypeName() const override;
 
-    // Name and path of the template. The setters return false and change nothing if the string is null or
-    // empty.
+    // Name and path of the template. By default, the template has the name of the container. The setters
+    // return false and change nothing if the string is null or empty.
     bool SetTemplateName(const char* name);
     const char* GetTemplateName() const { return mTemplateName.Buffer(); }
     bool SetTemplatePath(const char* path);

@@ -76,7 +76,7 @@ bool IsAuxiliary(EEffectorSetId set)
 }
 
 /// Returns the id of a slot or an effector from the user tag of its property. Hosts can change the tags, so
-/// check that the id is in range.
+/// callers must check that the id is in range.
 template <class Id>
 Id GetId(const KZemProperty& property)
 {

@@ -63,7 +63,8 @@ enum EEffectorNodeId : int32_t {
 };
 
 enum EEffectorSetId : int32_t {
-    /// The node of the effector itself. The other values select its auxiliary nodes.
+    /// The effector's own node, which only `GetEffector` and `SetEffector` access. The other values select
+    /// its auxiliary nodes.
     eEffectorSetDefault = 0,
     eEffectorSetAux1 = 1,
     eEffectorSetAux2 = 2,
@@ -92,8 +93,8 @@ public:
     KString TemplateName;
 };
 
-/// An effector: the node that pulls a part of the body, and whether it controls the translation (`TActive`)
-/// and the rotation (`RActive`).
+/// An effector: a node that pulls a part of the body. It controls the translation of this part if `TActive`
+/// is true, and the rotation if `RActive` is true.
 class ZEMSDK_API KZemEffector {
 public:
     void Reset() { *this = KZemEffector(); }
@@ -106,21 +107,21 @@ public:
     bool CandidateRActive = false;
 };
 
-/// The control rig of a character: the nodes that control its slots, its effectors, and their auxiliary
+/// The control rig of a character. It consists of a node for each slot, and of effectors with their auxiliary
 /// nodes.
 ///
-/// A control set isn't a `KZemObject`. Native files of versions 6 and 7 only contain the control sets that
-/// you copy to a `KZemControlSetPlug` with `ToPlug`.
+/// A control set isn't a `KZemObject`, so native files of versions 6 and 7 don't contain it. To save a
+/// control set in these versions, copy it to a `KZemControlSetPlug` with `ToPlug`.
 ///
-/// If a node is destroyed, the character's control set no longer refers to it. Functions return false and
-/// change nothing if an id or a set is out of range.
+/// If a node is destroyed, the control set of the character no longer refers to it. Functions return false
+/// and change nothing if an id or a set is out of range.
 class ZEMSDK_API KZemControlSet {
 public:
     enum EType : int32_t { eNode = 0, eFkIk = 1, eIkOnly = 2 };
 
-    /// Creates a copy that is independent of the character. `Owner` still points to the character, but
-    /// changes to the copy don't affect it. The copy doesn't notice when nodes are destroyed, so its pointers
-    /// to nodes can become invalid.
+    /// Creates a copy that is independent of the character: changes to the copy don't affect the character,
+    /// although `Owner` points to it. The copy isn't updated when nodes are destroyed, so its pointers to
+    /// nodes can become invalid.
     KZemControlSet(const KZemControlSet& other);
     /// Copies the settings and the nodes of `other`. Doesn't change `Owner` if this is the control set of a
     /// character.
@@ -144,17 +145,18 @@ public:
     bool GetControlSetLink(ECharacterNodeId id, KZemControlSetLink* link = nullptr) const;
     bool SetControlSetLink(ECharacterNodeId id, const KZemControlSetLink& link);
     bool GetEffector(EEffectorNodeId id, KZemEffector* effector = nullptr) const;
-    /// If the effector has no node, resets its flags to the defaults.
+    /// Assigns an effector. If `effector` has no node, its flags are replaced with the defaults.
     bool SetEffector(EEffectorNodeId id, KZemEffector effector);
     bool GetEffectorAux(EEffectorNodeId id, KZemNode** node = nullptr,
                         EEffectorSetId set = eEffectorSetAux1) const;
     bool SetEffectorAux(EEffectorNodeId id, KZemNode* node, EEffectorSetId set = eEffectorSetAux1);
 
     /// Copies the type, `UseAxis` and the nodes to a plug. The plug stores the nodes of each effector as a
-    /// list without gaps: if the effector or an auxiliary node is missing, the later nodes move forward.
+    /// list without gaps. So if the effector has no node, or an auxiliary node is missing, the nodes after
+    /// the gap move forward.
     void ToPlug(KZemControlSetPlug* plug) const;
-    /// Resets this control set and copies the content of a plug to it. Nodes that have moved forward in the
-    /// plug end up in a different `EEffectorSetId` than before.
+    /// Resets this control set and copies the content of a plug to it. Nodes that `ToPlug` has moved forward
+    /// get a different `EEffectorSetId` than before.
     void FromPlug(KZemControlSetPlug* plug);
 
     /// Returns null if the id is out of range.

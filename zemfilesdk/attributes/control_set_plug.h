@@ -11,7 +11,7 @@
 namespace zemsdk_vq_infra {
 
 /// Stores a control set as an object of a scene. The plug has a reference property for each slot and each
-/// effector. The nodes are sources of these properties.
+/// effector, such as "HeadEffector". The nodes are sources of these properties.
 ///
 /// If you connect a plug as a source of a character, the character copies the control set and uses the plug
 /// as its input.
@@ -35,7 +35,8 @@ public:
     KString GetTypeName() const override;
     KStringList GetTypeFlags() const override;
 
-    /// Creates the properties. On an existing plug, creates missing properties and resets "UseAxis" to true.
+    /// Creates the properties. If you call this function for an existing plug, it creates missing properties
+    /// and resets "UseAxis" to true.
     virtual void Construct(const KZemControlSetPlug* from);
     void Construct(std::nullptr_t) { Construct(static_cast<const KZemControlSetPlug*>(nullptr)); }
 

@@ -5,7 +5,7 @@
 
 namespace zemsdk_vq_infra {
 
-/// Describes the surroundings of a scene. All its properties come from the host or from a file.
+/// Describes the surroundings of a scene. The class defines no properties: hosts and files add them.
 class ZEMSDK_API KZemEnvironment : public KZemObject {
     KZEM_DECLARE_OBJECT(KZemEnvironment);
 

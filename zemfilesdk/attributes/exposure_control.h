@@ -5,7 +5,7 @@
 
 namespace zemsdk_vq_infra {
 
-/// Describes the exposure of rendered images. All its properties come from the host or from a file.
+/// Describes the exposure of rendered images. The class defines no properties: hosts and files add them.
 class ZEMSDK_API KZemExposureControl : public KZemObject {
     KZEM_DECLARE_OBJECT(KZemExposureControl);
 

@@ -11,11 +11,11 @@ namespace zemsdk_vq_infra {
 
 class KZemGeometry;
 
-/// Relates the control points of a geometry to those of another geometry that was created from it, such as a
-/// mesh that was created from a NURBS surface.
+/// Relates the control points of an original geometry to those of a geometry that was created from it. For
+/// example, the original can be a NURBS surface, and the created geometry a mesh.
 ///
 /// The original geometry is a source of the map. The map is a source of the created geometry, and is
-/// destroyed with it.
+/// destroyed with that geometry.
 class ZEMSDK_API KZemGeometryWeightedMap : public KZemObject {
     KZEM_DECLARE_OBJECT(KZemGeometryWeightedMap);
 
@@ -27,15 +27,15 @@ public:
 
     /// Reference clones and deep clones get a copy of the mapping, but aren't connected to the geometries.
     KZemObject* Clone(KZemObject* container, ECloneType type) const override;
-    /// Copies the values of the other mapping to the mapping of this map, which is created if necessary. If
-    /// `other` has no mapping, deletes the mapping of this map.
+    /// Copies the mapping of `other`. Pointers that `GetValues` has returned stay valid, unless `other` has
+    /// no mapping: in this case, the mapping of this map is deleted.
     KZemGeometryWeightedMap& operator=(const KZemGeometryWeightedMap& other);
 
     /// Returns the mapping, or null if there is none.
     KZemWeightedMapping* GetValues() const { return mValues.get(); }
-    /// Replaces the mapping. The map owns the new mapping, which must have been created with `new` or be
-    /// null. Returns the previous mapping, which the caller must delete. Returns null if there was none, or
-    /// if `values` is the current mapping.
+    /// Replaces the mapping. The map owns the new mapping, so create it with `new`, or pass null. Returns the
+    /// previous mapping, which the caller must delete. Returns null if there was none, or if `values` is
+    /// already the current mapping.
     KZemWeightedMapping* SetValues(KZemWeightedMapping* values);
 
     KZemGeometry* GetSourceGeometry() const;

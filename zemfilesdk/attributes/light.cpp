@@ -85,8 +85,8 @@ KZemLight& KZemLight::operator=(const KZemLight& other)
     const KZemNotificationBatch changes;
     if (this == &other) return *this;
     CopyPropertiesFrom(other);
-    // Copy the takes after the properties: setting a property overwrites the values of its curves in the
-    // current take.
+    // Copy the takes after the properties. Setting a property changes the default values of its curves, and
+    // would overwrite those of the copied takes.
     KZemNodeAttribute::operator=(other);
     return *this;
 }

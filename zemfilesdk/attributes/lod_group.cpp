@@ -43,7 +43,8 @@ bool StoreLevel(const KZemProperty& levels, int& count, int index, const T& valu
 template <class T>
 bool FetchLevel(const KZemProperty& levels, int count, int index, T& value)
 {
-    // Allow `index == count`, so that the first level is found even before the levels have been counted.
+    // Allow `index == count`: `count` is 0 until the levels have been counted, and the first level should be
+    // found even then.
     if (index < 0 || index > count || !levels.IsValid()) return false;
     const KZemProperty level = levels.Find(GetLevelName(index).c_str());
     if (level.IsValid()) value = KZemGet<T>(level);

@@ -10,14 +10,14 @@ namespace zemsdk_vq_infra {
 /// detail.
 ///
 /// Thresholds and display levels are child properties of `Thresholds` and `DisplayLevels`, with the names
-/// "Level0", "Level1" and so on. The functions with an index find all levels only after the levels have been
-/// counted. So if the group comes from a file or is a reference clone, first call `GetNumThresholds` or
-/// `GetNumDisplayLevels`, which count them.
+/// "Level0", "Level1" and so on. If the group comes from a file or is a reference clone, call
+/// `GetNumThresholds` and `GetNumDisplayLevels` before you access levels by index. These functions count the
+/// levels. Without the count, at most the first level is found.
 class ZEMSDK_API KZemLodGroup : public KZemNodeAttribute {
     KZEM_DECLARE_OBJECT(KZemLodGroup);
 
 public:
-    /// When a level is shown. The properties can also have other values.
+    /// When a level is shown. Hosts and files can also use other values.
     enum EDisplayLevel : int {
         eByDistance = 0,
         eAlwaysShown = 1,
@@ -32,7 +32,7 @@ public:
     KZemPropertyMember<> Thresholds;
     KZemPropertyMember<> DisplayLevels;
 
-    /// Deep clones don't get the value of `WorldSpace` and the display levels.
+    /// Deep clones get neither the value of `WorldSpace` nor the display levels.
     KZemObject* Clone(KZemObject* container, ECloneType type) const override;
 
     EAttributeType GetAttributeType() const override;

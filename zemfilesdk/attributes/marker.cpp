@@ -25,8 +25,8 @@ const KTypeProperty kReachTranslation = {KZemMarker::eIKEffector, "IK Reach Tran
 const KTypeProperty kReachRotation = {KZemMarker::eIKEffector, "IK Reach Rotation", DTIKReachRotation};
 const KTypeProperty* const kTypeProperties[] = {&kOcclusion, &kReachTranslation, &kReachRotation};
 
-/// Returns the additional property if the marker has the right type. Otherwise returns an invalid property,
-/// even if the marker still has this property from its previous type.
+/// Returns an additional property of a marker. Returns an invalid property if the marker has another type,
+/// even if the property exists: `Reset` changes the type, but keeps the additional properties.
 KZemTypedProperty<double> FindForType(const KZemMarker& marker, const KTypeProperty& property)
 {
     return marker.GetType() == property.mOwner ? marker.FindProperty(property.mName) : KZemProperty();
@@ -87,7 +87,8 @@ KZemObject* KZemMarker::Clone(KZemObject* container, ECloneType type) const
 {
     KZemMarker* clone = nullptr;
     if (type == eReferenceClone) {
-        // `SetType` isn't necessary: the clone reads the additional properties from this marker.
+        // The clone reads the additional properties from this marker, so `SetType` doesn't have to create
+        // them.
         clone = CreateForClone(GetZemSdkManager(), GetName(), this);
         if (clone) clone->mType = mType;
     } else if (type == eDeepClone) {

@@ -15,10 +15,10 @@ class ZEMSDK_API KZemMarker : public KZemNodeAttribute {
 public:
     enum EType : int {
         eStandard = 0,
-        /// Has the property "Occlusion".
+        /// Optical markers have the property "Occlusion".
         eOptical = 1,
         eFKEffector = 2,
-        /// Has the properties "IK Reach Translation" and "IK Reach Rotation".
+        /// IK effectors have the properties "IK Reach Translation" and "IK Reach Rotation".
         eIKEffector = 3,
     };
 
@@ -45,12 +45,13 @@ public:
     static constexpr bool sDefaultShowLabel = false;
     static const zemVectorTemplate3<double> sDefaultIKPivot;
 
-    /// Deep clones have no name. They get the type, the look, the size, the label flag and the color.
+    /// Deep clones have no name. They get the type, the look, the size, the label flag and the color, but not
+    /// the IK pivot.
     KZemObject* Clone(KZemObject* container, ECloneType type) const override;
     /// Makes this a red standard marker with the default properties. Keeps the additional properties of the
     /// previous type, such as "Occlusion".
     void Reset();
-    /// Resets only the type if `resetProperties` is false.
+    /// Resets the type. Also resets the properties if `resetProperties` is true.
     void Reset(bool resetProperties);
 
     EAttributeType GetAttributeType() const override;
@@ -79,8 +80,8 @@ public:
     KZemProperty* GetIKReachTranslation();
     KZemProperty* GetIKReachRotation();
 
-    // Values of the additional properties. If the marker has another type, the getters return 0 and the
-    // setters do nothing.
+    // Values of the additional properties. If the marker's type doesn't have the property, the getters return
+    // 0 and the setters do nothing.
 
     double GetDefaultOcclusion() const;
     void SetDefaultOcclusion(double occlusion);

@@ -9,21 +9,20 @@ namespace zemsdk_vq_infra {
 class KZemNode;
 class KZemScene;
 
-/// Lists the nodes of a scene that have a camera. Use the same list for all camera switchers of the scene,
-/// since creating it visits every node.
+/// The camera nodes of a scene. Creating this list visits every node, so use one list for all camera
+/// switchers of the scene.
 struct KZemSceneCameras {
     explicit KZemSceneCameras(KZemScene& scene);
 
-    /// Returns the number of a node with a camera, starting from 1 in the order of the scene's tree. Returns
-    /// 0 for all other nodes.
+    /// Returns the number of a camera node, or 0 for any other node. The numbers start at 1 and follow the
+    /// order of the scene's tree.
     int GetNumber(const KZemNode* node) const;
 
     using KByName = std::unordered_map<std::string, std::vector<KZemNode*>>;
 
     std::vector<KZemNode*> mNodes;
     std::unordered_map<const KZemNode*, int> mNumbers;
-    /// The nodes by the name of their camera. Many cameras have no name: these are listed under the name of
-    /// their node.
+    /// The nodes by the name of their camera, or by their own name if the camera has none.
     KByName mByCameraName;
     KByName mByNodeName;
 };

@@ -31,8 +31,8 @@ bool KZemSkeleton::ConstructProperties(bool forceSet)
     };
     KZemNodeAttribute::ConstructProperties(forceSet);
     table.Construct(*this, forceSet);
-    // The table doesn't change the flags of inherited properties. So set this flag here, in case the original
-    // of a reference clone has lost it.
+    // Set this flag here instead of in the table, which sets the flags of new properties only. Otherwise, a
+    // reference clone would lack the flag if its original has lost it.
     LimbLength.ModifyFlag(ZemPropertyFlags::eFlagUIH, true);
     return true;
 }
@@ -75,8 +75,8 @@ KZemSkeleton& KZemSkeleton::operator=(const KZemSkeleton& other)
 {
     const KZemNotificationBatch changes;
     if (this == &other) return *this;
-    // Read the values before `Reset`: `other` can be a reference clone, which reads its values from this
-    // skeleton.
+    // Read the values before `Reset`. If `other` is a reference clone of this skeleton, `Reset` changes its
+    // values too.
     const double size = other.GetLimbNodeSize();
     const double length = other.GetLimbLength();
     const KZemColor color = other.GetLimbNodeColor();

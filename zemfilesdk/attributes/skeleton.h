@@ -9,7 +9,7 @@ namespace zemsdk_vq_infra {
 
 /// Makes its node a joint or a bone of a skeleton.
 ///
-/// The `Get...IsSet` functions return whether the type or a value has been set by its setter since the last
+/// Each `Get...IsSet` function returns whether the matching setter has set the type or value since the last
 /// `Reset`.
 class ZEMSDK_API KZemSkeleton : public KZemNodeAttribute {
     KZEM_DECLARE_OBJECT(KZemSkeleton);

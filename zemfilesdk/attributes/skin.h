@@ -30,8 +30,8 @@ public:
     KStringList GetTypeFlags() const override;
 
     bool AddCluster(KZemCluster* cluster);
-    /// Disconnects a cluster and returns it. Doesn't destroy the cluster. Returns null if it doesn't belong
-    /// to this skin.
+    /// Disconnects a cluster without destroying it. Returns the cluster, or null if it doesn't belong to this
+    /// skin.
     KZemCluster* RemoveCluster(KZemCluster* cluster);
     int GetClusterCount() const;
     KZemCluster* GetCluster(int index);
@@ -44,7 +44,8 @@ public:
     /// only disconnects the skin.
     bool SetGeometry(KZemGeometry* geometry);
     KZemGeometry* GetGeometry() const;
-    /// Connects the skin as a source of a node instead of a geometry. Skins of nodes don't deform anything.
+    /// Moves the skin from its current node to another one. Null only disconnects the skin. The connection to
+    /// a node doesn't deform anything.
     bool SetNode(KZemNode* node);
     KZemNode* GetNode() const;
 

@@ -9,7 +9,8 @@ namespace zemsdk_vq_infra {
 /// A list of names with counts that describes the content of a file, such as the number of objects of each
 /// type.
 ///
-/// Readers fill an object of a derived class. To get a copy, call `KZemImporter::GetStatistics`.
+/// Readers fill an object of a derived class. To get a copy, call `KZemImporter::ParseForStatistics` before
+/// the file is opened, and `KZemImporter::GetStatistics` afterwards.
 class ZEMSDK_API KZemStatistics {
 public:
     KZemStatistics() = default;
@@ -18,8 +19,8 @@ public:
     virtual ~KZemStatistics();
 
     int GetNbItems() const { return mItemNames.GetCount(); }
-    /// Writes the name and the count of an item to `name` and `count`. Returns false and changes neither of
-    /// them if the index is out of range. Several items can have the same name.
+    /// Gets the name and the count of an item. Returns false and changes neither parameter if the index is
+    /// out of range. Several items can have the same name.
     bool GetItemPair(int index, KString& name, int& count) const;
     void Reset();
 

@@ -14,7 +14,10 @@ class KZemMesh;
 /// mesh at the last level.
 ///
 /// The library doesn't calculate these meshes. The surface doesn't own them: if a mesh is destroyed, its
-/// level becomes empty. `TypedClone` returns null, because subdivision surfaces can't be cloned.
+/// level becomes empty.
+///
+/// Subdivision surfaces can't be cloned: `TypedClone` returns null, and `Clone` creates a plain
+/// `KZemGeometry`.
 class ZEMSDK_API KZemSubdiv : public KZemGeometry {
     KZEM_DECLARE_OBJECT(KZemSubdiv);
 
@@ -29,8 +32,8 @@ public:
     KStringList GetTypeFlags() const override;
     EAttributeType GetAttributeType() const override;
 
-    /// Sets the number of levels, including the base mesh. Treats a negative number as 0. The remaining
-    /// levels keep their meshes.
+    /// Sets the scheme, the pattern and the number of levels, which includes the base mesh. Treats a negative
+    /// number as 0. The remaining levels keep their meshes.
     void InitSubdivLevel(int levelCount, SubdivScheme scheme, TessPattern pattern);
     int GetLevelCount() const { return mLevelCount; }
 
@@ -46,8 +49,8 @@ public:
     /// Returns the mesh of a level, or null if there is none. Also returns null for level 0: call
     /// `GetBaseMesh` instead.
     KZemMesh* GetMesh(int level) const;
-    /// Returns the finest mesh if `SetFinestMesh` has set one, or if the last level had a mesh when
-    /// `InitSubdivLevel` was called. Otherwise returns the base mesh. Ignores the current level.
+    /// Returns the finest mesh if `InitSubdivLevel` has found one at the last level, or if `SetFinestMesh`
+    /// has set one since then. Otherwise returns the base mesh. Ignores the current level.
     KZemMesh* GetCurrentMesh() const;
 
     /// Sets the level to show. Doesn't check that this level exists.

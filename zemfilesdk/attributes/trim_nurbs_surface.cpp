@@ -87,8 +87,8 @@ const KZemNurbsSurface* KZemTrimNurbsSurface::GetNurbsSurface() const
 void KZemTrimNurbsSurface::SetDocumentOfParts(KZemDocument* document)
 {
     KZemNurbsSurface* surface = GetNurbsSurface();
-    // If the surface can't move to this document, for example because another object uses it, use a copy.
-    // Otherwise, a file of this document would contain the boundaries without the surface.
+    // If the NURBS surface has to stay in its current document, for example because another object there uses
+    // it, use a copy. Otherwise, a file of the new document would contain the boundaries without the surface.
     if (surface && surface->GetDocument() != document && !TakeAlong(surface, document))
         SetNurbsSurface(surface->TypedClone(nullptr, eDeepClone));
     KZemGeometry::SetDocumentOfParts(document);

@@ -11,8 +11,8 @@ class KZemBoundary;
 class KZemNurbsSurface;
 
 /// A trimmed NURBS surface, of which only some regions are visible. Each region consists of an outer
-/// boundary, which must be counter-clockwise, and the boundaries of its holes. The boundaries are curves in
-/// the parameter space of the surface.
+/// boundary, which must be counter-clockwise, and the boundaries of its holes. A boundary is a closed loop of
+/// curves in the parameter space of the surface.
 ///
 /// The NURBS surface and the boundaries are sources of this object. They aren't destroyed with it, but
 /// `ClearBoundaries` destroys the boundaries.
@@ -20,8 +20,8 @@ class ZEMSDK_API KZemTrimNurbsSurface : public KZemGeometry {
     KZEM_DECLARE_OBJECT(KZemTrimNurbsSurface);
 
 public:
-    /// Destroys the current boundaries, and copies those of `other`. Both objects then use the same NURBS
-    /// surface. If they are in different documents, this object gets its own copy of the surface.
+    /// Destroys the current boundaries, and copies those of `other`. Uses the NURBS surface of `other`, or a
+    /// copy if that surface belongs to a different document than this object.
     KZemTrimNurbsSurface& operator=(const KZemTrimNurbsSurface& other);
     KZemObject* Clone(KZemObject* container, ECloneType type) const override;
 
@@ -41,18 +41,18 @@ public:
 
     void BeginTrimRegion() { mOpensRegion = true; }
     void EndTrimRegion() { mOpensRegion = true; }
-    /// Adds a boundary to the current region, or as the outer boundary of a new region. Sets its property
-    /// "OuterBoundary" accordingly.
+    /// Adds a boundary to the current region, or as the outer boundary of a new region. Sets the
+    /// property "OuterBoundary" of the boundary accordingly.
     ///
     /// Boundaries that are already connected to this object, such as those that were created in it, don't
     /// belong to a region until you add them. Returns false and changes nothing if the boundary already
     /// belongs to a region of this object, or can't be connected.
     bool AddBoundary(KZemBoundary* boundary);
     int GetTrimRegionCount() const { return int(mRegionEnds.size()); }
-    /// Returns -1 if there is no such region.
+    /// Returns the number of boundaries in a region, or -1 if there is no such region.
     int GetBoundaryCount(int region = 0) const;
-    /// Returns null if there is no such boundary. The index is relative to the first boundary of the region,
-    /// but isn't limited to this region: larger values return boundaries of the next regions.
+    /// Returns a boundary by its index in the region, or null if there is none. The index isn't limited to
+    /// this region: larger values return boundaries of the next regions.
     KZemBoundary* GetBoundary(int index, int region = 0);
     const KZemBoundary* GetBoundary(int index, int region = 0) const;
     /// Destroys the boundaries and removes all regions.

@@ -33,7 +33,7 @@ public:
     void Add(int sourceIndex, int destinationIndex, double weight);
 
     int GetElementCount(ESet set) const;
-    /// Returns 0 if there is no such element.
+    /// Returns the number of relations of an element, or 0 if there is no such element.
     int GetRelationCount(ESet set, int element) const;
     /// Returns a relation of an element. The relation must exist. Changes to it don't affect the copy in the
     /// other set.
@@ -42,6 +42,8 @@ public:
     /// Returns the index of the first relation of `element` to the element `index` of the other set. Returns
     /// -1 if there is none.
     int GetRelationIndex(ESet set, int element, int index) const;
+    /// Returns the sum of the weights of an element, or of their absolute values if `absoluteValue` is true.
+    /// Returns 0 if there is no such element.
     double GetRelationSum(ESet set, int element, bool absoluteValue) const;
 
     /// Divides the weights of each element in `set` by their sum, or sets them to 0 if the sum is 0. If
