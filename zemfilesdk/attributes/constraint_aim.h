@@ -5,13 +5,13 @@
 
 namespace zemsdk_vq_infra {
 
-/// Turns an object so that its aim vector, at first the X axis, points at weighted targets, which are the
-/// sources.
+/// A constraint that rotates an object so that its aim vector points at weighted sources. By default, the aim
+/// vector is the X axis.
 class ZEMSDK_API KZemConstraintAim : public KZemConstraint {
     KZEM_DECLARE_OBJECT(KZemConstraintAim);
 
 public:
-    /// Where the up vector is to point. Any other value is kept as well.
+    /// The direction in which `UpVector` should point. The property `WorldUpType` can also have other values.
     enum EAimConstraintWoldUpType : int {
         eUpOfScene = 0,
         eUpTowardsObject = 1,
@@ -41,28 +41,31 @@ public:
     KString GetTypeName() const override;
     EConstraintType GetConstraintType() const override;
 
-    /// Null keeps the object that there is.
+    /// Replaces the constrained object. Does nothing if `object` is null.
     void SetConstrainedObject(KZemObject* object);
     KZemObject* GetConstrainedObject() const override;
 
-    /// A source that is added again is listed again, with the new weight.
+    /// Adds a source with a weight in percent. If you add a source twice, it is listed twice, and the last
+    /// weight applies.
     void AddConstraintSource(KZemObject* source, double weight);
     int GetConstraintSourceCount() const override;
     KZemObject* GetConstraintSource(int index) const override;
-    /// 100 for null and for an object that has no weight here.
+    /// Returns the weight of a source in percent. Returns 100 if `source` is null or has no weight in this
+    /// constraint.
     double GetSourceWeight(const KZemObject* source) const { return GetWeightOf(source); }
 
-    /// Null keeps the object that there is.
+    /// Replaces the object that `eUpTowardsObject` and `eUpOfObject` refer to. Does nothing if `object` is
+    /// null.
     void SetWorldUpObject(KZemObject* object);
     KZemObject* GetWorldUpObject() const;
     EAimConstraintWoldUpType GetWorldUpType() const { return EAimConstraintWoldUpType(WorldUpType.Get()); }
     void SetWorldUpType(EAimConstraintWoldUpType type) { WorldUpType.Set(type); }
 
-    /// The fourth component is 0.
+    /// Returns `RotationOffset`, with 0 as the fourth component.
     KZemVector4 GetOffset() const { return GetVector(RotationOffset, 0); }
     void SetOffset(KZemVector4 offset) override;
 
-    // The fourth component of these is 1.
+    // Aim vector and up vectors. The getters return 1 as the fourth component.
     KZemVector4 GetAimVector() const { return GetVector(AimVector, 1); }
     void SetAimVector(KZemVector4 vector) { SetVector(AimVector, vector); }
     KZemVector4 GetUpVector() const { return GetVector(UpVector, 1); }

@@ -5,7 +5,7 @@
 
 namespace zemsdk_vq_infra {
 
-/// A constraint of a kind that only its host knows, which gives it the properties that it needs.
+/// A constraint of a type that the host defines. The host adds the properties that it needs.
 class ZEMSDK_API KZemConstraintCustom : public KZemConstraint {
     KZEM_DECLARE_OBJECT(KZemConstraintCustom);
 

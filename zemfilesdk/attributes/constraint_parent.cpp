@@ -84,7 +84,7 @@ void KZemConstraintParent::AddConstraintSource(KZemObject* source, double weight
     if (!source) return;
     AddWeightedSource(Source, source, weight);
     MakeSourceProperty(*source, kTranslationSuffix, DTTranslation);
-    MakeSourceProperty(*source, kRotationSuffix, DTTranslation);  // Files rely on this type.
+    MakeSourceProperty(*source, kRotationSuffix, DTTranslation);  // Rotation offsets in files have this type.
     SetTranslationOffset(source, {0, 0, 0});
     SetRotationOffset(source, {0, 0, 0});
 }

@@ -5,7 +5,8 @@
 
 namespace zemsdk_vq_infra {
 
-/// Makes an object follow weighted sources as if it were their child, with two offsets for each of them.
+/// A constraint that moves an object as if it were a child of its weighted sources. Each source has a
+/// translation offset and a rotation offset.
 class ZEMSDK_API KZemConstraintParent : public KZemConstraint {
     KZEM_DECLARE_OBJECT(KZemConstraintParent);
 
@@ -31,18 +32,21 @@ public:
     KString GetTypeName() const override;
     EConstraintType GetConstraintType() const override;
 
-    /// Null keeps the object that there is.
+    /// Replaces the constrained object. Does nothing if `object` is null.
     void SetConstrainedObject(KZemObject* object);
     KZemObject* GetConstrainedObject() const override;
 
-    /// A source that is added again is listed again, with the new weight and offsets of 0.
+    /// Adds a source with a weight in percent, and sets its offsets to 0. If you add a source twice, it is
+    /// listed twice, and the last weight applies.
     void AddConstraintSource(KZemObject* source, double weight);
     int GetConstraintSourceCount() const override;
     KZemObject* GetConstraintSource(int index) const override;
-    /// 100 for null and for an object that has no weight here.
+    /// Returns the weight of a source in percent. Returns 100 if `source` is null or has no weight in this
+    /// constraint.
     double GetSourceWeight(const KZemObject* source) const { return GetWeightOf(source); }
 
-    // An object that was never added has the offsets 0, and keeps them. The fourth component is always 1.
+    // Offsets of the sources. The getters return 1 as the fourth component. For objects that have never been
+    // added, the offsets are 0, and the setters do nothing.
     KZemVector4 GetTranslationOffset(const KZemObject* source) const;
     void SetTranslationOffset(KZemObject* source, KZemVector4 offset);
     KZemVector4 GetRotationOffset(const KZemObject* source) const;

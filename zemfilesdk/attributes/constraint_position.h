@@ -5,7 +5,8 @@
 
 namespace zemsdk_vq_infra {
 
-/// Ties the translation of an object to those of weighted sources, axis by axis.
+/// A constraint that makes the position of an object follow the positions of weighted sources. Each axis can
+/// be switched off.
 class ZEMSDK_API KZemConstraintPosition : public KZemConstraintChannel {
     KZEM_DECLARE_OBJECT(KZemConstraintPosition);
 
@@ -15,7 +16,8 @@ public:
     KZemObject* Clone(KZemObject* container, ECloneType type) const override;
     KZemConstraintPosition& operator=(const KZemConstraintPosition& other);
 
-    /// False only for null. The source takes its weight along.
+    /// Removes a source. The constraint remembers the weight, and uses it if the source is connected again.
+    /// Returns false only if `source` is null.
     bool RemoveConstraintSource(KZemObject* source);
 
 protected:

@@ -5,7 +5,8 @@
 
 namespace zemsdk_vq_infra {
 
-/// Ties the rotation of an object to those of weighted sources, axis by axis.
+/// A constraint that makes the rotation of an object follow the rotations of weighted sources. Each axis can
+/// be switched off.
 class ZEMSDK_API KZemConstraintRotation : public KZemConstraintChannel {
     KZEM_DECLARE_OBJECT(KZemConstraintRotation);
 

@@ -5,25 +5,28 @@
 
 namespace zemsdk_vq_infra {
 
-/// A chain of joints that reaches for an effector. It has no constrained object and no sources: its weighted
-/// objects are those of the pole vector.
+/// An inverse kinematics constraint: bends a chain of joints so that its end reaches an effector.
+///
+/// The constraint has two joints and an effector instead of a constrained object and sources. So
+/// `GetConstrainedObject` returns null, and `GetConstraintSourceCount` returns 0. Only the objects that
+/// define the pole vector have weights.
 class ZEMSDK_API KZemConstraintSingleChainIK : public KZemConstraint {
     KZEM_DECLARE_OBJECT(KZemConstraintSingleChainIK);
 
 public:
-    /// The library also keeps other values.
+    /// The kind of solver. The property `SolverType` can also have other values.
     enum ESolverType : int {
         eSolveInPlane = 0,
         eSolveChain = 1,
     };
 
-    /// The library also keeps other values.
+    /// What defines the pole vector. The property `PoleVectorType` can also have other values.
     enum EPoleVectorType : int {
         ePoleFromVector = 0,
         ePoleFromObjects = 1,
     };
 
-    /// When a solver is to evaluate the translation and scaling of the joints.
+    /// When solvers evaluate the translation and scaling of the joints.
     enum EEvalTS : int {
         eEvaluateNever = 0,
         eEvaluateWhenAnimated = 1,
@@ -49,7 +52,7 @@ public:
     KString GetTypeName() const override;
     EConstraintType GetConstraintType() const override;
 
-    // Null leaves the constraint without that object.
+    // Joints and effector. The setters replace the current object, or only remove it if `object` is null.
     void SetFirstJointObject(KZemObject* object);
     KZemObject* GetFirstJointObject() const;
     void SetEndJointObject(KZemObject* object);
@@ -57,15 +60,17 @@ public:
     void SetEffectorObject(KZemObject* object);
     KZemObject* GetEffectorObject() const;
 
-    /// An object that is added again is listed again, with the new weight.
+    /// Adds an object that defines the pole vector, with a weight in percent. If you add an object twice, it
+    /// is listed twice, and the last weight applies.
     void AddPoleVectorObject(KZemObject* object, double weight);
     int GetConstraintPoleVectorCount() const;
-    /// Null out of range.
+    /// Returns null if the index is out of range.
     KZemObject* GetPoleVectorObject(int index) const;
-    /// 100 for null and for an object that has no weight here.
+    /// Returns the weight of an object in percent. Returns 100 if `object` is null or has no weight in this
+    /// constraint.
     double GetPoleVectorObjectWeight(const KZemObject* object) const { return GetWeightOf(object); }
 
-    /// The fourth component is 1.
+    /// Returns the pole vector, with 1 as the fourth component.
     KZemVector4 GetPoleVector() const { return GetVector(PoleVector, 1); }
     void SetPoleVector(KZemVector4 vector) { SetVector(PoleVector, vector); }
     double GetTwist() const { return Twist.Get(); }

@@ -6,7 +6,7 @@ namespace zemsdk_vq_infra {
 
 class KZemNode;
 
-/// Questions about the constraints that an object takes part in.
+/// Finds out how constraints use a node.
 class ZEMSDK_API KZemConstraintUtils {
 public:
     static bool IsNodeSingleChainIKEffector(const KZemNode* node);

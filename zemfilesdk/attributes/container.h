@@ -8,7 +8,7 @@
 
 namespace zemsdk_vq_infra {
 
-/// Stands for a reusable group of content that a template file describes. It has no clones.
+/// Represents a reusable group of content, which is described in a template file. Containers can't be cloned.
 class ZEMSDK_API KZemContainer : public KZemObject {
     KZEM_DECLARE_OBJECT(KZemContainer);
 
@@ -20,10 +20,11 @@ public:
 
     KString GetTypeName() const override;
 
-    /// A property of that name that is there already is returned as it is.
+    /// Creates a property. If a property with this name already exists, returns it unchanged.
     KZemProperty CreateProperty(KString name, const KZemDataType& type, KString label);
 
-    /// Made with the container, under its name, and destroyed with it. Null when it went earlier.
+    /// Returns the object that reads the template file, or null if this object has been destroyed. The
+    /// object is created and destroyed together with the container.
     KZemContainerTemplate* GetContainerTemplate() const { return mTemplate.Get(); }
 
 protected:

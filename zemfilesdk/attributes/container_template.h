@@ -5,13 +5,14 @@
 #include "zemfilesdk/core/object.h"
 #include "zemfilesdk/export.h"
 
-// Of libxml2.
+// Types of libxml2.
 struct _xmlDoc;
 struct _xmlNode;
 
 namespace zemsdk_vq_infra {
 
-/// Reads the template file of a container, for the names of the templates that it extends:
+/// Reads the template file of a container, and finds the names of the templates that this file extends. For
+/// example, the following file extends the template "rig.limb":
 ///
 /// ```
 /// <templates><template><extends template="rig.limb"/></template></templates>
@@ -20,36 +21,38 @@ class ZEMSDK_API KZemContainerTemplate : public KZemObject {
     KZEM_DECLARE_OBJECT(KZemContainerTemplate);
 
 public:
-    /// The names of the extended templates, which `ParseTemplateFile` finds.
+    /// The names of the templates that the file extends. `ParseTemplateFile` sets them.
     KArrayTemplate<KString> ExtendTemplates;
-    /// The files of these in the same order, which the host lists to have them embedded with the container.
-    /// The text is empty for one that has no file.
+    /// The paths of the extended templates, in the same order as `ExtendTemplates`. Set the paths if native
+    /// files should embed these templates too. Use an empty string for a template without a file.
     KArrayTemplate<KString> ExtendTemplateFiles;
 
     KZemContainerTemplate& operator=(const KZemContainerTemplate&) = delete;
 
     KString GetTypeName() const override;
 
-    // The setters refuse null and the empty text.
+    // Name and path of the template. By default, the template has the name of the container. The setters
+    // return false and change nothing if the string is null or empty.
     bool SetTemplateName(const char* name);
     const char* GetTemplateName() const { return mTemplateName.Buffer(); }
     bool SetTemplatePath(const char* path);
     const char* GetTemplatePath() const { return mTemplatePath.Buffer(); }
 
-    /// Fills `ExtendTemplates` from the last "template" element that extends any. Without such an element,
-    /// and when the file is missing or damaged, the list stays as it is.
+    /// Reads the file at the template path, and sets `ExtendTemplates`. If several "template" elements extend
+    /// other templates, only the last of these elements counts. Doesn't change the list if there is no such
+    /// element, or if the file is missing or damaged.
     void ParseTemplateFile();
 
 private:
     void GetExtendTemplates(_xmlNode* element);
 
-    // Empty for null.
+    // `GetContent` and `GetProperty` return an empty string if `node` is null.
     static KString GetContent(_xmlNode* node);
     static KString GetProperty(_xmlNode* node, const char* name);
 
     KString mTemplateName;
     KString mTemplatePath;
-    /// Owned.
+    /// The parsed template file, owned by this object.
     _xmlDoc* TemplateDocument = nullptr;
 };
 

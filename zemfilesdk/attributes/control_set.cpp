@@ -75,7 +75,8 @@ bool IsAuxiliary(EEffectorSetId set)
     return set >= eEffectorSetAux1 && set < eEffectorSetIdCount;
 }
 
-/// What a property of a plug stands for. Hosts may set any tag.
+/// Returns the id of a slot or an effector from the user tag of its property. Hosts can change the tags, so
+/// callers must check that the id is in range.
 template <class Id>
 Id GetId(const KZemProperty& property)
 {
@@ -132,7 +133,7 @@ void KZemControlSet::Reset()
     }
 }
 
-// Places.
+// Links, effectors and auxiliary nodes.
 
 void KZemControlSet::Place(KZemNode*& place, KZemNode* node, int linkType, int id, int subId)
 {
@@ -188,7 +189,7 @@ bool KZemControlSet::SetEffectorAux(EEffectorNodeId id, KZemNode* node, EEffecto
     return true;
 }
 
-// Plugs.
+// Copying to and from plugs.
 
 void KZemControlSet::ToPlug(KZemControlSetPlug* plug) const
 {
@@ -230,7 +231,7 @@ void KZemControlSet::FromPlug(KZemControlSetPlug* plug)
     }
 }
 
-// Names.
+// Names of effectors.
 
 char* KZemControlSet::GetEffectorNodeName(EEffectorNodeId id)
 {

@@ -11,7 +11,8 @@ namespace zemsdk_vq_infra {
 class KZemCharacter;
 class KZemControlSetPlug;
 
-/// The name of each effector is that of its enumerator without the "e".
+/// The effectors of a character. The name of each effector is its enumerator without the "e", such as
+/// "HipsEffector".
 enum EEffectorNodeId : int32_t {
     eEffectorNodeIdInvalid = -1,
     eHipsEffector = 0,
@@ -62,7 +63,8 @@ enum EEffectorNodeId : int32_t {
 };
 
 enum EEffectorSetId : int32_t {
-    /// The effector itself; the others are its auxiliary nodes.
+    /// The effector's own node, which only `GetEffector` and `SetEffector` access. The other values select
+    /// its auxiliary nodes.
     eEffectorSetDefault = 0,
     eEffectorSetAux1 = 1,
     eEffectorSetAux2 = 2,
@@ -91,7 +93,8 @@ public:
     KString TemplateName;
 };
 
-/// The node that a limb reaches for, and whether it does so in translation and in rotation.
+/// An effector: a node that pulls a part of the body. It controls the translation of this part if `TActive`
+/// is true, and the rotation if `RActive` is true.
 class ZEMSDK_API KZemEffector {
 public:
     void Reset() { *this = KZemEffector(); }
@@ -104,21 +107,28 @@ public:
     bool CandidateRActive = false;
 };
 
-/// The control rig of a character: a control for each slot, the effectors and their auxiliary nodes.
+/// The control rig of a character. It consists of a node for each slot, and of effectors with their auxiliary
+/// nodes.
 ///
-/// It is no object of the scene, and reaches files only through a plug that the host fills with `ToPlug`.
-/// A node that is destroyed leaves its places. An id or a set out of range gives false and changes nothing.
+/// A control set isn't a `KZemObject`, so native files of versions 6 and 7 don't contain it. To save a
+/// control set in these versions, copy it to a `KZemControlSetPlug` with `ToPlug`.
+///
+/// If a node is destroyed, the control set of the character no longer refers to it. Functions return false
+/// and change nothing if an id or a set is out of range.
 class ZEMSDK_API KZemControlSet {
 public:
     enum EType : int32_t { eNode = 0, eFkIk = 1, eIkOnly = 2 };
 
-    /// A copy names the same owner, but the nodes don't know of it: changing it changes nothing else, and it
-    /// doesn't learn of a node that is destroyed.
+    /// Creates a copy that is independent of the character: changes to the copy don't affect the character,
+    /// although `Owner` points to it. The copy isn't updated when nodes are destroyed, so its pointers to
+    /// nodes can become invalid.
     KZemControlSet(const KZemControlSet& other);
-    /// The set of a character keeps its owner, and binds the nodes that it takes. Any other becomes a copy.
+    /// Copies the settings and the nodes of `other`. Doesn't change `Owner` if this is the control set of a
+    /// character.
     KZemControlSet& operator=(const KZemControlSet& other);
 
-    /// Keeps `UseAxis`, and the template names of links without a node.
+    /// Removes all nodes and resets the settings, except `UseAxis`. Keeps the template names of links without
+    /// a node.
     void Reset();
 
     EType GetType() const { return mType; }
@@ -130,24 +140,28 @@ public:
     bool GetLock3DPick() const { return Lock3DPick; }
     void SetLock3DPick(bool lock) { Lock3DPick = lock; }
 
-    // The getters answer false for an empty place; what they fill may be null.
+    // Links, effectors and auxiliary nodes. The getters return false if nothing is assigned to the id. Their
+    // output parameters can be null.
     bool GetControlSetLink(ECharacterNodeId id, KZemControlSetLink* link = nullptr) const;
     bool SetControlSetLink(ECharacterNodeId id, const KZemControlSetLink& link);
     bool GetEffector(EEffectorNodeId id, KZemEffector* effector = nullptr) const;
-    /// One without a node leaves the default flags.
+    /// Assigns an effector. If `effector` has no node, its flags are replaced with the defaults.
     bool SetEffector(EEffectorNodeId id, KZemEffector effector);
     bool GetEffectorAux(EEffectorNodeId id, KZemNode** node = nullptr,
                         EEffectorSetId set = eEffectorSetAux1) const;
     bool SetEffectorAux(EEffectorNodeId id, KZemNode* node, EEffectorSetId set = eEffectorSetAux1);
 
-    /// A plug holds the type, `UseAxis` and the nodes. Those of one effector stand in a row without gaps, so
-    /// that they come back moved forward where the effector or one of its sets was empty.
+    /// Copies the type, `UseAxis` and the nodes to a plug. The plug stores the nodes of each effector as a
+    /// list without gaps. So if the effector has no node, or an auxiliary node is missing, the nodes after
+    /// the gap move forward.
     void ToPlug(KZemControlSetPlug* plug) const;
+    /// Resets this control set and copies the content of a plug to it. Nodes that `ToPlug` has moved forward
+    /// get a different `EEffectorSetId` than before.
     void FromPlug(KZemControlSetPlug* plug);
 
-    /// Null out of range.
+    /// Returns null if the id is out of range.
     static char* GetEffectorNodeName(EEffectorNodeId id);
-    /// `eEffectorNodeIdInvalid` for an unknown name.
+    /// Returns `eEffectorNodeIdInvalid` if there is no effector with this name.
     static EEffectorNodeId GetEffectorNodeId(const char* name);
 
     KZemCharacter* Owner = nullptr;
@@ -164,7 +178,7 @@ private:
 
     void Place(KZemNode*& place, KZemNode* node, int linkType, int id, int subId = 0);
 
-    /// The character whose set this is; null in a copy.
+    /// The character that this control set belongs to. Null in copies.
     KZemCharacter* const mCharacter = nullptr;
     EType mType = eNode;
     KZemControlSetLink mLinks[eCharacterNodeIdCount];

@@ -10,34 +10,38 @@
 
 namespace zemsdk_vq_infra {
 
-/// A control set in the form that scenes and files hold: a reference property for each slot and each
-/// effector, named after it, whose sources are the nodes.
+/// Stores a control set as an object of a scene. The plug has a reference property for each slot and each
+/// effector, such as "HeadEffector". The nodes are sources of these properties.
 ///
-/// Connected into a character, the plug fills its control set and becomes its input.
+/// If you connect a plug as a source of a character, the character copies the control set and uses the plug
+/// as its input.
 class ZEMSDK_API KZemControlSetPlug : public KZemTakeNodeContainer {
     KZEM_DECLARE_OBJECT(KZemControlSetPlug);
 
 public:
     enum EError : int {
-        /// Also what a failed operation on the take nodes records, with a text of its own.
+        /// Functions such as `RemoveTakeNode` record this error if they fail, with a message that describes
+        /// the problem.
         eError = 0,
         eErrorCount,
     };
 
-    /// Deep clones only.
+    /// Supports only deep clones, and returns null for other types.
     KZemObject* Clone(KZemObject* container, ECloneType type) const override;
-    /// Copies the names, the take nodes, the error record and the values, and connects the same objects.
+    /// Copies the names, the takes, the error record and the settings. Connects the same nodes and the same
+    /// character.
     KZemControlSetPlug& operator=(const KZemControlSetPlug& other);
 
     KString GetTypeName() const override;
     KStringList GetTypeFlags() const override;
 
-    /// Makes the properties. On a living plug it makes those that are missing, and turns "UseAxis" on again.
+    /// Creates the properties. If you call this function for an existing plug, it creates missing properties
+    /// and resets "UseAxis" to true.
     virtual void Construct(const KZemControlSetPlug* from);
     void Construct(std::nullptr_t) { Construct(static_cast<const KZemControlSetPlug*>(nullptr)); }
 
     KError& GetError() { return mError; }
-    /// -1 while nothing has failed.
+    /// Returns -1 if no error has been recorded.
     EError GetLastErrorID() const { return EError(mError.GetLastErrorID()); }
     const char* GetLastErrorString() const { return mError.GetLastErrorString(); }
 

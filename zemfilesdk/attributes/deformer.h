@@ -6,8 +6,8 @@
 
 namespace zemsdk_vq_infra {
 
-/// The base of what changes the control points of a geometry. A geometry holds its deformers as source
-/// objects and asks for them by type.
+/// The base class of deformers, which change the control points of a geometry. Deformers are connected as
+/// sources of their geometry.
 class ZEMSDK_API KZemDeformer : public KZemTakeNodeContainer {
     KZEM_DECLARE_OBJECT(KZemDeformer);
 
@@ -19,24 +19,25 @@ public:
     };
 
     enum EError : int {
-        /// Also what a failed operation on the take nodes records, with a text of its own.
+        /// Functions such as `RemoveTakeNode` record this error if they fail, with a message that describes
+        /// the problem.
         eError = 0,
         eErrorCount,
     };
 
-    /// Copies the names, the take nodes, the error record and the multi-layer flag.
+    /// Copies the names, the takes, the error record and the multi-layer flag.
     KZemDeformer& operator=(const KZemDeformer& other);
 
     virtual EDeformerType GetDeformerType() const;
     KString GetTypeName() const override;
     KStringList GetTypeFlags() const override;
 
-    /// Kept for the native files; the library doesn't act on it.
+    /// Returns the multi-layer flag of native files. The library stores this flag, but doesn't use it.
     bool GetMultiLayer() const { return mMultiLayer; }
     void SetMultiLayer(bool multiLayer) { mMultiLayer = multiLayer; }
 
     KError& GetError() { return mError; }
-    /// -1 while nothing has failed.
+    /// Returns -1 if no error has been recorded.
     EError GetLastErrorID() const { return EError(mError.GetLastErrorID()); }
     const char* GetLastErrorString() const { return mError.GetLastErrorString(); }
 

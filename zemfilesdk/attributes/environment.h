@@ -5,7 +5,7 @@
 
 namespace zemsdk_vq_infra {
 
-/// Describes the surroundings of a scene, in the properties that a file or the host gives it.
+/// Describes the surroundings of a scene. The class defines no properties: hosts and files add them.
 class ZEMSDK_API KZemEnvironment : public KZemObject {
     KZEM_DECLARE_OBJECT(KZemEnvironment);
 
@@ -14,7 +14,7 @@ public:
     /// Copies the names and all properties.
     KZemEnvironment& operator=(const KZemEnvironment& other);
 
-    /// The value of the property "ProvidesLighting"; false when there is none.
+    /// Returns the value of the property "ProvidesLighting", or false if there is no such property.
     bool ProvidesLighting() const;
 };
 

@@ -5,13 +5,13 @@
 
 namespace zemsdk_vq_infra {
 
-/// Describes the exposure of rendered pictures, in the properties that a file or the host gives it.
+/// Describes the exposure of rendered images. The class defines no properties: hosts and files add them.
 class ZEMSDK_API KZemExposureControl : public KZemObject {
     KZEM_DECLARE_OBJECT(KZemExposureControl);
 
 public:
     KZemObject* Clone(KZemObject* container, ECloneType type) const override;
-    /// Copies the names alone.
+    /// Copies the names, but not the properties.
     KZemExposureControl& operator=(const KZemExposureControl& other) = default;
 };
 

@@ -6,26 +6,28 @@
 
 namespace zemsdk_vq_infra {
 
-/// Holds a host's own properties and their animation. It has no place in the hierarchy of nodes.
+/// Stores custom properties of a host and their animation. A generic node isn't a `KZemNode`, so it has no
+/// parent and no transform.
 class ZEMSDK_API KZemGenericNode : public KZemTakeNodeContainer {
     KZEM_DECLARE_OBJECT(KZemGenericNode);
 
 public:
     enum EError : int {
-        /// Also what a failed operation on the take nodes records, with a text of its own.
+        /// Functions such as `RemoveTakeNode` record this error if they fail, with a message that describes
+        /// the problem.
         eError = 0,
         eErrorCount,
     };
 
     KZemObject* Clone(KZemObject* container, ECloneType type) const override;
-    /// Copies the names, the take nodes and the error record, but no properties.
+    /// Copies the names, the takes and the error record, but not the properties.
     KZemGenericNode& operator=(const KZemGenericNode& other);
 
     KString GetTypeName() const override;
     KStringList GetTypeFlags() const override;
 
     KError& GetError() { return mError; }
-    /// -1 while nothing has failed.
+    /// Returns -1 if no error has been recorded.
     EError GetLastErrorID() const { return EError(mError.GetLastErrorID()); }
     const char* GetLastErrorString() const { return mError.GetLastErrorString(); }
 

@@ -11,9 +11,11 @@ namespace zemsdk_vq_infra {
 
 class KZemGeometry;
 
-/// Relates the control points of a geometry to those of one that was made from it.
+/// Relates the control points of an original geometry to those of a geometry that was created from it. For
+/// example, the original can be a NURBS surface, and the created geometry a mesh.
 ///
-/// The first geometry is a source of the map, and the map a source of the second, with which it is destroyed.
+/// The original geometry is a source of the map. The map is a source of the created geometry, and is
+/// destroyed with that geometry.
 class ZEMSDK_API KZemGeometryWeightedMap : public KZemObject {
     KZEM_DECLARE_OBJECT(KZemGeometryWeightedMap);
 
@@ -23,23 +25,24 @@ public:
         eErrorCount,
     };
 
-    /// Both types get a copy of the values, and no geometries.
+    /// Reference clones and deep clones get a copy of the mapping, but aren't connected to the geometries.
     KZemObject* Clone(KZemObject* container, ECloneType type) const override;
-    /// Copies the values into the mapping that is here, or into a new one. When the other map has none, the
-    /// mapping that is here is deleted.
+    /// Copies the mapping of `other`. Pointers that `GetValues` has returned stay valid, unless `other` has
+    /// no mapping: in this case, the mapping of this map is deleted.
     KZemGeometryWeightedMap& operator=(const KZemGeometryWeightedMap& other);
 
-    /// Null when the map has none.
+    /// Returns the mapping, or null if there is none.
     KZemWeightedMapping* GetValues() const { return mValues.get(); }
-    /// The map owns the mapping from now on, which was made with `new` or is null. The one it had is returned
-    /// and is the caller's to delete; null when it is the same one.
+    /// Replaces the mapping. The map owns the new mapping, so create it with `new`, or pass null. Returns the
+    /// previous mapping, which the caller must delete. Returns null if there was none, or if `values` is
+    /// already the current mapping.
     KZemWeightedMapping* SetValues(KZemWeightedMapping* values);
 
     KZemGeometry* GetSourceGeometry() const;
     KZemGeometry* GetDestinationGeometry() const;
 
     KError& GetError() { return mError; }
-    /// -1 while nothing has failed.
+    /// Returns -1 if no error has been recorded.
     EError GetLastErrorID() const { return EError(mError.GetLastErrorID()); }
     const char* GetLastErrorString() const { return mError.GetLastErrorString(); }
 

@@ -85,7 +85,8 @@ KZemLight& KZemLight::operator=(const KZemLight& other)
     const KZemNotificationBatch changes;
     if (this == &other) return *this;
     CopyPropertiesFrom(other);
-    // Last: the current take follows what is set.
+    // Copy the takes after the properties. Setting a property changes the default values of its curves, and
+    // would overwrite those of the copied takes.
     KZemNodeAttribute::operator=(other);
     return *this;
 }
@@ -236,7 +237,8 @@ bool KZemLight::SetFileName(const char* fileName)
     const KString previous = ExtractFileName(FileName.Get());
     FileName.Set(name);
 
-    // The video that a save has made for the picture would go on embedding the former one.
+    // Saving a scene creates a video that embeds the image of the light. Change the video too, or the next
+    // save would still embed the previous image.
     const auto tellVideo = [&](const KZemObject& holder) {
         KZemVideo* video = KZemCheckedCast<KZemVideo>(holder.GetSrcObject(KZemVideo::ClassId));
         if (video && (previous.IsEmpty() || ExtractFileName(video->GetFileName()) == previous))

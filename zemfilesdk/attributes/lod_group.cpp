@@ -23,7 +23,8 @@ int CountLevels(const KZemProperty& levels, int& count)
     return count;
 }
 
-/// With a type, a level that is missing is made and counted.
+/// Sets the value of a level, and returns whether the level exists. Creates a missing level if `type` isn't
+/// null.
 template <class T>
 bool StoreLevel(const KZemProperty& levels, int& count, int index, const T& value, const KZemDataType* type)
 {
@@ -42,7 +43,8 @@ bool StoreLevel(const KZemProperty& levels, int& count, int index, const T& valu
 template <class T>
 bool FetchLevel(const KZemProperty& levels, int count, int index, T& value)
 {
-    // The first level is within reach before any has been counted.
+    // Allow `index == count`: `count` is 0 until the levels have been counted, and the first level should be
+    // found even then.
     if (index < 0 || index > count || !levels.IsValid()) return false;
     const KZemProperty level = levels.Find(GetLevelName(index).c_str());
     if (level.IsValid()) value = KZemGet<T>(level);

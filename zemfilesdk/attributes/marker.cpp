@@ -12,7 +12,7 @@ const zemVectorTemplate3<double> KZemMarker::sDefaultIKPivot(0.0, 0.0, 0.0);
 
 namespace {
 
-/// A property that the markers of one type have.
+/// A property for markers of one type, such as "Occlusion" for optical markers.
 struct KTypeProperty {
     KZemMarker::EType mOwner;
     const char* mName;
@@ -25,7 +25,8 @@ const KTypeProperty kReachTranslation = {KZemMarker::eIKEffector, "IK Reach Tran
 const KTypeProperty kReachRotation = {KZemMarker::eIKEffector, "IK Reach Rotation", DTIKReachRotation};
 const KTypeProperty* const kTypeProperties[] = {&kOcclusion, &kReachTranslation, &kReachRotation};
 
-/// Invalid in a marker of another type, even if that has kept the property.
+/// Returns an additional property of a marker. Returns an invalid property if the marker has another type,
+/// even if the property exists: `Reset` changes the type, but keeps the additional properties.
 KZemTypedProperty<double> FindForType(const KZemMarker& marker, const KTypeProperty& property)
 {
     return marker.GetType() == property.mOwner ? marker.FindProperty(property.mName) : KZemProperty();
@@ -86,7 +87,8 @@ KZemObject* KZemMarker::Clone(KZemObject* container, ECloneType type) const
 {
     KZemMarker* clone = nullptr;
     if (type == eReferenceClone) {
-        // It reads the properties of the type from this marker.
+        // The clone reads the additional properties from this marker, so `SetType` doesn't have to create
+        // them.
         clone = CreateForClone(GetZemSdkManager(), GetName(), this);
         if (clone) clone->mType = mType;
     } else if (type == eDeepClone) {
@@ -207,7 +209,7 @@ void KZemMarker::SetDefaultColor(const KZemColor& color)
     SetColor(color);
 }
 
-// The properties of a type.
+// Additional properties of optical markers and IK effectors.
 
 KZemProperty* KZemMarker::HandOutProperty(const char* name)
 {

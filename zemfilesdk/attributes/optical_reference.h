@@ -5,12 +5,13 @@
 
 namespace zemsdk_vq_infra {
 
-/// Makes its node the reference of optical markers. It has no data of its own.
+/// Makes its node the reference for optical markers. The class adds no properties to those of
+/// `KZemNodeAttribute`.
 class ZEMSDK_API KZemOpticalReference : public KZemNodeAttribute {
     KZEM_DECLARE_OBJECT(KZemOpticalReference);
 
 public:
-    /// A deep clone is a new, unnamed reference.
+    /// Deep clones have no name, and their properties have the default values.
     KZemObject* Clone(KZemObject* container, ECloneType type) const override;
 
     EAttributeType GetAttributeType() const override;

@@ -18,7 +18,7 @@ KZemObject* KZemProceduralGeometry::Clone(KZemObject* container, ECloneType type
     KZemProceduralGeometry* clone = KZemObjectBinding<KZemProceduralGeometry>::Clone(*this, nullptr, type);
     if (!clone) return nullptr;
     if (type == eReferenceClone) *clone = *this;
-    // An assignment leaves the takes as they are.
+    // `operator=` of geometries doesn't copy the takes.
     if (type == eDeepClone) clone->KZemTakeNodeContainer::operator=(*this);
     if (container) container->ConnectSrcObject(clone);
     return clone;

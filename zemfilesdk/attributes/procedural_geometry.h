@@ -5,12 +5,12 @@
 
 namespace zemsdk_vq_infra {
 
-/// A geometry that files carry as an object type of its own. It adds nothing but its class.
+/// A geometry that has its own class in native files. Its functions and data are those of `KZemGeometry`.
 class ZEMSDK_API KZemProceduralGeometry : public KZemGeometry {
     KZEM_DECLARE_OBJECT(KZemProceduralGeometry);
 
 public:
-    /// Both types get copies of the control points, layers, deformers and shapes.
+    /// Reference clones and deep clones get copies of the control points, layers, deformers and shapes.
     KZemObject* Clone(KZemObject* container, ECloneType type) const override;
 
 protected:

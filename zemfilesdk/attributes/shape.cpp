@@ -14,7 +14,6 @@ KZemShape& KZemShape::operator=(const KZemShape& other)
 {
     if (this == &other) return *this;
     CopyPropertiesFrom(other);
-    // Last: the current take follows what is set.
     KZemGeometryBase::operator=(other);
     return *this;
 }

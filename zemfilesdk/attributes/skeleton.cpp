@@ -31,7 +31,8 @@ bool KZemSkeleton::ConstructProperties(bool forceSet)
     };
     KZemNodeAttribute::ConstructProperties(forceSet);
     table.Construct(*this, forceSet);
-    // Also where the original of a reference clone has lost the flag.
+    // Set this flag here instead of in the table, which sets the flags of new properties only. Otherwise, a
+    // reference clone would lack the flag if its original has lost it.
     LimbLength.ModifyFlag(ZemPropertyFlags::eFlagUIH, true);
     return true;
 }
@@ -74,13 +75,14 @@ KZemSkeleton& KZemSkeleton::operator=(const KZemSkeleton& other)
 {
     const KZemNotificationBatch changes;
     if (this == &other) return *this;
-    // Read first: the other may be a reference clone of this skeleton.
+    // Read the values before `Reset`. If `other` is a reference clone of this skeleton, `Reset` changes its
+    // values too.
     const double size = other.GetLimbNodeSize();
     const double length = other.GetLimbLength();
     const KZemColor color = other.GetLimbNodeColor();
     Reset(true);
     SetSkeletonType(other.mSkeletonType);
-    // Each setter refuses what the type doesn't have.
+    // The setters ignore values that the type doesn't support.
     SetLimbNodeSize(size);
     SetLimbLength(length);
     SetLimbNodeColor(color);

@@ -9,7 +9,8 @@ namespace zemsdk_vq_infra {
 
 KZEM_BIND_OBJECT(KZemSkin);
 
-/// The connection is asked of the owner: only then does the skin follow it into its document.
+/// Moves the skin from its current owner to another one. Calls `ConnectSrcObject` of the owner instead of
+/// `ConnectDstObject` of the skin, because only the former moves the skin to the document of the owner.
 static bool ChangeOwner(KZemSkin& skin, KZemObject* current, KZemObject* owner)
 {
     if (owner == current) return true;

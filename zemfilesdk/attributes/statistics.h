@@ -6,9 +6,11 @@
 
 namespace zemsdk_vq_infra {
 
-/// Named counts that describe a file, such as the number of its objects of each type.
+/// A list of names with counts that describes the content of a file, such as the number of objects of each
+/// type.
 ///
-/// A reader fills a subclass while it opens the file; the host gets a copy from the importer.
+/// Readers fill an object of a derived class. To get a copy, call `KZemImporter::ParseForStatistics` before
+/// the file is opened, and `KZemImporter::GetStatistics` afterwards.
 class ZEMSDK_API KZemStatistics {
 public:
     KZemStatistics() = default;
@@ -17,17 +19,18 @@ public:
     virtual ~KZemStatistics();
 
     int GetNbItems() const { return mItemNames.GetCount(); }
-    /// False, with the arguments untouched, when there is no such item. Names may repeat.
+    /// Gets the name and the count of an item. Returns false and changes neither parameter if the index is
+    /// out of range. Several items can have the same name.
     bool GetItemPair(int index, KString& name, int& count) const;
     void Reset();
 
 protected:
-    /// Adds nothing and answers false. A subclass that can be filled overrides it with `AppendItem`.
+    /// Does nothing and returns false. Derived classes can override this function to call `AppendItem`.
     virtual bool AddItem(KString& name, int count);
-    /// False without memory; the list then stays as it was.
+    /// Adds an item. Returns false and changes nothing if there isn't enough memory.
     bool AppendItem(const char* name, int count);
 
-    /// Item i is name i, which the list owns, with count i.
+    /// The names and the counts of the items, in the same order. This object owns the names.
     KArrayTemplate<KString*> mItemNames;
     KArrayTemplate<int> mItemCounts;
 };

@@ -6,7 +6,7 @@
 
 namespace zemsdk_vq_infra {
 
-/// The base of the pieces that a deformer is made of, such as the clusters of a skin.
+/// The base class of the parts of a deformer, such as the clusters of a skin.
 class ZEMSDK_API KZemSubDeformer : public KZemTakeNodeContainer {
     KZEM_DECLARE_OBJECT(KZemSubDeformer);
 
@@ -17,7 +17,8 @@ public:
     };
 
     enum EError : int {
-        /// Also what a failed operation on the take nodes records, with a text of its own.
+        /// Functions such as `RemoveTakeNode` record this error if they fail, with a message that describes
+        /// the problem.
         eError = 0,
         eErrorCount,
     };
@@ -26,12 +27,12 @@ public:
     KString GetTypeName() const override;
     KStringList GetTypeFlags() const override;
 
-    /// Kept for the native files; the library doesn't act on it.
+    /// Returns the multi-layer flag of native files. The library stores this flag, but doesn't use it.
     bool GetMultiLayer() const { return mMultiLayer; }
     void SetMultiLayer(bool multiLayer) { mMultiLayer = multiLayer; }
 
     KError& GetError() { return mError; }
-    /// -1 while nothing has failed.
+    /// Returns -1 if no error has been recorded.
     EError GetLastErrorID() const { return EError(mError.GetLastErrorID()); }
     const char* GetLastErrorString() const { return mError.GetLastErrorString(); }
 

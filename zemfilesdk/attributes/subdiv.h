@@ -10,15 +10,20 @@ namespace zemsdk_vq_infra {
 
 class KZemMesh;
 
-/// A subdivision surface, as one mesh for each level: the base mesh at level 0, the finest at the last. It
-/// computes none of them, and has no clones.
+/// A subdivision surface. It refers to a mesh for each level, from the base mesh at level 0 to the finest
+/// mesh at the last level.
 ///
-/// The meshes aren't its own. One that is destroyed leaves its level empty.
+/// The library doesn't calculate these meshes. The surface doesn't own them: if a mesh is destroyed, its
+/// level becomes empty.
+///
+/// Subdivision surfaces can't be cloned: `TypedClone` returns null, and `Clone` creates a plain
+/// `KZemGeometry`.
 class ZEMSDK_API KZemSubdiv : public KZemGeometry {
     KZEM_DECLARE_OBJECT(KZemSubdiv);
 
 public:
-    // The library keeps whatever numbers a file or the host gives it; all three start at 0.
+    // Types of settings. The library doesn't define any values: it only stores the numbers that the host sets
+    // or a file contains. The defaults are 0.
     enum SubdivScheme : int {};
     enum TessPattern : int {};
     enum SubdivDisplaySmoothness : int {};
@@ -27,25 +32,28 @@ public:
     KStringList GetTypeFlags() const override;
     EAttributeType GetAttributeType() const override;
 
-    /// The count includes the base; a negative one is 0. Levels that stay keep their meshes.
+    /// Sets the scheme, the pattern and the number of levels, which includes the base mesh. Treats a negative
+    /// number as 0. The remaining levels keep their meshes.
     void InitSubdivLevel(int levelCount, SubdivScheme scheme, TessPattern pattern);
     int GetLevelCount() const { return mLevelCount; }
 
-    /// Both are false when there are no levels.
+    /// `SetBaseMesh` and `SetFinestMesh` return false if there are no levels.
     bool SetBaseMesh(KZemMesh* mesh);
     bool SetFinestMesh(KZemMesh* mesh);
-    /// Also makes the level the current one. Does nothing out of range.
+    /// Sets the mesh of a level, and makes this level the current one. Does nothing if the level is out of
+    /// range.
     void SetSubdivLevelMesh(int level, KZemMesh* mesh);
 
     KZemMesh* GetBaseMesh() const;
     KZemMesh* GetFinestMesh() const;
-    /// For levels from 1 on: null for the base too.
+    /// Returns the mesh of a level, or null if there is none. Also returns null for level 0: call
+    /// `GetBaseMesh` instead.
     KZemMesh* GetMesh(int level) const;
-    /// The finest mesh when `SetFinestMesh` gave one or `InitSubdivLevel` found one, else the base mesh. The
-    /// current level has no part in it.
+    /// Returns the finest mesh if `InitSubdivLevel` has found one at the last level, or if `SetFinestMesh`
+    /// has set one since then. Otherwise returns the base mesh. Ignores the current level.
     KZemMesh* GetCurrentMesh() const;
 
-    /// The level to show; it isn't checked.
+    /// Sets the level to show. Doesn't check that this level exists.
     void SetCurrentLevel(int level) { mCurrentLevel = level; }
     int GetCurrentLevel() const { return mCurrentLevel; }
 
@@ -63,7 +71,8 @@ private:
     bool StoreMesh(int level, KZemMesh* mesh);
     KZemMesh* FindMesh(int level) const;
 
-    /// By level. Empty levels take no room, whatever count a file claims.
+    /// The meshes by level. Empty levels need no memory, even if a damaged file contains a huge number of
+    /// levels.
     std::map<int, KZemWeakPointer<KZemMesh>> mMeshes;
     bool mIsFinestCurrent = false;
     int mCurrentLevel = 0;

@@ -66,7 +66,7 @@ KZemNodeAttribute::EAttributeType KZemTrimNurbsSurface::GetAttributeType() const
     return eTrimNurbsSurface;
 }
 
-// The surface.
+// The NURBS surface.
 
 void KZemTrimNurbsSurface::SetNurbsSurface(const KZemNurbsSurface* surface)
 {
@@ -87,7 +87,8 @@ const KZemNurbsSurface* KZemTrimNurbsSurface::GetNurbsSurface() const
 void KZemTrimNurbsSurface::SetDocumentOfParts(KZemDocument* document)
 {
     KZemNurbsSurface* surface = GetNurbsSurface();
-    // That of an original in another document stays there, and nothing would be left of this one in a file.
+    // If the NURBS surface has to stay in its current document, for example because another object there uses
+    // it, use a copy. Otherwise, a file of the new document would contain the boundaries without the surface.
     if (surface && surface->GetDocument() != document && !TakeAlong(surface, document))
         SetNurbsSurface(surface->TypedClone(nullptr, eDeepClone));
     KZemGeometry::SetDocumentOfParts(document);
@@ -157,7 +158,9 @@ bool KZemTrimNurbsSurface::ConnecNotify(const KZemConnectEvent& event)
     if (source && source->Is(KZemBoundary::ClassId)) {
         if (event.GetType() == eZemDisconnectBefore) DiscountBoundary(source);
         if (event.GetType() == eZemConnectAfter) {
-            // Copies are in regions by the flags that they bring. Others wait for their place.
+            // A `KZemMembershipHold` exists while objects are copied. The copied boundaries already have the
+            // right flags, so add them to regions. Other boundaries belong to a region only after
+            // `AddBoundary`.
             if (KZemMembershipHold::Stands()) {
                 CountBoundary(source, FindOuterFlag(source).Get());
             } else {
@@ -174,9 +177,10 @@ bool KZemTrimNurbsSurface::AddBoundary(KZemBoundary* boundary)
     KZemTypedProperty<bool> flag = FindOuterFlag(boundary);
     if (!flag.IsValid()) return false;
     if (IsConnectedSrcObject(boundary)) {
-        // A boundary has one place among the sources and one flag, so it can't be counted twice.
+        // A boundary can belong to only one region.
         if (!IsUnplaced(boundary)) return false;
-        // Regions go by the order of the sources.
+        // The regions depend on the order of the sources, so connect the boundary again to make it the last
+        // source.
         DisconnectSrcObject(boundary);
     }
     const bool wasOuter = flag.Get();

@@ -10,16 +10,18 @@ namespace zemsdk_vq_infra {
 class KZemBoundary;
 class KZemNurbsSurface;
 
-/// A NURBS surface of which only some regions of the parameter space are kept. A region is an outer boundary
-/// that runs counter-clockwise, followed by its holes.
+/// A trimmed NURBS surface, of which only some regions are visible. Each region consists of an outer
+/// boundary, which must be counter-clockwise, and the boundaries of its holes. A boundary is a closed loop of
+/// curves in the parameter space of the surface.
 ///
-/// The surface and the boundaries are its sources, and outlive it; `ClearBoundaries` destroys the latter.
+/// The NURBS surface and the boundaries are sources of this object. They aren't destroyed with it, but
+/// `ClearBoundaries` destroys the boundaries.
 class ZEMSDK_API KZemTrimNurbsSurface : public KZemGeometry {
     KZEM_DECLARE_OBJECT(KZemTrimNurbsSurface);
 
 public:
-    /// This surface's boundaries are destroyed, and copies of the other's take their place. The NURBS surface
-    /// is shared within a document; a copy that leaves it gets one of its own.
+    /// Destroys the current boundaries, and copies those of `other`. Uses the NURBS surface of `other`, or a
+    /// copy if that surface belongs to a different document than this object.
     KZemTrimNurbsSurface& operator=(const KZemTrimNurbsSurface& other);
     KZemObject* Clone(KZemObject* container, ECloneType type) const override;
 
@@ -27,7 +29,7 @@ public:
     KStringList GetTypeFlags() const override;
     EAttributeType GetAttributeType() const override;
 
-    /// Disconnects the one that was set before.
+    /// Replaces the current NURBS surface. Null only disconnects it.
     void SetNurbsSurface(const KZemNurbsSurface* surface);
     KZemNurbsSurface* GetNurbsSurface();
     const KZemNurbsSurface* GetNurbsSurface() const;
@@ -35,35 +37,41 @@ public:
     void SetFlipNormals(bool flip) { mFlipNormals = flip; }
     bool GetFlipNormals() const { return mFlipNormals; }
 
-    // Regions. After `BeginTrimRegion` or `EndTrimRegion` the next boundary opens a new one.
+    // Regions. After `BeginTrimRegion` or `EndTrimRegion`, the next boundary starts a new region.
 
     void BeginTrimRegion() { mOpensRegion = true; }
     void EndTrimRegion() { mOpensRegion = true; }
-    /// Sets the boundary's outer flag by its place. One that was created in the surface, or connected to it,
-    /// is in no region before; one that is in a region is refused. A failure changes nothing.
+    /// Adds a boundary to the current region, or as the outer boundary of a new region. Sets the
+    /// property "OuterBoundary" of the boundary accordingly.
+    ///
+    /// Boundaries that are already connected to this object, such as those that were created in it, don't
+    /// belong to a region until you add them. Returns false and changes nothing if the boundary already
+    /// belongs to a region of this object, or can't be connected.
     bool AddBoundary(KZemBoundary* boundary);
     int GetTrimRegionCount() const { return int(mRegionEnds.size()); }
-    /// -1 when there is no such region.
+    /// Returns the number of boundaries in a region, or -1 if there is no such region.
     int GetBoundaryCount(int region = 0) const;
-    /// An index past the region's last boundary reaches into the next regions. Null when there is none.
+    /// Returns a boundary by its index in the region, or null if there is none. The index isn't limited to
+    /// this region: larger values return boundaries of the next regions.
     KZemBoundary* GetBoundary(int index, int region = 0);
     const KZemBoundary* GetBoundary(int index, int region = 0) const;
-    /// Destroys the boundaries and forgets the regions.
+    /// Destroys the boundaries and removes all regions.
     void ClearBoundaries();
-    /// Adds the other's regions, with deep clones of their boundaries.
+    /// Adds the regions of `other`, with deep clones of their boundaries.
     void CopyBoundaries(const KZemTrimNurbsSurface& other);
-    /// Finds the regions from the outer flags, for those that were set after their boundaries were connected.
-    /// The first boundary always becomes an outer one.
+    /// Determines the regions from the property "OuterBoundary" of the connected boundaries. Call this
+    /// function if you have set these properties yourself after connecting the boundaries. The first boundary
+    /// always starts a region.
     void RebuildRegions();
 
-    /// Whether there is a surface, the outer boundary runs counter-clockwise, and all pass
-    /// `KZemBoundary::IsValid`.
+    /// Whether the region is valid: there is a NURBS surface, the outer boundary is counter-clockwise, and
+    /// `KZemBoundary::IsValid` returns true for all boundaries of the region.
     bool IsValid(int region, bool mustClose = true) const;
-    /// Whether all regions are valid; true when there is none.
+    /// Whether all regions are valid. Returns true if there are no regions.
     bool IsValid(bool mustClose = true) const;
 
-    // Control points and shapes are those of the NURBS surface. Without one, all but the count of the points
-    // and their setters record `eNoSurface`.
+    // Control points and shapes. These functions access the NURBS surface. If there is none, they record the
+    // error `eNoSurface`, except for `GetControlPointsCount` and `SetControlPointAt`.
 
     int GetControlPointsCount() const override;
     KZemVector4* GetControlPoints() const override;
@@ -71,7 +79,8 @@ public:
     void SetControlPointAt(const KZemVector4& point, const KZemVector4& normal, int index,
                            bool search = false) override;
 
-    /// On a node, the trimmed surface also gets a property and channels for the shape's weight.
+    /// Adds a shape to the NURBS surface. If this object is attached to a node, also creates a property and
+    /// channels for the weight of the shape.
     int AddShape(KZemShape* shape, const char* name) override;
     void ClearShape() override;
     int GetShapeCount() const override;
@@ -86,22 +95,24 @@ protected:
     void SetDocumentOfParts(KZemDocument* document) override;
 
 private:
-    /// Records the error when there is none.
+    /// Returns the NURBS surface. If there is none, records the error `eNoSurface` and returns null.
     KZemNurbsSurface* RequireSurface() const;
-    /// Enters one more boundary into the table, and makes its flag agree.
+    /// Adds a boundary to the last region, or to a new one if `isOuter` is true or there is no region yet.
+    /// Sets the property "OuterBoundary" accordingly.
     void CountBoundary(KZemObject* boundary, bool isOuter);
-    /// Takes one out of the table that is about to go. The other boundaries stay in their regions.
+    /// Removes a boundary from its region before it is disconnected. The other boundaries stay in their
+    /// regions.
     void DiscountBoundary(const KZemObject* boundary);
     bool IsUnplaced(const KZemObject* boundary) const;
-    /// Among those of all regions. Null when there is none.
+    /// Returns a boundary by its index among the boundaries of all regions, or null if there is none.
     KZemObject* GetPlaced(int index) const;
     int GetRegionStart(int region) const { return region > 0 ? mRegionEnds[region - 1] : 0; }
 
     bool mFlipNormals = false;
-    /// For each region, how many boundaries it and those before it have.
+    /// For each region, the number of boundaries in this region and all previous ones.
     std::vector<int> mRegionEnds;
     bool mOpensRegion = true;
-    /// Boundaries that are connected, but in no region.
+    /// Boundaries that are connected, but don't belong to a region yet.
     std::vector<const KZemObject*> mUnplaced;
 };
 

@@ -16,8 +16,9 @@ bool Has(const KSide& side, int element)
     return element >= 0 && size_t(element) < side.size();
 }
 
-/// Walks every list of a side once, by rising index. Searching the lists anew for each relation is quadratic
-/// where few elements stand against many.
+/// Finds the copy of a relation in the other set. Since `Normalize` visits the elements in ascending order,
+/// each list of relations has to be traversed only once. A new search for each relation would take quadratic
+/// time if a few elements are related to many others.
 class KReciprocals {
 public:
     explicit KReciprocals(KSide& side) : mSide(side), mWalks(side.size())
@@ -32,10 +33,11 @@ public:
         }
     }
 
-    /// The owner's first relation to `index`, or null. No call asks for a lower index than the one before it.
+    /// Returns the first relation of `owner` to the element `index`, or null if there is none. For each
+    /// owner, `index` must not be lower than in the previous call.
     KElement* Find(int owner, int index)
     {
-        // Indices can be written from outside, so none is trusted.
+        // Hosts can write any index to a relation, so check that the element exists.
         if (!Has(mSide, owner)) return nullptr;
         std::vector<KElement>& relations = mSide[size_t(owner)];
         auto& [step, start] = mWalks[size_t(owner)];
@@ -56,7 +58,8 @@ private:
 
     KSide& mSide;
     std::vector<KWalk> mWalks;
-    /// Index and position of the relations of each list that isn't in order, sorted.
+    /// For each list that isn't sorted by index: the indices in ascending order, with the positions of their
+    /// relations in the list.
     std::vector<std::pair<int, int>> mOrders;
 };
 

@@ -6,10 +6,10 @@
 
 namespace zemsdk_vq_infra {
 
-/// Which elements of one set correspond to which of another, each pair with a weight: the control points of a
-/// surface and those of the mesh that was made from it, for example.
+/// Relates the elements of a source set to those of a destination set. Each relation has a weight. For
+/// example, the sets can be the control points of a NURBS surface and of a mesh that was created from it.
 ///
-/// Every relation is kept on both sides. An element that a side doesn't have counts as one without relations.
+/// Each set stores its own copy of all relations.
 class ZEMSDK_API KZemWeightedMapping {
 public:
     enum ESet : int {
@@ -17,31 +17,40 @@ public:
         eDestination = 1,
     };
 
-    /// A relation as one of its sides sees it.
+    /// A relation of an element, as it is stored in one of the two sets.
     struct KElement {
-        /// The element on the other side.
+        /// The index of the related element in the other set.
         int mIndex;
         double mWeight;
     };
 
     KZemWeightedMapping(int sourceCount, int destinationCount);
 
-    /// Drops every relation. A negative count is 0.
+    /// Removes all relations, and sets the number of elements in each set. Treats negative numbers as 0.
     void Reset(int sourceCount, int destinationCount);
-    /// A pair may come more than once. A relation with an index outside its side is ignored.
+    /// Adds a relation, even if the two elements are already related. Does nothing if an index is out of
+    /// range.
     void Add(int sourceIndex, int destinationIndex, double weight);
 
     int GetElementCount(ESet set) const;
+    /// Returns the number of relations of an element, or 0 if there is no such element.
     int GetRelationCount(ESet set, int element) const;
-    /// The relation must exist. Writing to it changes this side only.
+    /// Returns a relation of an element. The relation must exist. Changes to it don't affect the copy in the
+    /// other set.
     KElement& GetRelation(ESet set, int element, int relation);
     const KElement& GetRelation(ESet set, int element, int relation) const;
-    /// The element's first relation to `index` of the other side, or -1.
+    /// Returns the index of the first relation of `element` to the element `index` of the other set. Returns
+    /// -1 if there is none.
     int GetRelationIndex(ESet set, int element, int index) const;
+    /// Returns the sum of the weights of an element, or of their absolute values if `absoluteValue` is true.
+    /// Returns 0 if there is no such element.
     double GetRelationSum(ESet set, int element, bool absoluteValue) const;
 
-    /// Divides the weights of each element of the side by their sum, or makes them 0 where that is 0. The
-    /// other side follows; of a repeated pair its first relation gets the last weight, and the others stay.
+    /// Divides the weights of each element in `set` by their sum, or sets them to 0 if the sum is 0. If
+    /// `absoluteValue` is true, uses the absolute values of the weights.
+    ///
+    /// Also updates the copies in the other set. If two elements are related several times, only the first
+    /// copy changes, and gets the last of the new weights.
     void Normalize(ESet set, bool absoluteValue);
 
 private:
