@@ -73,8 +73,8 @@ void KeepNearest(std::vector<KZemNode*>& cameras, size_t count, KHeights& height
                   cameras.end());
 }
 
-/// Searches by name for the cameras that are null in `found`. If `mayBeTaken` is false, ignores cameras that
-/// are already in `found`.
+/// Finds the missing cameras, which are null in `found`, by their names. If `mayBeTaken` is false, ignores
+/// cameras that are already in `found`.
 void FindByName(const KZemSceneCameras& cameras, const KArrayTemplate<KString*>& names, const KZemNode* place,
                 bool mayBeTaken, std::vector<KZemNode*>& found)
 {
@@ -212,8 +212,8 @@ std::vector<KZemNode*> KZemCameraSwitcher::FindCameras(const KZemSceneCameras& c
         found.push_back(cameras.GetNumber(node) > 0 ? node : nullptr);
     }
     FindByName(cameras, mCameraNames, GetNode(), false, found);
-    // Don't store the cameras that several names share, which are found next: a later call may find a
-    // separate camera for each name.
+    // Store the cameras before the next search, which allows several names to share a camera. A later call
+    // can then still find a separate camera for each name.
     mCameras.assign(found.begin(), found.end());
     FindByName(cameras, mCameraNames, GetNode(), true, found);
     return found;

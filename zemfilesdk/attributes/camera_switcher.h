@@ -31,8 +31,8 @@ public:
     /// Reference clones and deep clones both have the camera names, but a deep clone has the default index.
     /// The clone isn't connected to the container.
     KZemObject* Clone(KZemObject* container, ECloneType type) const override;
-    /// Also copies the index with its animation. References to cameras that were cloned too are replaced with
-    /// references to the clones.
+    /// Copies `CameraIndex` with its animation. If a camera of the list was cloned too, the switcher then
+    /// refers to the clone.
     void JoinClones(const KZemObject& original, const KZemFindClone& findClone) override;
     /// Appends the camera names of `other`. Doesn't copy anything else.
     KZemCameraSwitcher& operator=(const KZemCameraSwitcher& other);
