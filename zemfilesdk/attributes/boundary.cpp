@@ -18,7 +18,7 @@ namespace {
 
 /// Distance between the start of the first curve and the point that `ComputePointInBoundary` returns.
 constexpr double kInset = 0.01;
-/// Coordinates count as equal if their difference isn't larger than this, as in comparisons of `KZemVector4`.
+/// Largest difference at which coordinates count as equal, as in comparisons of `KZemVector4`.
 constexpr double kRounding = 1e-6;
 
 bool HaveSameX(const KZemVector4& a, const KZemVector4& b)
@@ -204,7 +204,8 @@ bool KZemBoundary::IsCounterClockwise() const
     if (points.empty()) return false;
 
     // Find the rightmost point. The loop is always convex there, so the turn at this point shows the
-    // direction of the whole loop. There can also be a vertical edge instead of a single point.
+    // direction of the whole loop. If the loop has a vertical edge there, the direction of this edge is used
+    // instead.
     const auto rightmost = std::max_element(
         points.begin(), points.end(), [](const KZemVector4& a, const KZemVector4& b) { return a.x < b.x; });
     std::rotate(points.begin(), rightmost, points.end());

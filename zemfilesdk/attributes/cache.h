@@ -7,7 +7,7 @@
 
 namespace zemsdk_vq_infra {
 
-/// Refers to a point cache: a file with the animated positions of a geometry's control points.
+/// Refers to a point cache file, which contains the animated positions of a geometry's control points.
 ///
 /// The properties of the cache are saved with the scene, but the library can't read or write point cache
 /// files. All functions for these files fail: they record the error `eUnsupportedArchitecture`, leave their

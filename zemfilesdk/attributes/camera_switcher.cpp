@@ -48,7 +48,7 @@ public:
             }
             mPath.push_back(node);
         }
-        // Store the height for all nodes on the path, so that deep trees don't take long.
+        // Store the height for all nodes on the path, so that it is calculated only once in deep trees.
         for (const KZemNode* passed : mPath) mHeights.emplace(passed, height);
         return height;
     }
