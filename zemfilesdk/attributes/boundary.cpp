@@ -68,9 +68,9 @@ struct KLine {
     double mIntercept;
 };
 
-/// Whether the edge from `a` to `b` crosses the ray that leads upward from `point`. A vertex on the ray
-/// counts as left of it. So if the polygon crosses the ray at a vertex, only one of the two adjacent edges is
-/// counted.
+/// Whether the edge from `a` to `b` crosses the ray that leads upward from `point`. A vertex on the ray is
+/// treated as if it were to the left of the ray. So where the polygon crosses the ray at a vertex, only one
+/// of the two edges counts.
 bool PassesOver(const KZemVector4& a, const KZemVector4& b, const KZemVector4& point)
 {
     if ((a.x <= point.x) == (b.x <= point.x)) return false;
@@ -98,7 +98,8 @@ KZemBoundary::~KZemBoundary() = default;
 void KZemBoundary::Construct(const KZemObject* from)
 {
     KZemGeometry::Construct(from);
-    // Add this property to each boundary, instead of to the defaults of the class.
+    // Create this property for each boundary here, and not in `ConstructProperties`, so that it isn't one of
+    // the defaults of the class.
     KZemProperty::Create(this, sOuterFlag, DTBool, "", true);
 }
 
@@ -203,16 +204,15 @@ bool KZemBoundary::IsCounterClockwise() const
     }
     if (points.empty()) return false;
 
-    // Find the rightmost point. The loop is always convex there, so the turn at this point shows the
-    // direction of the whole loop. If the loop has a vertical edge there, the direction of this edge is used
-    // instead.
+    // A loop is always convex at its rightmost point, so the turn at this point shows the direction of the
+    // whole loop. If the loop has a vertical edge there, use the direction of this edge instead.
     const auto rightmost = std::max_element(
         points.begin(), points.end(), [](const KZemVector4& a, const KZemVector4& b) { return a.x < b.x; });
     std::rotate(points.begin(), rightmost, points.end());
     const KZemVector4 corner = points.front();
     points.push_back(corner);
-    // Skip points that differ from the corner only by rounding, such as the ends of adjacent curves: the line
-    // between them has no meaningful direction.
+    // Skip the vertical edge, and points that differ from the corner only by rounding, such as the ends of
+    // adjacent curves. The line to such a point has no meaningful direction.
     const auto isAway = [&corner](const KZemVector4& point) { return point.x < corner.x && point != corner; };
     const auto next = std::find_if(points.begin(), points.end(), isAway);
     if (next == points.end()) return false;

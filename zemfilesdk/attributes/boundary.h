@@ -10,14 +10,14 @@ class KZemNurbsCurve;
 
 /// A closed loop of two-dimensional NURBS curves in the parameter space of a trimmed surface.
 ///
-/// The curves are sources of the boundary, in the order in which they were connected. They aren't destroyed
-/// with the boundary: call `ClearCurves` to destroy them.
+/// The curves are sources of the boundary, in the order in which they were connected. Destroying the boundary
+/// doesn't destroy its curves: call `ClearCurves` for that.
 class ZEMSDK_API KZemBoundary : public KZemGeometry {
     KZEM_DECLARE_OBJECT(KZemBoundary);
 
 public:
-    /// Name of the bool property that marks the outer boundary of a trim region, which is the region's first
-    /// boundary.
+    /// Name of a bool property. It is true for the outer boundary of a trim region, which comes first, and
+    /// false for the holes in the region.
     static constexpr const char* sOuterFlag = "OuterBoundary";
 
     /// Destroys this boundary's curves, and adds copies of the curves in `other`.
@@ -43,18 +43,18 @@ public:
     void CopyCurves(const KZemBoundary& other);
 
     /// Whether the curves can form a loop: either a single curve that isn't open, or several open curves. All
-    /// of them must be two-dimensional. If `mustClose` is true, each open curve must also end where the next
-    /// one begins. This is only checked for curves with full multiplicity, which pass through their first and
-    /// last control points.
+    /// curves must be two-dimensional. If `mustClose` is true, each open curve must also end where the next
+    /// one begins. This is only checked if both curves have full multiplicity, and so pass through their
+    /// first and last control points.
     bool IsValid(bool mustClose = true) const;
 
-    // Tests in the x-y plane. For curves, these functions test the straight lines between the control points.
+    // Tests in the x-y plane. They use the straight lines between the control points instead of the exact
+    // curves.
 
     /// Whether the loop runs counter-clockwise. Returns false if all control points have the same x.
     bool IsCounterClockwise() const;
     /// Whether the point is inside the polygon that the control points form. The result for a point on an
-    /// edge is arbitrary. The end of a curve isn't connected to the start of the next one, so the curves must
-    /// meet.
+    /// edge is arbitrary. Gaps aren't closed, so each curve must end where the next one begins.
     bool IsPointInControlHull(const KZemVector4& point) const;
     /// Returns a point inside the boundary, at a distance of 0.01 from the start of the first curve. Returns
     /// the origin if the first or the last curve has fewer than two control points.

@@ -10,8 +10,8 @@ namespace zemsdk_vq_infra {
 /// Refers to a point cache file, which contains the animated positions of a geometry's control points.
 ///
 /// The properties of the cache are saved with the scene, but the library can't read or write point cache
-/// files. All functions for these files fail: they record the error `eUnsupportedArchitecture`, leave their
-/// arguments unchanged and return false, -1 or 0. A new cache already has this error.
+/// files. The functions for these files always fail: they record the error `eUnsupportedArchitecture`, leave
+/// their arguments unchanged and return false, -1 or 0. Even a new cache has this error.
 class ZEMSDK_API KZemCache : public KZemObject {
     KZEM_DECLARE_OBJECT(KZemCache);
 
@@ -87,8 +87,8 @@ public:
     EError GetLastErrorID() const { return EError(mError.GetLastErrorID()); }
     const char* GetLastErrorString() const { return mError.GetLastErrorString(); }
 
-    // File names and format. Use the properties instead: these setters fail, and the getters return no data.
-    // The getters don't record an error.
+    // File names and format. These setters fail, and the getters return no data: access the properties
+    // instead, such as "CacheFileName". The getters don't record an error.
     void SetCacheFileName(const char* relative, const char* absolute);
     void GetCacheFileName(KString& relative, KString& absolute) const;
     void SetCacheFileFormat(EFileFormat format);

@@ -72,8 +72,8 @@ const Preset* FindPreset(const Preset (&presets)[count], Format format)
     return nullptr;
 }
 
-/// Sets the property to the value, limited to the property's range. `std::clamp` can't be used, because files
-/// can contain a minimum that is greater than the maximum.
+/// Sets the property to the value, limited to the property's range. Doesn't use `std::clamp`: its behavior is
+/// undefined if the minimum is greater than the maximum, and files can contain such a range.
 void SetWithinLimits(KZemTypedProperty<double>& property, double value)
 {
     const double low = property.GetMinLimit();
@@ -88,8 +88,8 @@ void SetFilmValue(KZemCamera& camera, KZemTypedProperty<double>& property, doubl
     camera.SetApertureFormat(KZemCamera::eCustomApertureFormat);
 }
 
-/// Returns the height or the width of the film in millimeters, depending on the direction of the field of
-/// view.
+/// Returns the size of the film in millimeters, in the direction in which the field of view is measured: the
+/// height in the aperture mode `eVertical`, otherwise the width.
 double GetAperture(const KZemCamera& camera)
 {
     return camera.GetApertureMode() == KZemCamera::eVertical

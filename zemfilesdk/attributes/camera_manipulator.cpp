@@ -46,9 +46,9 @@ KZemVector4 Turn(const KZemVector4& v, double angle, const KZemVector4& axis)
     return KZemVector4(turn.m[0]) * v.x + KZemVector4(turn.m[1]) * v.y + KZemVector4(turn.m[2]) * v.z;
 }
 
-/// The axes of a camera that looks along `sight` and is upright. If it looks straight up or down, apart from
-/// rounding errors, every rotation about the line of sight is upright. Its right axis is then as close as
-/// possible to `rightAtPole`.
+/// The axes of an upright camera that looks along `sight`. If the camera looks straight up or down, every
+/// rotation about the line of sight counts as upright. The right axis is then as close as possible to
+/// `rightAtPole`. A deviation from the vertical is ignored if its sine is at most `rounding`.
 struct KBasis {
     KBasis(const KZemVector4& sight, const KZemVector4& worldUp, double rounding,
            const KZemVector4& rightAtPole)
@@ -104,8 +104,8 @@ bool IsInterestFree(const KZemCamera& camera)
            (type == KZemNodeAttribute::eNull || type == KZemNodeAttribute::eMarker);
 }
 
-/// Moves the target back to the interest if it is a descendant of the camera's node, since it has then moved
-/// with the camera.
+/// Moves the target back to `interest` if the target is a descendant of the camera's node. Such a target has
+/// moved together with the camera.
 void RestoreInterest(KZemCamera& camera, const KZemVector4& interest)
 {
     KZemNode* target = camera.GetNode()->GetTarget();
@@ -114,8 +114,8 @@ void RestoreInterest(KZemCamera& camera, const KZemVector4& interest)
     }
 }
 
-/// Returns the direction to the right, as seen in the view of a node with the global matrix `place`. Also
-/// works for nodes with negative scaling.
+/// Returns the direction to the right in the view of a camera whose node has the global matrix `place`. This
+/// isn't always the Z axis of the matrix: negative scaling can reverse it.
 KZemVector4 GetRight(const KZemXMatrix& place)
 {
     return Normalized(place.GetRow(0).CrossProduct(place.GetRow(1)));
@@ -188,8 +188,8 @@ struct KZemCameraManipulator::KState {
     }
 
     void Begin(const KZemCamera& camera, eAction action, const KZemVector2& mouse);
-    /// Restarts the current drag at the last mouse position. Call this after something else has changed the
-    /// view.
+    /// Restarts the current drag at the last mouse position. Call this function after the view has changed in
+    /// another way than by the drag.
     void RestartDrag();
     void PrepareSteps(const KZemCamera& camera);
     void Orbit(KZemCamera& camera, double dx, double dy) const;
@@ -213,8 +213,8 @@ struct KZemCameraManipulator::KState {
     double mRounding = 0;
     double mRoll = 0;
 
-    /// For an orbit, the horizontal and the vertical rotation axis. For a pan, the movement for each pixel in
-    /// x and in y.
+    /// `mFirstStep` and `mSecondStep` are the horizontal and the vertical rotation axis of an orbit. For a
+    /// pan, they are the movement for each pixel in x and in y.
     KZemVector4 mFirstStep;
     KZemVector4 mSecondStep;
     KZemVector4 mDollyStep;
@@ -277,8 +277,8 @@ void KZemCameraManipulator::KState::Orbit(KZemCamera& camera, double dx, double 
     KZemMoveInWorld(*camera.GetNode(), mInterest - sight);
     RestoreInterest(camera, mInterest);
 
-    // The node always stays upright. When the orbit passes the point above or below the interest, this flips
-    // the view, so rotate it back with the roll.
+    // The node always stays upright. So the view flips when the orbit passes the point above or below the
+    // interest. Rotate it back with the roll.
     const bool isPastPole = move(start.mUp).DotProduct(level.mUp) < 0;
     const double otherRoll = mRoll < kHalfTurn ? mRoll + kHalfTurn : mRoll - kHalfTurn;
     camera.Roll.Set(isPastPole ? otherRoll : mRoll);
@@ -348,7 +348,8 @@ void KZemCameraManipulator::Initialize(const KZemCamera& camera, eAlignment alig
     if (mState->mCamera.Get() != &driven) ManipEnd();
     mState->mCamera = &driven;
     KZemNode* node = camera.GetNode();
-    // Don't restart the drag without an alignment: hosts can call this function for every mouse movement.
+    // Without an alignment, don't restart the current drag: hosts can call this function for every mouse
+    // movement.
     if (!node || alignment == eNoAlignment) return;
 
     if (alignment == eTurnCameraToInterest) {

@@ -12,15 +12,15 @@ class KZemCamera;
 /// Moves a camera with the mouse. Call `ManipBegin` when the button is pressed, `ManipNotify` when the mouse
 /// moves, and `ManipEnd` when the button is released.
 ///
-/// Cameras orbit around their interest. This is the global position of the target of the camera's node, or
-/// `KZemCamera::InterestPosition` if the node has no target.
+/// Cameras orbit around a point that is called the interest. If the camera's node has a target, the interest
+/// is the global position of the target. Otherwise, it is `KZemCamera::InterestPosition`.
 ///
 /// The manipulator changes the translation and rotation of the camera's node, the translation of the target,
-/// and the interest position and roll of the camera. It uses the values of the properties and ignores
-/// animation curves.
+/// and the interest position and roll of the camera. It uses the values of these properties, and ignores
+/// their animation.
 ///
-/// For drags and framing, the camera must be in a scene and have a node. Otherwise, or after the camera has
-/// been destroyed, these functions do nothing or return false.
+/// Drags and framing require a camera that is in a scene and has a node. Without such a camera, or after the
+/// camera has been destroyed, the functions do nothing or return false.
 class ZEMSDK_API KZemCameraManipulator : public KZemObject {
     KZEM_DECLARE_OBJECT(KZemCameraManipulator);
 
@@ -30,8 +30,8 @@ public:
         /// Rotates the camera around the interest, by half a degree for each pixel. Not available for
         /// orthogonal cameras.
         eOrbit = 1,
-        /// Moves the camera toward the interest if x increases or y decreases. The distance to the interest
-        /// can't become less than that of the near plane.
+        /// Moves the camera toward the interest if x increases or y decreases. The distance from the interest
+        /// can't become less than `KZemCamera::NearPlane`.
         eDolly = 2,
         /// Moves the camera and the interest together, parallel to the screen.
         ePan = 3,
@@ -40,7 +40,9 @@ public:
     enum eAlignment : int {
         eNoAlignment = 0,
         eTurnCameraToInterest = 1,
-        /// Moves the interest to the center of the view, without changing its distance from the camera.
+        /// Moves the interest to the center of the view, without changing its distance from the camera. Does
+        /// nothing if the target of the camera's node is part of the visible scene, such as a mesh, a bone or
+        /// a node with children.
         eMoveInterestInFront = 2,
     };
 
@@ -50,25 +52,25 @@ public:
     KZemObject* Clone(KZemObject* container, ECloneType type) const override;
 
     /// Sets the camera, and optionally aligns the camera or its interest. The manipulator changes the camera
-    /// although the parameter is `const`. Ends the current drag if it moves a different camera.
+    /// although the parameter is `const`. Ends the current drag if it belongs to a different camera.
     void Initialize(const KZemCamera& camera, eAlignment alignment = eNoAlignment);
 
     // Drags. Positions are in pixels.
 
-    /// Starts a drag, and ends the current one. Returns false if the camera can't be moved in this way. Does
-    /// nothing and returns true if the action is `eNoAction` or unknown.
+    /// Starts a drag, and ends the current one. Returns false if the drag isn't possible, such as an orbit of
+    /// an orthogonal camera. Does nothing and returns true if the action is `eNoAction` or unknown.
     bool ManipBegin(eAction action, int x, int y);
-    /// Moves the camera according to the distance between the mouse and the start of the drag. Does nothing
-    /// if the mouse is exactly at the start.
+    /// Moves the camera according to the distance between the mouse and the start of the drag. If the mouse
+    /// is exactly at the start, the camera stays where it is.
     bool ManipNotify(int x, int y);
     void ManipEnd();
     eAction GetCurrentAction() const;
 
-    // Framing. These functions rotate the camera toward the center of all meshes or of the selected ones: the
-    // average center of their bounding boxes. The position of the camera doesn't change. If the camera's node
-    // has a target that is part of the visible scene, such as a mesh, a bone or a node with children, they do
-    // nothing, since they would have to move this target. `eMoveInterestInFront` doesn't move such targets
-    // either.
+    // Framing. `FrameAll` rotates the camera toward the center of all meshes, and `FrameSelected` toward the
+    // center of the selected ones. The center is the average of the centers of their bounding boxes. The
+    // position of the camera doesn't change, but the interest moves to the center. So these functions do
+    // nothing if the target of the camera's node is part of the visible scene, such as a mesh, a bone or a
+    // node with children.
 
     void FrameAll();
     void FrameSelected();

@@ -100,8 +100,8 @@ bool KZemCamera::IsBoundingBoxInView(const KZemMatrix& worldToScreen, const KZem
     unsigned kept = 0;  // Planes with at least one corner on their inner side.
     for (int i = 0; i < kBoxCornerCount; ++i) {
         const double depth = worldToCamera.MultNormalize(corners[i]).x;
-        // Don't divide by w, which is negative for corners behind the camera: they would appear on the
-        // opposite side.
+        // Don't divide by w. It is negative for corners behind the camera, so the division would move them to
+        // the opposite side of the screen.
         const double x = Transform(worldToScreen, corners[i], 0);
         const double y = Transform(worldToScreen, corners[i], 1);
         const double w = Transform(worldToScreen, corners[i], 3);

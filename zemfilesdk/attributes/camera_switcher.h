@@ -20,8 +20,8 @@ struct KZemSceneCameras;
 ///
 /// Each name is that of a camera or of its node. It still refers to the same camera after this camera has
 /// been renamed. If several cameras have the same name, add the name once for each of them: the first entry
-/// refers to the first camera, the second entry to the second one. If there are fewer entries than cameras,
-/// they refer to the cameras that are closest to the switcher in the tree.
+/// refers to the first camera, and the second entry to the second camera. If there are fewer entries than
+/// cameras, they refer to the cameras that are closest to the switcher in the tree.
 class ZEMSDK_API KZemCameraSwitcher : public KZemNodeAttribute {
     KZEM_DECLARE_OBJECT(KZemCameraSwitcher);
 
@@ -41,25 +41,25 @@ public:
     KString GetTypeName() const override;
     KStringList GetTypeFlags() const override;
 
-    /// The value of `CameraIndex`, which is used if the index isn't animated.
+    /// Returns the value of `CameraIndex` without its animation.
     int GetDefaultCameraIndex() const;
     void SetDefaultCameraIndex(int index);
 
     /// Appends the name of a camera or of its node. The list can contain the same name several times.
     void AddCameraName(const char* name);
     unsigned int GetCameraNameCount() const;
-    /// Returns the name at a position that starts at 0, unlike `CameraIndex`. Returns null if there is no
-    /// such name. The string is valid until the names are cleared.
+    /// Returns a name by its index, or null if the index is out of range. Unlike `CameraIndex`, this index
+    /// starts at 0. The string is valid until the names are cleared.
     char* GetCameraName(unsigned int index) const;
     void ClearCameraNames();
 
     /// Appends a name that refers to the camera of the node `camera`, even if this camera has a different
     /// name. If `camera` is null, `FindCameras` searches for the camera by its name.
     void AddCamera(const char* name, KZemNode* camera);
-    /// Returns the node of the camera for each name, or null if the scene has no such camera.
+    /// Returns the node of a camera for each name. The node is null if the scene has no camera for the name.
     std::vector<KZemNode*> FindCameras(KZemScene& scene);
-    /// Like the overload above, but uses an existing list of the scene's cameras. This saves time if there
-    /// are several switchers.
+    /// Finds the cameras of all names in an existing list of the scene's cameras. If there are several
+    /// switchers, this saves the time to create the list for each of them.
     std::vector<KZemNode*> FindCameras(const KZemSceneCameras& cameras);
 
 protected:

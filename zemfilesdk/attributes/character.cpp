@@ -124,8 +124,8 @@ void KZemCharacter::JoinClones(const KZemObject& original, const KZemFindClone& 
             exchange(link.LinkNode);
             set.SetControlSetLink(id, link);
         }
-        // Nodes that are connected to a slot's property are replaced together with the connection. Replace
-        // only the others here.
+        // Nodes that are connected to the property of their slot are replaced later, when the connections are
+        // copied. Replace only the other nodes here.
         KZemCharacterLink link = mLinks[i];
         if (!link.LinkNode || mLinks[i].LinkProperty.IsConnectedSrcObject(link.LinkNode)) continue;
         exchange(link.LinkNode);
@@ -203,8 +203,8 @@ bool KZemCharacter::SetCharacterLink(ECharacterNodeId id, const KZemCharacterLin
 {
     if (!IsInRange(id)) return false;
     KZemCharacterLink& slot = mLinks[id];
-    // Store the node now. If `link` is the slot itself, it loses its node when the previous sources are
-    // disconnected.
+    // Store the node first: if `link` is the slot itself, disconnecting the previous sources sets
+    // `link.LinkNode` to null.
     KZemNode* const node = link.LinkNode;
     PlaceNode(this, slot.LinkNode, node, KZemNode::eCharacterLink, id);
     slot = link;
@@ -276,8 +276,8 @@ bool KZemCharacter::ConnecNotify(const KZemConnectEvent& event)
     if (destination.IsRoot()) {
         if (type == eZemConnectRequest && source.IsConnectedDstObject(this)) return false;
         if (type == eZemConnectAfter) {
-            // While objects are being copied, keep the control set, which was copied from the original. The
-            // plug can also be a copy that is still empty.
+            // While objects are being copied, don't read the control set from the plug. It has already been
+            // copied from the original character, and the plug can be a copy that is still empty.
             if (!KZemMembershipHold::Stands())
                 mOwnControlSet->FromPlug(KZemCheckedCast<KZemControlSetPlug>(object));
             SetInput(GetTypeAsInput(object), object);

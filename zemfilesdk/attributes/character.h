@@ -34,7 +34,8 @@ enum kCharacterPropertyUnit : int32_t {
 };
 
 /// Assigns the nodes of a skeleton to slots, which are standard body parts. Also contains a control set and
-/// the settings of a character solver. The library has no solver, but stores this data for programs that do.
+/// the settings of a character solver. The library has no solver, but stores this data for programs that have
+/// one.
 ///
 /// For each slot, there is a reference property, such as "HipsLink" for the slot "Hips". To assign a node to
 /// a slot, connect the node to this property or call `SetCharacterLink`. Files contain the assignment as this
@@ -45,9 +46,9 @@ class ZEMSDK_API KZemCharacter : public KZemConstraint {
 public:
     /// Returns null unless `type` is `eDeepClone`.
     KZemObject* Clone(KZemObject* container, ECloneType type) const override;
-    /// Copies the names, the input, the used slots and a part of the control set: its type, links, effectors
-    /// and first auxiliary nodes. Slots that `other` doesn't use keep their nodes. The settings of the solver
-    /// aren't copied.
+    /// Copies the names, the input, the used slots and a part of the control set: its type, its links, and
+    /// the effectors with their first auxiliary nodes. Slots that `other` doesn't use keep their nodes. The
+    /// settings of the solver aren't copied.
     KZemCharacter& operator=(const KZemCharacter& other);
     /// Copies the complete control set. Nodes that were cloned too are replaced by their clones.
     void JoinClones(const KZemObject& original, const KZemFindClone& findClone) override;
@@ -71,8 +72,8 @@ public:
     /// Sets the data of a slot. If `updateProperty` is false, the node isn't connected to the slot's
     /// property, so files don't contain the assignment.
     bool SetCharacterLink(ECharacterNodeId id, const KZemCharacterLink& link, bool updateProperty = true);
-    /// Returns the slot itself, so that readers can change it directly, or null if the id is out of range. To
-    /// change `LinkNode`, call `SetCharacterLink`, which also updates the node.
+    /// Returns the slot itself, so that readers can change it directly, or null if the id is out of range.
+    /// Nodes also store their slots, so don't change `LinkNode` directly: call `SetCharacterLink` instead.
     KZemCharacterLink* GetCharacterLinkPtr(ECharacterNodeId id);
 
     KZemControlSet& GetControlSet() const { return *mOwnControlSet; }
@@ -106,9 +107,9 @@ public:
                                               int& index);
 
     // Parameters of the solver. Version 5 files store the settings under the names of these parameters. Each
-    // parameter has a property for its value, a property for its mode, or both. If one of them doesn't exist,
-    // its name is null. `index` is the component of the value. If the row or the name is unknown, the output
-    // parameters don't change.
+    // parameter has a property for its value, a property for its mode, or both. If one of these properties
+    // doesn't exist, its name is null. `index` is the component of a vector, such as 1 for the Y value of
+    // "HipsTOffset". If the row or the name is unknown, the output parameters don't change.
 
     static int GetPropertyInfoCount();
     void GetPropertyInfo(char*& characterName, char*& modeName, kCharacterPropertyUnit& unit, int& index,
@@ -331,22 +332,22 @@ private:
     friend class KZemCharacterPose;
     friend class KZemControlSet;
 
-    /// Sets `place`, a pointer in a character or its control set, to a node or null. Also updates the
-    /// character links of the previous node and the new one.
+    /// Assigns a node, or null, to `place`, which is a pointer in a character or its control set. Nodes store
+    /// where they are assigned, so this also updates the previous node and the new one.
     static void PlaceNode(KZemCharacter* owner, KZemNode*& place, KZemNode* node, int linkType, int id,
                           int subId = 0);
     static void ReleaseNode(KZemCharacter* owner, int linkType, int id, int subId);
 
     void ConstructSettings();
-    /// Connects the input. If `join` is false, the object stays in its document, instead of moving to the
-    /// document of the character.
+    /// Connects the object that drives the character. If `join` is false, the object stays in its document,
+    /// instead of moving to the document of the character.
     void ConnectInput(ECharacterInputType type, KZemObject* object, bool join);
 
     KZemCharacterLink mLinks[eCharacterNodeIdCount];
     std::unique_ptr<KZemControlSet> mOwnControlSet;
 };
 
-/// Contains a pointer to an object, which it doesn't own.
+/// Wraps a pointer to an object, without owning the object.
 class ZEMSDK_API KZemObject_internal {
 public:
     KZemObject_internal(KZemObject* object) : mObject(object) {}

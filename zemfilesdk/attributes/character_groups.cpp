@@ -9,7 +9,7 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-/// The slots, indexed by `ECharacterNodeId`. The slots of each group are in the same order.
+/// The slots, indexed by `ECharacterNodeId`. The index of a slot in its group follows from this order, too.
 constexpr struct {
     const char* mName;
     ECharacterGroupId mGroup;

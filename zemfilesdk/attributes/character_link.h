@@ -230,14 +230,14 @@ enum ECharacterGroupId : int32_t {
     eCharacterGroupCount
 };
 
-/// Properties for slots and effectors have a user tag: this number plus the id of the slot or effector.
+/// The user tag of a property for a slot or an effector is this number plus the id of the slot or effector.
 inline constexpr int kCharacterFirstUserTag = 1000;
 
 /// The data of one slot of a character: the assigned node, its offsets and its rotation limits.
 class ZEMSDK_API KZemCharacterLink {
 public:
     KZemCharacterLink() = default;
-    /// Copies all values, but not the properties, which belong to the slot.
+    /// Copying a link copies all values, but not the properties, which belong to the slot.
     KZemCharacterLink(const KZemCharacterLink& other);
     KZemCharacterLink& operator=(const KZemCharacterLink& other);
 

@@ -16,7 +16,7 @@ KZEM_BIND_OBJECT(KZemCharacterPose);
 
 namespace {
 
-/// Returns null if the slot isn't used.
+/// Returns the data of a slot, or null if the slot isn't used.
 const KZemCharacterLink* FindLink(KZemCharacter* character, ECharacterNodeId id)
 {
     return character && character->GetCharacterLink(id) ? character->GetCharacterLinkPtr(id) : nullptr;
@@ -47,8 +47,8 @@ void CopyChildren(KZemNode& root, const KZemNode& fromRoot)
             continue;
         }
         KZemCopyPropertyValues(copy->GetRootProperty(), node->GetRootProperty());
-        // Remove the original target: it would move to the copy's scene, and be destroyed with this scene.
-        // The copies of the targets are set below.
+        // Remove the original target from the copy. Otherwise, the target would move to the scene of the
+        // copy, and be destroyed with this scene. The copies get copies of the targets below.
         copy->SetTarget(nullptr);
         if (const KZemNode* target = node->GetTarget()) aims.emplace_back(copy, target);
         (parent == copies.end() ? &root : parent->second)->AddChild(copy);

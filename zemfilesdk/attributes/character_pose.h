@@ -10,8 +10,8 @@ namespace zemsdk_vq_infra {
 class KZemCharacter;
 class KZemXMatrix;
 
-/// A pose of a character. It is stored in a separate scene, which contains copies of the posed nodes and a
-/// character to which they are assigned.
+/// A pose of a character. It is stored in a scene of its own, which contains copies of the posed nodes, and a
+/// character with these copies in its slots.
 class ZEMSDK_API KZemCharacterPose : public KZemObject {
     KZEM_DECLARE_OBJECT(KZemCharacterPose);
 
@@ -19,8 +19,8 @@ public:
     /// Returns null unless `type` is `eDeepClone`.
     KZemObject* Clone(KZemObject* container, ECloneType type) const override;
     /// Adds copies of the nodes in `other` to the existing nodes. Also copies the character's input,
-    /// settings, slots and control set. The slots and the control set refer to the first nodes in this pose
-    /// that have the same names as the original ones.
+    /// settings, slots and control set. The slots and the control set then refer to nodes in this pose: the
+    /// first ones with the same names as the original nodes.
     KZemCharacterPose& operator=(const KZemCharacterPose& other);
 
     KString GetTypeName() const override;
@@ -38,11 +38,11 @@ public:
     /// Sets `offset` to a matrix of the slot's translation, rotation and scaling offsets. Returns false if
     /// the slot isn't used.
     bool GetOffset(ECharacterNodeId id, KZemXMatrix& offset) const;
-    /// Returns the node's local translation, rotation and scaling in the default take, without applying
-    /// limits. Returns false if the slot has no node.
-    bool GetLocalPosition(ECharacterNodeId id, KZemVector4& t, KZemVector4& r, KZemVector4& s) const;
-    /// Returns the node's global matrix in the default take, without rotating the node toward its target.
+    /// Returns the local translation, rotation and scaling of the slot's node, without animation and limits.
     /// Returns false if the slot has no node.
+    bool GetLocalPosition(ECharacterNodeId id, KZemVector4& t, KZemVector4& r, KZemVector4& s) const;
+    /// Returns the global matrix of the slot's node, without animation. If the node has a target, it isn't
+    /// rotated toward the target. Returns false if the slot has no node.
     bool GetGlobalPosition(ECharacterNodeId id, KZemXMatrix& global) const;
 
 protected:

@@ -1,4 +1,4 @@
-// Properties of a character for the settings of a solver, and the names of these settings in the solver.
+// Solver settings of characters: their properties, and their names in the solver.
 
 #include <cstring>
 #include <iterator>

@@ -148,7 +148,8 @@ KZemNode* KZemCluster::GetAssociateModel() const
     return GetFirstNode(SrcModelReference);
 }
 
-// Control points. The numbers of indices and weights stay equal, even if there isn't enough memory.
+// Control points. There is always a weight for each index, even after a function has failed because there
+// wasn't enough memory.
 
 void KZemCluster::AddControlPointIndex(int index, double weight)
 {

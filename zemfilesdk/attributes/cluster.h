@@ -51,19 +51,18 @@ public:
 
     // Link and associate model. Setting them to null has no effect.
 
-    /// Connects the link. If another one is already connected, `GetLink` returns that one until it is
+    /// Connects the link. If a different node is already connected, `GetLink` returns that node until it is
     /// disconnected.
     void SetLink(const KZemNode* link);
     KZemNode* GetLink();
     const KZemNode* GetLink() const;
     /// Replaces the associate model. In additive mode, the geometry is deformed relative to this node instead
-    /// of its own node.
+    /// of the geometry's own node.
     void SetAssociateModel(KZemNode* model);
     KZemNode* GetAssociateModel() const;
 
-    /// The name of the link or the associate model at the time when it was set. Some files refer to these
-    /// nodes by name: readers store the name here until the node exists. Setting the name doesn't connect a
-    /// node.
+    /// The name that the link or the associate model had when it was set. Some files refer to these nodes by
+    /// name: readers store the name here until the node exists. Setting the name doesn't connect a node.
     const char* GetLinkName() const { return mLinkName.Buffer(); }
     void SetLinkName(const char* name) { mLinkName = name; }
     const char* GetAssociateModelName() const { return mAssociateModelName.Buffer(); }
@@ -76,11 +75,12 @@ public:
 
     /// Adds a control point. Ignores negative indices.
     void AddControlPointIndex(int index, double weight);
-    /// Sets the number of indices and weights. New ones are 0. A negative count has the same effect as 0.
+    /// Sets the number of indices and weights. New indices and weights are 0. A negative count has the same
+    /// effect as 0.
     void SetControlPointIWCount(int count);
     int GetControlPointIndicesCount() const { return mControlPointIndices.GetCount(); }
-    /// Returns null if the cluster has never had a control point. The pointer is valid until the number of
-    /// control points increases.
+    /// Returns the indices. The pointer can be null if there are no control points. It is valid until control
+    /// points are added or the cluster is reset.
     int* GetControlPointIndices() { return mControlPointIndices.GetArray(); }
     const int* GetControlPointIndices() const { return mControlPointIndices.GetArray(); }
     double* GetControlPointWeights() { return mControlPointWeights.GetArray(); }
@@ -97,7 +97,8 @@ public:
     KZemXMatrix& GetTransformLinkMatrix(KZemXMatrix& matrix) const;
     void SetTransformAssociateModelMatrix(const KZemXMatrix& matrix);
     KZemXMatrix& GetTransformAssociateModelMatrix(KZemXMatrix& matrix) const;
-    /// The matrix of the link's parent. Files contain it only if it was set.
+    /// An optional matrix, such as that of the link's parent. The library only stores it. Files contain it if
+    /// it was set.
     void SetTransformParentMatrix(const KZemXMatrix& matrix);
     KZemXMatrix& GetTransformParentMatrix(KZemXMatrix& matrix) const;
     bool IsTransformParentSet() const { return mIsTransformParentSet; }

@@ -74,7 +74,8 @@ private:
 
 }  // namespace
 
-/// Copies the value of a property, and its curves in the takes of `owner`, which must have the property `to`.
+/// Copies the value of `from` to `to`, and the curves for all takes of `owner`, the constraint with the
+/// property `to`.
 static void CopyValueAndCurves(const KZemConstraint& owner, KZemProperty from, KZemProperty to)
 {
     to.CopyValue(from);
@@ -186,7 +187,8 @@ void KZemConstraint::JoinClones(const KZemObject& original, const KZemFindClone&
     KZemTakeNodeContainer::JoinClones(original, findClone);
     const KZemConstraint* other = KZemCheckedCast<KZemConstraint>(&original);
     if (!other) return;
-    // The clone already has copies of all properties. Remove those of the sources that it doesn't get.
+    // The clone already has copies of all properties. Remove the properties of sources that the clone won't
+    // have.
     for (const KString& name : other->GetFormerSourceNames()) DestroySourceProperties(name);
     for (const KSource& source : other->mSources->mList) {
         const KZemObject* clone = findClone(const_cast<KZemObject*>(source.mObject));
@@ -194,7 +196,7 @@ void KZemConstraint::JoinClones(const KZemObject& original, const KZemFindClone&
             DestroySourceProperties(source.mName);
             continue;
         }
-        // Add the source already. It is connected later, but `CopySource` needs it now.
+        // Add the source now, although it is connected later: `CopySource` needs it.
         if (!mSources->Find(clone)) mSources->Add(clone, source.mName);
         CopySource(*other, source.mObject, clone);
     }
@@ -241,7 +243,8 @@ void KZemConstraint::AddWeightedSource(KZemProperty& sources, KZemObject* source
     if (!source) return;
     const bool isNew = !mSources->Find(source) && FindSourceName(source).IsEmpty();
     sources.ConnectSrcObject(source);
-    // Remove properties that a file has left for a former source with this name.
+    // The constraint can come from a file with properties of a former source that had the same name. Remove
+    // these properties.
     if (isNew) DestroySourceProperties(GetSourcePropertyName(source, ""));
     MakeSourceProperty(*source, kWeightSuffix, DTDouble).Set(&weight, eZemDouble);
 }
@@ -313,8 +316,8 @@ void KZemConstraint::NoteSource(const KZemObject& object)
         mSources->RemoveDisconnected(name);
     } else {
         name = object.GetNameWithoutNameSpacePrefix();
-        // This address belonged to a disconnected source that has been destroyed. Remove the properties of
-        // that source.
+        // A new object can have the same address as a disconnected source that has been destroyed. Remove the
+        // properties of this former source.
         if (const KSource* disconnected = mSources->FindDisconnected(&object))
             DropFormerSource(KString(disconnected->mName));
     }
@@ -395,8 +398,8 @@ void KZemConstraint::NameSourcesAnew()
         }
     }
 
-    // In older files, sources with the same name share their properties. Some files also number names that
-    // only differ in case: "Arm" and "arm 2".
+    // Move or copy properties that files have assigned differently. In older files, sources with the same
+    // name share their properties. Some files also number names that only differ in case: "Arm" and "arm 2".
     KNumberedNames numbered;
     const auto hasProperties = [this](const KSource& source) {
         return std::any_of(std::begin(kSourceSuffixes), std::end(kSourceSuffixes),

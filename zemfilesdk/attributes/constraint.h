@@ -12,21 +12,22 @@
 
 namespace zemsdk_vq_infra {
 
-/// Base class of constraints, which make an object depend on other objects, its sources. The library stores
-/// constraints for other programs, but doesn't evaluate them. Weights are percentages.
+/// Base class of constraints. A constraint makes an object depend on other objects, the sources of the
+/// constraint. The library stores constraints for other programs, but doesn't evaluate them. Weights are
+/// percentages.
 ///
 /// The objects are connected to reference properties of the constraint. Other properties contain the weight
-/// and the offsets of each source. They are named after the source at the time when it was connected, such as
-/// "Arm.Weight". If several sources are called "Arm", the second one has "Arm 2.Weight".
+/// and the offsets of each source. Their names start with the name that the source had when it was connected,
+/// such as "Arm.Weight". If several sources are called "Arm", the second one has "Arm 2.Weight".
 ///
 /// These properties still belong to the source after it has been renamed or disconnected. If the source is
-/// connected again, it has the same weight and offsets as before. The properties are removed when the source
-/// is destroyed, or when another source needs their names. Files don't contain the properties of disconnected
-/// sources.
+/// connected again, it has the same weight and offsets as before. The properties are removed after the source
+/// has been destroyed, or when another source needs their names. Files don't contain the properties of
+/// disconnected sources.
 ///
-/// Constraints only support deep clones. These have the same values, but no connected objects, and no weights
-/// and offsets of sources. After connecting a source to a clone, call `CopySource` to copy its weight and
-/// offsets.
+/// Constraints only support deep clones. A clone has the same values, but no connected objects, and no
+/// weights and offsets of sources. After connecting a source to a clone, call `CopySource` to copy its weight
+/// and offsets.
 class ZEMSDK_API KZemConstraint : public KZemTakeNodeContainer {
     KZEM_DECLARE_OBJECT(KZemConstraint);
 
@@ -51,7 +52,7 @@ public:
 
     /// Copies the names, the take nodes and the error record.
     KZemConstraint& operator=(const KZemConstraint& other);
-    /// Copies the weights and offsets of the sources.
+    /// Copies the weights and offsets of the sources that the clone will have.
     void JoinClones(const KZemObject& original, const KZemFindClone& findClone) override;
 
     KString GetTypeName() const override;
@@ -65,12 +66,13 @@ public:
     /// Sets the offset of the whole constraint. Does nothing if the constraint has no such offset.
     virtual void SetOffset(KZemVector4 offset);
 
-    /// Copies the weight and the offsets of a source of another constraint to a connected source of this
-    /// constraint, including their curves. Use it after copying a constraint and its sources.
+    /// Copies the weight and the offsets, with their curves, from the source `sourceThere` of another
+    /// constraint to `source`, which must be connected to this constraint. Use this function after copying a
+    /// constraint and its sources.
     void CopySource(const KZemConstraint& other, const KZemObject* sourceThere, const KZemObject* source);
 
     /// A source, and the start of its property names: `mName` in this constraint, and `mNameInFiles` in
-    /// native files. The two differ if the source was renamed.
+    /// native files. The two can differ if a source was renamed after it was connected.
     struct KSourceName {
         const KZemObject* mSource;
         KString mName;
@@ -84,8 +86,8 @@ public:
     /// Returns the name of a source's property with this suffix, such as ".Weight". Returns an empty string
     /// if the object isn't a source.
     KString GetSourcePropertyName(const KZemObject* source, const char* suffix) const;
-    /// Renames the properties of all sources after the current names of the sources. Readers call this after
-    /// restoring names that the file format doesn't allow.
+    /// Renames the properties of all sources after the current names of the sources. Readers call this
+    /// function after restoring the object names that the file format doesn't allow.
     void NameSourcesAnew();
 
     KError& GetError() { return mError; }
@@ -98,11 +100,10 @@ protected:
 
     using KVectorProperty = KZemTypedProperty<zemVectorTemplate3<double>>;
 
-    /// Weights are percentages. Values outside 0 to 100 are allowed.
+    /// The weight of a source with full influence, in percent. Weights outside 0 to 100 are allowed, too.
     static constexpr double kFullWeight = 100.0;
 
-    // Suffixes of the properties for each source. The names of these properties start with the name of the
-    // source.
+    // Suffixes of the properties for each source. The property "Arm.Weight" belongs to the source "Arm".
     static constexpr const char* kWeightSuffix = ".Weight";
     static constexpr const char* kTranslationSuffix = ".Offset T";
     static constexpr const char* kRotationSuffix = ".Offset R";
@@ -148,7 +149,7 @@ private:
     KError mError;
 };
 
-/// Contains a pointer to an object, which it doesn't own.
+/// Wraps a pointer to an object, without owning the object.
 class ZEMSDK_API KZemConstraint_internal {
 public:
     KZemConstraint_internal(KZemObject* object) : mObject(object) {}
