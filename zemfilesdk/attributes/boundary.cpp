@@ -16,9 +16,9 @@ KZEM_BIND_OBJECT(KZemBoundary);
 
 namespace {
 
-/// How far from the junction of the curves the inner point lies.
+/// Distance between the start of the first curve and the point that `ComputePointInBoundary` returns.
 constexpr double kInset = 0.01;
-/// Coordinates that differ by no more count as equal, as they do between vectors.
+/// Largest difference at which coordinates count as equal, as in comparisons of `KZemVector4`.
 constexpr double kRounding = 1e-6;
 
 bool HaveSameX(const KZemVector4& a, const KZemVector4& b)
@@ -36,7 +36,8 @@ bool IsInBox(const KZemVector4& point, const KZemVector4& a, const KZemVector4& 
     return IsBetween(point.x, a.x, b.x) && IsBetween(point.y, a.y, b.y);
 }
 
-/// Above 0 when `point` lies to the left of the way from `from` to `to`.
+/// Returns a positive number if `point` is to the left of the line from `from` to `to`, and a negative one if
+/// it is to the right.
 double GetSide(const KZemVector4& from, const KZemVector4& to, const KZemVector4& point)
 {
     return (to - from).CrossProduct(point - from).z;
@@ -67,8 +68,9 @@ struct KLine {
     double mIntercept;
 };
 
-/// Whether the edge crosses the ray that goes up from the point. Its right end doesn't belong to it, so a
-/// corner on the ray counts only when the polygon passes from one side to the other there.
+/// Whether the edge from `a` to `b` crosses the ray that leads upward from `point`. A vertex on the ray is
+/// treated as if it were to the left of the ray. So where the polygon crosses the ray at a vertex, only one
+/// of the two edges counts.
 bool PassesOver(const KZemVector4& a, const KZemVector4& b, const KZemVector4& point)
 {
     if ((a.x <= point.x) == (b.x <= point.x)) return false;
@@ -96,7 +98,8 @@ KZemBoundary::~KZemBoundary() = default;
 void KZemBoundary::Construct(const KZemObject* from)
 {
     KZemGeometry::Construct(from);
-    // Each boundary's own, and none of the defaults of the class.
+    // Create this property for each boundary here, and not in `ConstructProperties`, so that it isn't one of
+    // the defaults of the class.
     KZemProperty::Create(this, sOuterFlag, DTBool, "", true);
 }
 
@@ -190,7 +193,7 @@ bool KZemBoundary::IsValid(bool mustClose) const
     return !curves.empty();
 }
 
-// Tests in the plane.
+// Tests in the x-y plane.
 
 bool KZemBoundary::IsCounterClockwise() const
 {
@@ -201,13 +204,15 @@ bool KZemBoundary::IsCounterClockwise() const
     }
     if (points.empty()) return false;
 
-    // The loop is convex where it reaches furthest to the right: in one point, or along a vertical side.
+    // A loop is always convex at its rightmost point, so the turn at this point shows the direction of the
+    // whole loop. If the loop has a vertical edge there, use the direction of this edge instead.
     const auto rightmost = std::max_element(
         points.begin(), points.end(), [](const KZemVector4& a, const KZemVector4& b) { return a.x < b.x; });
     std::rotate(points.begin(), rightmost, points.end());
     const KZemVector4 corner = points.front();
     points.push_back(corner);
-    // Ends that meet may differ by rounding, and the step between them has no direction.
+    // Skip the vertical edge, and points that differ from the corner only by rounding, such as the ends of
+    // adjacent curves. The line to such a point has no meaningful direction.
     const auto isAway = [&corner](const KZemVector4& point) { return point.x < corner.x && point != corner; };
     const auto next = std::find_if(points.begin(), points.end(), isAway);
     if (next == points.end()) return false;
@@ -266,7 +271,8 @@ bool KZemBoundary::LineSegmentIntersect(const KZemVector4& p1, const KZemVector4
     } else {
         const KLine a(p1, p2);
         const KLine b(p3, p4);
-        // A level segment has a single y, which a rounded one from the other line would miss.
+        // Calculate y from the horizontal segment if there is one. Because of rounding, the other line could
+        // return a slightly different y, which would be outside the horizontal segment.
         crossing = (a.mSlope == 0 ? a : b).At((b.mIntercept - a.mIntercept) / (a.mSlope - b.mSlope));
     }
     return IsInBox(crossing, p1, p2) && IsInBox(crossing, p3, p4);

@@ -10,19 +10,20 @@ class KZemNurbsCurve;
 
 /// A closed loop of two-dimensional NURBS curves in the parameter space of a trimmed surface.
 ///
-/// The curves are its sources, in the order of their connections. They outlive it; `ClearCurves` destroys
-/// them.
+/// The curves are sources of the boundary, in the order in which they were connected. Destroying the boundary
+/// doesn't destroy its curves: call `ClearCurves` for that.
 class ZEMSDK_API KZemBoundary : public KZemGeometry {
     KZEM_DECLARE_OBJECT(KZemBoundary);
 
 public:
-    /// The name of the bool property that marks the first boundary of a trim region.
+    /// Name of a bool property. It is true for the outer boundary of a trim region, which comes first, and
+    /// false for the holes in the region.
     static constexpr const char* sOuterFlag = "OuterBoundary";
 
-    /// This boundary's curves are destroyed, and copies of the other's take their place.
+    /// Destroys this boundary's curves, and adds copies of the curves in `other`.
     KZemBoundary& operator=(const KZemBoundary& other);
     KZemObject* Clone(KZemObject* container, ECloneType type) const override;
-    /// Clears the outer flag.
+    /// Sets the property "OuterBoundary" to false. Doesn't remove any curves.
     void Reset();
 
     KString GetTypeName() const override;
@@ -33,28 +34,33 @@ public:
 
     void AddCurve(KZemNurbsCurve* curve);
     int GetCurveCount() const;
-    /// Null out of range.
+    /// Returns null if the index is out of range.
     KZemNurbsCurve* GetCurve(int index);
     const KZemNurbsCurve* GetCurve(int index) const;
+    /// Destroys all curves of the boundary.
     void ClearCurves();
-    /// Adds deep clones of the other's curves.
+    /// Adds deep clones of the curves in `other`.
     void CopyCurves(const KZemBoundary& other);
 
-    /// Whether it is one two-dimensional curve that isn't open, or several that are. With `mustClose`, a
-    /// curve must also end where the next begins, if both have full multiplicity.
+    /// Whether the curves can form a loop: either a single curve that isn't open, or several open curves. All
+    /// curves must be two-dimensional. If `mustClose` is true, each open curve must also end where the next
+    /// one begins. This is only checked if both curves have full multiplicity, and so pass through their
+    /// first and last control points.
     bool IsValid(bool mustClose = true) const;
 
-    // Tests in the x-y plane. They look at the control polygons, not at the curves.
+    // Tests in the x-y plane. They use the straight lines between the control points instead of the exact
+    // curves.
 
-    /// False when all points have the same x.
+    /// Whether the loop runs counter-clockwise. Returns false if all control points have the same x.
     bool IsCounterClockwise() const;
-    /// No edge is added between two curves, or from the last point to the first. A point on an edge may come
-    /// out either way.
+    /// Whether the point is inside the polygon that the control points form. The result for a point on an
+    /// edge is arbitrary. Gaps aren't closed, so each curve must end where the next one begins.
     bool IsPointInControlHull(const KZemVector4& point) const;
-    /// A point 0.01 inside, next to where the last curve meets the first. The origin when either of the two
-    /// has fewer than two points.
+    /// Returns a point inside the boundary, at a distance of 0.01 from the start of the first curve. Returns
+    /// the origin if the first or the last curve has fewer than two control points.
     KZemVector4 ComputePointInBoundary() const;
-    /// Whether the segment from p1 to p2 meets that from p3 to p4, ends included. Parallel ones never do.
+    /// Whether the line segment from `p1` to `p2` crosses or touches the one from `p3` to `p4`. Returns false
+    /// for parallel segments, even if they overlap.
     bool LineSegmentIntersect(const KZemVector4& p1, const KZemVector4& p2, const KZemVector4& p3,
                               const KZemVector4& p4) const;
 

@@ -7,10 +7,11 @@
 
 namespace zemsdk_vq_infra {
 
-/// Describes a point-cache file, in properties that travel with the scene.
+/// Refers to a point cache file, which contains the animated positions of a geometry's control points.
 ///
-/// The library doesn't read or write such files. Every operation on one records `eUnsupportedArchitecture`,
-/// leaves its arguments alone, and answers false, -1 for an `int`, or 0. A new cache starts with that error.
+/// The properties of the cache are saved with the scene, but the library can't read or write point cache
+/// files. The functions for these files always fail: they record the error `eUnsupportedArchitecture`, leave
+/// their arguments unchanged and return false, -1 or 0. Even a new cache has this error.
 class ZEMSDK_API KZemCache : public KZemObject {
     KZEM_DECLARE_OBJECT(KZemCache);
 
@@ -77,17 +78,17 @@ public:
     static constexpr const char* CacheFileAbsolutePathPropertyName = "CacheAbsoluteFileName";
     static constexpr const char* CacheFileTypePropertyName = "CacheFileType";
 
-    /// A deep clone takes the name alone.
+    /// A deep clone has the same name, but its properties have their default values.
     KZemObject* Clone(KZemObject* container, ECloneType type) const override;
-    /// Copies nothing.
+    /// Does nothing: the properties aren't copied.
     KZemCache& operator=(const KZemCache&) { return *this; }
 
     KError& GetError() { return mError; }
     EError GetLastErrorID() const { return EError(mError.GetLastErrorID()); }
     const char* GetLastErrorString() const { return mError.GetLastErrorString(); }
 
-    // Names and format are set and read through the properties. These setters fail, and the getters tell
-    // nothing and record no error.
+    // File names and format. These setters fail, and the getters return no data: access the properties
+    // instead, such as "CacheFileName". The getters don't record an error.
     void SetCacheFileName(const char* relative, const char* absolute);
     void GetCacheFileName(KString& relative, KString& absolute) const;
     void SetCacheFileFormat(EFileFormat format);
@@ -144,7 +145,7 @@ protected:
                   ETKCDataType dataType);
 
 private:
-    /// Records the error, and answers with the result.
+    /// Records `eUnsupportedArchitecture` and returns `result`.
     template <class T = bool>
     T Refuse(T result = T()) const
     {

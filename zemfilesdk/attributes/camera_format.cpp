@@ -1,4 +1,4 @@
-// The settings of a camera that depend on each other: output frame, film back, lens and clipping planes.
+// Camera settings that depend on each other: output frame, film back, lens and clipping planes.
 
 #include <algorithm>
 #include <cmath>
@@ -24,7 +24,7 @@ struct KFilmBack {
     double mSqueezeRatio;
 };
 
-// Ten decimals and no more: files hold the pixel ratios that come of them.
+// Don't add more digits: files contain pixel aspect ratios that are calculated from these rounded values.
 constexpr double kFourToThree = 1.3333333333;
 constexpr double kSixteenToNine = 1.7777777777;
 
@@ -72,7 +72,8 @@ const Preset* FindPreset(const Preset (&presets)[count], Format format)
     return nullptr;
 }
 
-/// Not `std::clamp`: the limits may come from a file, in any order.
+/// Sets the property to the value, limited to the property's range. Doesn't use `std::clamp`: its behavior is
+/// undefined if the minimum is greater than the maximum, and files can contain such a range.
 void SetWithinLimits(KZemTypedProperty<double>& property, double value)
 {
     const double low = property.GetMinLimit();
@@ -87,7 +88,8 @@ void SetFilmValue(KZemCamera& camera, KZemTypedProperty<double>& property, doubl
     camera.SetApertureFormat(KZemCamera::eCustomApertureFormat);
 }
 
-/// The side of the film that the field of view spans, in millimetres.
+/// Returns the size of the film in millimeters, in the direction in which the field of view is measured: the
+/// height in the aperture mode `eVertical`, otherwise the width.
 double GetAperture(const KZemCamera& camera)
 {
     return camera.GetApertureMode() == KZemCamera::eVertical
@@ -97,7 +99,7 @@ double GetAperture(const KZemCamera& camera)
 
 }  // namespace
 
-// The output frame.
+// Output frame.
 
 KZemCamera::ECameraFormat KZemCamera::GetFormat() const
 {
@@ -184,7 +186,7 @@ double KZemCamera::ComputePixelRatio(unsigned int width, unsigned int height, do
     return screenRatio / (double(std::max(width, 1u)) / std::max(height, 1u));
 }
 
-// The film back.
+// Film back.
 
 KZemCamera::ECameraApertureFormat KZemCamera::GetApertureFormat() const
 {
@@ -244,7 +246,7 @@ void KZemCamera::SetSqueezeRatio(double value)
     SetFilmValue(*this, FilmSqueezeRatio, value);
 }
 
-// The lens.
+// Lens.
 
 double KZemCamera::ComputeFocalLength(double fieldOfView) const
 {
@@ -258,7 +260,7 @@ double KZemCamera::ComputeFieldOfView(double focalLength) const
     return 2 * std::atan(GetAperture(*this) / focalLength * 0.5) * kDegreesPerRadian;
 }
 
-// Clipping.
+// Clipping planes.
 
 double KZemCamera::GetNearPlane() const
 {

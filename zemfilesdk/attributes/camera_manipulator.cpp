@@ -23,7 +23,7 @@ KZEM_BIND_OBJECT(KZemCameraManipulator);
 namespace {
 
 constexpr double kDegreesPerPixel = 0.5;
-/// A dolly or a pan over this many pixels moves by the distance between eye and interest.
+/// A dolly or a pan over this many pixels moves the camera by its distance from the interest.
 constexpr double kPixelsPerDistance = 400;
 constexpr double kHalfTurn = 180;
 
@@ -38,15 +38,17 @@ KZemVector4 Normalized(KZemVector4 v)
     return v;
 }
 
-/// By the right-hand rule; a zero axis turns nothing.
+/// Rotates `v` about the axis by an angle in degrees, following the right-hand rule. Returns `v` if the axis
+/// is zero.
 KZemVector4 Turn(const KZemVector4& v, double angle, const KZemVector4& axis)
 {
     const KgeRMatrix turn = KgeMatrixRotation(angle, KgeTVector(axis.x, axis.y, axis.z));
     return KZemVector4(turn.m[0]) * v.x + KZemVector4(turn.m[1]) * v.y + KZemVector4(turn.m[2]) * v.z;
 }
 
-/// The axes of a camera that looks along a line and stands upright. Straight up or down, but for `rounding`,
-/// where every way round is upright, its right is the one given, as far as that can be.
+/// The axes of an upright camera that looks along `sight`. If the camera looks straight up or down, every
+/// rotation about the line of sight counts as upright. The right axis is then as close as possible to
+/// `rightAtPole`. A deviation from the vertical is ignored if its sine is at most `rounding`.
 struct KBasis {
     KBasis(const KZemVector4& sight, const KZemVector4& worldUp, double rounding,
            const KZemVector4& rightAtPole)
@@ -64,17 +66,17 @@ struct KBasis {
     KZemVector4 mUp;
 };
 
-// These take a camera that is on a node.
+// The following functions expect a camera with a node.
 
-/// The place of its target, if it has one.
+/// Returns the global position of the target, or the camera's interest position if the node has no target.
 KZemVector4 GetInterest(const KZemCamera& camera)
 {
     KZemNode* target = camera.GetNode()->GetTarget();
     return target ? target->GetGlobalFromDefaultTake().GetT() : KZemVector4(camera.InterestPosition.Get());
 }
 
-/// How far the line of sight may lean for rounding alone, as a sine: so that a node with a target decides
-/// alike.
+/// Returns the sine of the largest angle by which rounding errors can tilt the line of sight. Nodes with a
+/// target use the same tolerance to decide whether they look straight up or down.
 double GetRounding(const KZemCamera& camera)
 {
     KZemNode& node = *camera.GetNode();
@@ -90,8 +92,8 @@ void SetInterest(KZemCamera& camera, const KZemVector4& interest)
     if (KZemNode* target = camera.GetNode()->GetTarget()) KZemMoveInWorld(*target, interest);
 }
 
-/// Whether the interest can be put elsewhere without a change to what the scene shows: a target may be one of
-/// its meshes or bones, or carry some.
+/// Whether the interest can be moved without changing the visible scene. This isn't possible if the target is
+/// a mesh or a bone, for example, or if it has children.
 bool IsInterestFree(const KZemCamera& camera)
 {
     const KZemNode* target = camera.GetNode()->GetTarget();
@@ -102,7 +104,8 @@ bool IsInterestFree(const KZemCamera& camera)
            (type == KZemNodeAttribute::eNull || type == KZemNodeAttribute::eMarker);
 }
 
-/// Puts a target that hangs on the camera back, which has taken it along.
+/// Moves the target back to `interest` if the target is a descendant of the camera's node. Such a target has
+/// moved together with the camera.
 void RestoreInterest(KZemCamera& camera, const KZemVector4& interest)
 {
     KZemNode* target = camera.GetNode()->GetTarget();
@@ -111,7 +114,8 @@ void RestoreInterest(KZemCamera& camera, const KZemVector4& interest)
     }
 }
 
-/// The right of a view, also of a mirrored one.
+/// Returns the direction to the right in the view of a camera whose node has the global matrix `place`. This
+/// isn't always the Z axis of the matrix: negative scaling can reverse it.
 KZemVector4 GetRight(const KZemXMatrix& place)
 {
     return Normalized(place.GetRow(0).CrossProduct(place.GetRow(1)));
@@ -132,7 +136,7 @@ bool CanOrbit(const KZemCamera& camera)
     return camera.CameraProjectionType.Get() != KZemCamera::eOrthogonal;
 }
 
-/// The middle of a mesh's box, in the space of its points.
+/// Returns the center of the mesh's bounding box, in the coordinate system of its control points.
 KZemVector4 GetMiddle(const KZemMesh& mesh)
 {
     const KZemVector4* points = mesh.GetControlPoints();
@@ -149,7 +153,8 @@ KZemVector4 GetMiddle(const KZemMesh& mesh)
     return middle;
 }
 
-/// Of the middles of the meshes, where they stand in the world; none without meshes.
+/// Returns the average of the centers of the meshes in global coordinates, or no value if there are no
+/// meshes.
 std::optional<KZemVector4> ComputeCentre(const KZemScene& scene, bool selectedOnly)
 {
     constexpr auto kSet = KZemNode::eSourceSet;
@@ -158,7 +163,7 @@ std::optional<KZemVector4> ComputeCentre(const KZemScene& scene, bool selectedOn
     for (KZemNode* node : KZemSources<KZemNode>(scene)) {
         if (selectedOnly && !node->GetSelected()) continue;
         const KZemNodeAttribute* attribute = node->GetNodeAttribute();
-        // The meshes of a subdivision surface are its levels.
+        // This also skips subdivision surfaces, whose meshes are only different levels of the same surface.
         if (!attribute || attribute->GetAttributeType() != KZemNodeAttribute::eMesh) continue;
 
         const KZemXMatrix offset(node->GetGeometricTranslation(kSet), node->GetGeometricRotation(kSet),
@@ -175,7 +180,7 @@ std::optional<KZemVector4> ComputeCentre(const KZemScene& scene, bool selectedOn
 }  // namespace
 
 struct KZemCameraManipulator::KState {
-    /// Null unless it is in a scene and on a node.
+    /// Returns the camera, or null if it isn't in a scene or has no node.
     KZemCamera* GetUsableCamera() const
     {
         KZemCamera* camera = mCamera.Get();
@@ -183,7 +188,8 @@ struct KZemCameraManipulator::KState {
     }
 
     void Begin(const KZemCamera& camera, eAction action, const KZemVector2& mouse);
-    /// After something else has changed the view, a drag under way counts from there.
+    /// Restarts the current drag at the last mouse position. Call this function after the view has changed in
+    /// another way than by the drag.
     void RestartDrag();
     void PrepareSteps(const KZemCamera& camera);
     void Orbit(KZemCamera& camera, double dx, double dy) const;
@@ -196,18 +202,19 @@ struct KZemCameraManipulator::KState {
 
     KZemVector2 mLastMouse;
 
-    // At the start of the drag.
+    // State at the start of the drag.
     KZemVector2 mMouse;
     KZemVector4 mEye;
     KZemVector4 mInterest;
-    /// Of the view, as it is seen.
+    /// Direction to the right, as seen in the view.
     KZemVector4 mRight;
-    /// -1 for a camera that left-handed axes have mirrored with its scene.
+    /// -1 if the camera is mirrored because its scene was converted to left-handed axes, otherwise 1.
     double mSide = 1;
     double mRounding = 0;
     double mRoll = 0;
 
-    /// Orbit: the level axis and the upright one. Pan: the way for a pixel in x and for one in y.
+    /// `mFirstStep` and `mSecondStep` are the horizontal and the vertical rotation axis of an orbit. For a
+    /// pan, they are the movement for each pixel in x and in y.
     KZemVector4 mFirstStep;
     KZemVector4 mSecondStep;
     KZemVector4 mDollyStep;
@@ -270,7 +277,8 @@ void KZemCameraManipulator::KState::Orbit(KZemCamera& camera, double dx, double 
     KZemMoveInWorld(*camera.GetNode(), mInterest - sight);
     RestoreInterest(camera, mInterest);
 
-    // The node stays upright. Past the pole the view is upside down, and the roll turns the picture back.
+    // The node always stays upright. So the view flips when the orbit passes the point above or below the
+    // interest. Rotate it back with the roll.
     const bool isPastPole = move(start.mUp).DotProduct(level.mUp) < 0;
     const double otherRoll = mRoll < kHalfTurn ? mRoll + kHalfTurn : mRoll - kHalfTurn;
     camera.Roll.Set(isPastPole ? otherRoll : mRoll);
@@ -294,7 +302,7 @@ void KZemCameraManipulator::KState::Pan(KZemCamera& camera, double dx, double dy
     const KZemVector4 way = mSecondStep * dy - mFirstStep * dx;
     KZemMoveInWorld(*camera.GetNode(), mEye + way);
     SetInterest(camera, mInterest + way);
-    // Once more, since the target may carry the camera.
+    // Move the camera again: if it is a descendant of the target, it has moved with the target.
     KZemMoveInWorld(*camera.GetNode(), mEye + way);
 }
 
@@ -340,7 +348,8 @@ void KZemCameraManipulator::Initialize(const KZemCamera& camera, eAlignment alig
     if (mState->mCamera.Get() != &driven) ManipEnd();
     mState->mCamera = &driven;
     KZemNode* node = camera.GetNode();
-    // Hosts may ask for the same camera at every move of a drag.
+    // Without an alignment, don't restart the current drag: hosts can call this function for every mouse
+    // movement.
     if (!node || alignment == eNoAlignment) return;
 
     if (alignment == eTurnCameraToInterest) {

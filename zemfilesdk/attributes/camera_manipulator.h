@@ -9,56 +9,68 @@ namespace zemsdk_vq_infra {
 
 class KZemCamera;
 
-/// Steers a camera with the mouse: `ManipBegin` when the button goes down, `ManipNotify` at every move,
-/// `ManipEnd` when it goes up. Each move counts from the start of the drag, so the way there doesn't matter.
+/// Moves a camera with the mouse. Call `ManipBegin` when the button is pressed, `ManipNotify` when the mouse
+/// moves, and `ManipEnd` when the button is released.
 ///
-/// It works with places in the world, as the values of the properties have them without any curve: parents,
-/// pivots, pre- and post-rotations count. With a target, the interest is where that stands. What it writes is
-/// the translation and rotation of the camera's node, the camera's interest and roll, and the translation of
-/// the target. Drags and framing need a camera that is in a scene and on a node; without one, and after it
-/// was destroyed, they answer false or do nothing.
+/// Cameras orbit around a point that is called the interest. If the camera's node has a target, the interest
+/// is the global position of the target. Otherwise, it is `KZemCamera::InterestPosition`.
+///
+/// The manipulator changes the translation and rotation of the camera's node, the translation of the target,
+/// and the interest position and roll of the camera. It uses the values of these properties, and ignores
+/// their animation.
+///
+/// Drags and framing require a camera that is in a scene and has a node. Without such a camera, or after the
+/// camera has been destroyed, the functions do nothing or return false.
 class ZEMSDK_API KZemCameraManipulator : public KZemObject {
     KZEM_DECLARE_OBJECT(KZemCameraManipulator);
 
 public:
     enum eAction : int {
         eNoAction = 0,
-        /// Around the interest, half a degree for each pixel. Refused for an orthogonal camera.
+        /// Rotates the camera around the interest, by half a degree for each pixel. Not available for
+        /// orthogonal cameras.
         eOrbit = 1,
-        /// Towards the interest as x grows or y falls, and no closer to it than the near plane.
+        /// Moves the camera toward the interest if x increases or y decreases. The distance from the interest
+        /// can't become less than `KZemCamera::NearPlane`.
         eDolly = 2,
-        /// Eye and interest together, across the view.
+        /// Moves the camera and the interest together, parallel to the screen.
         ePan = 3,
     };
 
     enum eAlignment : int {
         eNoAlignment = 0,
         eTurnCameraToInterest = 1,
-        /// At the distance that it has.
+        /// Moves the interest to the center of the view, without changing its distance from the camera. Does
+        /// nothing if the target of the camera's node is part of the visible scene, such as a mesh, a bone or
+        /// a node with children.
         eMoveInterestInFront = 2,
     };
 
-    /// Copies the names, the properties, the camera and the drag under way.
+    /// Copies the names, the properties, the camera and the current drag.
     KZemCameraManipulator& operator=(const KZemCameraManipulator& other);
-    /// A reference clone has no camera.
+    /// A reference clone has no camera until you call `Initialize`.
     KZemObject* Clone(KZemObject* container, ECloneType type) const override;
 
-    /// Chooses the camera, which is changed from then on although it is passed as constant. A drag of another
-    /// camera ends.
+    /// Sets the camera, and optionally aligns the camera or its interest. The manipulator changes the camera
+    /// although the parameter is `const`. Ends the current drag if it belongs to a different camera.
     void Initialize(const KZemCamera& camera, eAlignment alignment = eNoAlignment);
 
-    // Drags, in pixels.
+    // Drags. Positions are in pixels.
 
-    /// Replaces a drag under way. An unknown action changes nothing, and is no failure.
+    /// Starts a drag, and ends the current one. Returns false if the drag isn't possible, such as an orbit of
+    /// an orthogonal camera. Does nothing and returns true if the action is `eNoAction` or unknown.
     bool ManipBegin(eAction action, int x, int y);
-    /// Changes nothing at the position where the drag began.
+    /// Moves the camera according to the distance between the mouse and the start of the drag. If the mouse
+    /// is exactly at the start, the camera stays where it is.
     bool ManipNotify(int x, int y);
     void ManipEnd();
     eAction GetCurrentAction() const;
 
-    // Both turn the camera, where it stands, to the mean of the centres of the meshes' boxes. They do nothing
-    // while it aims at a part of the scene, such as a mesh, a bone or a node with children: that would have
-    // to move there. `eMoveInterestInFront` leaves such a target in its place too.
+    // Framing. `FrameAll` rotates the camera toward the center of all meshes, and `FrameSelected` toward the
+    // center of the selected ones. The center is the average of the centers of their bounding boxes. The
+    // position of the camera doesn't change, but the interest moves to the center. So these functions do
+    // nothing if the target of the camera's node is part of the visible scene, such as a mesh, a bone or a
+    // node with children.
 
     void FrameAll();
     void FrameSelected();

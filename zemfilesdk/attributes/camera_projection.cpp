@@ -1,4 +1,4 @@
-// The projection of a camera, and what lies in its view.
+// Projection matrices and visibility tests of cameras.
 
 #include "zemfilesdk/attributes/camera.h"
 
@@ -10,7 +10,7 @@ constexpr double kCentimetresPerInch = 2.54;
 constexpr double kMillimetresPerCentimetre = 10;
 constexpr int kBoxCornerCount = 8;
 
-/// The six bounds of the view, as bits.
+/// The six planes of the view frustum, as bits.
 enum EBound : unsigned {
     eNear = 1,
     eFar = 2,
@@ -21,7 +21,7 @@ enum EBound : unsigned {
     eAllBounds = 63
 };
 
-/// One coordinate of the transformed point, not divided by w.
+/// Returns one coordinate of the transformed point, without dividing it by w.
 double Transform(const KZemMatrix& matrix, const KZemVector4& point, int column)
 {
     return point.DotProduct(matrix.GetColumn(column)) + matrix.Get(3, column);
@@ -41,8 +41,8 @@ KZemMatrix KZemCamera::ComputePerspective(int width, int height, bool postPerspe
     const double zoom = type == eOrthogonal ? OrthoZoom.Get() : 1;
     const double filmWidth = zoom * FilmWidth.Get() * kCentimetresPerInch;
     const double filmHeight = zoom * FilmHeight.Get() * kCentimetresPerInch;
-    // The height of the view comes from the viewport, so that nothing is stretched: that of the film only
-    // counts for the offset.
+    // The height of the film only matters for the film offset. The height of the view follows from the
+    // viewport, so that the image isn't stretched.
     if (filmWidth == 0 || (filmHeight == 0 && postPerspective)) return KZemMatrix();
 
     KZemMatrix projection;
@@ -74,7 +74,8 @@ KZemMatrix KZemCamera::ComputeWorldToScreen(int width, int height, const KZemXMa
 {
     const KZemMatrix projection = ComputePerspective(width, height, true);
     if (projection == KZemMatrix()) return KZemMatrix();
-    // The camera looks along X and the projection along -Z. Written out, the quarter turn about Y is exact.
+    // Rotate by 90 degrees about Y, because cameras look along X, but the projection looks along -Z. Set the
+    // elements directly to avoid rounding errors.
     KZemMatrix turn;
     turn.SetRow(0, {0, 0, -1, 0});
     turn.SetRow(2, {1, 0, 0, 0});
@@ -96,10 +97,11 @@ bool KZemCamera::IsBoundingBoxInView(const KZemMatrix& worldToScreen, const KZem
     if (!corners) return false;
     const double nearPlane = NearPlane.Get();
     const double farPlane = FarPlane.Get();
-    unsigned kept = 0;  // The bounds that some corner stays within.
+    unsigned kept = 0;  // Planes with at least one corner on their inner side.
     for (int i = 0; i < kBoxCornerCount; ++i) {
         const double depth = worldToCamera.MultNormalize(corners[i]).x;
-        // Dividing by w would mirror the corners that lie behind the camera.
+        // Don't divide by w. It is negative for corners behind the camera, so the division would move them to
+        // the opposite side of the screen.
         const double x = Transform(worldToScreen, corners[i], 0);
         const double y = Transform(worldToScreen, corners[i], 1);
         const double w = Transform(worldToScreen, corners[i], 3);

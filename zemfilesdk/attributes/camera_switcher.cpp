@@ -26,8 +26,9 @@ namespace {
 
 constexpr int kNowhere = std::numeric_limits<int>::max();
 
-/// How far above a switcher the branch leaves that leads to a node. Scenes that were merged have cameras of
-/// equal names, and each switcher stands among its own.
+/// Measures how far nodes are from a switcher: the number of levels from the switcher up to the closest
+/// common ancestor. Merged scenes can contain several cameras with the same name, and each switcher should
+/// find the closest one.
 class KHeights {
 public:
     explicit KHeights(const KZemNode* place)
@@ -47,7 +48,7 @@ public:
             }
             mPath.push_back(node);
         }
-        // Deep trees are climbed once.
+        // Store the height for all nodes on the path, so that it is calculated only once in deep trees.
         for (const KZemNode* passed : mPath) mHeights.emplace(passed, height);
         return height;
     }
@@ -57,7 +58,7 @@ private:
     std::vector<const KZemNode*> mPath;
 };
 
-/// Leaves, in their order, as many of the cameras as there are names for them.
+/// Removes all cameras except the `count` nearest ones, without changing the order.
 void KeepNearest(std::vector<KZemNode*>& cameras, size_t count, KHeights& heights)
 {
     if (cameras.size() <= count) return;
@@ -72,7 +73,8 @@ void KeepNearest(std::vector<KZemNode*>& cameras, size_t count, KHeights& height
                   cameras.end());
 }
 
-/// Fills the gaps with cameras that no other name has, or else with any.
+/// Finds the missing cameras, which are null in `found`, by their names. If `mayBeTaken` is false, ignores
+/// cameras that are already in `found`.
 void FindByName(const KZemSceneCameras& cameras, const KArrayTemplate<KString*>& names, const KZemNode* place,
                 bool mayBeTaken, std::vector<KZemNode*>& found)
 {
@@ -210,7 +212,8 @@ std::vector<KZemNode*> KZemCameraSwitcher::FindCameras(const KZemSceneCameras& c
         found.push_back(cameras.GetNumber(node) > 0 ? node : nullptr);
     }
     FindByName(cameras, mCameraNames, GetNode(), false, found);
-    // A name that shares a camera may still get its own.
+    // Store the cameras before the next search, which allows several names to share a camera. A later call
+    // can then still find a separate camera for each name.
     mCameras.assign(found.begin(), found.end());
     FindByName(cameras, mCameraNames, GetNode(), true, found);
     return found;
@@ -233,7 +236,7 @@ void KZemCameraSwitcher::ClearCameraNames()
     mCameras.clear();
 }
 
-// The cameras of a scene.
+// List of the cameras in a scene.
 
 KZemSceneCameras::KZemSceneCameras(KZemScene& scene)
 {

@@ -42,13 +42,13 @@ void CopyControlSet(KZemControlSet& to, const KZemControlSet& from)
 
 }  // namespace
 
-// The life of a character.
+// Creation, copying and destruction.
 
 KZemCharacter::KZemCharacter(KZemSdkManager& manager, const char* name)
     : KZemConstraint(manager, name), mOwnControlSet(new KZemControlSet(this))
 {
     GetError() = KError(kErrorTexts, eErrorCount);
-    // Set only once, since nodes in other threads may be reading it.
+    // Set the function pointer only once, because nodes in other threads could be reading it.
     [[maybe_unused]] static const auto release = KZemNode::sReleaseCharacterLink = &ReleaseNode;
 }
 
@@ -124,7 +124,8 @@ void KZemCharacter::JoinClones(const KZemObject& original, const KZemFindClone& 
             exchange(link.LinkNode);
             set.SetControlSetLink(id, link);
         }
-        // The others follow their connections.
+        // Nodes that are connected to the property of their slot are replaced later, when the connections are
+        // copied. Replace only the other nodes here.
         KZemCharacterLink link = mLinks[i];
         if (!link.LinkNode || mLinks[i].LinkProperty.IsConnectedSrcObject(link.LinkNode)) continue;
         exchange(link.LinkNode);
@@ -202,7 +203,8 @@ bool KZemCharacter::SetCharacterLink(ECharacterNodeId id, const KZemCharacterLin
 {
     if (!IsInRange(id)) return false;
     KZemCharacterLink& slot = mLinks[id];
-    // The link may be the slot itself, which loses its node with the old sources.
+    // Store the node first: if `link` is the slot itself, disconnecting the previous sources sets
+    // `link.LinkNode` to null.
     KZemNode* const node = link.LinkNode;
     PlaceNode(this, slot.LinkNode, node, KZemNode::eCharacterLink, id);
     slot = link;
@@ -264,7 +266,7 @@ bool KZemCharacter::ConnecNotify(const KZemConnectEvent& event)
 {
     const KZemProperty& source = event.GetSrc();
     const KZemProperty& destination = event.GetDst();
-    // The character is also told when it is the source.
+    // Ignore connections in which the character is only the source.
     if (event.GetDirection() != eZemConnectDirectionSrc || destination.GetZemObject() != this) {
         return KZemObject::ConnecNotify(event);
     }
@@ -274,7 +276,8 @@ bool KZemCharacter::ConnecNotify(const KZemConnectEvent& event)
     if (destination.IsRoot()) {
         if (type == eZemConnectRequest && source.IsConnectedDstObject(this)) return false;
         if (type == eZemConnectAfter) {
-            // A copy has the control set of its original. The plug may be a copy too, and still empty.
+            // While objects are being copied, don't read the control set from the plug. It has already been
+            // copied from the original character, and the plug can be a copy that is still empty.
             if (!KZemMembershipHold::Stands())
                 mOwnControlSet->FromPlug(KZemCheckedCast<KZemControlSetPlug>(object));
             SetInput(GetTypeAsInput(object), object);

@@ -12,9 +12,9 @@
 
 namespace zemsdk_vq_infra {
 
-/// What drives a character.
+/// The kind of object that drives a character.
 enum ECharacterInputType : int32_t {
-    /// Only files know of actors.
+    /// An actor. Files can contain this type, but the library has no class for actors.
     eCharacterInputActor = 0,
     eCharacterInputCharacter = 1,
     /// A `KZemControlSetPlug`.
@@ -22,7 +22,7 @@ enum ECharacterInputType : int32_t {
     eCharacterInputNone = 4,
 };
 
-/// What a parameter of the solver measures.
+/// The unit of a solver parameter.
 enum kCharacterPropertyUnit : int32_t {
     eCharacterUnitNone = 0,
     eCharacterUnitFactor = 1,
@@ -33,73 +33,83 @@ enum kCharacterPropertyUnit : int32_t {
     eCharacterUnitAmount = 6,
 };
 
-/// Binds the slots of a body to the nodes of a skeleton, and carries a control rig and the settings of a
-/// solver for the programs that have one.
+/// Assigns the nodes of a skeleton to slots, which are standard body parts. Also contains a control set and
+/// the settings of a character solver. The library has no solver, but stores this data for programs that have
+/// one.
 ///
-/// Each slot has a reference property, its name followed by "Link": a node that is connected into it is
-/// bound, and files hold the binding so. Nodes know where they are bound, and leave their slots when they go.
+/// For each slot, there is a reference property, such as "HipsLink" for the slot "Hips". To assign a node to
+/// a slot, connect the node to this property or call `SetCharacterLink`. Files contain the assignment as this
+/// connection. A node that is destroyed is removed from its slots.
 class ZEMSDK_API KZemCharacter : public KZemConstraint {
     KZEM_DECLARE_OBJECT(KZemCharacter);
 
 public:
-    /// Deep clones only.
+    /// Returns null unless `type` is `eDeepClone`.
     KZemObject* Clone(KZemObject* container, ECloneType type) const override;
-    /// Takes the names, and what the other has of these: input, slots, and of the control set the type,
-    /// links, effectors and the first auxiliary set. The settings of the solver stay.
+    /// Copies the names, the input, the used slots and a part of the control set: its type, its links, and
+    /// the effectors with their first auxiliary nodes. Slots that `other` doesn't use keep their nodes. The
+    /// settings of the solver aren't copied.
     KZemCharacter& operator=(const KZemCharacter& other);
-    /// Copies the whole control set, with the clones of its nodes.
+    /// Copies the complete control set. Nodes that were cloned too are replaced by their clones.
     void JoinClones(const KZemObject& original, const KZemFindClone& findClone) override;
 
     KString GetTypeName() const override;
     KStringList GetTypeFlags() const override;
     EConstraintType GetConstraintType() const override;
 
-    /// Makes the properties. On a living character it makes those that are missing, and restores the
-    /// defaults.
+    /// Creates the properties of the character. If the character already exists, this restores the default
+    /// settings and creates missing properties.
     virtual void Construct(const KZemCharacter* from);
     void Construct(std::nullptr_t) { Construct(static_cast<const KZemCharacter*>(nullptr)); }
-    /// Empties the name, the slots and the control set. The input and the settings stay.
+    /// Clears the name, the slots and the control set. Keeps the input and the settings of the solver.
     void Reset();
 
     // Slots.
 
-    /// False for a slot with neither node nor template name. `link` may be null.
+    /// Copies the data of a slot to `link`, which can be null. Returns false if the slot has neither a node
+    /// nor a template name.
     bool GetCharacterLink(ECharacterNodeId id, KZemCharacterLink* link = nullptr) const;
-    /// Without `updateProperty` the node isn't connected, and no file holds the binding.
+    /// Sets the data of a slot. If `updateProperty` is false, the node isn't connected to the slot's
+    /// property, so files don't contain the assignment.
     bool SetCharacterLink(ECharacterNodeId id, const KZemCharacterLink& link, bool updateProperty = true);
-    /// The slot itself, used or not, for readers that fill it in place; null out of range. Its node must not
-    /// be changed this way.
+    /// Returns the slot itself, so that readers can change it directly, or null if the id is out of range.
+    /// Nodes also store their slots, so don't change `LinkNode` directly: call `SetCharacterLink` instead.
     KZemCharacterLink* GetCharacterLinkPtr(ECharacterNodeId id);
 
     KZemControlSet& GetControlSet() const { return *mOwnControlSet; }
 
     // Input.
 
-    /// Does nothing unless the object is a character or a plug, and the type says so.
+    /// Sets the object that drives the character. Does nothing unless `object` is a `KZemCharacter` or a
+    /// `KZemControlSetPlug`, and `type` is the matching type.
     void SetInput(ECharacterInputType type, KZemObject* object);
     ECharacterInputType GetInputType() const;
     KZemObject* GetInputObject() const;
 
-    // Names and groups of the slots. Names compare with case; the texts handed out are constant. A search
-    // that fails leaves its outputs as they were.
+    // Names and groups of the slots. Names are case-sensitive. Don't modify the returned strings. Functions
+    // that return false leave their output parameters unchanged.
 
     static int GetCharacterGroupCount(ECharacterGroupId group);
-    /// Out of range these three give `eCharacterNodeIdInvalid`, null and 0.
+    /// Returns `eCharacterNodeIdInvalid` if the index is out of range.
     static ECharacterNodeId GetCharacterGroupElementByIndex(ECharacterGroupId group, int index);
+    /// Returns null if the index is out of range.
     static char* GetCharacterGroupNameByIndex(ECharacterGroupId group, int index);
-    /// The file version that brought the slot: 4000 or 4500.
+    /// Returns the first file version that contains the slot, 4000 or 4500. Returns 0 if the index is out of
+    /// range.
     static int GetCharacterGroupVersionByIndex(ECharacterGroupId group, int index);
     static bool GetCharacterGroupIndexByElement(ECharacterNodeId id, ECharacterGroupId& group, int& index);
     static bool GetCharacterGroupVersionByElement(ECharacterNodeId id, int& version);
     static bool GetCharacterNodeNameFromNodeId(ECharacterNodeId id, char*& name);
     static bool GetCharacterNodeIdFromNodeName(const char* name, ECharacterNodeId& id);
-    /// With `forceGroupId` only the groups up to and including `group` are searched.
+    /// Finds the group of a slot, and the index of the slot in this group. If `forceGroupId` is true,
+    /// searches only the groups up to the initial value of `group`.
     static bool FindCharacterGroupIndexByName(const char* name, bool forceGroupId, ECharacterGroupId& group,
                                               int& index);
 
-    // The parameters of the solver, under whose names files hold the settings. Each has a property for its
-    // value, of which `index` is the component, or one for its mode, or both; the other name is null. An
-    // unknown row or name leaves the outputs as they were.
+    // Parameters of the solver. Version 5 files store the settings under the names of these parameters. Each
+    // parameter has a property for its value, a property for its mode, or both. If one of these properties
+    // doesn't exist, its name is null. `index` is the component of a vector, such as 1 for the Y value of
+    // "HipsTOffset". If the row or the name is unknown, the output parameters don't change.
 
     static int GetPropertyInfoCount();
     void GetPropertyInfo(char*& characterName, char*& modeName, kCharacterPropertyUnit& unit, int& index,
@@ -110,7 +120,7 @@ public:
                                                  kCharacterPropertyUnit& unit, int& index,
                                                  const char* solverName) const;
 
-    // The properties, each named like its member without the "m".
+    // Properties. Each has the name of its member without the "m".
 
     KZemPropertyMember<> mSourceObject;
     KZemPropertyMember<> mDestinationObject;
@@ -322,20 +332,22 @@ private:
     friend class KZemCharacterPose;
     friend class KZemControlSet;
 
-    /// Puts a node, or none, into a place of a character or of its control set, and tells both nodes.
+    /// Assigns a node, or null, to `place`, which is a pointer in a character or its control set. Nodes store
+    /// where they are assigned, so this also updates the previous node and the new one.
     static void PlaceNode(KZemCharacter* owner, KZemNode*& place, KZemNode* node, int linkType, int id,
                           int subId = 0);
     static void ReleaseNode(KZemCharacter* owner, int linkType, int id, int subId);
 
     void ConstructSettings();
-    /// Unless it is to `join` the document of the character, the object stays where it is.
+    /// Connects the object that drives the character. If `join` is false, the object stays in its document,
+    /// instead of moving to the document of the character.
     void ConnectInput(ECharacterInputType type, KZemObject* object, bool join);
 
     KZemCharacterLink mLinks[eCharacterNodeIdCount];
     std::unique_ptr<KZemControlSet> mOwnControlSet;
 };
 
-/// Holds an object for code that is not to know its class.
+/// Wraps a pointer to an object, without owning the object.
 class ZEMSDK_API KZemObject_internal {
 public:
     KZemObject_internal(KZemObject* object) : mObject(object) {}

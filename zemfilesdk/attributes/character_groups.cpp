@@ -1,4 +1,4 @@
-// The names of a character's slots, and the groups in which files hold them.
+// Names and groups of the slots of characters.
 
 #include <cstring>
 #include <iterator>
@@ -9,7 +9,7 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-/// By id. Within a group the slots stand in this order too.
+/// The slots, indexed by `ECharacterNodeId`. The index of a slot in its group follows from this order, too.
 constexpr struct {
     const char* mName;
     ECharacterGroupId mGroup;
@@ -217,7 +217,7 @@ bool IsInRange(ECharacterNodeId id)
     return id >= 0 && id < eCharacterNodeIdCount;
 }
 
-/// The slots of a group whose ids are below `end`.
+/// Returns the number of slots in the group whose ids are less than `end`.
 int CountInGroup(ECharacterGroupId group, ECharacterNodeId end)
 {
     int count = 0;

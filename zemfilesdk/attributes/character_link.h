@@ -12,7 +12,8 @@ namespace zemsdk_vq_infra {
 
 class KZemNode;
 
-/// The slots of a character. The name of each is that of its enumerator without "eCharacter".
+/// The slots of a character. The name of a slot is that of its enumerator without "eCharacter", such as
+/// "Hips".
 enum ECharacterNodeId : int32_t {
     eCharacterNodeIdInvalid = -1,
     eCharacterHips = 0,
@@ -209,7 +210,8 @@ enum ECharacterNodeId : int32_t {
     eCharacterNodeIdCount
 };
 
-/// The groups in which files hold the slots. Only `eCharacterReference` belongs to none.
+/// The groups of slots. Files store most slots by group. `eCharacterReference` is the only slot that doesn't
+/// belong to a group.
 enum ECharacterGroupId : int32_t {
     eCharacterGroup_None = -1,
     eCharacterGroup_Base = 0,
@@ -228,18 +230,18 @@ enum ECharacterGroupId : int32_t {
     eCharacterGroupCount
 };
 
-/// The user tag of a property that stands for a slot or an effector is this plus the id.
+/// The user tag of a property for a slot or an effector is this number plus the id of the slot or effector.
 inline constexpr int kCharacterFirstUserTag = 1000;
 
-/// What a character knows of one slot: the node that is bound to it, and how that lies against the template.
+/// The data of one slot of a character: the assigned node, its offsets and its rotation limits.
 class ZEMSDK_API KZemCharacterLink {
 public:
     KZemCharacterLink() = default;
-    /// Copies take the values; the properties belong to the place.
+    /// Copying a link copies all values, but not the properties, which belong to the slot.
     KZemCharacterLink(const KZemCharacterLink& other);
     KZemCharacterLink& operator=(const KZemCharacterLink& other);
 
-    /// Forgets the properties too.
+    /// Restores the default values, and also removes the references to the properties.
     void Reset();
     bool IsUsed() const { return LinkNode || !TemplateName.IsEmpty(); }
 
@@ -257,9 +259,10 @@ public:
     int32_t RotationOrder = 0;
     double AxisLength = 1.0;
 
-    /// The property of the character into which the node is connected.
+    /// The property of the character to which the node is connected.
     KZemProperty LinkProperty;
-    // Readers and writers keep these in step with the values where they are valid. A character sets none.
+    // Optional properties that contain the same values as the members above. Readers and writers use them if
+    // they are valid. Characters don't set them.
     KZemProperty TOffsetProperty;
     KZemProperty ROffsetProperty;
     KZemProperty SOffsetProperty;

@@ -16,7 +16,7 @@ KZEM_BIND_OBJECT(KZemCharacterPose);
 
 namespace {
 
-/// Null for a slot that isn't used.
+/// Returns the data of a slot, or null if the slot isn't used.
 const KZemCharacterLink* FindLink(KZemCharacter* character, ECharacterNodeId id)
 {
     return character && character->GetCharacterLink(id) ? character->GetCharacterLinkPtr(id) : nullptr;
@@ -47,8 +47,8 @@ void CopyChildren(KZemNode& root, const KZemNode& fromRoot)
             continue;
         }
         KZemCopyPropertyValues(copy->GetRootProperty(), node->GetRootProperty());
-        // The target would follow the copy into its scene, and be destroyed with that. The copy aims at the
-        // copy of the target instead.
+        // Remove the original target from the copy. Otherwise, the target would move to the scene of the
+        // copy, and be destroyed with this scene. The copies get copies of the targets below.
         copy->SetTarget(nullptr);
         if (const KZemNode* target = node->GetTarget()) aims.emplace_back(copy, target);
         (parent == copies.end() ? &root : parent->second)->AddChild(copy);
@@ -150,8 +150,8 @@ KZemCharacterPose& KZemCharacterPose::operator=(const KZemCharacterPose& other)
     KZemCharacter* character = GetCharacter();
     const KZemCharacter* otherCharacter = other.GetCharacter();
     if (!character || !otherCharacter) return *this;
-    // An input that joined this scene would bring the other's nodes along, and take them with it when it
-    // goes.
+    // Leave the input in its own scene. If it moved to this scene, the nodes of `other` would move with it,
+    // and be destroyed with this pose.
     character->ConnectInput(otherCharacter->GetInputType(), otherCharacter->GetInputObject(), false);
     CopyLinks(*character, *otherCharacter, *root);
     CopySettings(*character, *otherCharacter);

@@ -10,34 +10,39 @@ namespace zemsdk_vq_infra {
 class KZemCharacter;
 class KZemXMatrix;
 
-/// A character standing in a pose: a scene of its own with copies of the posed nodes, and one character that
-/// is bound to them.
+/// A pose of a character. It is stored in a scene of its own, which contains copies of the posed nodes, and a
+/// character with these copies in its slots.
 class ZEMSDK_API KZemCharacterPose : public KZemObject {
     KZEM_DECLARE_OBJECT(KZemCharacterPose);
 
 public:
-    /// Deep clones only.
+    /// Returns null unless `type` is `eDeepClone`.
     KZemObject* Clone(KZemObject* container, ECloneType type) const override;
-    /// Adds copies of the other's nodes to those that are here, takes the input and the settings of its
-    /// character, and binds slots and control set to the first nodes here that bear the same names.
+    /// Adds copies of the nodes in `other` to the existing nodes. Also copies the character's input,
+    /// settings, slots and control set. The slots and the control set then refer to nodes in this pose: the
+    /// first ones with the same names as the original nodes.
     KZemCharacterPose& operator=(const KZemCharacterPose& other);
 
     KString GetTypeName() const override;
 
-    /// Leaves no nodes, and a new character.
+    /// Removes all nodes, and replaces the character with a new one.
     void Reset();
 
-    // These three are null once the scene was destroyed, as a manager does that is cleared or closes.
-    /// What readers fill and writers store.
+    // Content of the pose. These functions return null after the scene of the pose has been destroyed, for
+    // example when the SDK manager was cleared.
+    /// Returns the scene that contains the posed nodes and the character.
     KZemScene* GetPoseScene() const;
     KZemNode* GetRootNode() const;
     KZemCharacter* GetCharacter() const;
 
-    /// False for a slot that isn't used.
+    /// Sets `offset` to a matrix of the slot's translation, rotation and scaling offsets. Returns false if
+    /// the slot isn't used.
     bool GetOffset(ECharacterNodeId id, KZemXMatrix& offset) const;
-    /// From the default take, without limits. False for a slot without a node.
+    /// Returns the local translation, rotation and scaling of the slot's node, without animation and limits.
+    /// Returns false if the slot has no node.
     bool GetLocalPosition(ECharacterNodeId id, KZemVector4& t, KZemVector4& r, KZemVector4& s) const;
-    /// From the default take, without the aim at a target. False for a slot without a node.
+    /// Returns the global matrix of the slot's node, without animation. If the node has a target, it isn't
+    /// rotated toward the target. Returns false if the slot has no node.
     bool GetGlobalPosition(ECharacterNodeId id, KZemXMatrix& global) const;
 
 protected:

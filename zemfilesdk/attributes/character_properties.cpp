@@ -1,4 +1,4 @@
-// The settings of a character, and the names by which the solver knows them.
+// Solver settings of characters: their properties, and their names in the solver.
 
 #include <cstring>
 #include <iterator>
@@ -18,7 +18,8 @@ struct KSolverRow {
     kCharacterPropertyUnit mUnit;
 };
 
-/// Files hold the solver's names as they stand here, the doubled "Rotation" included.
+/// Don't correct the solver names, such as "ReachActorLeftAnkleRotationRotation": files contain them in this
+/// form.
 constexpr KSolverRow kSolverRows[] = {
     {"PullIterationCount", nullptr, "PullIterationCount", 0, eCharacterUnitAmount},
     {"Posture", nullptr, "Posture", 0, eCharacterUnitEnum},
@@ -213,7 +214,7 @@ constexpr KSolverRow kSolverRows[] = {
     {"ContactBehaviour", nullptr, "ContactBehaviour", 0, eCharacterUnitNone},
 };
 
-/// The first row with that name in the column, or -1.
+/// Returns the first row that has this name in the column, or -1 if there is none.
 int FindRow(const char* KSolverRow::*column, const char* name)
 {
     for (int row = 0; name && row < int(std::size(kSolverRows)); ++row) {

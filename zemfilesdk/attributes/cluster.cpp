@@ -24,7 +24,7 @@ void DisconnectFirstNode(KZemProperty& property)
     if (KZemObject* node = property.GetSrcObject(KZemNode::ClassId)) property.DisconnectSrcObject(node);
 }
 
-/// Value by value: by way of translation, rotation and scaling the matrix would lose its shear.
+/// Copies the matrix element by element. Copying its translation, rotation and scaling would lose the shear.
 KZemXMatrix& CopyAffine(const KZemMatrix& from, KZemXMatrix& to)
 {
     const double* source = from;
@@ -119,7 +119,7 @@ KStringList KZemCluster::GetTypeFlags() const
     return flags;
 }
 
-// The nodes.
+// Link and associate model.
 
 void KZemCluster::SetLink(const KZemNode* link)
 {
@@ -148,7 +148,8 @@ KZemNode* KZemCluster::GetAssociateModel() const
     return GetFirstNode(SrcModelReference);
 }
 
-// The control points. Where memory runs out, indices and weights stay in step.
+// Control points. There is always a weight for each index, even after a function has failed because there
+// wasn't enough memory.
 
 void KZemCluster::AddControlPointIndex(int index, double weight)
 {
@@ -171,7 +172,7 @@ void KZemCluster::SetControlPointIWCount(int count)
     }
 }
 
-// The matrices.
+// Matrices.
 
 void KZemCluster::SetTransformMatrix(const KZemXMatrix& matrix)
 {
@@ -214,7 +215,7 @@ KZemXMatrix& KZemCluster::GetTransformParentMatrix(KZemXMatrix& matrix) const
     return CopyAffine(mTransformParent, matrix);
 }
 
-// The host's text.
+// User data.
 
 void KZemCluster::SetUserData(const char* id, const char* data)
 {

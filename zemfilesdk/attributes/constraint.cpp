@@ -20,7 +20,7 @@ KZEM_BIND_OBJECT(KZemConstraint);
 
 static const char* const kErrorTexts[KZemConstraint::eErrorCount] = {"Error"};
 
-/// The properties to which the classes connect their weighted sources.
+/// Names of the properties to which the derived classes connect weighted sources.
 static constexpr const char* kSourceLists[] = {"Source", "Source (Parent)", "Aim At Object",
                                                "Pole Vector Object"};
 
@@ -35,14 +35,15 @@ namespace {
 struct KSource {
     const KZemObject* mObject;
     KString mName;
-    /// Null once the object is destroyed, whose address a new one may get.
+    /// Becomes null when the object is destroyed. `mObject` isn't sufficient, since a new object can get the
+    /// same address.
     KZemWeakPointer<KZemObject> mLife;
 };
 
-/// Of several objects of one name, the second gets "Arm 2". Files rely on it.
+/// Makes names unique by adding numbers: the second "Arm" becomes "Arm 2". Files depend on these names.
 class KNumberedNames {
 public:
-    /// The name, or one made from it, that was free.
+    /// Reserves the name, or the name with a number if it is already taken, and returns the result.
     KString Add(const KString& name)
     {
         int& number = mFirstFree.try_emplace(name.Buffer(), 1).first->second;
@@ -67,13 +68,14 @@ public:
 
 private:
     std::unordered_set<std::string> mTaken;
-    /// No lower number is free for the name.
+    /// For each name, the first number to try. All lower numbers are taken.
     std::unordered_map<std::string, int> mFirstFree;
 };
 
 }  // namespace
 
-/// For the takes that the owner of the copy has.
+/// Copies the value of `from` to `to`, and the curves for all takes of `owner`, the constraint with the
+/// property `to`.
 static void CopyValueAndCurves(const KZemConstraint& owner, KZemProperty from, KZemProperty to)
 {
     to.CopyValue(from);
@@ -85,14 +87,14 @@ static void CopyValueAndCurves(const KZemConstraint& owner, KZemProperty from, K
     }
 }
 
-/// There may be very many.
+/// The connected and disconnected sources of a constraint. There can be very many, so lookups use hash maps.
 struct KZemConstraint::KSources {
-    /// In the order of their connection.
+    /// Connected sources, in the order in which they were connected.
     std::list<KSource> mList;
     std::unordered_map<const KZemObject*, std::list<KSource>::iterator> mByObject;
     KNumberedNames mNames;
 
-    /// By their names, those that were taken off. What they had waits for them.
+    /// Disconnected sources by their names. Their properties are kept in case they are connected again.
     std::unordered_map<std::string, KSource> mDisconnected;
     std::unordered_map<const KZemObject*, std::string> mDisconnectedNames;
     size_t mDisconnectedSinceCheck = 0;
@@ -133,7 +135,8 @@ struct KZemConstraint::KSources {
         mDisconnectedNames[source.mObject] = source.mName.Buffer();
     }
 
-    /// The names of the former ones that are gone. It looks only when as many have come as there are.
+    /// Returns the names of disconnected sources that have been destroyed. Call it after each disconnection.
+    /// To save time, it only searches the list after as many calls as the list has entries.
     std::vector<KString> ListDestroyedOnes()
     {
         std::vector<KString> names;
@@ -145,7 +148,7 @@ struct KZemConstraint::KSources {
         return names;
     }
 
-    /// Whether there was one of that name.
+    /// Removes the disconnected source with this name. Returns false if there is none.
     bool RemoveDisconnected(const KString& name)
     {
         const auto found = mDisconnected.find(name.Buffer());
@@ -184,7 +187,8 @@ void KZemConstraint::JoinClones(const KZemObject& original, const KZemFindClone&
     KZemTakeNodeContainer::JoinClones(original, findClone);
     const KZemConstraint* other = KZemCheckedCast<KZemConstraint>(&original);
     if (!other) return;
-    // What belongs to sources came too, and goes where these don't follow.
+    // The clone already has copies of all properties. Remove the properties of sources that the clone won't
+    // have.
     for (const KString& name : other->GetFormerSourceNames()) DestroySourceProperties(name);
     for (const KSource& source : other->mSources->mList) {
         const KZemObject* clone = findClone(const_cast<KZemObject*>(source.mObject));
@@ -192,7 +196,7 @@ void KZemConstraint::JoinClones(const KZemObject& original, const KZemFindClone&
             DestroySourceProperties(source.mName);
             continue;
         }
-        // It isn't connected yet, but its properties have to be there by then.
+        // Add the source now, although it is connected later: `CopySource` needs it.
         if (!mSources->Find(clone)) mSources->Add(clone, source.mName);
         CopySource(*other, source.mObject, clone);
     }
@@ -239,7 +243,8 @@ void KZemConstraint::AddWeightedSource(KZemProperty& sources, KZemObject* source
     if (!source) return;
     const bool isNew = !mSources->Find(source) && FindSourceName(source).IsEmpty();
     sources.ConnectSrcObject(source);
-    // Files may still hold what belonged to a former source of that name.
+    // The constraint can come from a file with properties of a former source that had the same name. Remove
+    // these properties.
     if (isNew) DestroySourceProperties(GetSourcePropertyName(source, ""));
     MakeSourceProperty(*source, kWeightSuffix, DTDouble).Set(&weight, eZemDouble);
 }
@@ -275,7 +280,8 @@ void KZemConstraint::CopySource(const KZemConstraint& other, const KZemObject* s
     if (!from || !to) return;
     const KString name = from->mName;
     if (to->mName != name) {
-        // The curves of a clone have the names of the original.
+        // Use the name from the other constraint. If this constraint is a clone, its curves already have this
+        // name.
         DestroySourceProperties(to->mName);
         mSources->Rename(*to, name);
         DropFormerSource(to->mName);
@@ -288,7 +294,7 @@ void KZemConstraint::CopySource(const KZemConstraint& other, const KZemObject* s
     }
 }
 
-// The names of their properties.
+// Names of the sources' properties.
 
 bool KZemConstraint::ConnecNotify(const KZemConnectEvent& event)
 {
@@ -310,7 +316,8 @@ void KZemConstraint::NoteSource(const KZemObject& object)
         mSources->RemoveDisconnected(name);
     } else {
         name = object.GetNameWithoutNameSpacePrefix();
-        // Another object was at its address.
+        // A new object can have the same address as a disconnected source that has been destroyed. Remove the
+        // properties of this former source.
         if (const KSource* disconnected = mSources->FindDisconnected(&object))
             DropFormerSource(KString(disconnected->mName));
     }
@@ -323,7 +330,8 @@ void KZemConstraint::ForgetSource(const KZemObject* object)
     const KSource source = mSources->Remove(object);
     if (!source.mLife.Get()) return DestroySourceProperties(source.mName);
     mSources->AddDisconnected(source);
-    // Nobody tells when one is destroyed after it was taken off.
+    // There is no notification when a disconnected source is destroyed. So remove the properties of such
+    // sources here.
     for (const KString& name : mSources->ListDestroyedOnes()) DropFormerSource(name);
 }
 
@@ -364,7 +372,8 @@ std::vector<KZemConstraint::KSourceName> KZemConstraint::GetSourceNames() const
 {
     std::vector<KSourceName> names;
     for (const KSource& source : mSources->mList) names.push_back({source.mObject, source.mName, ""});
-    // Files have no objects of other scenes, so these leave the plain names to the others.
+    // Files don't contain objects of other scenes. Put these objects last, so that the others get the names
+    // without numbers.
     std::stable_partition(names.begin(), names.end(),
                           [this](const KSourceName& name) { return name.mSource->GetScene() == GetScene(); });
     KNumberedNames inFiles;
@@ -389,7 +398,8 @@ void KZemConstraint::NameSourcesAnew()
         }
     }
 
-    // In older files the sources of one name share their properties, and some number "arm" beside "Arm".
+    // Move or copy properties that files have assigned differently. In older files, sources with the same
+    // name share their properties. Some files also number names that only differ in case: "Arm" and "arm 2".
     KNumberedNames numbered;
     const auto hasProperties = [this](const KSource& source) {
         return std::any_of(std::begin(kSourceSuffixes), std::end(kSourceSuffixes),
@@ -428,7 +438,7 @@ void KZemConstraint::MoveProperty(KZemProperty from, KZemProperty to)
     from.DestroyRecursively();
 }
 
-// Properties that hold one object, or a vector.
+// Properties with a single object or a vector.
 
 void KZemConstraint::ReplaceSource(KZemProperty& property, KZemObject* object)
 {
