@@ -39,7 +39,8 @@ int KZemLayerElement::DecRefCount()
 
 void KZemLayerElement::Destroy()
 {
-    // One that goes now leaves its owner for good, which needs no memory.
+    // If `Destruct` deletes the element, the destructor removes it from the owner's list without allocating
+    // memory, unlike `RemoveFromLayerElementsList`.
     if (mOwner && mRefCount > 1) mOwner->RemoveFromLayerElementsList(this);
     Destruct();
 }
