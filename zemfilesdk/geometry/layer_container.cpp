@@ -62,8 +62,8 @@ void KZemLayerContainer::Destruct(bool recursive, bool dependents)
 {
     DropLayers();
     while (mUnlistedElements.GetCount() > 0) mUnlistedElements.RemoveLast()->mOwner = nullptr;
-    // Clear the list first: otherwise, each destroyed element would search it. The list can contain an
-    // element twice.
+    // Clear the list first: otherwise, each element would search the list for itself when it is destroyed. An
+    // element can be in the list twice, so `gone` remembers those that were deleted.
     const KArrayTemplate<KZemLayerElement*> listed = mLayerElements;
     mLayerElements.Clear();
     std::unordered_set<const KZemLayerElement*> gone;
@@ -96,8 +96,8 @@ bool KZemLayerContainer::ContentEnsure() const
     // Loading the content doesn't change the value of the object, so this function can be const.
     auto* away = const_cast<KZemLayerContainer*>(this);
     const int result = away->ContentLoad();
-    // `ContentLoad` has locked the content, but no matching `ContentUnload` follows. Without this call, the
-    // content could stay in memory when the host unloads it.
+    // Undo the lock of `ContentLoad`, since no matching `ContentUnload` follows. Otherwise, the content could
+    // stay in memory when the host unloads it.
     if (result == 1) away->ContentDecrementLockCount();
     return result != 0;
 }
@@ -175,8 +175,8 @@ void KZemLayerContainer::CopyLayers(const KZemLayerContainer* source)
             continue;
         }
 
-        // A temporary layer with the elements to copy. Its slots must be emptied before it is destroyed, or
-        // its destructor would destroy the original elements.
+        // A temporary layer with the elements that still have to be copied. `forget` empties its slots:
+        // otherwise, its destructor would destroy the original elements.
         KZemLayer unknown(*this);
         const auto forget = [](KZemLayer* named) {
             for (int slot = 0; slot < KZemLayer::kSlotCount; ++slot) named->SetSlot(slot, nullptr);
@@ -239,7 +239,7 @@ bool KZemLayerContainer::ConvertDirectToIndexToDirect(int index)
 
     const int count = materials->GetDirectArray().GetCount();
     KZemLayerElementArrayTemplate<int>& indices = materials->GetIndexArray();
-    // While an array is locked, its items can't be counted or changed.
+    // If an array is locked, the indices can't be created, so don't change the reference mode.
     if (count < 0 || indices.IsWriteLocked() || indices.GetReadLockCount() > 0) return false;
     materials->SetReferenceMode(KZemLayerElement::eIndexToDirect);
     indices.SetCount(count);
@@ -384,8 +384,8 @@ bool KZemLayerContainer::ConnecNotify(const KZemConnectEvent& event)
             }
         }
     } else if (KZemDocument* document = GetDocument(); document && document == destination) {
-        // The connection has already made the container a member of the document, so `SetDocument` would do
-        // nothing.
+        // The connection has already made the container a member of the document. `SetDocument` does nothing
+        // for members, so move the textures and materials here.
         SetDocumentOfParts(document);
     }
     return true;
@@ -434,8 +434,8 @@ void KZemLayerContainer::SetDocument(KZemDocument* document)
 void KZemLayerContainer::SetDocumentOfParts(KZemDocument* document)
 {
     const auto take = [&](KZemObject* item) {
-        // If the item is connected to other objects than its document, `TakeAlong` checks whether these need
-        // it. Otherwise, check whether other containers have it in their layers.
+        // If the item is connected to other objects than its document, `TakeAlong` checks whether these
+        // objects still need it. Otherwise, check whether other containers have the item in their layers.
         const bool isConnected = item->GetPropertyHandle().GetDstCount(nullptr) > 1;
         if (item->GetDocument() != document && (isConnected || !KZemIsInLayers(*item, this)))
             TakeAlong(item, document);

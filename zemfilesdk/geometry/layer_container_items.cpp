@@ -34,14 +34,14 @@ std::atomic<uint64_t>& JoinCountOf(const KZemDocument& document)
     return gJoinCounts[document.GetUniqueID() % std::size(gJoinCounts)];
 }
 
-/// The results of the last search in this thread.
+/// The results of the last search for layer containers in this thread.
 struct KFoundUsers {
     /// The unique id of the document that was searched.
     uint64_t mDocument = kZemNoDocument;
     /// The version of the SDK manager's `mLayerItemChanges` after the search.
     uint64_t mVersion = 0;
     uint64_t mJoinCount = 0;
-    /// The containers that use a material or texture, by its unique id.
+    /// For the unique id of each material or texture, the containers that use it in their layers.
     std::unordered_map<uint64_t, KUsers> mUsers;
 };
 
@@ -88,7 +88,7 @@ bool KZemIsInLayers(const KZemObject& item, const KZemObject* mover)
                     add(layer.GetTextures(KZemLayerElement::ELayerElementType(type)));
             }
         }
-        // Get the version only after the search, which can load layers and so changes the version.
+        // Get the version after the search: if the search has loaded layers, this has changed the version.
         sFound.mDocument = document->GetUniqueID();
         sFound.mJoinCount = joinCount;
         sFound.mVersion = changes.GetVersion();
@@ -96,8 +96,8 @@ bool KZemIsInLayers(const KZemObject& item, const KZemObject* mover)
 
     const auto found = sFound.mUsers.find(item.GetUniqueID());
     if (found == sFound.mUsers.end()) return false;
-    // Containers can have left the document since the search. Remove them from the end of the list, so that
-    // each is checked only once if many leave one after another.
+    // Containers can have left the document since the search. Remove these from the end of the list, so that
+    // later calls don't check them again.
     KUsers& users = found->second;
     const KZemLayerContainer* moving = nullptr;
     while (!users.empty()) {

@@ -39,8 +39,8 @@ int KZemLayerElement::DecRefCount()
 
 void KZemLayerElement::Destroy()
 {
-    // If `Destruct` deletes the element, the destructor removes it from the owner's list without allocating
-    // memory, unlike `RemoveFromLayerElementsList`.
+    // Skip this if `Destruct` is about to delete the element: the destructor removes it from the owner's
+    // list, and needs no memory for that.
     if (mOwner && mRefCount > 1) mOwner->RemoveFromLayerElementsList(this);
     Destruct();
 }

@@ -385,8 +385,8 @@ int KZemLayerElementArray::GetCount() const
     return mImplementation->GetCount();
 }
 
-/// Returns the number of items, to check an index before the array is locked. If the array is empty, calls
-/// `OnLock` first, which can add items.
+/// Returns the number of items without locking the array, so that callers can check an index first. If the
+/// array is empty, calls `OnLock`, which can add items.
 int KZemLayerElementArray::GetCurrentCount() const
 {
     if (!mImplementation) return 0;
@@ -672,8 +672,8 @@ void KZemLayerElementArray::KeepToNode()
 }
 
 // While the content is unloaded, materials and textures can be destroyed, and the geometry can get another
-// node. So `WriteItems` also stores the number of destroyed objects and the state of the lent items.
-// `ReadItems` uses both to update the items.
+// node. So `WriteItems` also stores the number of destroyed objects and the state of the lent items. They are
+// needed to update the items later.
 
 bool KZemLayerElementArray::WriteItems(KZemStream& stream) const
 {
@@ -710,8 +710,8 @@ bool KZemLayerElementArray::ReadItems(const KZemStream& stream)
     items.mLoan = isRead ? std::move(loan) : nullptr;
 
     if (items.mLoan && mOutstandingMode == 0) {
-        // Unlock the array without calling `OnUnlock`. It would connect the lent items to the node again,
-        // even if they have been removed from it in the meantime.
+        // Unlock the array without calling `OnUnlock`. Otherwise, materials that were removed from the node
+        // in the meantime would be connected to it again.
         mWriteLock = false;
     } else {
         ReadWriteUnlock();

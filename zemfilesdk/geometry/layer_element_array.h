@@ -56,29 +56,29 @@ public:
     using KBaseArray::RemoveAt;
 
 protected:
-    // Lent items. An array of materials or textures can contain items that a node has lent: they come from
-    // the node's list of materials or textures, or were added to this list. If the node later has another
-    // object at the same index of the list, the array gets this object too.
+    // Lent items. An array of materials or textures can share items with a node, which has its own list of
+    // materials or textures. These items are called lent. If the node's list changes, or the geometry gets
+    // another node, each lent item is replaced by the object that is now at its index in the list.
 
     struct KLoan;
 
-    /// Updates the lent items after a change of the node's list. If the array is empty, copies the whole
-    /// list. `node` is the unique id of the node.
+    /// Updates the lent items after a change of the node's list. If the array is empty, copies the whole list
+    /// into it. `node` is the unique id of the node.
     void Follow(uint64_t node, const std::vector<void*>& list);
     /// Marks all items that are in the node's list as lent by this node.
     void Lend(uint64_t node, const std::vector<void*>& list);
-    /// Whether the array was filled with a node's whole list, and hasn't been changed since. Such an array
-    /// always follows the whole list, even if its length changes.
+    /// Whether the array is an unchanged copy of a node's whole list. If this list becomes longer or shorter,
+    /// so does such an array.
     bool IsMirror() const;
-    /// Whether all items are still the ones that the node has lent.
+    /// Whether all items are still the objects that the node has lent.
     bool IsAsLent() const;
     /// Whether the array contains objects that no node has lent.
     bool HasOwnItems() const;
     void*& GetObject(int item) const;
 
     std::unique_ptr<KLoan> mLoan;
-    /// Whether the array was already locked when `OnLock` was called. The items must then stay unchanged,
-    /// since a caller can have a pointer to them.
+    /// Whether the array was already locked when `OnLock` was called. `OnLock` must then leave the items
+    /// unchanged, since a caller can have a pointer to them.
     bool mIsHeld = false;
 
 private:
@@ -113,11 +113,12 @@ public:
     LockAccessStatus::ELockAccessStatus GetStatus() const { return mStatus; }
     void ClearStatus() { mStatus = LockAccessStatus::eSuccess; }
 
-    // Locks. Write locks aren't counted, so a single unlock ends them. Functions that change items, such as
-    // `SetAt`, end them too. Only the lock of `GetLocked` lasts until `Release`.
-    /// Returns the new number of read locks, or 0 if the array is locked for writing.
+    // Locks. Write locks aren't counted: a single unlock ends them, and so do functions that change items,
+    // such as `SetAt`. But a write lock of `GetLocked` lasts until `Release`.
+    /// Locks the array for reading. Returns the new number of read locks, or 0 if the array is locked for
+    /// writing.
     int ReadLock() const;
-    /// Returns the new number of read locks, or -1 if there was none.
+    /// Removes a read lock. Returns the new number of read locks, or -1 if there was none.
     int ReadUnlock() const;
     /// Locks the array for writing. Returns false if it is locked for reading.
     bool ReadWriteLock() const;
@@ -129,10 +130,11 @@ public:
     int GetReadLockCount() const { return mReadLockCount; }
     bool IsInUse() const;
 
-    /// Locks the array and returns its items. If `type` isn't the type of the array, returns a converted
-    /// copy. After a write lock, `Release` writes the changes of this copy back. Returns null and sets no
-    /// lock if an existing lock or the type prevents the access. For an empty array, the result can also be
-    /// null.
+    /// Locks the array and returns its items. If `type` isn't the type of the array, returns a copy that is
+    /// converted to `type`. After a write lock, `Release` converts this copy back into the array.
+    ///
+    /// Returns null and sets no lock if an existing lock or the type prevents the access. The result can also
+    /// be null if the array is empty.
     virtual void* GetLocked(ELockMode mode, EZemType type);
     void* GetLocked(ELockMode mode) { return GetLocked(mode, mDataType); }
     /// Ends the lock of `GetLocked` and sets `*data` to null. Pass the same type as to `GetLocked`.
@@ -159,8 +161,8 @@ public:
     void SetLast(const void* item, EZemType type);
 
     // Reading and removing items. `*item` is the address of a buffer for one item.
-    /// Copies an item to the buffer. If the index is out of range, fills the buffer with zeros and returns
-    /// false.
+    /// Copies an item to the buffer. Returns false if this fails. If the index is out of range, also fills
+    /// the buffer with zeros.
     bool GetAt(int index, void** item, EZemType type) const;
     bool GetFirst(void** item, EZemType type) const;
     bool GetLast(void** item, EZemType type) const;
@@ -177,8 +179,8 @@ public:
     /// Returns the last match with an index lower than `before`, which must itself be the index of an item.
     int FindBefore(int before, const void* item, EZemType type) const;
 
-    /// Compares the items byte by byte. Returns false if either array has never had items or has been
-    /// cleared, even if both are empty.
+    /// Compares the items byte by byte. An array that has never had items, or that was emptied with `Clear`,
+    /// isn't equal to any array, not even to another empty one.
     bool IsEqual(const KZemLayerElementArray& other) const;
 
 protected:
@@ -202,22 +204,24 @@ protected:
 
     /// Replaces all items with copies of those in `other`.
     void CopyItems(const KZemLayerElementArray& other);
-    /// Call this for an array of materials or textures. If one of them is destroyed, its item becomes null.
+    /// Makes items null when their materials or textures are destroyed. Call this for arrays of materials or
+    /// textures.
     void WatchForDestroyedItems();
 
     /// Sets `items` to the address of the items and returns their number, without calling `OnLock`. Returns 0
-    /// while the array is only a copy of a node's whole list.
+    /// if the array is only a copy of a node's whole list.
     int PeekOwnItems(const void*& items) const;
     /// Replaces all items without calling `OnUnlock`, so that the node's materials stay unchanged. Returns
     /// false if the array is locked or memory runs out.
     bool ReplaceOwnItems(const void* items, int count);
     /// Updates the lent items from the node's list. Returns true if this node has lent all items. Otherwise,
-    /// none of them counts as lent afterwards. `node` is the unique id of the node.
+    /// no item counts as lent afterwards. `node` is the unique id of the node.
     bool FollowNode(uint64_t node, const void* list, int count);
     /// Marks all items that are in the node's list as lent by this node.
     void Lend(uint64_t node, const void* list, int count);
     bool IsLent() const { return mImplementation && mImplementation->mLoan; }
-    /// Returns for each item its index in the node's list, or -1. Returns an empty list if no items are lent.
+    /// Returns for each item its index in the node's list, or -1 if the item isn't lent. Returns an empty
+    /// list if no items are lent.
     std::vector<int> GetLentPlaces() const;
 
 private:
@@ -227,8 +231,8 @@ private:
     friend bool KZemExchangeGeometry(KZemNode& node, KZemGeometry& replacement);
     friend bool KZemIsInLayers(const KZemObject& item, const KZemObject* mover);
 
-    /// By default, a node without materials or textures gets the lent items that were copied from another
-    /// array. This function prevents that.
+    /// Prevents lent items that were copied from another array from being added to the node. By default, they
+    /// are added if the node has no materials or textures.
     void KeepToNode();
 
     struct KConvertedCopy {
@@ -237,8 +241,8 @@ private:
         int mCount;
     };
 
-    /// `WriteItems` and `ReadItems` store the number of items, and then the items, while the content is
-    /// unloaded.
+    /// `WriteItems` writes the number of items and the items to a stream, before the content is unloaded.
+    /// `ReadItems` restores them.
     bool WriteItems(KZemStream& stream) const;
     bool ReadItems(const KZemStream& stream);
 
@@ -311,8 +315,8 @@ public:
     }
     KZemLayerElementArrayTemplate(const KZemLayerElementArrayTemplate&) = delete;
 
-    /// Replaces the items with those of `other`. Leaves them unchanged if this array is locked for reading,
-    /// or `other` for writing.
+    /// Replaces the items with those of `other`. Does nothing if this array is locked for reading, or `other`
+    /// is locked for writing.
     KZemLayerElementArrayTemplate& operator=(const KZemLayerElementArrayTemplate& other)
     {
         CopyItems(other);
@@ -361,8 +365,8 @@ public:
 
     T operator[](int index) const { return GetAt(index); }
     /// Returns a reference to an item. This counts as a change of the array, even if you only read the item.
-    /// If there is no such item or a lock prevents the access, returns a reference to a value outside the
-    /// array.
+    /// If there is no such item or a lock prevents the access, returns a reference to a spare value outside
+    /// the array.
     T& operator[](int index)
     {
         void* item = GetReference(index, kType);
@@ -388,23 +392,23 @@ public:
     int FindBefore(int before, T item) const { return FindBefore(before, &item, kType); }
 
 private:
-    // The public functions synchronize a materials array with its node. These friends must not do that, so
-    // they read and replace items with the functions below.
+    // The public functions synchronize an array of materials with its node. The friends below must not do
+    // that, so they use the private functions that follow.
     friend class KZemLayerContainer;
     friend class KZemMaterialConverter;
     friend class KZemScene;
     friend bool KZemIsInLayers(const KZemObject& item, const KZemObject* mover);
 
-    /// Returns the items, with null for destroyed objects. Returns no items while the array is only a copy of
-    /// a node's whole list.
+    /// Returns the items, with null for destroyed objects. Returns no items if the array is only a copy of a
+    /// node's whole list.
     std::vector<T> GetOwnItems() const
     {
         const void* items = nullptr;
         const int count = PeekOwnItems(items);
         return std::vector<T>(static_cast<const T*>(items), static_cast<const T*>(items) + count);
     }
-    /// Replaces the items without changing the node. If `items` is empty, the next access to a materials
-    /// array fills it with the node's materials.
+    /// Replaces the items without changing the node. If `items` is empty, the next access to an array of
+    /// materials fills it with the node's materials.
     bool SetOwnItems(const std::vector<T>& items)
     {
         return ReplaceOwnItems(items.data(), static_cast<int>(items.size()));

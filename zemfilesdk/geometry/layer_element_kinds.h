@@ -40,7 +40,7 @@ protected:
     ~KZemLayerElementTangent() override = default;
 };
 
-/// For each polygon, the index of the group that it belongs to.
+/// The polygon groups of a mesh. Each value is the index of the group that a polygon belongs to.
 class ZEMSDK_API KZemLayerElementPolygonGroup : public KZemLayerElementTemplate<int> {
 public:
     static KZemLayerElementPolygonGroup* Create(KZemLayerContainer* owner, const char* name);
@@ -74,8 +74,8 @@ protected:
 /// The smoothing of a mesh. If it is mapped by polygon, the bits of each value are the smoothing groups of a
 /// polygon. If it is mapped by edge, each value is 1 for a smooth edge or 0 for a hard one.
 ///
-/// Exports to Collada, OBJ and WXS use only the normals. To get hard edges in these formats, add normals that
-/// are mapped by polygon vertex.
+/// Exports to Collada, OBJ and WXS ignore the smoothing and use only the normals. To get hard edges in these
+/// formats, add normals that are mapped by polygon vertex.
 class ZEMSDK_API KZemLayerElementSmoothing : public KZemLayerElementTemplate<int> {
 public:
     static KZemLayerElementSmoothing* Create(KZemLayerContainer* owner, const char* name);

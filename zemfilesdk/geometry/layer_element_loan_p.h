@@ -23,9 +23,9 @@ struct LayerElementArrayImp::KLoan {
     /// Sets pointers in `mList` to null if their objects were destroyed after
     /// `KZemDestroyedObjects::GetCount` returned `seen`.
     void ClearDestroyedItems(uint64_t seen);
-    /// Updates `mIndices` if objects have moved to lower indices of the node's list because earlier objects
-    /// were destroyed. `list` is the node's current list. Does nothing if the objects are still at their old
-    /// indices, since others have replaced the destroyed ones.
+    /// Updates `mIndices` after objects in the node's list were destroyed, which moves later objects to lower
+    /// indices. `list` is the node's current list. Does nothing if the later objects have kept their indices
+    /// because other objects have replaced the destroyed ones.
     void CloseUpLike(const std::vector<void*>& list);
 
     /// Replaces each object in the array and in `mList` by the result of `getOther`. Pointers to destroyed
@@ -42,13 +42,13 @@ struct LayerElementArrayImp::KLoan {
     /// For each item, its index in `mList`, or `kNoIndex`. Indices can be out of range if the list has become
     /// shorter.
     std::vector<int> mIndices;
-    /// The version of `KZemGetNodeChanges` when the array was last updated. While it stays the same, so do
-    /// the materials of the node.
+    /// The version of `KZemGetNodeChanges` when the array was last updated. While the version stays the same,
+    /// the node still has the same materials.
     uint64_t mSeenChanges = 0;
     /// Whether the array was filled with the node's whole list.
     bool mIsMirror = false;
     /// Whether the items were copied from the array of another element. If the geometry then gets a node
-    /// without materials or textures, these items are added to the node.
+    /// without materials or textures, these items are added to the node when the scene is saved.
     bool mIsCopy = false;
 };
 

@@ -84,8 +84,8 @@ void LayerElementArrayProxyImp::OnUnlock()
         mLoan.reset();
         return;
     }
-    // A listener can change the array while the materials are connected below. Don't connect the listener's
-    // changes too.
+    // A listener can change the array while the materials are connected below. These changes must not be
+    // connected too, so ignore the node then.
     KZemObject* node = mIsConnecting ? nullptr : GetNode();
     if (IsAsLent() && (!node || mLoan->mIsCopy ||
                        (mLoan->mNode == node->GetUniqueID() && mLoan->mList == GetItemsOf(*node)))) {
@@ -112,7 +112,7 @@ void LayerElementArrayProxyImp::OnUnlock()
     }
     std::for_each(current.begin(), current.end(), want);
 
-    // Keep the first connections if they are already in the right order.
+    // Keep the connections at the start of the list that are already in the right order.
     const auto [firstToGo, firstToCome] =
         std::mismatch(current.begin(), current.end(), wanted.begin(), wanted.end());
     KZemProperty root = node->GetRootProperty();

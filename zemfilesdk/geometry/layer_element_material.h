@@ -10,12 +10,12 @@ class KZemObject;
 /// The materials of a geometry, usually mapped by polygon.
 ///
 /// The direct array follows the materials of a node that uses the geometry. While the array is empty, each
-/// access first copies the node's materials into it. After each change of the array, the node has the
-/// materials of the array in the same order, followed by its other materials. If a material of the node is
-/// replaced later, it is also replaced in the array. A destroyed material becomes null.
+/// access first copies the node's materials into it. Each change of the array also changes the node, which
+/// then has the materials of the array in the same order, followed by its other materials. If a material of
+/// the node is replaced later, it is also replaced in the array. A destroyed material becomes null.
 ///
-/// If you copy the array to another element, the copy doesn't change the materials of its node, but follows
-/// them. If that node has no materials, it gets those of the copy when the scene is saved.
+/// Copying the array to another element doesn't change the materials of that element's node. Instead, the
+/// copy follows them. If the node has no materials, it gets those of the copy when the scene is saved.
 class ZEMSDK_API KZemLayerElementMaterial : public KZemLayerElementTemplate<KZemSurfaceMaterial*> {
 public:
     /// The direct array, which follows the materials of a node.
@@ -55,7 +55,7 @@ private:
 /// materials of a node.
 class ZEMSDK_API LayerElementArrayProxyImp : public LayerElementArrayImp {
 public:
-    /// Finds the node through the current owner of `element`, which can change later.
+    /// The array follows a node of the container that owns `element`. This owner can change later.
     explicit LayerElementArrayProxyImp(const KZemLayerElement& element);
 
     void SetInstance(int instance);
@@ -65,7 +65,7 @@ public:
 
 private:
     KZemObject* GetNode() const;
-    /// Returns a number that is different after each change of the node's connections.
+    /// Returns a number that changes whenever the connections of the node change.
     uint64_t GetVersion() const;
 
     const KZemLayerElement& mElement;

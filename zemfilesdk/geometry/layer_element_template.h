@@ -57,9 +57,9 @@ public:
                mIndexArray->GetStatus() == LockAccessStatus::eSuccess;
     }
 
-    /// Converts indices that are mapped by polygon to the mapping mode `eByPolygonVertex`. Returns 1 on
-    /// success or if there is nothing to do, 0 if the owner isn't a mesh or the indices can't be changed, and
-    /// -1 if these modes aren't supported.
+    /// Changes the mapping mode of the indices from `eByPolygon` to `eByPolygonVertex`. Returns 1 on success
+    /// or if there is nothing to do, 0 if the owner isn't a mesh or the indices can't be changed, and -1 for
+    /// direct elements or other modes.
     int RemapIndexTo(EMappingMode mode) { return KZemRemapLayerElementIndices(*this, *mIndexArray, mode); }
 
     int MemorySize() const override { return MemorySizeWith(0); }

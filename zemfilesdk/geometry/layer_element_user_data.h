@@ -16,25 +16,26 @@ namespace zemsdk_vq_infra {
 /// array.
 class ZEMSDK_API KZemLayerElementUserData : public KZemLayerElementTemplate<void*> {
 public:
-    /// Creates an element with a field for each of `types` and `names`. The fields have no values yet.
+    /// Creates an element with a field for each data type in `types`. `names` has the names of the fields in
+    /// the same order. The fields have no values yet.
     static KZemLayerElementUserData* Create(KZemLayerContainer* owner, const char* name, int id,
                                             const KArrayTemplate<KZemDataType>& types,
                                             const KArrayTemplate<const char*>& names);
-    /// Creates an element with the id, the fields and the values of `other`. Doesn't copy its name, modes and
+    /// Creates an element with the id, the fields and the values of `other`, but not with its name, modes and
     /// indices.
     static KZemLayerElementUserData* Create(KZemLayerContainer* owner, const KZemLayerElementUserData& other);
 
-    /// Copies the id, the fields and their values, but not the name and the modes. Copies the indices if both
-    /// elements use them. Changes nothing if the direct array is locked. Throws `std::bad_alloc` if memory
-    /// runs out.
+    /// Copies the id, the fields and their values, but not the name and the modes. Copies the indices if the
+    /// reference modes of both elements use them. Changes nothing if the direct array is locked. Throws
+    /// `std::bad_alloc` if memory runs out.
     KZemLayerElementUserData& operator=(const KZemLayerElementUserData& other);
 
     int GetId() const { return mId; }
     /// Returns the number of fields.
     int GetDirectArrayCount() const { return mDirectArray->GetCount(); }
 
-    // Fields. If several fields have the same name, these functions use the first one. If there is no such
-    // field, they return null, `DTNone` or -1.
+    // Fields. If several fields have the same name, these functions use the first one. If no field has the
+    // name or index, they return null, `DTNone` or -1.
 
     const char* GetDataName(int index) const;
     KZemDataType GetDataType(int index) const;
@@ -57,8 +58,8 @@ public:
 
     /// Returns the size in bytes, without the values of the fields.
     int MemorySize() const override;
-    /// `ContentWriteTo` includes the id, the fields and their values. `ContentReadFrom` replaces the existing
-    /// fields.
+    /// `ContentWriteTo` also writes the id, the fields and their values. `ContentReadFrom` replaces the
+    /// existing fields.
     bool ContentWriteTo(KZemStream& stream) const override;
     bool ContentReadFrom(const KZemStream& stream) override;
 

@@ -82,8 +82,8 @@ void RemapArray(KArray& array, const KZemRemapTable& table, const void* fresh, c
     KZemAssignItems(array, moved.get(), int(count + surplus));
 }
 
-/// Returns the index of `value`, for new components. Adds `value` to the element if necessary. Returns -1 for
-/// materials and textures, since new components have none.
+/// Returns an index with which new components have the given value. Adds the value to the element, unless the
+/// indices themselves are the values. Returns -1 for materials and textures, since new components have none.
 int AddFreshValue(const KZemElementView& view, const void* value)
 {
     const bool isObject = view.mType == KElement::eMaterial || view.mType >= KElement::eDiffuseTextures;
@@ -130,8 +130,8 @@ void RemapPoints(KZemGeometryBase& owner, const KZemGeometryBase& fallback, cons
     std::copy(moved.begin(), moved.end(), owner.GetControlPoints());
 }
 
-/// Lists the new control points that come from each old one, in ascending order. The first is `mFirst[old]`,
-/// and the one after `point` is `mNext[point]`. -1 ends the list.
+/// Lists the new control points that come from each old one, in ascending order. The first one is
+/// `mFirst[old]`, and the next one after `point` is `mNext[point]`. -1 marks the end of a list.
 struct KNewPointsByOld {
     KNewPointsByOld(const std::vector<int>& old, int oldCount) : mFirst(oldCount, -1), mNext(old.size(), -1)
     {

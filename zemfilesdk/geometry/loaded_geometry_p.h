@@ -11,8 +11,8 @@
 
 namespace zemsdk_vq_infra {
 
-/// Call this before you change a geometry. Loads the content of the geometry and its shapes, which then stays
-/// in memory. If this returns false, don't change anything.
+/// Loads the content of a geometry and its shapes, which then stays in memory. Call this before you change a
+/// geometry. Returns false if loading fails: then don't change anything.
 inline bool KZemEnsureGeometryLoaded(const KZemGeometry& geometry)
 {
     bool isThere = geometry.ContentEnsure();
