@@ -62,7 +62,8 @@ void KZemLayerContainer::Destruct(bool recursive, bool dependents)
 {
     DropLayers();
     while (mUnlistedElements.GetCount() > 0) mUnlistedElements.RemoveLast()->mOwner = nullptr;
-    // An element that goes searches the list for itself, so that is emptied first. It may name one twice.
+    // Clear the list first: otherwise, each element would search the list for itself when it is destroyed. An
+    // element can be in the list twice, so `gone` remembers those that were deleted.
     const KArrayTemplate<KZemLayerElement*> listed = mLayerElements;
     mLayerElements.Clear();
     std::unordered_set<const KZemLayerElement*> gone;
@@ -92,15 +93,16 @@ KZemNodeAttribute::EAttributeType KZemLayerContainer::GetAttributeType() const
 bool KZemLayerContainer::ContentEnsure() const
 {
     if (ContentIsLoaded()) return true;
-    // What is in memory is no part of an object's value.
+    // Loading the content doesn't change the value of the object, so this function can be const.
     auto* away = const_cast<KZemLayerContainer*>(this);
     const int result = away->ContentLoad();
-    // Nobody waits to give it back, so the host's next `ContentUnload` has to move it.
+    // Undo the lock of `ContentLoad`, since no matching `ContentUnload` follows. Otherwise, the content could
+    // stay in memory when the host unloads it.
     if (result == 1) away->ContentDecrementLockCount();
     return result != 0;
 }
 
-// Layers by number.
+// Layers by index.
 
 int KZemLayerContainer::CreateLayer()
 {
@@ -155,7 +157,8 @@ void KZemLayerContainer::CopyLayers(const KZemLayerContainer* source)
 {
     if (!source || source == this || !source->ContentEnsure() || !ContentEnsure()) return;
     DropLayers();
-    // Few files have so many, and a small one would take gigabytes if each layer got a copy of its own.
+    // Elements in more slots than this are copied only once. If each layer got its own copy, a small file
+    // could need gigabytes of memory.
     constexpr size_t kManyLayers = 100;
     std::unordered_map<const KZemLayerElement*, KZemLayerElement*> shared;
     for (int i = 0; i < source->GetLayerCount(); ++i) {
@@ -172,7 +175,8 @@ void KZemLayerContainer::CopyLayers(const KZemLayerContainer* source)
             continue;
         }
 
-        // It only names elements of the original, and lets go of them before it ends.
+        // A temporary layer with the elements that still have to be copied. `forget` empties its slots:
+        // otherwise, its destructor would destroy the original elements.
         KZemLayer unknown(*this);
         const auto forget = [](KZemLayer* named) {
             for (int slot = 0; slot < KZemLayer::kSlotCount; ++slot) named->SetSlot(slot, nullptr);
@@ -189,7 +193,7 @@ void KZemLayerContainer::CopyLayers(const KZemLayerContainer* source)
     }
 }
 
-// Layers by what they hold.
+// Layers by the type of their elements.
 
 int KZemLayerContainer::GetLayerCount(EType type, bool isUV) const
 {
@@ -235,7 +239,7 @@ bool KZemLayerContainer::ConvertDirectToIndexToDirect(int index)
 
     const int count = materials->GetDirectArray().GetCount();
     KZemLayerElementArrayTemplate<int>& indices = materials->GetIndexArray();
-    // An array that somebody has locked would leave indices that don't match.
+    // If an array is locked, the indices can't be created, so don't change the reference mode.
     if (count < 0 || indices.IsWriteLocked() || indices.GetReadLockCount() > 0) return false;
     materials->SetReferenceMode(KZemLayerElement::eIndexToDirect);
     indices.SetCount(count);
@@ -262,7 +266,7 @@ void KZemLayerContainer::DisownLayerElement(KZemLayerElement* element)
     mUnlistedElements.RemoveIt(element);
 }
 
-// The short names.
+// Abbreviated functions for materials and textures.
 
 int KZemLayerContainer::AM(void* material, unsigned int layer, void* node, bool toLayer)
 {
@@ -273,7 +277,7 @@ int KZemLayerContainer::AM(void* material, unsigned int layer, void* node, bool 
     }
     KZemLayer* target = added ? GetOrCreateLayer(int(layer)) : nullptr;
     if (!target) return -1;
-    // Without an owner the element keeps its list apart from the node's.
+    // Without an owner, the element's materials stay independent of the node's materials.
     if (!target->GetMaterials()) target->SetMaterials(KZemLayerElementMaterial::Create(nullptr, ""));
     KZemLayerElementMaterial* element = target->GetMaterials();
     if (!element || element->GetDirectArray().Find(added) >= 0) return -1;
@@ -350,7 +354,7 @@ int KZemLayerContainer::GTI(const char* name, unsigned int layer, int channel) c
     return -1;
 }
 
-// Nodes and documents.
+// Nodes, clones and documents.
 
 bool KZemLayerContainer::ConnecNotify(const KZemConnectEvent& event)
 {
@@ -358,7 +362,7 @@ bool KZemLayerContainer::ConnecNotify(const KZemConnectEvent& event)
     if ((isRequest || event.GetType() == eZemConnectAfter) && event.GetSrc() == GetRootProperty() &&
         event.GetDst().IsRoot()) {
         const auto* document = KZemCheckedCast<KZemDocument>(event.GetDst().GetZemObject());
-        // Within a file, nobody loses a geometry that goes where it is told to.
+        // Refuse to move a geometry to another root document while objects in the current one use it.
         if (document && isRequest && KZemIsUsedOutside(*this, document) &&
             document->GetRootDocument() != GetRootDocument())
             return false;
@@ -371,7 +375,7 @@ bool KZemLayerContainer::ConnecNotify(const KZemConnectEvent& event)
     }
     KZemObject* destination = event.GetDst().GetZemObject();
     if (const KZemNode* node = KZemCheckedCast<KZemNode>(destination)) {
-        // The layers of a copy may list materials of another scene.
+        // The layers of a copy can contain materials of another scene. These must stay in that scene.
         const KZemMembershipHold hold;
         for (int i = 0; i < mLayers.GetCount(); ++i) {
             if (KZemLayerElementMaterial* materials = mLayers[i]->GetMaterials()) {
@@ -380,7 +384,8 @@ bool KZemLayerContainer::ConnecNotify(const KZemConnectEvent& event)
             }
         }
     } else if (KZemDocument* document = GetDocument(); document && document == destination) {
-        // The connection alone has made it a member, and left `SetDocument` nothing to do.
+        // The connection has already made the container a member of the document. `SetDocument` does nothing
+        // for members, so move the textures and materials here.
         SetDocumentOfParts(document);
     }
     return true;
@@ -398,7 +403,8 @@ void KZemLayerContainer::JoinClones(const KZemObject&, const KZemFindClone& find
             return clone ? clone : item;
         };
         if (array.IsLent()) {
-            // They still follow the node of the clone. One that has none gets them.
+            // Also replace the objects in the loan, so that the items still count as lent and follow the
+            // materials of the clone's node.
             KLoanAccess::KLoan::Exchange(*static_cast<LayerElementArrayImp*>(array.GetImplementation()),
                                          [&](void* item) { return getClone(static_cast<Item*>(item)); });
             return;
@@ -428,14 +434,15 @@ void KZemLayerContainer::SetDocument(KZemDocument* document)
 void KZemLayerContainer::SetDocumentOfParts(KZemDocument* document)
 {
     const auto take = [&](KZemObject* item) {
-        // What is connected to its users is judged by these.
+        // If the item is connected to other objects than its document, `TakeAlong` checks whether these
+        // objects still need it. Otherwise, check whether other containers have the item in their layers.
         const bool isConnected = item->GetPropertyHandle().GetDstCount(nullptr) > 1;
         if (item->GetDocument() != document && (isConnected || !KZemIsInLayers(*item, this)))
             TakeAlong(item, document);
     };
     for (int i = 0; i < GetLayerCount(); ++i) {
         for (KZemTexture* texture : mLayers[i]->ListTextures()) take(texture);
-        // A material joins its first document when it is put on a node there.
+        // Skip materials without a document. They join one as soon as they are connected to a node.
         const KZemLayerElementMaterial* element = mLayers[i]->GetMaterials();
         if (!element) continue;
         for (KZemSurfaceMaterial* material : element->GetDirectArray().GetOwnItems())

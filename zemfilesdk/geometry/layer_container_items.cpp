@@ -1,4 +1,4 @@
-// Who else has a material or texture in its layers.
+// Finds the layer containers that use a material or texture.
 
 #include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/geometry/layer_container_items_p.h"
@@ -25,8 +25,8 @@ namespace {
 
 using KUsers = std::vector<const KZemLayerContainer*>;
 
-/// Counts the geometries that joined documents, for searches that other threads remember. Documents share the
-/// counters: at worst, a search is repeated.
+/// Counts how many layer containers have joined each document. If the count has changed, the results of an
+/// earlier search are outdated. Documents can share a counter, which at worst repeats a search.
 std::atomic<uint64_t> gJoinCounts[256] = {};
 
 std::atomic<uint64_t>& JoinCountOf(const KZemDocument& document)
@@ -34,14 +34,14 @@ std::atomic<uint64_t>& JoinCountOf(const KZemDocument& document)
     return gJoinCounts[document.GetUniqueID() % std::size(gJoinCounts)];
 }
 
-/// What the last search has found.
+/// The results of the last search for layer containers in this thread.
 struct KFoundUsers {
-    /// The unique id.
+    /// The unique id of the document that was searched.
     uint64_t mDocument = kZemNoDocument;
-    /// The version of the manager's `mLayerItemChanges`.
+    /// The version of the SDK manager's `mLayerItemChanges` after the search.
     uint64_t mVersion = 0;
     uint64_t mJoinCount = 0;
-    /// By the unique id of the material or texture.
+    /// For the unique id of each material or texture, the containers that use it in their layers.
     std::unordered_map<uint64_t, KUsers> mUsers;
 };
 
@@ -88,7 +88,7 @@ bool KZemIsInLayers(const KZemObject& item, const KZemObject* mover)
                     add(layer.GetTextures(KZemLayerElement::ELayerElementType(type)));
             }
         }
-        // The search itself loads layers that are away.
+        // Get the version after the search: if the search has loaded layers, this has changed the version.
         sFound.mDocument = document->GetUniqueID();
         sFound.mJoinCount = joinCount;
         sFound.mVersion = changes.GetVersion();
@@ -96,7 +96,8 @@ bool KZemIsInLayers(const KZemObject& item, const KZemObject* mover)
 
     const auto found = sFound.mUsers.find(item.GetUniqueID());
     if (found == sFound.mUsers.end()) return false;
-    // Those that have left the document are dropped, so that many that leave one after another cost little.
+    // Containers can have left the document since the search. Remove these from the end of the list, so that
+    // later calls don't check them again.
     KUsers& users = found->second;
     const KZemLayerContainer* moving = nullptr;
     while (!users.empty()) {

@@ -39,7 +39,8 @@ int KZemLayerElement::DecRefCount()
 
 void KZemLayerElement::Destroy()
 {
-    // One that goes now leaves its owner for good, which needs no memory.
+    // Skip this if `Destruct` is about to delete the element: the destructor removes it from the owner's
+    // list, and needs no memory for that.
     if (mOwner && mRefCount > 1) mOwner->RemoveFromLayerElementsList(this);
     Destruct();
 }

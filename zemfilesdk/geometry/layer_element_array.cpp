@@ -17,7 +17,7 @@ namespace {
 
 using Status = LockAccessStatus;
 
-/// By `EZemType`.
+/// The size in bytes of an item, for each `EZemType`.
 // clang-format off
 constexpr unsigned int kItemSizes[eZemTypeCount] = {
      0,  1,  1,  2,  2,  4,   8,  8,  2,  1,
@@ -31,14 +31,14 @@ unsigned int GetItemSizeOf(EZemType type)
     return type >= 0 && type < eZemTypeCount ? kItemSizes[type] : 0;
 }
 
-/// Whether the bytes of an item are a whole value. Texts, blobs and lists own memory and are none.
+/// Whether items of this type can be converted. Strings, blobs and lists can't, since they own memory.
 bool IsPlain(EZemType type)
 {
     const bool owns = type == eZemString || type == eZemBlob || type >= eZemURI;
     return !owns && zemGetSize(type) <= GetItemSizeOf(type);
 }
 
-/// False at the first item that can't be converted.
+/// Converts `count` items. Stops and returns false if an item can't be converted.
 bool ConvertItems(void* to, EZemType toType, const void* from, EZemType fromType, int count)
 {
     if (count > 0 && !(IsPlain(toType) && IsPlain(fromType))) return false;
@@ -69,7 +69,7 @@ void AssignItems(LayerElementArrayImp& items, const void* source, int count)
     if (count > 0) std::memcpy(items.GetAt(0), source, GetByteCount(items, count));
 }
 
-/// The block gets the size that the count needs, and new items are zero.
+/// Changes the number of items, and allocates only the memory that they need. New items are zero.
 void ResizeItems(LayerElementArrayImp& items, int count)
 {
     if (count > items.GetCount()) {
@@ -78,7 +78,7 @@ void ResizeItems(LayerElementArrayImp& items, int count)
     items.Resize(count);
 }
 
-/// Runs a change of the storage; false when it found no memory.
+/// Calls `change`, and returns false if memory runs out.
 template <class Change>
 bool Succeeds(Change change)
 {
@@ -90,7 +90,8 @@ bool Succeeds(Change change)
     }
 }
 
-/// In pieces that double, so that a count is believed only as far as items follow it.
+/// Reads `count` items in pieces of increasing size, so that a wrong count in a damaged stream can't allocate
+/// much more memory than the stream has data.
 bool ReadBlock(const KZemStream& stream, LayerElementArrayImp& items, int count)
 {
     constexpr int kFirstPiece = 1 << 16;
@@ -162,7 +163,8 @@ void KZemLayerElementArray::ClearDestroyedItems() const
     if (!mWatchesItems || !mImplementation) return;
     const uint64_t destroyed = KZemDestroyedObjects::GetCount();
     if (destroyed == mDestroyedSeen) return;
-    // Whoever holds the write lock may have stored a new object that has the address of a destroyed one.
+    // While the array is locked for writing, a caller can store a new object that has the address of a
+    // destroyed one. `ClearPointers` keeps such objects if the last argument is true.
     KZemDestroyedObjects::ClearPointers(mImplementation->GetAt(0), mImplementation->GetCount(),
                                         mDestroyedSeen, mWriteLock);
     if (mImplementation->mLoan) mImplementation->mLoan->ClearDestroyedItems(mDestroyedSeen);
@@ -242,14 +244,15 @@ bool KZemLayerElementArray::IsInUse() const
     return mDirectAccess || mWriteLock || mReadLockCount > 0 || mOutstandingMode != 0;
 }
 
-/// Takes a read lock, and leaves the reason in the status when there is none.
+/// Locks the array for reading. If this fails, returns false and sets the status to the reason.
 bool KZemLayerElementArray::BeginRead() const
 {
     SetStatus(Status::eNoReadAccess);
     return ReadLock() > 0;
 }
 
-/// The same for a write lock; with one, the status is success.
+/// Locks the array for writing and sets the status to `eSuccess`. If this fails, returns false and sets the
+/// status to the reason.
 bool KZemLayerElementArray::BeginChange()
 {
     SetStatus(Status::eNoWriteAccess);
@@ -258,7 +261,7 @@ bool KZemLayerElementArray::BeginChange()
     return true;
 }
 
-// All items at once.
+// Access to all items at once.
 
 void* KZemLayerElementArray::GetLocked(ELockMode mode, EZemType type)
 {
@@ -345,8 +348,8 @@ void KZemLayerElementArray::Release(void** data, EZemType type)
 void KZemLayerElementArray::ConvertBack(const KConvertedCopy& copy, EZemType type)
 {
     if (!mImplementation || !WriteLock()) return;
-    // The copy is never read as another type than it was made in, nor beyond its own items. `Release` without
-    // a type passes that of the array.
+    // `type` can be the type of the copy, or that of the array, which `Release` passes by default. The copy
+    // is always read as the type that it was created with.
     const int count = std::min(copy.mCount, mImplementation->GetCount());
     if ((type != copy.mType && type != mDataType) ||
         !ConvertItems(mImplementation->GetAt(0), mDataType, copy.mItems, copy.mType, count)) {
@@ -368,7 +371,7 @@ void* KZemLayerElementArray::GetDataPtr()
     return mImplementation ? mImplementation->GetAt(0) : nullptr;
 }
 
-// The count.
+// The number of items.
 
 int KZemLayerElementArray::GetCount() const
 {
@@ -382,7 +385,8 @@ int KZemLayerElementArray::GetCount() const
     return mImplementation->GetCount();
 }
 
-/// The count that an operation will find under its lock, against which it checks its index before.
+/// Returns the number of items without locking the array, so that callers can check an index first. If the
+/// array is empty, calls `OnLock`, which can add items.
 int KZemLayerElementArray::GetCurrentCount() const
 {
     if (!mImplementation) return 0;
@@ -587,7 +591,7 @@ bool KZemLayerElementArray::IsEqual(const KZemLayerElementArray& other) const
            size <= GetByteCount(*other.mImplementation, count) && std::memcmp(items, otherItems, size) == 0;
 }
 
-// Copies and content.
+// Copying, lending and unloading items.
 
 void KZemLayerElementArray::CopyItems(const KZemLayerElementArray& other)
 {
@@ -667,8 +671,9 @@ void KZemLayerElementArray::KeepToNode()
     if (IsLent()) mImplementation->mLoan->mIsCopy = false;
 }
 
-// Materials and textures may be destroyed, and a geometry may change its node, while the content is away. So
-// such items are followed by what the array knew of both when they left.
+// While the content is unloaded, materials and textures can be destroyed, and the geometry can get another
+// node. So `WriteItems` also stores the number of destroyed objects and the state of the lent items. They are
+// needed to update the items later.
 
 bool KZemLayerElementArray::WriteItems(KZemStream& stream) const
 {
@@ -705,7 +710,8 @@ bool KZemLayerElementArray::ReadItems(const KZemStream& stream)
     items.mLoan = isRead ? std::move(loan) : nullptr;
 
     if (items.mLoan && mOutstandingMode == 0) {
-        // What a node has lent must not be forced on that node now.
+        // Unlock the array without calling `OnUnlock`. Otherwise, materials that were removed from the node
+        // in the meantime would be connected to it again.
         mWriteLock = false;
     } else {
         ReadWriteUnlock();

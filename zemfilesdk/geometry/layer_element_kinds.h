@@ -1,9 +1,9 @@
 #pragma once
 
-// The kinds of layer element that hold plain values.
+// Layer elements with plain values, such as normals and UVs.
 //
-// `Create` gives an element without a mapping and with direct reference, listed with its owner unless that is
-// null; it is in no layer yet. Null without memory.
+// `Create` returns a new element with the mapping mode `eNone` and the reference mode `eDirect`. The element
+// belongs to `owner`, which can be null, but isn't in a layer yet. If memory runs out, `Create` returns null.
 
 #include "zemfilesdk/export.h"
 #include "zemfilesdk/geometry/layer_element_template.h"
@@ -40,7 +40,7 @@ protected:
     ~KZemLayerElementTangent() override = default;
 };
 
-/// The number of the group that a polygon belongs to.
+/// The polygon groups of a mesh. Each value is the index of the group that a polygon belongs to.
 class ZEMSDK_API KZemLayerElementPolygonGroup : public KZemLayerElementTemplate<int> {
 public:
     static KZemLayerElementPolygonGroup* Create(KZemLayerContainer* owner, const char* name);
@@ -50,8 +50,8 @@ protected:
     ~KZemLayerElementPolygonGroup() override = default;
 };
 
-/// Texture coordinates. (0, 0) is the lower left corner of the picture, while the pixels of a `KZemImage`
-/// begin with the top row.
+/// Texture coordinates. (0, 0) is the lower left corner of the image, although the pixels of a `KZemImage`
+/// start with the top row.
 class ZEMSDK_API KZemLayerElementUV : public KZemLayerElementTemplate<KZemVector2> {
 public:
     static KZemLayerElementUV* Create(KZemLayerContainer* owner, const char* name);
@@ -71,9 +71,11 @@ protected:
     ~KZemLayerElementVertexColor() override = default;
 };
 
-/// By polygon, the smoothing groups as bits; by edge, whether it is smooth.
+/// The smoothing of a mesh. If it is mapped by polygon, the bits of each value are the smoothing groups of a
+/// polygon. If it is mapped by edge, each value is 1 for a smooth edge or 0 for a hard one.
 ///
-/// Exports to Collada, OBJ and WXS go by the normals alone: hard edges need normals by polygon vertex there.
+/// Exports to Collada, OBJ and WXS ignore the smoothing and use only the normals. To get hard edges in these
+/// formats, add normals that are mapped by polygon vertex.
 class ZEMSDK_API KZemLayerElementSmoothing : public KZemLayerElementTemplate<int> {
 public:
     static KZemLayerElementSmoothing* Create(KZemLayerContainer* owner, const char* name);
@@ -86,7 +88,7 @@ protected:
     ~KZemLayerElementSmoothing() override = default;
 };
 
-/// The sharpness of control points or of edges.
+/// The creases of a geometry: how sharp its control points or edges are.
 class ZEMSDK_API KZemLayerElementCrease : public KZemLayerElementTemplate<double> {
 public:
     static KZemLayerElementCrease* Create(KZemLayerContainer* owner, const char* name);

@@ -1,4 +1,4 @@
-// What nodes lend to layer element arrays.
+// Materials and textures that nodes lend to layer element arrays.
 
 #include <algorithm>
 #include <unordered_map>
@@ -112,7 +112,8 @@ bool LayerElementArrayImp::HasOwnItems() const
 
 void LayerElementArrayImp::Lend(uint64_t node, const std::vector<void*>& list)
 {
-    // Most items stand in the same place in both. Only others need the table.
+    // Maps the objects in `list` to their indices. Filled only if needed, since most objects have the same
+    // index in the array and in the list.
     std::unordered_map<const void*, int> placeOf;
     const auto findPlace = [&](int item) {
         const void* object = GetObject(item);

@@ -8,44 +8,51 @@
 
 namespace zemsdk_vq_infra {
 
-/// The state of a loan; `LayerElementArrayImp` tells what that is.
+/// The materials or textures that a node has lent to an array, and their indices in the node's list. See
+/// `LayerElementArrayImp` for an explanation of lent items.
 struct LayerElementArrayImp::KLoan {
     static constexpr int kNoIndex = -1;
 
-    /// What the node has lent for an item. Null when its list has become too short.
+    /// Returns the object that the node has lent for an item, or null if there is none.
     void* Get(int item) const
     {
         const int place = size_t(item) < mIndices.size() ? mIndices[size_t(item)] : kNoIndex;
         return size_t(place) < mList.size() ? mList[size_t(place)] : nullptr;
     }
 
-    /// For the objects that were destroyed since their count was `seen`.
+    /// Sets pointers in `mList` to null if their objects were destroyed after
+    /// `KZemDestroyedObjects::GetCount` returned `seen`.
     void ClearDestroyedItems(uint64_t seen);
-    /// When objects were destroyed, and those after them have moved up in the node's list, which is `list`
-    /// now, their places do so too. They stay where the destroyed ones had been exchanged for others before.
+    /// Updates `mIndices` after objects in the node's list were destroyed, which moves later objects to lower
+    /// indices. `list` is the node's current list. Does nothing if the later objects have kept their indices
+    /// because other objects have replaced the destroyed ones.
     void CloseUpLike(const std::vector<void*>& list);
 
-    /// Puts other objects in the place of lent items, and of those that the node had. None may be destroyed.
+    /// Replaces each object in the array and in `mList` by the result of `getOther`. Pointers to destroyed
+    /// objects must already be null.
     static void Exchange(LayerElementArrayImp& items, const std::function<void*(void*)>& getOther);
 
     bool WriteTo(KZemStream& stream) const;
     bool ReadFrom(const KZemStream& stream);
 
-    /// The unique id of the node.
+    /// The unique id of the node that has lent the items.
     uint64_t mNode = 0;
-    /// Its materials or textures when the array was last in step with them.
+    /// The node's materials or textures when the array was last updated.
     std::vector<void*> mList;
-    /// For each item where it stands in the list, or stood before the list became shorter.
+    /// For each item, its index in `mList`, or `kNoIndex`. Indices can be out of range if the list has become
+    /// shorter.
     std::vector<int> mIndices;
-    /// The version of `KZemGetNodeChanges` at that time: it also counts the connections of nodes.
+    /// The version of `KZemGetNodeChanges` when the array was last updated. While the version stays the same,
+    /// the node still has the same materials.
     uint64_t mSeenChanges = 0;
-    /// The items were read from the node: its whole list, whatever that becomes.
+    /// Whether the array was filled with the node's whole list.
     bool mIsMirror = false;
-    /// They came from the array of another element. A further node that has none then gets them.
+    /// Whether the items were copied from the array of another element. If the geometry then gets a node
+    /// without materials or textures, these items are added to the node when the scene is saved.
     bool mIsCopy = false;
 };
 
-/// For the neighbours of the arrays.
+/// Makes `KLoan` accessible to code outside `LayerElementArrayImp`.
 struct KLoanAccess : LayerElementArrayImp {
     using LayerElementArrayImp::KLoan;
 };

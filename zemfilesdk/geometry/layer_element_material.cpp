@@ -27,7 +27,8 @@ std::vector<KZemObject*> GetMaterialsOf(KZemObject& node)
     return materials;
 }
 
-/// As items of an array. Null keeps the place of a source that only passes for a material.
+/// Returns the node's materials as items of an array. A source whose runtime class is a material, but whose
+/// C++ class isn't, becomes null, so that the other materials keep their indices.
 std::vector<void*> GetItemsOf(KZemObject& node)
 {
     std::vector<void*> items;
@@ -70,7 +71,7 @@ void LayerElementArrayProxyImp::OnLock()
         if (!node) return;
         Follow(node->GetUniqueID(), GetItemsOf(*node));
     } catch (const std::bad_alloc&) {
-        // Half of the list would pass for the whole.
+        // Don't keep an incomplete list, which would look like all materials of the node.
         Empty();
         mLoan.reset();
     }
@@ -83,14 +84,16 @@ void LayerElementArrayProxyImp::OnUnlock()
         mLoan.reset();
         return;
     }
-    // Those who hear of the connections may change the array in turn.
+    // A listener can change the array while the materials are connected below. These changes must not be
+    // connected too, so ignore the node then.
     KZemObject* node = mIsConnecting ? nullptr : GetNode();
     if (IsAsLent() && (!node || mLoan->mIsCopy ||
                        (mLoan->mNode == node->GetUniqueID() && mLoan->mList == GetItemsOf(*node)))) {
         return;
     }
     if (!node) {
-        // Lent items may change their places. With others among them, all are the array's own.
+        // Without a node, lent items can still be reordered or removed. If there are any other items, none of
+        // the items counts as lent anymore.
         const bool isCopy = mLoan && mLoan->mIsCopy;
         if (mLoan) Lend(mLoan->mNode, mLoan->mList);
         if (HasOwnItems()) mLoan.reset();
@@ -109,7 +112,7 @@ void LayerElementArrayProxyImp::OnUnlock()
     }
     std::for_each(current.begin(), current.end(), want);
 
-    // Connections that are in their place already stay.
+    // Keep the connections at the start of the list that are already in the right order.
     const auto [firstToGo, firstToCome] =
         std::mismatch(current.begin(), current.end(), wanted.begin(), wanted.end());
     KZemProperty root = node->GetRootProperty();

@@ -7,18 +7,18 @@ namespace zemsdk_vq_infra {
 
 class KZemObject;
 
-/// Which material each polygon has.
+/// The materials of a geometry, usually mapped by polygon.
 ///
-/// The direct array follows a node that uses the geometry. While it is empty, every access fills it with that
-/// node's materials first. After every change, the node's materials are those of the array, in its order,
-/// followed by the rest. From then on they are the node's: a material that is exchanged on the node is
-/// exchanged in the array. One that is destroyed becomes null.
+/// The direct array follows the materials of a node that uses the geometry. While the array is empty, each
+/// access first copies the node's materials into it. Each change of the array also changes the node, which
+/// then has the materials of the array in the same order, followed by its other materials. If a material of
+/// the node is replaced later, it is also replaced in the array. A destroyed material becomes null.
 ///
-/// A copy of the array leaves the materials of its node as they are, and follows them. A node without any
-/// gets those of the copy when the scene is saved.
+/// Copying the array to another element doesn't change the materials of that element's node. Instead, the
+/// copy follows them. If the node has no materials, it gets those of the copy when the scene is saved.
 class ZEMSDK_API KZemLayerElementMaterial : public KZemLayerElementTemplate<KZemSurfaceMaterial*> {
 public:
-    /// The direct array.
+    /// The direct array, which follows the materials of a node.
     class ZEMSDK_API LayerElementArrayProxy : public KZemLayerElementArrayTemplate<KZemSurfaceMaterial*> {
     public:
         explicit LayerElementArrayProxy(const KZemLayerElement& element);
@@ -31,7 +31,8 @@ public:
 
     static KZemLayerElementMaterial* Create(KZemLayerContainer* owner, const char* name);
 
-    /// `instance` says which of the owner's nodes the direct array follows. Nothing is read or connected yet.
+    /// Changes the owner. If several nodes use the owner, `instance` is the index of the node whose materials
+    /// the direct array follows. Doesn't access the node yet.
     virtual void SetOwner(KZemLayerContainer* owner, int instance);
     virtual void SetInstance(int instance);
 
@@ -45,14 +46,16 @@ protected:
 private:
     friend class KZemGeometryConverter;
 
-    /// From the converter's `ConvertMaterialReferenceMode` until that is undone.
+    /// Whether `KZemGeometryConverter::ConvertMaterialReferenceMode` has added indices to direct materials.
+    /// `RevertMaterialReferenceModeConversion` removes them again.
     bool mWasDirect = false;
 };
 
-/// The items of a materials element's direct array, whose hooks keep them in step with a node.
+/// Stores the items of the direct array of a `KZemLayerElementMaterial`, and synchronizes them with the
+/// materials of a node.
 class ZEMSDK_API LayerElementArrayProxyImp : public LayerElementArrayImp {
 public:
-    /// The container is the element's owner, whichever that is at the time.
+    /// The array follows a node of the container that owns `element`. This owner can change later.
     explicit LayerElementArrayProxyImp(const KZemLayerElement& element);
 
     void SetInstance(int instance);
@@ -62,7 +65,7 @@ public:
 
 private:
     KZemObject* GetNode() const;
-    /// Returns a number that is different after each change of the node's connections.
+    /// Returns a number that changes whenever the connections of the node change.
     uint64_t GetVersion() const;
 
     const KZemLayerElement& mElement;

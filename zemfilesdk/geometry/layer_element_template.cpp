@@ -9,7 +9,7 @@ int KZemRemapLayerElementIndices(KZemLayerElement& element, KZemLayerElementArra
                                  KZemLayerElement::EMappingMode mode)
 {
     constexpr int kDone = 1, kLacksData = 0, kUnsupported = -1;
-    // Modes beyond the known ones are left alone.
+    // Files can contain unknown mapping modes. Leave the element unchanged then, and report success.
     const auto otherMode = [](int other) {
         return other > KZemLayerElement::eAllSame ? kDone : kUnsupported;
     };

@@ -13,13 +13,13 @@
 
 namespace zemsdk_vq_infra {
 
-/// `RemapIndexTo`, which is the same for every type of value.
+/// Implements `KZemLayerElementTemplate::RemapIndexTo`, which doesn't depend on the type of the values.
 ZEMSDK_API int KZemRemapLayerElementIndices(KZemLayerElement& element,
                                             KZemLayerElementArrayTemplate<int>& indices,
                                             KZemLayerElement::EMappingMode mode);
 
-/// A layer element with values of type `T`: a direct array of them, and an index array. The reference mode
-/// says which of the two count.
+/// A layer element with two arrays: the direct array with values of type `T`, and the index array. The
+/// reference mode defines which of them are used.
 template <class T>
 class KZemLayerElementTemplate : public KZemLayerElement {
 public:
@@ -33,7 +33,8 @@ public:
         return *this;
     }
 
-    /// Compares the names, the modes and the arrays in use, as `KZemLayerElementArray::IsEqual` does.
+    /// Compares the names, the modes and the arrays in use. `KZemLayerElementArray::IsEqual` compares the
+    /// arrays, so elements whose arrays have never had items aren't equal.
     bool operator==(const KZemLayerElementTemplate& other) const
     {
         return (!other.UsesDirectArray() || AreEqual(*mDirectArray, *other.mDirectArray)) &&
@@ -41,13 +42,13 @@ public:
                KZemLayerElement::operator==(other);
     }
 
-    // The arrays of a constant element aren't constant, since reading them in bulk takes a lock.
+    // Arrays. They aren't constant even if the element is, since `GetLocked` changes the lock of an array.
     KZemLayerElementArrayTemplate<T>& GetDirectArray() { return *mDirectArray; }
     KZemLayerElementArrayTemplate<T>& GetDirectArray() const { return *mDirectArray; }
     KZemLayerElementArrayTemplate<int>& GetIndexArray() { return *mIndexArray; }
     KZemLayerElementArrayTemplate<int>& GetIndexArray() const { return *mIndexArray; }
 
-    /// True when at least one of the arrays could be cleared.
+    /// Removes all items from both arrays. Returns false if neither array could be cleared.
     bool Clear()
     {
         mDirectArray->Clear();
@@ -56,8 +57,9 @@ public:
                mIndexArray->GetStatus() == LockAccessStatus::eSuccess;
     }
 
-    /// Turns indices by polygon into indices by polygon vertex. 1 when done or when there is nothing to do, 0
-    /// when the owner is no mesh or the indices can't be changed, -1 for other modes.
+    /// Changes the mapping mode of the indices from `eByPolygon` to `eByPolygonVertex`. Returns 1 on success
+    /// or if there is nothing to do, 0 if the owner isn't a mesh or the indices can't be changed, and -1 for
+    /// direct elements or other modes.
     int RemapIndexTo(EMappingMode mode) { return KZemRemapLayerElementIndices(*this, *mIndexArray, mode); }
 
     int MemorySize() const override { return MemorySizeWith(0); }
@@ -84,7 +86,8 @@ protected:
         mIndexArray = std::make_unique<KZemLayerElementArrayTemplate<int>>();
     }
 
-    /// What the `Create` of every kind does with its new element. Null, and the element gone, without memory.
+    /// Initializes a new element for the `Create` functions of derived classes. If memory runs out, destroys
+    /// the element and returns null.
     template <class Kind>
     static Kind* SetUp(Kind* kind, KZemLayerContainer* owner, const char* name, const KZemDataType& type)
     {
@@ -102,7 +105,7 @@ protected:
         return kind;
     }
 
-    /// The bytes of both arrays and of what a kind holds beside them.
+    /// Returns the size of both arrays in bytes, plus `ownBytes` for the other data of a derived class.
     int MemorySizeWith(int ownBytes) const
     {
         const int64_t bytes = mDirectArray->GetCount() * static_cast<int64_t>(sizeof(T)) +

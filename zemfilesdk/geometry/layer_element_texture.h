@@ -5,8 +5,9 @@
 
 namespace zemsdk_vq_infra {
 
-/// The textures of one channel, and how they blend with those of the layers below. A texture that is
-/// destroyed becomes null.
+/// The textures of one channel, such as the diffuse textures. The blend mode and the alpha value define how
+/// these textures are combined with those of the layers below. If a texture is destroyed, its item in the
+/// direct array becomes null.
 class ZEMSDK_API KZemLayerElementTexture : public KZemLayerElementTemplate<KZemTexture*> {
 public:
     enum EBlendMode : int {
@@ -17,13 +18,14 @@ public:
         eMaxBlend = 4,
     };
 
-    /// Unlike the other kinds, a new one is index-to-direct.
+    /// Creates an element with the reference mode `eIndexToDirect`. New elements of all other classes have
+    /// the mode `eDirect`.
     static KZemLayerElementTexture* Create(KZemLayerContainer* owner, const char* name);
 
     EBlendMode GetBlendMode() const { return mBlendMode; }
     void SetBlendMode(EBlendMode mode) { mBlendMode = mode; }
     double GetAlpha() const { return mAlpha; }
-    /// At least 0; there is no upper bound.
+    /// Negative values become 0. There is no upper limit.
     void SetAlpha(double alpha) { mAlpha = alpha > 0.0 ? alpha : 0.0; }
 
     int MemorySize() const override;

@@ -25,8 +25,8 @@ std::unique_ptr<KZemLayerElementArray> MakeFieldArray(EZemType type)
     }
 }
 
-// A data type travels as its place among all data types and as its value type. One that is not among them
-// comes back as the basic type of its values.
+// `WriteDataType` and `ReadDataType` store a data type as its index in `KZemDataTypeTable`, together with its
+// value type. A data type that isn't in the table is read as the basic type for its values.
 
 bool WriteDataType(KZemStream& stream, const KZemDataType& type)
 {
@@ -54,7 +54,7 @@ bool ReadDataType(const KZemStream& stream, KZemDataType& type)
     return true;
 }
 
-/// The count, then the items.
+/// Writes the number of items, and then the items.
 template <class T>
 bool WriteList(KZemStream& stream, const std::vector<T>& list, bool (*write)(KZemStream&, const T&))
 {
@@ -129,7 +129,7 @@ void KZemLayerElementUserData::Init()
 bool KZemLayerElementUserData::Clear()
 {
     mDirectArray->Clear();
-    // Whoever holds a lock on the direct array holds the addresses of the fields' arrays.
+    // If the direct array is locked, a caller can be using the fields' arrays, so don't delete them.
     if (mDirectArray->GetStatus() != LockAccessStatus::eSuccess) return false;
     mFieldArrays.clear();
     mDataNames.clear();
@@ -217,14 +217,14 @@ void KZemLayerElementUserData::ResizeAllDirectArrays(int count)
 
 void KZemLayerElementUserData::RemoveFromAllDirectArrays(int index)
 {
-    double room = 0;  // The largest value of any field.
+    double room = 0;  // Large enough for a value of any field.
     void* removed = &room;
     for (const auto& array : mFieldArrays) {
         if (array) array->RemoveAt(index, &removed, eZemNone);
     }
 }
 
-// Content.
+// Memory size, and content in streams.
 
 int KZemLayerElementUserData::MemorySize() const
 {

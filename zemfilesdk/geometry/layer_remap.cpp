@@ -19,7 +19,7 @@ namespace {
 using KElement = KZemLayerElement;
 using KArray = KZemLayerElementArray;
 
-/// Room for one item of any element, all zero.
+/// A zero value that is large enough for an item of any element.
 constexpr char kZero[sizeof(KZemVector4)] = {};
 constexpr int kSoft = 1;
 constexpr int kNoIndex = -1;
@@ -54,7 +54,8 @@ void AppendViews(const KZemLayerContainer& container, std::unordered_set<const K
     }
 }
 
-/// `fresh` is the item of new components, `missing` that of those beyond the array's end.
+/// Updates the items of an array. New components get the item `fresh`. Components for which the array was too
+/// short get the item `missing`.
 void RemapArray(KArray& array, const KZemRemapTable& table, const void* fresh, const void* missing)
 {
     if (KZemIsLocked(array)) return;
@@ -63,7 +64,8 @@ void RemapArray(KArray& array, const KZemRemapTable& table, const void* fresh, c
     const std::vector<int>& old = table.mOld;
     size_t count = old.size(), surplus = 0;
     if (table.mThinnedFrom) {
-        // Not always ascending: polygons may have changed their order.
+        // If the array was too short, don't add the missing entries at its end. `old` can be unsorted, since
+        // polygons can be reordered, so a binary search isn't possible.
         while (count > 0 && old[count - 1] >= oldCount) --count;
         surplus = std::max(oldCount - *table.mThinnedFrom, 0);
     }
@@ -80,7 +82,8 @@ void RemapArray(KArray& array, const KZemRemapTable& table, const void* fresh, c
     KZemAssignItems(array, moved.get(), int(count + surplus));
 }
 
-/// The index by which new components reach `value`.
+/// Returns an index with which new components have the given value. Adds the value to the element, unless the
+/// indices themselves are the values. Returns -1 for materials and textures, since new components have none.
 int AddFreshValue(const KZemElementView& view, const void* value)
 {
     const bool isObject = view.mType == KElement::eMaterial || view.mType >= KElement::eDiffuseTextures;
@@ -127,7 +130,8 @@ void RemapPoints(KZemGeometryBase& owner, const KZemGeometryBase& fallback, cons
     std::copy(moved.begin(), moved.end(), owner.GetControlPoints());
 }
 
-/// The points that come from an old one are `mFirst[old]`, `mNext` of that and so on, ascending, up to -1.
+/// Lists the new control points that come from each old one, in ascending order. The first one is
+/// `mFirst[old]`, and the next one after `point` is `mNext[point]`. -1 marks the end of a list.
 struct KNewPointsByOld {
     KNewPointsByOld(const std::vector<int>& old, int oldCount) : mFirst(oldCount, -1), mNext(old.size(), -1)
     {
@@ -141,7 +145,8 @@ struct KNewPointsByOld {
     std::vector<int> mNext;
 };
 
-/// The entries that were there stay in their order, and those of further copies follow.
+/// Updates the control points of a cluster. If several new control points come from an old one, the first
+/// replaces the old one, and the others are appended.
 void RemapCluster(KZemCluster& cluster, const KNewPointsByOld& newPointsByOld)
 {
     int kept = 0;
@@ -216,8 +221,8 @@ void KZemRemapElement(const KZemElementView& view, const KZemRemapTable& table)
         view.mType == KElement::eSmoothing && view.mElement->GetMappingMode() == KElement::eByEdge;
     const void* fresh = isSoftness ? static_cast<const void*>(&kSoft) : kZero;
     if (view.mElement->GetReferenceMode() == KElement::eDirect) {
-        // Colours multiply, so that white leaves a polygon as it is. Those of points may be masks, which an
-        // edit in place must not paint.
+        // Vertex colors are multiplied with the material, so missing ones become white, which has no effect.
+        // Colors by control point can also be masks, so missing ones become zero.
         const KZemColor white;
         const bool isWhite = view.mType == KElement::eVertexColor &&
                              view.mElement->GetMappingMode() != KElement::eByControlPoint;
@@ -238,7 +243,8 @@ void KZemRemapLayers(KZemGeometry& geometry, const KZemLayerRemap& remap)
     for (int i = 0; i < geometry.GetShapeCount(); ++i) AppendViews(*geometry.GetShape(i), seen, views);
 
     for (const KZemElementView& view : views) {
-        // Filled up, UVs that nobody has given would hide others.
+        // Skip UVs without values. If they were filled with zeros, writers could use them instead of other
+        // UVs.
         const bool isDirect = view.mElement->GetReferenceMode() == KElement::eDirect;
         if (view.mType == KElement::eUV && isDirect && view.mValues[0]->GetCount() == 0) continue;
         const std::optional<KZemRemapTable>* table = FindTable(remap, view.mElement->GetMappingMode());

@@ -1,6 +1,6 @@
 #pragma once
 
-// The content of a geometry together with that of its shapes, which conversions and edits need as a whole.
+// Loads the content of a geometry together with that of its shapes, since conversions and edits need both.
 
 #include <algorithm>
 #include <list>
@@ -11,7 +11,8 @@
 
 namespace zemsdk_vq_infra {
 
-/// For an edit: loads what is away, to stay. Where this answers false, nothing may change.
+/// Loads the content of a geometry and its shapes, which then stays in memory. Call this before you change a
+/// geometry. Returns false if loading fails: then don't change anything.
 inline bool KZemEnsureGeometryLoaded(const KZemGeometry& geometry)
 {
     bool isThere = geometry.ContentEnsure();
@@ -19,7 +20,8 @@ inline bool KZemEnsureGeometryLoaded(const KZemGeometry& geometry)
     return isThere;
 }
 
-/// For a reader: what was away before goes back afterwards.
+/// Keeps the content of a geometry and its shapes in memory while this object exists. The destructor unloads
+/// what the constructor has loaded.
 class KZemLoadedGeometry {
 public:
     explicit KZemLoadedGeometry(const KZemGeometry& geometry)
@@ -28,7 +30,7 @@ public:
         for (int i = 0; i < geometry.GetShapeCount(); ++i) mContents.emplace_back(*geometry.GetShape(i));
     }
 
-    /// False when something can't be loaded.
+    /// Returns false if some of the content couldn't be loaded.
     bool IsLoaded() const
     {
         return std::all_of(mContents.begin(), mContents.end(),
