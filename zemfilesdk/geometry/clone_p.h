@@ -4,15 +4,15 @@
 
 namespace zemsdk_vq_infra {
 
-/// Implements `Clone` for geometries. Control points and layers aren't properties, so a reference clone can't
-/// read them from its original. It gets copies of them instead.
+/// Implements `Clone` for geometries. A reference clone reads only properties from its original, so this
+/// function copies the control points and the layers.
 template <class T>
 T* CloneGeometry(const T& original, KZemObject* container, KZemObject::ECloneType type)
 {
     T* clone = KZemObjectBinding<T>::Clone(original, nullptr, type);
     if (!clone) return nullptr;
     if (type == KZemObject::eReferenceClone) *clone = original;
-    // `operator=` doesn't copy the takes.
+    // The deep clone was made with `operator=`, which doesn't copy the takes.
     if (type == KZemObject::eDeepClone) clone->KZemTakeNodeContainer::operator=(original);
     if (container) container->ConnectSrcObject(clone);
     return clone;

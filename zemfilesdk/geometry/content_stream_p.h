@@ -13,7 +13,8 @@
 
 namespace zemsdk_vq_infra::content_stream {
 
-/// Larger arrays are written and read in pieces, since `KZemStream` counts bytes as `int`.
+/// The largest number of bytes in one call of a stream. `KZemStream` counts bytes as `int`, so larger arrays
+/// are written and read in pieces.
 constexpr size_t kMaxPieceSize = size_t(1) << 30;
 
 inline bool WriteBytes(KZemStream& stream, const void* data, size_t size)
@@ -65,7 +66,8 @@ inline bool ReadText(const KZemStream& stream, KString& text)
 {
     int left = 0;
     if (!Read(stream, left)) return false;
-    // Read small pieces instead of allocating memory for the whole length, which could be wrong and huge.
+    // The length could be wrong and huge. So read small pieces instead of allocating memory for the whole
+    // string.
     std::string bytes;
     for (char piece[256]; left > 0; left -= static_cast<int>(sizeof(piece))) {
         const size_t size = std::min(static_cast<size_t>(left), sizeof(piece));

@@ -28,7 +28,8 @@ inline bool IsGridSize(int uCount, int vCount)
     return uCount >= 0 && vCount >= 0 && int64_t(uCount) * vCount <= INT_MAX;
 }
 
-/// Replaces the control points of the geometry with a new grid. Sets both counts to 0 if they are invalid.
+/// Replaces the control points of the geometry with a new grid of `uCount` × `vCount`. If this size is
+/// invalid, sets both counts to 0.
 inline void InitGrid(KZemGeometryBase& geometry, int& uCount, int& vCount)
 {
     if (!IsGridSize(uCount, vCount)) uCount = vCount = 0;

@@ -8,7 +8,7 @@
 
 namespace zemsdk_vq_infra {
 
-/// Replaces the items of `target` with those of `source`. Copies them byte by byte, so the items can't own
+/// Replaces the items of `target` with those of `source`. Copies the bytes of the items, so `T` must not own
 /// memory.
 template <class T>
 void CopyItems(KArrayTemplate<T>& target, const KArrayTemplate<T>& source)

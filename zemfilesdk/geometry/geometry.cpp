@@ -36,8 +36,8 @@ constexpr const char* kErrorTexts[] = {
 };
 static_assert(std::size(kErrorTexts) == KZemGeometry::eErrorCount);
 
-/// Transforms the first `count` control points without changing their weights, and all normals, tangents and
-/// binormals.
+/// Transforms the first `count` control points, and all normals, tangents and binormals. Doesn't change the
+/// weights of the control points.
 void Transform(const KZemGeometryBase& geometry, int count, const KZemXMatrix& matrix)
 {
     KZemVector4* points = geometry.GetControlPoints();
@@ -67,8 +67,8 @@ KZemGeometry::~KZemGeometry() = default;
 
 void KZemGeometry::Destruct(bool recursive, bool dependents)
 {
-    // Don't call the override of `KZemTrimNurbsSurface`, which clears the shapes of its NURBS surface
-    // instead.
+    // Call the function of this class: the override of `KZemTrimNurbsSurface` would clear the shapes of its
+    // NURBS surface instead.
     KZemGeometry::ClearShape();
     KZemGeometryBase::Destruct(recursive, dependents);
 }
@@ -233,8 +233,8 @@ void KZemGeometry::ApplyPivot()
         const KZemShape* shape = GetShape(i);
         Transform(*shape, std::min(count, shape->GetControlPointsCount()), pivot);
     }
-    // Only meshes are corrected. For NURBS and patches, U and V would have to be swapped, which would also
-    // change how textures are mapped.
+    // A pivot with a negative scaling turns surfaces inside out. Correct this only for meshes. For NURBS and
+    // patches, U and V would have to be swapped, which would also change how textures are mapped.
     auto* mesh = KZemCheckedCast<KZemMesh>(this);
     if (mesh && KZemReversesWinding(pivot)) KZemReverseWinding(*mesh);
 }

@@ -43,8 +43,8 @@ void SetGrowing(KZemLayerElementArrayTemplate<T>& array, int index, const T& val
     array.SetAt(index, value);
 }
 
-/// Returns the element of layer 0, or null. Casts away `const`, since constant geometries also return arrays
-/// that callers can change.
+/// Returns the element of layer 0, or null if there is none. The geometry can be constant, because `const`
+/// functions such as `GetNormals` also return arrays that callers can change.
 KVectors* FindVectors(const KZemGeometryBase* geometry, EType type)
 {
     KZemLayer* layer = geometry ? const_cast<KZemGeometryBase*>(geometry)->GetLayer(0) : nullptr;
@@ -105,8 +105,7 @@ bool ReadPoints(const KZemStream& stream, KArrayTemplate<KZemVector4>& points)
     int32_t total = 0;
     if (!content_stream::Read(stream, total) || total < 0) return false;
     points.Empty();
-    // Allocate memory in growing pieces, as long as there are points in the stream: `total` could be wrong
-    // and huge.
+    // `total` could be wrong and huge. So allocate memory in growing pieces, and stop when the stream ends.
     constexpr int kFirstPiece = 1 << 16;
     for (int done = 0; done < total; done = points.GetCount()) {
         const int count = std::min(total - done, std::max(done, kFirstPiece));
@@ -179,7 +178,7 @@ void KZemGeometryBase::SetControlPointCount(int count)
 void KZemGeometryBase::SetControlPointAt(const KZemVector4& point, int index)
 {
     if (!IsIndex(index) || !HasControlPoints()) return;
-    // `point` could refer to an item of the array, whose items move when it grows.
+    // `point` could refer to an item of the array. The items move when the array grows.
     const KZemVector4 value = point;
     if (index == mControlPoints.GetCount()) {
         if (mControlPoints.Add(value) < 0) throw std::bad_alloc();

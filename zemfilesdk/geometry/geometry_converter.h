@@ -38,19 +38,21 @@ public:
     // To draw a node, use `KZemExportMesh` instead. It finds the material, normal and UV of each corner,
     // whichever way the layers map them.
 
-    /// Divides each polygon in a fixed pattern. If this would cover a notch or a hole of the polygon, uses
-    /// ear clipping instead. In the list of edges, the new diagonals follow the existing edges.
+    /// Divides each polygon in a fixed pattern. If the triangles of this pattern would cover a notch or a
+    /// hole of the polygon, uses ear clipping instead. In the list of edges, the new diagonals follow the
+    /// existing edges.
     KZemMesh* TriangulateMesh(const KZemMesh* mesh);
     /// Divides each polygon by ear clipping, based on the normal of its first corner. Without normals,
-    /// divides polygons like `TriangulateMesh`. Sets `status` to false if triangles are missing. Never sets
-    /// it to true, so initialize it before the call.
+    /// divides polygons like `TriangulateMesh`. Sets `status` to false if there is no result, or if triangles
+    /// are missing. Never sets `status` to true, so initialize it before the call.
     KZemMesh* TriangulateMesh2(const KZemMesh* mesh, bool& status);
     /// Divides a single polygon by ear clipping. The indices of its control points start at
-    /// `polygonVertices[start]`. Seen from the side to which `normal` points, they have to be
-    /// counter-clockwise.
+    /// `polygonVertices[start]`. Seen from the side to which `normal` points, the control points have to be
+    /// in counter-clockwise order.
     ///
-    /// Adds the triangles to `mesh`, and writes the indices of their control points to `triangleIndices`.
-    /// Returns the number of triangles, which is at most `size - 2`. Ignores `polygonIndex`.
+    /// Adds the triangles to `mesh`, and writes the indices of their control points to `triangleIndices`,
+    /// which needs space for `3 * (size - 2)` entries. Returns the number of triangles, which is at most
+    /// `size - 2`. Ignores `polygonIndex`.
     int TriangulatePolygon(KZemMesh* mesh, KZemVector4* controlPoints, int* polygonVertices,
                            int* triangleIndices, int start, KZemVector4& normal, int material, int size,
                            int polygonIndex);
@@ -73,7 +75,7 @@ public:
     bool TriangulateInPlace(KZemNode* node);
 
     // Conversion of surfaces to another class. Functions whose names end in `InPlace` replace the geometry of
-    // a node. Others return a new surface.
+    // a node. The other functions return a new surface.
     //
     // Only Bezier, B-spline and linear patches can be converted. A `KZemNurbsSurface` that was made from a
     // patch has inverted normals. To correct them, call its function `SetFlipNormals(true)`.
@@ -86,12 +88,12 @@ public:
     bool ConvertNurbsSurfaceToNurbInPlace(KZemNode* node);
     bool ConvertPatchToNurbInPlace(KZemNode* node);
     bool ConvertPatchToNurbsSurfaceInPlace(KZemNode* node);
-    /// Returns a copy with U and V swapped: in the surface with `swapUV`, and in the clusters of its skins
-    /// with `swapClusters`. The copy also has copies of the shapes. Destroying the copy doesn't destroy
-    /// these.
+    /// Returns a copy of the surface. With `swapUV`, U and V of the copy are swapped. With `swapClusters`,
+    /// they are swapped in the clusters of its skins. The copy has its own shapes, which aren't destroyed
+    /// with it.
     KZemNurb* FlipNurb(KZemNurb* nurb, bool swapUV, bool swapClusters);
-    /// Like `FlipNurb`, but also copies the nodes of the curves on the surface. Destroying the copy doesn't
-    /// destroy these nodes either.
+    /// Like `FlipNurb`, but also copies the nodes of the curves on the surface. These nodes aren't destroyed
+    /// with the copy either.
     ///
     /// `GetNode` of the copy returns the node of `surface`, although the copy isn't attached to that node. So
     /// destroy the copy before the node.
@@ -99,8 +101,11 @@ public:
 
     // Hard and soft edges. `index` is the index of a layer among those that have smoothing.
 
-    /// Makes an edge soft if the polygons on both sides have the same normals there.
+    /// Replaces the smoothing of the mesh. An edge becomes soft if the polygons on both sides have the same
+    /// normals at its ends. If the normals are mapped by control point, all edges become soft.
     bool ComputeEdgeSmoothingFromNormals(KZemMesh* mesh) const;
+    /// Converts smoothing groups of polygons to smoothing by edge. An edge becomes soft if all of its
+    /// polygons share a group.
     bool ComputeEdgeSmoothingFromPolygonSmoothing(KZemMesh* mesh, int index = 0) const;
     /// Converts smoothing by edge to smoothing groups of polygons. Returns false if there is no smoothing by
     /// edge, or if the 32 possible groups aren't enough for all edges.
@@ -115,19 +120,20 @@ public:
     /// any. Attaches these meshes to every node of the original mesh, which stays attached too. They have the
     /// normals, colors and UVs of layer 0, and their own skins and shapes, but no vertex caches.
     ///
-    /// Returns true without creating a mesh if there is only one material. Returns false if the mesh isn't
-    /// attached to a node, or if several layers have materials.
+    /// Returns true without creating a mesh if the materials aren't mapped by polygon, or if there would be
+    /// only one new mesh. Returns false if the mesh isn't attached to a node, or if several layers have
+    /// materials.
     bool SplitMeshPerMaterial(KZemMesh* mesh);
     /// Calls `SplitMeshPerMaterial` for each mesh of the scene, even after a failure. Returns whether all
     /// calls have succeeded.
     bool SplitMeshesPerMaterial(KZemScene* scene);
-    /// Creates layer elements for normals, colors, UVs and materials in layer 0 of the destination, if the
-    /// source has them. They have the modes and names of those in the source, but no values. The destination
-    /// has a single material, with index 0.
+    /// Creates layer elements in layer 0 of the destination, one for each element with normals, colors, UVs
+    /// or materials in layer 0 of the source. The new elements have the names and modes of the originals, but
+    /// no values. Only the materials are different: the whole destination gets the material with index 0.
     bool CreateAndCopyLayerElement(KZemMesh* destination, KZemMesh* source);
     /// Appends the values of a corner of the source to the elements that `CreateAndCopyLayerElement` has
     /// created. Also appends the values of its control point, unless `controlPointExisted` is set. With
-    /// `polygonLevel`, appends only the values of the polygon.
+    /// `polygonLevel`, appends the values of the polygon instead.
     bool SetLayerElements(KZemMesh* destination, KZemMesh* source, int polygonIndex, int corner,
                           int sourcePolygonVertex, bool controlPointExisted, bool polygonLevel);
 
@@ -135,8 +141,8 @@ public:
 
     /// Computes how much each control point of the source influences each control point of the destination,
     /// and adds these weights to `mapping`. Then copies the skin and the shapes to the destination. The
-    /// destination has to be a mesh, and `mapping` needs a destination element for each of its control
-    /// points.
+    /// destination has to be a mesh, and `mapping` needs a destination element for each control point of this
+    /// mesh.
     ///
     /// If the source is a mesh, all of its polygons have to be triangles. Each control point of the
     /// destination is projected onto these triangles along its normal.
@@ -149,8 +155,8 @@ public:
     /// Attaches the destination to the node as an additional geometry. The source has to be attached already.
     /// With `convertDeformations`, also calls `ConvertGeometryAnimation`.
     ///
-    /// `mapping` can be null. Otherwise, create it with `new`: it is stored in a new
-    /// `KZemGeometryWeightedMap`, which then owns it.
+    /// `mapping` can be null. Otherwise, create the mapping with `new`, since a new `KZemGeometryWeightedMap`
+    /// becomes its owner.
     bool AddAlternateGeometry(KZemNode* node, KZemGeometry* source, KZemGeometry* destination,
                               KZemWeightedMapping* mapping, bool convertDeformations);
     /// Copies the skin, the shapes and the animation of their weights from the source to the destination,
@@ -175,8 +181,9 @@ public:
     /// Resizes the arrays of all layer elements that are mapped by polygon vertex or by polygon. With
     /// `clear`, removes the existing values first.
     void ResizePolygon(KZemMesh* mesh, int polygonVertexCount, int polygonCount, bool clear);
-    /// Adds the indices 0, 1, 2 and so on to the first materials whose reference mode is `eDirect`, and
-    /// changes the mode to `eIndexToDirect`. Returns false if there are no such materials.
+    /// Finds the first layer whose materials have the reference mode `eDirect`. Adds the indices 0, 1, 2 and
+    /// so on to these materials, and changes their mode to `eIndexToDirect`. Returns false if there is no
+    /// such layer.
     bool ConvertMaterialReferenceMode(KZemMesh* mesh) const;
     /// Undoes `ConvertMaterialReferenceMode`.
     void RevertMaterialReferenceModeConversion(KZemMesh* mesh) const;
@@ -190,8 +197,9 @@ public:
     /// `evaluator` determines whether the surface is closed. `reverse` reverses the winding.
     void TriangulateContinuousSurface(KZemMesh* mesh, KZEMSurfaceEvaluator* evaluator, unsigned int uCount,
                                       unsigned int vCount, bool reverse = false);
-    /// These set the fourth component of each control point or normal to 1.
+    /// Sets the fourth component of each control point to 1.
     void InitializeWeightInControlPoints(KZemGeometryBase* geometry);
+    /// Sets the fourth component of each normal to 1, in the first layer with normals.
     void InitializeWeightInNormals(KZemLayerContainer* container);
     /// Samples the shapes of a surface, and adds them to the mesh that was made from it. `uCount` and
     /// `vCount` are the numbers of control points of the surface.
@@ -202,20 +210,21 @@ public:
 
     KZemNurb* CreateNurbFromPatch(KZemPatch* patch);
     KZemNurbsSurface* CreateNurbsSurfaceFromPatch(KZemPatch* patch);
-    /// Changes the weights of the shapes' control points and normals to 1 if they aren't positive.
+    /// Checks the weights in the control points and normals of the shapes. Changes each weight that isn't
+    /// positive to 1.
     void CheckForZeroWeightInShape(KZemGeometry* geometry);
     /// Swaps U and V of a grid of control points. `uCount` and `vCount` are the numbers after the swap.
     void FlipControlPoints(KZemGeometryBase* geometry, int uCount, int vCount) const;
     /// Swaps x and y of the control points if the curve is two-dimensional. Always returns false.
     bool FlipNurbsCurve(KZemNurbsCurve* curve) const;
-    /// Replaces the geometry of the node with `newGeometry`, which gets the animation of the old geometry and
-    /// of the weights of its shapes.
+    /// Replaces the geometry of the node with `newGeometry`. Copies the animation of the old geometry and of
+    /// its shapes' weights.
     bool CopyAnimationCurves(KZemNode* node, KZemGeometry* newGeometry);
 
     // Steps: a control point for each corner.
 
-    /// Replaces the control points with one for each entry of `polygonVertices`. Doesn't change these
-    /// entries.
+    /// Replaces the control points with one for each corner. `polygonVertices` contains the index of each
+    /// corner's old control point, and isn't changed.
     void DuplicateControlPoints(KArrayTemplate<KZemVector4>& controlPoints,
                                 KArrayTemplate<int>& polygonVertices);
 

@@ -253,8 +253,8 @@ bool KZemGeometryConverter::ConvertGeometryAnimation(KZemNode* node, KZemGeometr
     const KZemLoadedGeometry content(*source);
     if (!content.IsLoaded() || !destination->ContentEnsure()) return false;
 
-    // `ConvertClusters` makes all weights of its mapping positive. `ConvertShapes` needs the negative
-    // weights, which Cardinal patches have, so only `ConvertClusters` gets a copy.
+    // `ConvertClusters` makes all weights of its mapping positive, but `ConvertShapes` needs the negative
+    // ones. So pass a copy to `ConvertClusters`. Cardinal patches have negative weights, for example.
     KZemWeightedMapping* mapping = map->GetValues();
     std::optional<KZemWeightedMapping> forSkin;
     if (source->GetDeformerCount(KZemDeformer::eSkin) > 0 && HasNegativeWeight(*mapping)) forSkin = *mapping;

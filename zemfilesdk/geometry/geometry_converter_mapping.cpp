@@ -43,10 +43,10 @@ bool CanBeMapped(const KZemGeometry* source, const KZemMesh* mesh, const KZemWei
 using KHits = std::vector<std::optional<KZemTriangleTree::KHit>>;
 
 /// Projects each control point of `mesh` onto a triangle of `onto`, in both directions along its normal. If
-/// the normals belong to corners, uses the sum of those at the control point.
+/// the normals are mapped by corner or polygon, uses the sum of the normals at the control point.
 ///
-/// Returns nothing if `mesh` has no normals, or if a control point hits no triangle and `onto` also has other
-/// polygons.
+/// Returns nothing if `mesh` has no normals. If `onto` has a polygon that isn't a triangle, also returns
+/// nothing if a control point hits none of the triangles before this polygon.
 std::optional<KHits> Project(const KZemMesh& mesh, const KZemMesh& onto)
 {
     KZemLayerElementArrayTemplate<KZemVector4>* normalArray = nullptr;
@@ -76,8 +76,8 @@ std::optional<KHits> Project(const KZemMesh& mesh, const KZemMesh& onto)
     return hits;
 }
 
-/// Lists the polygons around each control point without a hit, in ascending order. Returns nothing if one of
-/// these polygons refers to a missing control point.
+/// For each control point that hits no triangle, lists the polygons around it, in ascending order. Returns
+/// nothing if one of these polygons refers to a missing control point.
 std::optional<KZemMesh::KZemComponentMap> ListPolygonsAroundMisses(const KZemMesh& mesh, const KHits& hits)
 {
     const int count = int(hits.size());
@@ -126,13 +126,14 @@ void Thin(std::vector<KRelation>& relations, size_t limit)
     }
 }
 
-/// Gives each control point without a hit the relations of its neighbors. The weights from each neighbor are
-/// multiplied by its distance, as a fraction of the sum of all distances.
+/// Gives each control point that hits no triangle the relations of its neighbors. The weights of a neighbor's
+/// relations are multiplied by the distance to this neighbor, divided by the sum of the distances to all
+/// neighbors.
 void BorrowFromNeighbours(const KZemMesh& mesh, const KZemMesh::KZemComponentMap& polygons,
                           KZemWeightedMapping& mapping)
 {
-    // Limits the number of relations of a control point. It would multiply in regions without hits, where
-    // each control point gets all relations of its neighbors.
+    // Limits the number of relations of a control point. Neighbors can have the relations of their own
+    // neighbors, so without a limit, the number would multiply from one control point to the next.
     constexpr size_t kMaxRelations = 64;
 
     const KZemVector4* positions = mesh.GetControlPoints();
@@ -185,8 +186,8 @@ public:
     }
 
     /// Returns the rows or columns of control points that influence the surface at the parameter `t`, with
-    /// their weights. With `scale`, `t` runs from 0 to 1 over the whole surface. Otherwise, it has the range
-    /// of the knots. Clamps `t` to its range.
+    /// their weights. With `scale`, `t` runs from 0 to 1 over the whole surface. Otherwise, `t` has the range
+    /// of the knots. Clamps `t` to this range.
     const std::vector<KRelation>& Evaluate(double t, bool scale)
     {
         if (scale) t = t * (*mEnd - *mStart) + *mStart;
@@ -207,7 +208,8 @@ public:
             }
             mLines[degree].mWeight = rising;
         }
-        // In a closed direction, the first control points follow the last one.
+        // In a closed direction, the first control points follow the last one, so the index starts again at
+        // 0.
         for (int i = 0; i < mOrder; ++i) mLines[i].mIndex = int((span - mStart + i) % mCount);
         return mLines;
     }
@@ -221,8 +223,8 @@ private:
     std::vector<KRelation> mLines;
 };
 
-/// Returns the control points that have a diffuse UV, each with its first one. Returns nothing if the mesh
-/// has no UVs.
+/// Returns control points with their first diffuse UV. If the UVs are mapped by polygon vertex, uses each UV
+/// only for the first control point that has it. Returns nothing if the mesh has no UVs.
 std::optional<std::vector<std::pair<int, KZemVector2>>> ListUVsOfPoints(const KZemMesh& mesh)
 {
     const KZemLayerElementUV* element = mesh.GetLayer(0) ? mesh.GetLayer(0)->GetUVs() : nullptr;

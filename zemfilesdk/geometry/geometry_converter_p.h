@@ -41,15 +41,16 @@ bool KZemInstall(KZemGeometryConverter& converter, KZemNode* node, KZemGeometry*
                  KZemWeightCurves curves);
 
 /// Makes all weights positive, and scales them so that their sum is 1 for each destination element. Unlike
-/// `KZemWeightedMapping::Normalize`, this also works if two elements have several relations. That happens on
-/// closed surfaces with few control points, for example.
+/// `KZemWeightedMapping::Normalize`, this also works if there are several relations between the same two
+/// elements. Closed surfaces with few control points have such relations, for example.
 void KZemNormalizeDestinations(KZemWeightedMapping& mapping);
 
 /// Merges relations with the same index by adding their weights, and sorts the relations by index.
 void KZemJoinRelations(std::vector<KZemWeightedMapping::KElement>& relations);
 
 /// Computes the control points and normals of `shape` from those of the shape `old`. `points` contains the
-/// control points of `old`. If `old` has fewer than its geometry, the rest are those of the geometry.
+/// control points of `old`. If `old` has fewer control points than its geometry, the missing ones are copied
+/// from the geometry.
 using KZemShapeFiller =
     std::function<void(const KZemShape& old, const std::vector<KZemVector4>& points, KZemShape& shape)>;
 

@@ -27,7 +27,7 @@ namespace {
 
 constexpr int kMaxOrder = 6;
 constexpr int kDefaultStep = 4;
-/// The control points of a mesh with this many samples need 2 GiB.
+/// Limits the memory for a mesh. The control points for this many samples need 2 GiB.
 constexpr uint64_t kMaxSamples = 1 << 26;
 
 bool IsOrder(int order)
@@ -66,8 +66,8 @@ void Evaluate(KZEMSurfaceEvaluator& evaluator, KZemGeometryBase& target, KZemWei
     array->Release(&normals);
 }
 
-/// Converts a NURBS or a patch to a mesh. Contains the evaluator and the arrays that the evaluator reads. Has
-/// to be destroyed before the surface.
+/// Converts a NURBS or a patch to a mesh. Contains the evaluator and the arrays that the evaluator reads. The
+/// surface has to exist until this object is destroyed.
 class KSampler {
 public:
     KSampler(const KZemGeometry* surface, int density) : mSurface(surface), mDensity(density)
@@ -122,8 +122,8 @@ private:
                knotCount <= int64_t(mSurface->GetControlPointsCount()) + order + (form == KZemNurb::eOpen);
     }
 
-    /// Returns the knots that the evaluator reads for a direction. Closed directions store fewer knots. The
-    /// missing ones repeat the knot spans from the start.
+    /// Returns the knots that the evaluator needs for one direction, U or V. Closed directions store fewer
+    /// knots. The function adds the missing ones by repeating the earlier knot spans.
     static std::vector<double> ListKnots(KZemNurb::ENurbType form, size_t count, size_t order,
                                          const double* stored, int storedCount)
     {
@@ -243,11 +243,12 @@ void KZemGeometryConverter::TriangulateContinuousSurface(KZemMesh* mesh, KZEMSur
                                                          unsigned int uCount, unsigned int vCount,
                                                          bool reverse)
 {
-    // The two triangles of a quad, with normal and with reversed winding. Corner 1 of the quad is in the next
-    // column, corner 2 in the next row, and corner 3 in both.
+    // The two triangles of a quad, first with normal and then with reversed winding. From corner 0 of the
+    // quad, corner 1 is in the next column, corner 2 in the next row, and corner 3 in the next column and
+    // row.
     constexpr int kTriangles[2][2][3] = {{{0, 2, 1}, {1, 2, 3}}, {{0, 1, 2}, {1, 3, 2}}};
-    // The order in which the UVs of a quad are stored: first the usual order, then that in the last column of
-    // a closed surface. Since each permutation is its own inverse, `order[corner]` is also the position of a
+    // The order in which the UVs of a quad are stored. The second order is for the last column of a surface
+    // that is closed in U. Each order is its own inverse, so `order[corner]` is also the position of a
     // corner's UV.
     constexpr int kUVOrders[2][4] = {{0, 1, 2, 3}, {0, 3, 2, 1}};
 
@@ -317,8 +318,8 @@ KZemMesh* KZemGeometryConverter::TriangulatePatch(const KZemPatch* patch)
 
 KZemMesh* KZemTriangulateSurface(KZemGeometryConverter& converter, KZemNurbsSurface& surface)
 {
-    // Check the orders first. Otherwise, a wrong order makes the conversion allocate memory for billions of
-    // knots.
+    // Check the orders first. Otherwise, a wrong order could make the conversion allocate memory for billions
+    // of knots.
     if (!IsOrder(surface.GetUOrder()) || !IsOrder(surface.GetVOrder())) return nullptr;
     const KZemTemporary<KZemNurb> nurb(converter.ConvertNurbsSurfaceToNurb(&surface));
     return converter.TriangulateNurb(nurb.get());

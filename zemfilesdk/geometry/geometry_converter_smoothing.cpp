@@ -34,7 +34,8 @@ KZemLayerElementNormal* FindNormals(KZemLayerContainer& container)
     return layer ? layer->GetNormals() : nullptr;
 }
 
-/// Returns the smoothing of a layer. Returns null if it has another mapping mode, isn't direct, or is locked.
+/// Returns the smoothing of a layer. Returns null if the smoothing has another mapping mode, isn't direct, or
+/// is locked.
 KZemLayerElementSmoothing* FindSmoothing(KZemMesh* mesh, int index, KElement::EMappingMode mapping)
 {
     KZemLayer* layer = mesh ? mesh->GetLayer(index, KElement::eSmoothing) : nullptr;
@@ -127,7 +128,7 @@ std::vector<int> CompareNormalsAcrossEdges(const KZemMesh& mesh, const KZemLayer
     return softness;
 }
 
-/// Finds the polygons of an edge, and the edges of a polygon. Adds the edges to the mesh if it has none.
+/// Finds the polygons of an edge, and the edges of a polygon. If the mesh has no edges, adds them.
 class KNeighbours {
 public:
     struct KRun {
@@ -171,8 +172,8 @@ private:
     KZemMesh::KZemComponentMap mPolygonToEdge;
 };
 
-/// Assigns smoothing groups to polygons. The polygons on a soft edge share a group, and those on a hard edge
-/// don't. Uses the lowest possible groups.
+/// Assigns smoothing groups to polygons. Polygons that meet at a soft edge share a group. Polygons that meet
+/// at a hard edge have no common group. Uses the lowest possible groups.
 class KGroupAssignment {
 public:
     KGroupAssignment(const KNeighbours& neighbours, std::vector<int> softness, int polygonCount)
@@ -247,8 +248,8 @@ private:
     bool mIsComplete = true;
 };
 
-/// Returns the normals of the mesh and of each shape. Returns an empty list if any of them doesn't have one
-/// normal for each corner.
+/// Returns the normals of the mesh and of each shape. Returns an empty list unless the mesh and all shapes
+/// have one normal for each corner, and the same number of control points.
 std::vector<KZemLayerElementNormal*> FindCornerNormals(KZemMesh& mesh)
 {
     std::vector<KZemGeometryBase*> owners = {&mesh};
@@ -264,9 +265,9 @@ std::vector<KZemLayerElementNormal*> FindCornerNormals(KZemMesh& mesh)
     return elements;
 }
 
-/// Converts the clusters of a skin to new control points. `old` contains the old control point of each new
-/// one. Removes the old clusters from the skin and returns the new ones in `converted`, without adding them
-/// to the skin.
+/// Converts the clusters of a skin to new control points. `old` contains the index of the old control point
+/// for each new one. Removes the old clusters from the skin. Returns the new clusters in `converted`, and
+/// doesn't add them to the skin.
 void ConvertSkin(KZemGeometryConverter& converter, KZemSkin& skin, int pointCount,
                  const std::vector<int>& old, KArrayTemplate<KZemCluster*>& converted)
 {

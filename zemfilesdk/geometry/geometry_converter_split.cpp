@@ -29,8 +29,8 @@ namespace {
 using KElement = KZemLayerElement;
 using EType = KElement::ELayerElementType;
 
-/// Calls `action` for the layer elements whose values are copied to the parts: normals, colors and UVs. Its
-/// arguments are the type, whether the element contains UVs, and the element.
+/// Calls `action` for the layer elements whose values are copied to the parts: normals, colors and UVs. The
+/// arguments of `action` are the type, whether the element contains UVs, and the element.
 template <class Action>
 void ForEachCarried(const KZemLayer& layer, Action action)
 {
@@ -41,7 +41,8 @@ void ForEachCarried(const KZemLayer& layer, Action action)
     }
 }
 
-/// Appends the values that the components `old` have in the source. Missing values are zero.
+/// Appends values of the source. `old` contains the indices of the control points, corners or polygons to
+/// which these values belong. Missing values are zero.
 template <class T>
 void Append(KElement& element, const KZemLayerElementTemplate<T>& source, const std::vector<int>& old)
 {
@@ -58,8 +59,8 @@ void Append(KElement& element, const KZemLayerElementTemplate<T>& source, const 
     }
 }
 
-/// Appends the values of the components `old` to the elements of layer 0. Skips elements that don't have this
-/// mapping mode in both containers.
+/// Appends values to all elements of layer 0 that have the given mapping mode in both containers. `old`
+/// contains the indices of the control points, corners or polygons in the source.
 void AppendValues(KZemLayerContainer& destination, const KZemLayerContainer& source,
                   KElement::EMappingMode mapping, const std::vector<int>& old)
 {
@@ -120,8 +121,8 @@ std::vector<std::vector<int>> SortPolygons(const KZemMesh& mesh, const KZemLayer
     return buckets;
 }
 
-/// When it is destroyed, removes the normals that `KZemFillUpNormals` has added to a mesh and its shapes. The
-/// host could still want to add these normals itself.
+/// Undoes `KZemFillUpNormals` in its destructor: removes the normals that this function has added to a mesh
+/// and its shapes. Otherwise, there would be too many normals if the host adds its own later.
 class KNormalsHold {
 public:
     explicit KNormalsHold(const KZemMesh& mesh)
@@ -177,8 +178,9 @@ void AppendValues(KZemLayerContainer& destination, const KZemLayerContainer& sou
     AppendValues(destination, source, KElement::eByPolygon, old.mPolygons);
 }
 
-/// Copies polygons of the source to a part, and returns the copied components. `places` contains -1 for each
-/// control point of the source, before and after the call.
+/// Copies polygons of the source to a part, and returns the copied components. `places` is memory that the
+/// calls for all parts share. Before and after each call, it contains -1 for each control point of the
+/// source.
 KComponents FillPart(KZemMesh& part, const KZemMesh& source, const std::vector<int>& polygons,
                      std::vector<int>& places)
 {
@@ -221,9 +223,9 @@ void CopySkins(KZemMesh& part, const KZemMesh& source, const std::vector<int>& o
 /// If the normals of a shape are mapped by control point, but those of its mesh by corner, maps the normals
 /// of the copy by corner too.
 ///
-/// Such a shape changes the normals of all corners at a control point by the difference between its own
-/// normal and their mean. A part can lack some of these corners. Their mean is then different, and the shape
-/// would change the normals in another way.
+/// A shape with one normal for a control point changes the normals of all corners there. The change is the
+/// difference between the shape's normal and the mean of the corner normals. A part can lack some of the
+/// corners. The mean would then be different, and so would the change.
 void CarryNormalsOfPoints(const KZemMesh& part, const KZemMesh& source, const KZemShape& shape,
                           const std::vector<int>& oldPoints, KZemShape& copy)
 {
@@ -243,7 +245,7 @@ void CopyShapes(KZemMesh& part, const KZemMesh& source, const KComponents& old)
         const KZemShape& shape = *source.GetShape(i);
         KZemShape* copy = KZemShape::Create(part.GetZemSdkManager(), "");
         if (!copy) throw std::bad_alloc();
-        // If the shape has too few control points, the others are those of the mesh.
+        // If the shape has too few control points, copy the missing ones from the mesh.
         copy->InitControlPoints(int(old.mPoints.size()));
         for (size_t k = 0; k < old.mPoints.size(); ++k) {
             const int point = old.mPoints[k];
@@ -276,7 +278,8 @@ bool KZemGeometryConverter::SplitMeshPerMaterial(KZemMesh* mesh)
     const std::vector<std::vector<int>> buckets = SortPolygons(*mesh, *layer->GetMaterials(), *node);
     if (buckets.size() < 2) return true;
 
-    // Attaching a part can call code of the host, which could destroy any of the nodes and meshes.
+    // Attaching a part can call code of the host, which could destroy any of the nodes and meshes. So keep
+    // only weak pointers.
     std::vector<KZemWeakPointer<KZemNode>> users;
     for (KZemNode* user : KZemDestinations<KZemNode>(*mesh)) users.emplace_back(user);
     std::vector<KZemWeakPointer<KZemMesh>> parts;

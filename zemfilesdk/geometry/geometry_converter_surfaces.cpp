@@ -86,7 +86,7 @@ void FixWeights(KZemVector4* points, int count)
 
 // Swapping U and V.
 
-/// Returns for each control point of a grid of `uCount` × `vCount` its index in the transposed grid.
+/// For each control point of a grid of `uCount` × `vCount`, returns its index in the transposed grid.
 std::vector<int> ListTransposed(int uCount, int vCount)
 {
     std::vector<int> old(size_t(uCount) * vCount);
@@ -94,8 +94,8 @@ std::vector<int> ListTransposed(int uCount, int vCount)
     return old;
 }
 
-/// Transposes the grid of control points, so that it has `uCount` × `vCount` of them. Does nothing if there
-/// are too few control points.
+/// Transposes a grid of control points. `uCount` and `vCount` are the size of the transposed grid. Does
+/// nothing if there are too few control points.
 void TransposePoints(KZemGeometryBase& geometry, int uCount, int vCount)
 {
     if (!IsGridSize(uCount, vCount) || geometry.GetControlPointsCount() < uCount * vCount) return;
@@ -141,8 +141,9 @@ void SwapDirections(Surface& surface)
     TransposePoints(surface, v.mCount, u.mCount);
 }
 
-/// Swaps U and V of a surface, of the clusters of its skins, or of both. Each flag also transposes the
-/// shapes, since native files contain them like that.
+/// With `swapUV`, swaps U and V of the surface. With `swapClusters`, swaps them in the clusters of its skins.
+/// Each of the two flags also transposes the shapes, since native files contain the shapes of flipped
+/// surfaces like that.
 template <class Surface>
 void Flip(Surface& surface, bool swapUV, bool swapClusters)
 {

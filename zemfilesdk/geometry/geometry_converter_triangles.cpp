@@ -130,9 +130,9 @@ private:
     std::vector<int> mPrevious;
 };
 
-/// Returns the normal for `KEarClipper`. This is the stored normal, unless the polygon is concave and the
-/// stored normal points backward or sideways. Then `KEarClipper` would mistake concave corners for ears, so
-/// the function returns the computed normal.
+/// Returns the normal for `KEarClipper`: the stored normal, or a computed one if the polygon is concave and
+/// the stored normal points backward or sideways. Otherwise, `KEarClipper` would mistake concave corners for
+/// ears.
 KZemVector4 ChooseNormal(const KZemVector4& stored, const KZemVector4* positions, const int* points, int size)
 {
     constexpr double kEdgeOn = 1e-4;
@@ -211,12 +211,13 @@ public:
 
     int GetCornerCount() const { return int(mRemap.mCorners->mOld.size()); }
     bool IsComplete() const { return GetCornerCount() == 3 * mExpectedCount; }
-    /// Returns for each corner of the source the new corner at which the same polygon side starts, or -1. The
-    /// list is empty if the source has no edges.
+    /// A side of a polygon starts at each corner of the source. Returns for each of these sides the new
+    /// corner at which it starts, or -1 if no triangle has this side. The list is empty if the source has no
+    /// edges.
     const std::vector<int>& GetSideStarts() const { return mSideStarts; }
 
     /// Adds the triangles of a polygon. If several corners of the polygon use the same control point and
-    /// `firstUses` is set, they all get the layer values of the first one.
+    /// `firstUses` is set, all of these corners get the layer values of the first.
     void Add(int polygon, const std::vector<int>& triangles, const KFirstUses* firstUses = nullptr)
     {
         const KPolygon& run = mSource.mPolygons[polygon];
@@ -233,7 +234,7 @@ public:
     }
 
     /// Returns a copy of the source with the triangles instead of its polygons. `listEdges` sets the edges of
-    /// the copy, and returns the index that each edge has in the source.
+    /// the copy, and returns the index of each edge in the source, or `KZemRemapTable::kNew`.
     template <class ListEdges>
     KZemMesh* MakeMesh(KZemSdkManager* manager, ListEdges listEdges)
     {
@@ -268,8 +269,8 @@ private:
 
 // Single polygons.
 
-/// Copies the entries `old` of the source to the target, where they start at the index `first`. Ignores
-/// entries beyond the end of the target.
+/// Copies the entries with the indices `old` from the source to the target, starting at the index `first`
+/// there. Ignores entries beyond the end of the target.
 void CopyEntries(const KZemElementView& target, const KZemElementView& source, int first,
                  const std::vector<int>& old)
 {
@@ -288,8 +289,8 @@ void CopyEntries(const KZemElementView& target, const KZemElementView& source, i
     }
 }
 
-/// Copies the layer values of an old polygon to `count` new ones. `corners` contains the old corner of each
-/// new one. Advances both counters.
+/// Copies the layer values of an old polygon to `count` new polygons. `corners` contains the old corner for
+/// each new corner. Advances both counters.
 void CopyValues(KZemMesh& target, const KZemMesh& source, int polygon, int count,
                 const std::vector<int>& corners, int& cornerCounter, int& polygonCounter)
 {

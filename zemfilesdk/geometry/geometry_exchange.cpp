@@ -79,7 +79,7 @@ void KZemCopyShapeWeights(KZemGeometry& source, KZemGeometry& destination)
     CopyOtherTakesBesideDefault(source, destination);
     for (int shape = 0; shape < source.GetShapeCount(); ++shape) {
         const char* name = source.GetShapeName(shape);
-        // Set the weight before copying its curves, since this also changes the values of curves.
+        // Set the weight before copying its curves. Setting the weight later would change the copied curves.
         destination.SetDefaultShape(name, source.GetDefaultShape(shape));
         for (int take = 0; take < source.GetTakeNodeCount(); ++take) {
             const char* takeName = source.GetTakeNodeName(take);

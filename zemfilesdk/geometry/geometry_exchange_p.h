@@ -11,7 +11,7 @@ class KZemNode;
 /// The destination has to be attached to a node, since its shapes have no weights otherwise.
 void KZemCopyShapeWeights(KZemGeometry& source, KZemGeometry& destination);
 
-/// Replaces the geometry of the node with `replacement`, and copies the animation, including that of the
+/// Replaces the geometry of the node with `replacement`. Copies the animation of the old geometry and of its
 /// shapes' weights. Destroys the old geometry unless another object uses it.
 ///
 /// Returns false if the node has no geometry, or if `replacement` can't be attached to it. The node then

@@ -222,8 +222,8 @@ void KZemLayer::SetSlot(int slot, KZemLayerElement* element)
     KZemLayerElement** place = &mSlots[slot];
     if (element) element->mSlots.push_back(place);
     if (KZemLayerElement* previous = std::exchange(*place, element)) {
-        // Search from the end: a container deletes its last layer first, whose slots are the last ones in the
-        // list.
+        // Search from the end, which is usually faster. A container deletes its last layer first, and the
+        // slots of this layer are at the end of the list.
         std::vector<KZemLayerElement**>& places = previous->mSlots;
         places.erase(std::find(places.rbegin(), places.rend(), place).base() - 1);
     }

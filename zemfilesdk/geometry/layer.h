@@ -54,15 +54,15 @@ public:
     /// setters such as `SetDiffuseTextures`, increments the element's reference count.
     void SetTextures(ELayerElementType channel, KZemLayerElementTexture* element);
 
-    /// Returns the UVs of a texture channel. 0 means the diffuse channel. Returns null for other types, such
-    /// as `eUV`.
+    /// Returns the UVs of a texture channel. `eUndefined` also means the diffuse channel. Returns null if
+    /// `channel` isn't a texture channel, for example for `eUV`.
     KZemLayerElementUV* GetUVs(ELayerElementType channel = KZemLayerElement::eDiffuseTextures);
     const KZemLayerElementUV* GetUVs(ELayerElementType channel = KZemLayerElement::eDiffuseTextures) const;
     /// Sets the UVs of a texture channel. Does nothing for other types.
     void SetUVs(KZemLayerElementUV* element, ELayerElementType channel = KZemLayerElement::eDiffuseTextures);
 
-    // The UVs of all texture channels that have some. `GetUVSets` and `GetUVSetChannels` return them in the
-    // same order.
+    // The UVs of all texture channels. Channels without UVs are omitted. `GetUVSets` and `GetUVSetChannels`
+    // have the same order.
 
     int GetUVSetCount() const;
     KArrayTemplate<const KZemLayerElementUV*> GetUVSets() const;
