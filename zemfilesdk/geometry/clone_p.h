@@ -4,14 +4,15 @@
 
 namespace zemsdk_vq_infra {
 
-/// `Clone` of a geometry. Its content is no property, so a reference clone is assigned like a deep one.
+/// Implements `Clone` for geometries. A reference clone reads only properties from its original, so this
+/// function copies the control points and the layers.
 template <class T>
 T* CloneGeometry(const T& original, KZemObject* container, KZemObject::ECloneType type)
 {
     T* clone = KZemObjectBinding<T>::Clone(original, nullptr, type);
     if (!clone) return nullptr;
     if (type == KZemObject::eReferenceClone) *clone = original;
-    // An assignment leaves the takes as they are.
+    // The deep clone was made with `operator=`, which doesn't copy the takes.
     if (type == KZemObject::eDeepClone) clone->KZemTakeNodeContainer::operator=(original);
     if (container) container->ConnectSrcObject(clone);
     return clone;

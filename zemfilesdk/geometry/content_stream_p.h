@@ -1,7 +1,8 @@
 #pragma once
 
-// Values and blocks in the content stream of an object, in the machine's byte order. All answer false when
-// the stream takes less than asked, or ends too early.
+// Functions to write the content of an object to a stream when it is unloaded, and to read it again. Values
+// have the byte order of the machine. The functions return false if the stream doesn't accept all bytes, or
+// ends too early.
 
 #include <algorithm>
 #include <cstddef>
@@ -12,7 +13,8 @@
 
 namespace zemsdk_vq_infra::content_stream {
 
-/// A stream counts in `int`, and an array may have more bytes than that.
+/// The largest number of bytes in one call of a stream. `KZemStream` counts bytes as `int`, so larger arrays
+/// are written and read in pieces.
 constexpr size_t kMaxPieceSize = size_t(1) << 30;
 
 inline bool WriteBytes(KZemStream& stream, const void* data, size_t size)
@@ -28,7 +30,7 @@ inline bool ReadBytes(const KZemStream& stream, void* data, size_t size)
 {
     for (size_t done = 0; done < size;) {
         const int piece = static_cast<int>(std::min(size - done, kMaxPieceSize));
-        // A host's stream may give less at a time than it has.
+        // The stream of a host can return fewer bytes than requested, even if more are available.
         const int count = stream.Read(static_cast<char*>(data) + done, piece);
         if (count <= 0 || count > piece) return false;
         done += static_cast<size_t>(count);
@@ -42,7 +44,7 @@ bool Write(KZemStream& stream, const T& value)
     return WriteBytes(stream, &value, sizeof(T));
 }
 
-/// The value stays as it is when it can't be read in full.
+/// Reads a value. Doesn't change `value` if the stream ends too early.
 template <class T>
 bool Read(const KZemStream& stream, T& value)
 {
@@ -52,19 +54,20 @@ bool Read(const KZemStream& stream, T& value)
     return true;
 }
 
-/// The length, then the bytes.
+/// Writes the length of a string, and then its bytes.
 inline bool WriteText(KZemStream& stream, const KString& text)
 {
     const int length = static_cast<int>(text.GetLen());
     return Write(stream, length) && WriteBytes(stream, text.Buffer(), static_cast<size_t>(length));
 }
 
-/// An empty text in the stream leaves `text` as it is.
+/// Reads a string that `WriteText` has written. Doesn't change `text` if the stored string is empty.
 inline bool ReadText(const KZemStream& stream, KString& text)
 {
     int left = 0;
     if (!Read(stream, left)) return false;
-    // Piece by piece, so that a wrong length costs no more memory than the stream has bytes.
+    // The length could be wrong and huge. So read small pieces instead of allocating memory for the whole
+    // string.
     std::string bytes;
     for (char piece[256]; left > 0; left -= static_cast<int>(sizeof(piece))) {
         const size_t size = std::min(static_cast<size_t>(left), sizeof(piece));

@@ -1,6 +1,6 @@
 #pragma once
 
-// What meshes, curves, surfaces and patches ask of their control points.
+// Functions for control points that meshes, curves, surfaces and patches share.
 
 #include <algorithm>
 #include <climits>
@@ -11,7 +11,7 @@
 
 namespace zemsdk_vq_infra {
 
-/// Whether each of the numbers is that of a control point.
+/// Whether all `size` entries of `points` are valid indices of control points.
 inline bool KZemHasAllPoints(const int* points, int size, int pointCount)
 {
     return std::all_of(points, points + size,
@@ -28,7 +28,8 @@ inline bool IsGridSize(int uCount, int vCount)
     return uCount >= 0 && vCount >= 0 && int64_t(uCount) * vCount <= INT_MAX;
 }
 
-/// Gives the geometry a new grid of points. Counts that no grid can have both become 0.
+/// Replaces the control points of the geometry with a new grid of `uCount` × `vCount`. If this size is
+/// invalid, sets both counts to 0.
 inline void InitGrid(KZemGeometryBase& geometry, int& uCount, int& vCount)
 {
     if (!IsGridSize(uCount, vCount)) uCount = vCount = 0;

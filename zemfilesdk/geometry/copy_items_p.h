@@ -8,7 +8,8 @@
 
 namespace zemsdk_vq_infra {
 
-/// Assigns an array of plain items in one block.
+/// Replaces the items of `target` with those of `source`. Copies the bytes of the items, so `T` must not own
+/// memory.
 template <class T>
 void CopyItems(KArrayTemplate<T>& target, const KArrayTemplate<T>& source)
 {

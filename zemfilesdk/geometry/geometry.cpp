@@ -36,7 +36,8 @@ constexpr const char* kErrorTexts[] = {
 };
 static_assert(std::size(kErrorTexts) == KZemGeometry::eErrorCount);
 
-/// Moves the first `count` points, whose w stay, and turns all directions with them.
+/// Transforms the first `count` control points, and all normals, tangents and binormals. Doesn't change the
+/// weights of the control points.
 void Transform(const KZemGeometryBase& geometry, int count, const KZemXMatrix& matrix)
 {
     KZemVector4* points = geometry.GetControlPoints();
@@ -66,7 +67,8 @@ KZemGeometry::~KZemGeometry() = default;
 
 void KZemGeometry::Destruct(bool recursive, bool dependents)
 {
-    // This geometry's own list, whatever a derived class means by its shapes.
+    // Call the function of this class: the override of `KZemTrimNurbsSurface` would clear the shapes of its
+    // NURBS surface instead.
     KZemGeometry::ClearShape();
     KZemGeometryBase::Destruct(recursive, dependents);
 }
@@ -165,7 +167,7 @@ KZemDeformer* KZemGeometry::RemoveDeformer(int index)
 void KZemGeometry::CopyDeformers(const KZemGeometry* source)
 {
     if (!source || source == this) return;
-    // Copied first: the two may share a deformer.
+    // Copy the deformers before destroying any, since both geometries could have the same ones.
     std::vector<KZemDeformer*> copies;
     for (int i = 0, count = source->GetDeformerCount(); i < count; ++i) {
         const KZemDeformer* deformer = source->GetDeformer(i);
@@ -231,12 +233,13 @@ void KZemGeometry::ApplyPivot()
         const KZemShape* shape = GetShape(i);
         Transform(*shape, std::min(count, shape->GetControlPointsCount()), pivot);
     }
-    // The side of a NURBS or patch is the order of U and V, on which its pictures lie.
+    // A pivot with a negative scaling turns surfaces inside out. Correct this only for meshes. For NURBS and
+    // patches, U and V would have to be swapped, which would also change how textures are mapped.
     auto* mesh = KZemCheckedCast<KZemMesh>(this);
     if (mesh && KZemReversesWinding(pivot)) KZemReverseWinding(*mesh);
 }
 
-// The last failure.
+// The last error.
 
 KError& KZemGeometry::GetError()
 {

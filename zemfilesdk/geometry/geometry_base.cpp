@@ -22,10 +22,10 @@ KZEM_BIND_OBJECT(KZemGeometryBase);
 namespace {
 
 using EType = KZemLayerElement::ELayerElementType;
-/// Normals, binormals or tangents.
+/// A layer element with normals, binormals or tangents.
 using KVectors = KZemLayerElementTemplate<KZemVector4>;
 
-/// An index for which an array can grow.
+/// Whether an array can grow to contain an item at this index.
 bool IsIndex(int index)
 {
     return index >= 0 && index < INT_MAX;
@@ -43,7 +43,8 @@ void SetGrowing(KZemLayerElementArrayTemplate<T>& array, int index, const T& val
     array.SetAt(index, value);
 }
 
-/// The element of layer 0. Constant geometries hand out their arrays for writing too.
+/// Returns the element of layer 0, or null if there is none. The geometry can be constant, because `const`
+/// functions such as `GetNormals` also return arrays that callers can change.
 KVectors* FindVectors(const KZemGeometryBase* geometry, EType type)
 {
     KZemLayer* layer = geometry ? const_cast<KZemGeometryBase*>(geometry)->GetLayer(0) : nullptr;
@@ -104,7 +105,7 @@ bool ReadPoints(const KZemStream& stream, KArrayTemplate<KZemVector4>& points)
     int32_t total = 0;
     if (!content_stream::Read(stream, total) || total < 0) return false;
     points.Empty();
-    // In growing pieces: the count is believed only as far as points follow it.
+    // `total` could be wrong and huge. So allocate memory in growing pieces, and stop when the stream ends.
     constexpr int kFirstPiece = 1 << 16;
     for (int done = 0; done < total; done = points.GetCount()) {
         const int count = std::min(total - done, std::max(done, kFirstPiece));
@@ -148,7 +149,8 @@ KZemGeometryBase& KZemGeometryBase::operator=(const KZemGeometryBase& other)
     DropContent();
     KZemLayerContainer::operator=(other);
     CopyItems(mControlPoints, other.mControlPoints);
-    // A copy of what can't be loaded is not an empty geometry: saving it has to fail, too.
+    // If the content of `other` can't be loaded, mark the copy as unloaded too. Otherwise it would be saved
+    // as an empty geometry.
     SetObjectFlags(eObjectContentLoaded, content.IsLoaded());
     return *this;
 }
@@ -176,7 +178,7 @@ void KZemGeometryBase::SetControlPointCount(int count)
 void KZemGeometryBase::SetControlPointAt(const KZemVector4& point, int index)
 {
     if (!IsIndex(index) || !HasControlPoints()) return;
-    // It may be one of the points, which move when the array grows.
+    // `point` could refer to an item of the array. The items move when the array grows.
     const KZemVector4 value = point;
     if (index == mControlPoints.GetCount()) {
         if (mControlPoints.Add(value) < 0) throw std::bad_alloc();
@@ -238,7 +240,7 @@ void KZemGeometryBase::ComputeBBox()
     BBoxMax.Set(high);
 }
 
-// Layer 0.
+// Normals, binormals and tangents of layer 0.
 
 #define KZEM_LAYER_0_VECTORS(Name, type)                                                                     \
     void KZemGeometryBase::Init##Name(int count)                                                             \
@@ -269,7 +271,7 @@ KZemVector4* KZemGeometryBase::GetNormals() const
     return reinterpret_cast<KZemVector4*>(array);
 }
 
-// Content.
+// Unloading and loading the content.
 
 void KZemGeometryBase::ContentClear()
 {

@@ -1,4 +1,4 @@
-// The converter's transfer of skins, shapes and shape animation through a weighted mapping.
+// Copies skins, shapes and the weights of shapes to another geometry, based on a weighted mapping.
 
 #include <algorithm>
 #include <cmath>
@@ -45,7 +45,7 @@ void CopyBinding(KZemCluster& target, const KZemCluster& source)
     target.SetTransformAssociateModelMatrix(source.GetTransformAssociateModelMatrix(matrix));
 }
 
-/// One that another geometry has too is left to that.
+/// Disconnects the skins of a geometry, and destroys those that no other geometry uses.
 void RemoveSkins(KZemGeometry& geometry)
 {
     for (int i = geometry.GetDeformerCount() - 1; i >= 0; --i) {
@@ -105,7 +105,8 @@ void KZemGeometryConverter::ConvertCluster(int clusterIndex, KZemWeightedMapping
                                            KZemWeightedMapping* mapping, KZemCluster* newCluster)
 {
     if (!clusterMapping || !mapping || !newCluster) return;
-    // Only the points that the cluster reaches are kept: a rig has many clusters, and most of them are small.
+    // Store only the control points that the cluster influences. An array for all control points would be
+    // slow, since rigs have many clusters, and most of them are small.
     const size_t pointCount = mapping->GetElementCount(kDestination);
     std::vector<KZemWeightedMapping::KElement> shares;
     for (int i = 0; i < clusterMapping->GetRelationCount(kSource, clusterIndex); ++i) {
@@ -150,7 +151,7 @@ void KZemGeometryConverter::ConvertClusters(const KZemGeometry* source, KZemGeom
     KZemSkin* skin = source->GetDeformerCount(KZemDeformer::eSkin) > 0
                          ? KZemCheckedCast<KZemSkin>(source->GetDeformer(0, KZemDeformer::eSkin))
                          : nullptr;
-    // Made first: the skin may be one of those that go.
+    // Create the new skin first: both geometries could have the same skin, which `RemoveSkins` then destroys.
     KZemSkin* newSkin = skin ? skin->TypedClone(nullptr, KZemObject::eNoClone) : nullptr;
     if (newSkin) {
         KArrayTemplate<KZemCluster*> clusters, newClusters;
@@ -179,7 +180,7 @@ void KZemGeometryConverter::ConvertShapes(const KZemGeometry* source, KZemGeomet
             for (int point = 0; point < count; ++point) {
                 KZemVector4& sum = shape.GetControlPoints()[point];
                 const int relationCount = mapping->GetRelationCount(kDestination, point);
-                // Nothing moves such a point.
+                // The control point has no relations, so the shape doesn't move it.
                 if (relationCount == 0) sum = destination->GetControlPoints()[point];
                 for (int i = 0; i < relationCount; ++i) {
                     const auto [from, weight] = mapping->GetRelation(kDestination, point, i);
@@ -219,7 +220,7 @@ void KZemDestroyWithShapes::operator()(KZemGeometry* geometry) const
     geometry->Destroy();
 }
 
-// Geometries side by side on a node.
+// Several geometries of one node.
 
 bool KZemGeometryConverter::AddAlternateGeometry(KZemNode* node, KZemGeometry* source,
                                                  KZemGeometry* destination, KZemWeightedMapping* mapping,
@@ -231,7 +232,8 @@ bool KZemGeometryConverter::AddAlternateGeometry(KZemNode* node, KZemGeometry* s
 
     KZemGeometryWeightedMap* map = KZemGeometryWeightedMap::Create(mManager, "");
     if (!map) return false;
-    // Asked of the destination: only then does the map follow it into its scene.
+    // Call `ConnectSrcObject` of the destination. `ConnectDstObject` of the map wouldn't move the map to the
+    // scene of the destination.
     if (!destination->ConnectSrcObject(map) || !map->ConnectSrcObject(source)) {
         map->Destroy();
         return false;
@@ -251,7 +253,8 @@ bool KZemGeometryConverter::ConvertGeometryAnimation(KZemNode* node, KZemGeometr
     const KZemLoadedGeometry content(*source);
     if (!content.IsLoaded() || !destination->ContentEnsure()) return false;
 
-    // A skin takes the signs from its mapping, and the shapes of a Cardinal patch need them.
+    // `ConvertClusters` makes all weights of its mapping positive, but `ConvertShapes` needs the negative
+    // ones. So pass a copy to `ConvertClusters`. Cardinal patches have negative weights, for example.
     KZemWeightedMapping* mapping = map->GetValues();
     std::optional<KZemWeightedMapping> forSkin;
     if (source->GetDeformerCount(KZemDeformer::eSkin) > 0 && HasNegativeWeight(*mapping)) forSkin = *mapping;

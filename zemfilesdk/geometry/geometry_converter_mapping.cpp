@@ -1,4 +1,5 @@
-// The converter's weighted mappings: which control points of one geometry move those of a mesh.
+// Computes weighted mappings, which define how much the control points of a geometry influence those of a
+// mesh.
 
 #include <algorithm>
 #include <cmath>
@@ -37,12 +38,15 @@ bool CanBeMapped(const KZemGeometry* source, const KZemMesh* mesh, const KZemWei
            mapping->GetElementCount(kDestination) == mesh->GetControlPointsCount();
 }
 
-// From meshes.
+// Mappings from meshes.
 
 using KHits = std::vector<std::optional<KZemTriangleTree::KHit>>;
 
-/// What each point's normal line meets; a point has the normals of its corners. Nothing without normals, or
-/// when a search reaches a polygon that is no triangle.
+/// Projects each control point of `mesh` onto a triangle of `onto`, in both directions along its normal. If
+/// the normals are mapped by corner or polygon, uses the sum of the normals at the control point.
+///
+/// Returns nothing if `mesh` has no normals. If `onto` has a polygon that isn't a triangle, also returns
+/// nothing if a control point hits none of the triangles before this polygon.
 std::optional<KHits> Project(const KZemMesh& mesh, const KZemMesh& onto)
 {
     KZemLayerElementArrayTemplate<KZemVector4>* normalArray = nullptr;
@@ -72,8 +76,8 @@ std::optional<KHits> Project(const KZemMesh& mesh, const KZemMesh& onto)
     return hits;
 }
 
-/// For each point without a hit, the polygons around it in their order. Nothing when one of those names
-/// a control point that isn't there.
+/// For each control point that hits no triangle, lists the polygons around it, in ascending order. Returns
+/// nothing if one of these polygons refers to a missing control point.
 std::optional<KZemMesh::KZemComponentMap> ListPolygonsAroundMisses(const KZemMesh& mesh, const KHits& hits)
 {
     const int count = int(hits.size());
@@ -102,7 +106,8 @@ std::optional<KZemMesh::KZemComponentMap> ListPolygonsAroundMisses(const KZemMes
     return map;
 }
 
-/// Joins the relations of each source and keeps the heaviest, with the sum of all.
+/// Merges relations with the same source, and removes those with the smallest weights until `limit` are left.
+/// Scales the remaining weights, so that their sum stays the same.
 void Thin(std::vector<KRelation>& relations, size_t limit)
 {
     KZemJoinRelations(relations);
@@ -121,11 +126,14 @@ void Thin(std::vector<KRelation>& relations, size_t limit)
     }
 }
 
-/// A point without a hit gets the relations of its neighbours, each weighed by its share of the distances.
+/// Gives each control point that hits no triangle the relations of its neighbors. The weights of a neighbor's
+/// relations are multiplied by the distance to this neighbor, divided by the sum of the distances to all
+/// neighbors.
 void BorrowFromNeighbours(const KZemMesh& mesh, const KZemMesh::KZemComponentMap& polygons,
                           KZemWeightedMapping& mapping)
 {
-    // Borrowed relations are lent on, and would multiply with each point of a region without hits.
+    // Limits the number of relations of a control point. Neighbors can have the relations of their own
+    // neighbors, so without a limit, the number would multiply from one control point to the next.
     constexpr size_t kMaxRelations = 64;
 
     const KZemVector4* positions = mesh.GetControlPoints();
@@ -158,12 +166,13 @@ void BorrowFromNeighbours(const KZemMesh& mesh, const KZemMesh::KZemComponentMap
     }
 }
 
-// From surfaces.
+// Mappings from surfaces.
 
-/// The basis functions of one direction of a surface.
+/// Evaluates the B-spline basis functions of a surface in one direction, U or V.
 class KBasis {
 public:
-    /// Whether the knots have a domain, and are in some proportion to the control points.
+    /// Whether there are enough knots for the order, and the order isn't far larger than the number of
+    /// control points.
     static bool IsUsable(int count, int order, int knotCount)
     {
         constexpr int kHighestOrderAboveCount = 64;
@@ -176,13 +185,14 @@ public:
     {
     }
 
-    /// The lines of control points that reach a parameter, with their functions. With `scale`, 0 to 1 spans
-    /// the domain; what lies outside of that counts as its nearest end.
+    /// Returns the rows or columns of control points that influence the surface at the parameter `t`, with
+    /// their weights. With `scale`, `t` runs from 0 to 1 over the whole surface. Otherwise, `t` has the range
+    /// of the knots. Clamps `t` to this range.
     const std::vector<KRelation>& Evaluate(double t, bool scale)
     {
         if (scale) t = t * (*mEnd - *mStart) + *mStart;
         t = t > *mStart ? std::min(t, *mEnd) : *mStart;
-        // The end of the domain belongs to the last span that isn't empty.
+        // The end of the surface belongs to the last knot span that isn't empty.
         const double* span =
             (t < *mEnd ? std::upper_bound(mStart + 1, mEnd, t) : std::lower_bound(mStart + 1, mEnd, t)) - 1;
 
@@ -198,7 +208,8 @@ public:
             }
             mLines[degree].mWeight = rising;
         }
-        // Only closed directions reach past their last line.
+        // In a closed direction, the first control points follow the last one, so the index starts again at
+        // 0.
         for (int i = 0; i < mOrder; ++i) mLines[i].mIndex = int((span - mStart + i) % mCount);
         return mLines;
     }
@@ -206,13 +217,14 @@ public:
 private:
     int mCount;
     int mOrder;
-    /// The knots at which the domain starts and ends.
+    /// The knots at which the surface starts and ends.
     const double* mStart;
     const double* mEnd;
     std::vector<KRelation> mLines;
 };
 
-/// Each control point that has one, with its diffuse UV. Nothing when there are no UVs to read.
+/// Returns control points with their first diffuse UV. If the UVs are mapped by polygon vertex, uses each UV
+/// only for the first control point that has it. Returns nothing if the mesh has no UVs.
 std::optional<std::vector<std::pair<int, KZemVector2>>> ListUVsOfPoints(const KZemMesh& mesh)
 {
     const KZemLayerElementUV* element = mesh.GetLayer(0) ? mesh.GetLayer(0)->GetUVs() : nullptr;

@@ -1,6 +1,6 @@
 #pragma once
 
-// What the converter's sampling, mappings and transfer of deformations share.
+// Functions that several sources of `KZemGeometryConverter` use.
 
 #include <functional>
 #include <memory>
@@ -18,39 +18,45 @@ class KZemNode;
 class KZemNurbsSurface;
 class KZemShape;
 
-/// Destroys a geometry, and the shapes that would outlive it.
+/// Destroys a geometry and its shapes. `KZemGeometry::Destroy` alone doesn't destroy the shapes.
 struct KZemDestroyWithShapes {
     void operator()(KZemGeometry* geometry) const;
 };
 
-/// A geometry that is only a step on the way.
+/// Owns a geometry that is needed only during a conversion.
 template <class Geometry>
 using KZemTemporary = std::unique_ptr<Geometry, KZemDestroyWithShapes>;
 
-/// A mesh of triangles as `TriangulateNurb` makes it, or null.
+/// Returns a mesh of triangles with the skin and the shapes of the surface, or null if the surface is
+/// invalid.
 KZemMesh* KZemTriangulateSurface(KZemGeometryConverter& converter, KZemNurbsSurface& surface);
 
-/// Which weights of shapes have curves after an exchange. Those without animation hold their value.
+/// Which weights of shapes get curves when the geometry of a node is replaced. With `eAll`, a weight without
+/// animation gets a curve with a constant value.
 enum class KZemWeightCurves { eAnimated, eAll };
 
-/// Exchanges the node's geometry for one that was made for it, and that goes again when the node doesn't take
-/// it. False also for null.
+/// Replaces the geometry of the node with `made`. If this fails, destroys `made` and returns false. Also
+/// returns false if `made` is null.
 bool KZemInstall(KZemGeometryConverter& converter, KZemNode* node, KZemGeometry* made,
                  KZemWeightCurves curves);
 
-/// `Normalize(eDestination, true)`, but both sides come out right also where a pair is repeated, as it is on
-/// a closed surface with few control points, and among borrowed relations.
+/// Makes all weights positive, and scales them so that their sum is 1 for each destination element. Unlike
+/// `KZemWeightedMapping::Normalize`, this also works if there are several relations between the same two
+/// elements. Closed surfaces with few control points have such relations, for example.
 void KZemNormalizeDestinations(KZemWeightedMapping& mapping);
 
-/// Leaves one relation for each index, ascending, with the sum of its weights.
+/// Merges relations with the same index by adding their weights, and sorts the relations by index.
 void KZemJoinRelations(std::vector<KZemWeightedMapping::KElement>& relations);
 
-/// Gets an old shape and its points, filled up with its geometry's own, and writes those of the new one.
+/// Computes the control points and normals of `shape` from those of the shape `old`. `points` contains the
+/// control points of `old`. If `old` has fewer control points than its geometry, the missing ones are copied
+/// from the geometry.
 using KZemShapeFiller =
     std::function<void(const KZemShape& old, const std::vector<KZemVector4>& points, KZemShape& shape)>;
 
-/// Gives the destination a clone of each shape whose name it doesn't have yet. `fill` finds `pointCount`
-/// points and normals of (0, 0, 0, 1) in it.
+/// Adds a clone of each shape of the source to the destination, unless the destination already has a shape
+/// with this name. The clone has `pointCount` control points and normals, all (0, 0, 0, 1), until `fill` sets
+/// them.
 void KZemCloneMissingShapes(KZemGeometryConverter& converter, const KZemGeometry& source,
                             KZemGeometry& destination, int pointCount, const KZemShapeFiller& fill);
 

@@ -1,4 +1,4 @@
-// The converter's triangles from surfaces, and from whatever geometry a node has.
+// Converts surfaces to triangles, and replaces the geometries of nodes with triangles.
 
 #include <algorithm>
 #include <climits>
@@ -27,7 +27,7 @@ namespace {
 
 constexpr int kMaxOrder = 6;
 constexpr int kDefaultStep = 4;
-/// 2 GiB of positions.
+/// Limits the memory for a mesh. The control points for this many samples need 2 GiB.
 constexpr uint64_t kMaxSamples = 1 << 26;
 
 bool IsOrder(int order)
@@ -40,7 +40,8 @@ const double* AsDoubles(const KZemVector4* points)
     return reinterpret_cast<const double*>(points);
 }
 
-/// 0 when a direction has no patch or knot span, or the samples are too many.
+/// Returns the number of samples. Returns 0 if a direction has no patch or knot span, or if there are more
+/// than `kMaxSamples`.
 int CountSamples(KZEMSurfaceEvaluator& evaluator)
 {
     const uint64_t u = evaluator.GetUVertexCount(), v = evaluator.GetVVertexCount();
@@ -48,7 +49,7 @@ int CountSamples(KZEMSurfaceEvaluator& evaluator)
     return hasSpans && u * v <= kMaxSamples ? int(u * v) : 0;
 }
 
-/// Into control points and normals that have the room.
+/// Writes the samples to the control points and normals of `target`, which have to exist already.
 void Evaluate(KZEMSurfaceEvaluator& evaluator, KZemGeometryBase& target, KZemWeightedMapping* mapping)
 {
     KZemLayerElementArrayTemplate<KZemVector4>* array = nullptr;
@@ -60,13 +61,13 @@ void Evaluate(KZEMSurfaceEvaluator& evaluator, KZemGeometryBase& target, KZemWei
     evaluator.SetOutputPoints(nullptr);
     evaluator.SetOutputNormals(nullptr);
     if (!normals) return;
-    // The evaluator's are as long as the surface is stretched there.
+    // The evaluator doesn't normalize its normals.
     std::for_each_n(normals, target.GetControlPointsCount(), [](KZemVector4& normal) { normal.Normalize(); });
     array->Release(&normals);
 }
 
-/// An evaluator that is set up for a NURBS or a patch, with the arrays that it reads. It goes before the
-/// surface.
+/// Converts a NURBS or a patch to a mesh. Contains the evaluator and the arrays that the evaluator reads. The
+/// surface has to exist until this object is destroyed.
 class KSampler {
 public:
     KSampler(const KZemGeometry* surface, int density) : mSurface(surface), mDensity(density)
@@ -80,7 +81,7 @@ public:
     bool IsUsable() const { return mSampleCount > 0; }
     KZemWeightedMapping MakeMapping() const { return {mSurface->GetControlPointsCount(), mSampleCount}; }
 
-    /// The triangles, without skin and shapes.
+    /// Creates a mesh of triangles without the skin and the shapes of the surface.
     KZemMesh* MakeMesh(KZemGeometryConverter& converter, KZemWeightedMapping* mapping) const
     {
         KZemMesh* mesh = converter.CreateMeshFromParametricSurface(mSurface);
@@ -95,11 +96,12 @@ public:
         return mesh;
     }
 
-    /// With both.
+    /// Creates a mesh of triangles with the skin and the shapes of the surface. Returns null if the surface
+    /// is invalid.
     KZemMesh* MakeDeformedMesh(KZemGeometryConverter& converter) const
     {
         if (!IsUsable()) return nullptr;
-        // It is many times the size of the mesh, and only a skin needs it.
+        // The mapping is many times larger than the mesh, so create it only if there is a skin that needs it.
         std::optional<KZemWeightedMapping> mapping;
         if (mSurface->GetDeformerCount(KZemDeformer::eSkin) > 0) mapping = MakeMapping();
         KZemMesh* mesh = MakeMesh(converter, mapping ? &*mapping : nullptr);
@@ -120,7 +122,8 @@ private:
                knotCount <= int64_t(mSurface->GetControlPointsCount()) + order + (form == KZemNurb::eOpen);
     }
 
-    /// The closed form stores fewer knots than the evaluator reads. Its spans repeat after `count`.
+    /// Returns the knots that the evaluator needs for one direction, U or V. Closed directions store fewer
+    /// knots. The function adds the missing ones by repeating the earlier knot spans.
     static std::vector<double> ListKnots(KZemNurb::ENurbType form, size_t count, size_t order,
                                          const double* stored, int storedCount)
     {
@@ -206,7 +209,7 @@ KZemLayerElementUV& FindOrCreateUVs(KZemMesh& mesh)
 
 }  // namespace
 
-// The steps.
+// Steps of the conversion.
 
 KZemMesh* KZemGeometryConverter::CreateMeshFromParametricSurface(const KZemGeometry* surface)
 {
@@ -240,9 +243,13 @@ void KZemGeometryConverter::TriangulateContinuousSurface(KZemMesh* mesh, KZEMSur
                                                          unsigned int uCount, unsigned int vCount,
                                                          bool reverse)
 {
-    // A corner of a quad is a number: 1 for the next column, plus 2 for the next row.
+    // The two triangles of a quad, first with normal and then with reversed winding. From corner 0 of the
+    // quad, corner 1 is in the next column, corner 2 in the next row, and corner 3 in the next column and
+    // row.
     constexpr int kTriangles[2][2][3] = {{{0, 2, 1}, {1, 2, 3}}, {{0, 1, 2}, {1, 3, 2}}};
-    // The order of its UVs, and that on the seam of U. Each is its own inverse.
+    // The order in which the UVs of a quad are stored. The second order is for the last column of a surface
+    // that is closed in U. Each order is its own inverse, so `order[corner]` is also the position of a
+    // corner's UV.
     constexpr int kUVOrders[2][4] = {{0, 1, 2, 3}, {0, 3, 2, 1}};
 
     const uint64_t sampleCount = uint64_t(uCount) * vCount;
@@ -297,7 +304,7 @@ void KZemGeometryConverter::ConvertShapes(const KZemGeometry* source, KZemGeomet
     giveOwnPoints();
 }
 
-// Whole surfaces.
+// Conversion of whole surfaces.
 
 KZemMesh* KZemGeometryConverter::TriangulateNurb(const KZemNurb* nurb)
 {
@@ -311,7 +318,8 @@ KZemMesh* KZemGeometryConverter::TriangulatePatch(const KZemPatch* patch)
 
 KZemMesh* KZemTriangulateSurface(KZemGeometryConverter& converter, KZemNurbsSurface& surface)
 {
-    // Asked first, since the conversion makes room for as many knots as the orders claim.
+    // Check the orders first. Otherwise, a wrong order could make the conversion allocate memory for billions
+    // of knots.
     if (!IsOrder(surface.GetUOrder()) || !IsOrder(surface.GetVOrder())) return nullptr;
     const KZemTemporary<KZemNurb> nurb(converter.ConvertNurbsSurfaceToNurb(&surface));
     return converter.TriangulateNurb(nurb.get());
@@ -326,11 +334,12 @@ bool KZemGeometryConverter::AddTriangulatedMeshGeometry(KZemNode* node, int step
     auto mapping = std::make_unique<KZemWeightedMapping>(sampler.MakeMapping());
     KZemMesh* mesh = sampler.MakeMesh(*this, mapping.get());
     if (!mesh) return false;
-    // The shares still have the weights of the control points in them, which would scale the shapes.
+    // For a `KZemNurb`, the weights of the mapping are multiplied by those of the control points. Without
+    // normalization, they would scale the shapes.
     if (surface->GetAttributeType() == KZemNodeAttribute::eNurb) KZemNormalizeDestinations(*mapping);
 
     if (!AddAlternateGeometry(node, surface, mesh, mapping.get(), false)) return false;
-    // The weighted map has it now.
+    // The weighted map owns the mapping now.
     mapping.release();
     return ConvertGeometryAnimation(node, surface, mesh);
 }
@@ -345,7 +354,7 @@ bool KZemGeometryConverter::TriangulateInPlace(KZemNode* node)
         KZemMesh* mesh = KSampler(geometry, 1).MakeDeformedMesh(*this);
         return KZemInstall(*this, node, mesh, KZemWeightCurves::eAnimated);
     }
-    // Converted off the node, so that this keeps a surface that gives no mesh.
+    // Don't convert the surface of the node in place: the node has to keep it if the triangulation fails.
     return KZemInstall(*this, node, KZemTriangulateSurface(*this, *surface), KZemWeightCurves::eAll);
 }
 

@@ -1,4 +1,5 @@
-// Hard and soft edges in their three forms: flags by edge, groups by polygon and normals by corner.
+// Converts hard and soft edges between their three forms: flags for edges, smoothing groups for polygons, and
+// normals for corners.
 
 #include <algorithm>
 #include <cmath>
@@ -33,7 +34,8 @@ KZemLayerElementNormal* FindNormals(KZemLayerContainer& container)
     return layer ? layer->GetNormals() : nullptr;
 }
 
-/// Null unless it has this mapping, and direct values that nobody has locked.
+/// Returns the smoothing of a layer. Returns null if the smoothing has another mapping mode, isn't direct, or
+/// is locked.
 KZemLayerElementSmoothing* FindSmoothing(KZemMesh* mesh, int index, KElement::EMappingMode mapping)
 {
     KZemLayer* layer = mesh ? mesh->GetLayer(index, KElement::eSmoothing) : nullptr;
@@ -43,7 +45,7 @@ KZemLayerElementSmoothing* FindSmoothing(KZemMesh* mesh, int index, KElement::EM
     return KZemIsLocked(element->GetDirectArray()) ? nullptr : element;
 }
 
-/// Those that the element lacks are 0.
+/// Returns the first `count` values. Missing values are 0.
 std::vector<int> ReadValues(const KZemLayerElementSmoothing& element, int count)
 {
     const KZemItemReader<int> items(element.GetDirectArray());
@@ -61,7 +63,7 @@ void WriteValues(KZemLayerElementSmoothing& element, KElement::EMappingMode mapp
     element.SetMappingMode(mapping);
 }
 
-/// An empty element in the place of the first smoothing, or in layer 0.
+/// Replaces the first smoothing element of the mesh with an empty one. If there is none, adds it to layer 0.
 KZemLayerElementSmoothing* ReplaceSmoothing(KZemMesh& mesh)
 {
     KZemLayerElementSmoothing* element = KZemLayerElementSmoothing::Create(&mesh, "");
@@ -76,7 +78,8 @@ KZemLayerElementSmoothing* ReplaceSmoothing(KZemMesh& mesh)
     return element;
 }
 
-/// An edge is soft when exactly two sides lie on it, with the same normals at both of its ends.
+/// Returns `kSoft` or `kHard` for each edge. An edge is soft if exactly two polygon sides lie on it, and
+/// their normals are equal at both ends.
 std::vector<int> CompareNormalsAcrossEdges(const KZemMesh& mesh, const KZemLayerElementNormal& element)
 {
     const int edgeCount = mesh.GetMeshEdgeCount(), cornerCount = mesh.GetPolygonVertexCount();
@@ -94,7 +97,8 @@ std::vector<int> CompareNormalsAcrossEdges(const KZemMesh& mesh, const KZemLayer
         return !std::isnan(normal.x) && !std::isnan(otherNormal.x) && normal == otherNormal;
     };
 
-    /// The corners of an edge's first side, at its start and at its end.
+    /// The number of polygon sides found on an edge, and the corners of the first side at the start and the
+    /// end of the edge.
     struct KSides {
         int mCount = 0;
         int mStart = 0;
@@ -124,7 +128,7 @@ std::vector<int> CompareNormalsAcrossEdges(const KZemMesh& mesh, const KZemLayer
     return softness;
 }
 
-/// Which edges and polygons meet. A mesh without edges gets them.
+/// Finds the polygons of an edge, and the edges of a polygon. If the mesh has no edges, adds them.
 class KNeighbours {
 public:
     struct KRun {
@@ -143,7 +147,8 @@ public:
 
     KRun GetPolygons(int edge) const { return GetRun(mEdgeToPolygon, edge); }
 
-    /// Each edge once. The slots of sides that are no edge hold 0 as if they were edge 0, and are left out.
+    /// Calls `action` once for each edge of a polygon. For sides that aren't in the list of edges,
+    /// `mPolygonToEdge` contains 0, so edge 0 is skipped unless it really belongs to the polygon.
     template <class Action>
     void ForEachEdge(int polygon, Action action) const
     {
@@ -167,7 +172,8 @@ private:
     KZemMesh::KZemComponentMap mPolygonToEdge;
 };
 
-/// Gives the polygons on each soft edge the lowest group that no hard edge forbids them.
+/// Assigns smoothing groups to polygons. Polygons that meet at a soft edge share a group. Polygons that meet
+/// at a hard edge have no common group. Uses the lowest possible groups.
 class KGroupAssignment {
 public:
     KGroupAssignment(const KNeighbours& neighbours, std::vector<int> softness, int polygonCount)
@@ -187,17 +193,19 @@ public:
 
 private:
     struct KEdgeGroups {
-        /// The groups that at least one, and at least two, polygons on a hard edge are in.
+        /// For hard edges: the groups that contain at least one polygon of the edge, and those that contain
+        /// at least two.
         uint32_t mOnce = 0;
         uint32_t mTwice = 0;
-        /// Groups that all polygons on a soft edge are in.
+        /// For soft edges: groups that contain all polygons of the edge.
         uint32_t mCommon = 0;
     };
 
     void JoinAcross(int edge, int polygon, uint32_t forbidden)
     {
         const uint32_t lowest = ~forbidden & (forbidden + 1);
-        // Merged points can leave any number of polygons on one edge; they needn't all meet again.
+        // Nothing to do if all polygons on the edge already share this group. Without this check, an edge
+        // with thousands of polygons would take very long. Merging control points can create such edges.
         if (mEdgeGroups[edge].mCommon & lowest) return;
         uint32_t group = lowest;
         for (const int other : mNeighbours.GetPolygons(edge)) {
@@ -214,8 +222,8 @@ private:
         if (group == lowest) mEdgeGroups[edge].mCommon |= group;
     }
 
-    /// Tells the neighbours across hard edges at once: asked later, a polygon of very many sides would have
-    /// to go round all of them for each.
+    /// Adds a polygon to a group, and forbids this group to its neighbors across hard edges. Searching for
+    /// forbidden groups later would be slow for polygons with thousands of sides.
     void Add(int polygon, uint32_t group)
     {
         if (mMasks[polygon] & group) return;
@@ -234,13 +242,14 @@ private:
     const KNeighbours& mNeighbours;
     const std::vector<int> mSoftness;
     std::vector<uint32_t> mMasks;
-    /// For each polygon the groups of those that share a hard edge with it.
+    /// For each polygon, the groups of its neighbors across hard edges.
     std::vector<uint32_t> mForbidden;
     std::vector<KEdgeGroups> mEdgeGroups;
     bool mIsComplete = true;
 };
 
-/// The normals of the mesh and of each shape; empty unless all have one for each corner.
+/// Returns the normals of the mesh and of each shape. Returns an empty list unless the mesh and all shapes
+/// have one normal for each corner, and the same number of control points.
 std::vector<KZemLayerElementNormal*> FindCornerNormals(KZemMesh& mesh)
 {
     std::vector<KZemGeometryBase*> owners = {&mesh};
@@ -256,7 +265,9 @@ std::vector<KZemLayerElementNormal*> FindCornerNormals(KZemMesh& mesh)
     return elements;
 }
 
-/// Takes the clusters off the skin and destroys them; those that replace them are on no skin yet.
+/// Converts the clusters of a skin to new control points. `old` contains the index of the old control point
+/// for each new one. Removes the old clusters from the skin. Returns the new clusters in `converted`, and
+/// doesn't add them to the skin.
 void ConvertSkin(KZemGeometryConverter& converter, KZemSkin& skin, int pointCount,
                  const std::vector<int>& old, KArrayTemplate<KZemCluster*>& converted)
 {
@@ -289,7 +300,8 @@ bool KZemGeometryConverter::ComputeEdgeSmoothingFromNormals(KZemMesh* mesh) cons
         WriteValues(*smoothing, KElement::eByEdge, std::vector<int>(mesh->GetMeshEdgeCount(), kSoft));
         return true;
     }
-    // Normals that can't be read leave every edge hard.
+    // If the normals are locked for writing, they can't be read. Then all edges become hard, and the result
+    // is false.
     WriteValues(*smoothing, KElement::eByEdge, CompareNormalsAcrossEdges(*mesh, *normals));
     return !normals->GetDirectArray().IsWriteLocked() &&
            (normals->GetReferenceMode() == KElement::eDirect || !normals->GetIndexArray().IsWriteLocked());
@@ -340,11 +352,13 @@ bool KZemGeometryConverter::EmulateNormalsByPolygonVertex(KZemMesh* mesh)
         skin = KZemCheckedCast<KZemSkin>(mesh->GetDeformer(0, KZemDeformer::eSkin));
     KArrayTemplate<KZemCluster*> converted;
     if (skin) ConvertSkin(*this, *skin, pointCount, table.mOld, converted);
-    // While the first skin is empty, for the further ones.
+    // Convert the clusters of the other skins. The first skin is empty at the moment, so it doesn't change.
     KZemRemapSkins(*mesh, table);
     for (int i = 0; i < converted.GetCount(); ++i) skin->AddCluster(converted[i]);
 
-    // Only normals that really are those of the old points follow them; the others are in their places.
+    // If there is one normal for each old control point, `KZemRemapLayers` has to move the normals to the new
+    // control points. Otherwise, the normals have the order of the corners, which is also that of the new
+    // control points. Map them by polygon vertex, so that `KZemRemapLayers` doesn't change them.
     for (KZemLayerElementNormal* element : normals) {
         const bool isDirect = element->GetReferenceMode() == KElement::eDirect;
         if ((isDirect ? cornerCount : element->GetIndexArray().GetCount()) != pointCount)

@@ -1,4 +1,4 @@
-// The converter's one mesh for each material.
+// Splits a mesh into parts: one new mesh for each material.
 
 #include <new>
 #include <optional>
@@ -29,7 +29,8 @@ namespace {
 using KElement = KZemLayerElement;
 using EType = KElement::ELayerElementType;
 
-/// Calls `action` with the type, the UV flag and the element of each slot whose values the parts get.
+/// Calls `action` for the layer elements whose values are copied to the parts: normals, colors and UVs. The
+/// arguments of `action` are the type, whether the element contains UVs, and the element.
 template <class Action>
 void ForEachCarried(const KZemLayer& layer, Action action)
 {
@@ -40,7 +41,8 @@ void ForEachCarried(const KZemLayer& layer, Action action)
     }
 }
 
-/// Appends the values of the components `old`. Those that the source lacks are zero.
+/// Appends values of the source. `old` contains the indices of the control points, corners or polygons to
+/// which these values belong. Missing values are zero.
 template <class T>
 void Append(KElement& element, const KZemLayerElementTemplate<T>& source, const std::vector<int>& old)
 {
@@ -57,7 +59,8 @@ void Append(KElement& element, const KZemLayerElementTemplate<T>& source, const 
     }
 }
 
-/// For the elements of layer 0 that have this mapping in both.
+/// Appends values to all elements of layer 0 that have the given mapping mode in both containers. `old`
+/// contains the indices of the control points, corners or polygons in the source.
 void AppendValues(KZemLayerContainer& destination, const KZemLayerContainer& source,
                   KElement::EMappingMode mapping, const std::vector<int>& old)
 {
@@ -92,7 +95,8 @@ void SetOnlyMaterial(KZemLayer& layer, int index)
     KZemAssignItems(layer.GetMaterials()->GetIndexArray(), &index, 1);
 }
 
-/// The polygons of each of the node's materials, and then, when there are any, those without one.
+/// Returns a list of polygons for each material of the node. If there are polygons without a material, these
+/// are in an additional list at the end.
 std::vector<std::vector<int>> SortPolygons(const KZemMesh& mesh, const KZemLayerElementMaterial& materials,
                                            KZemNode& node)
 {
@@ -117,8 +121,8 @@ std::vector<std::vector<int>> SortPolygons(const KZemMesh& mesh, const KZemLayer
     return buckets;
 }
 
-/// Removes the normals that `KZemFillUpNormals` adds to a mesh and its shapes: a host may be about to add its
-/// own.
+/// Undoes `KZemFillUpNormals` in its destructor: removes the normals that this function has added to a mesh
+/// and its shapes. Otherwise, there would be too many normals if the host adds its own later.
 class KNormalsHold {
 public:
     explicit KNormalsHold(const KZemMesh& mesh)
@@ -160,7 +164,7 @@ private:
     std::vector<KSaved> mSaved;
 };
 
-/// What a part has of its source: for each of its own components the old one.
+/// The control points, corners and polygons of a part, as indices in the source.
 struct KComponents {
     std::vector<int> mPoints;
     std::vector<int> mCorners;
@@ -174,7 +178,9 @@ void AppendValues(KZemLayerContainer& destination, const KZemLayerContainer& sou
     AppendValues(destination, source, KElement::eByPolygon, old.mPolygons);
 }
 
-/// Answers what the part got. `places` is -1 for each control point of the source, before and after.
+/// Copies polygons of the source to a part, and returns the copied components. `places` is memory that the
+/// calls for all parts share. Before and after each call, it contains -1 for each control point of the
+/// source.
 KComponents FillPart(KZemMesh& part, const KZemMesh& source, const std::vector<int>& polygons,
                      std::vector<int>& places)
 {
@@ -202,7 +208,8 @@ KComponents FillPart(KZemMesh& part, const KZemMesh& source, const std::vector<i
     return components;
 }
 
-/// A vertex cache holds the points of the whole mesh, and stays with that.
+/// Copies the skins. A vertex cache isn't copied, since it contains the positions of all control points of
+/// the source.
 void CopySkins(KZemMesh& part, const KZemMesh& source, const std::vector<int>& oldPoints)
 {
     for (int i = 0; i < source.GetDeformerCount(KZemDeformer::eSkin); ++i) {
@@ -213,8 +220,12 @@ void CopySkins(KZemMesh& part, const KZemMesh& source, const std::vector<int>& o
     KZemRemapSkins(part, KZemRemapTable(oldPoints), source.GetControlPointsCount());
 }
 
-/// A shape's normal for a whole point turns all corners there from their mean, which is another one where the
-/// part lacks some. So each corner gets its own.
+/// If the normals of a shape are mapped by control point, but those of its mesh by corner, maps the normals
+/// of the copy by corner too.
+///
+/// A shape with one normal for a control point changes the normals of all corners there. The change is the
+/// difference between the shape's normal and the mean of the corner normals. A part can lack some of the
+/// corners. The mean would then be different, and so would the change.
 void CarryNormalsOfPoints(const KZemMesh& part, const KZemMesh& source, const KZemShape& shape,
                           const std::vector<int>& oldPoints, KZemShape& copy)
 {
@@ -234,7 +245,7 @@ void CopyShapes(KZemMesh& part, const KZemMesh& source, const KComponents& old)
         const KZemShape& shape = *source.GetShape(i);
         KZemShape* copy = KZemShape::Create(part.GetZemSdkManager(), "");
         if (!copy) throw std::bad_alloc();
-        // Points that the shape lacks haven't moved.
+        // If the shape has too few control points, copy the missing ones from the mesh.
         copy->InitControlPoints(int(old.mPoints.size()));
         for (size_t k = 0; k < old.mPoints.size(); ++k) {
             const int point = old.mPoints[k];
@@ -267,7 +278,8 @@ bool KZemGeometryConverter::SplitMeshPerMaterial(KZemMesh* mesh)
     const std::vector<std::vector<int>> buckets = SortPolygons(*mesh, *layer->GetMaterials(), *node);
     if (buckets.size() < 2) return true;
 
-    // A node of a host's that gets a part may destroy any of them.
+    // Attaching a part can call code of the host, which could destroy any of the nodes and meshes. So keep
+    // only weak pointers.
     std::vector<KZemWeakPointer<KZemNode>> users;
     for (KZemNode* user : KZemDestinations<KZemNode>(*mesh)) users.emplace_back(user);
     std::vector<KZemWeakPointer<KZemMesh>> parts;
@@ -291,7 +303,7 @@ bool KZemGeometryConverter::SplitMeshPerMaterial(KZemMesh* mesh)
         for (const auto& user : users) {
             if (user.Get() && part.Get()) user.Get()->AddNodeAttribute(part.Get());
         }
-        // Only on a node it has weights.
+        // A part has no weights for its shapes until it is attached to a node.
         if (source.Get() && part.Get() && part.Get()->GetShapeCount() > 0)
             KZemCopyShapeWeights(*source.Get(), *part.Get());
     }
@@ -302,7 +314,8 @@ bool KZemGeometryConverter::SplitMeshesPerMaterial(KZemScene* scene)
 {
     if (!scene) return false;
     bool isDone = true;
-    // The new meshes join the scene, and a node of a host's that gets one may destroy any of the others.
+    // Copy the list of meshes, since splitting adds meshes to the scene. Use weak pointers, since splitting
+    // can call code of the host that destroys meshes.
     std::vector<KZemWeakPointer<KZemMesh>> meshes;
     for (KZemMesh* mesh : KZemSources<KZemMesh>(*scene)) meshes.emplace_back(mesh);
     for (const auto& mesh : meshes) {

@@ -1,4 +1,4 @@
-// The converter's triangles from meshes.
+// Divides the polygons of meshes into triangles.
 
 #include <algorithm>
 #include <cfloat>
@@ -31,7 +31,7 @@ namespace {
 using KElement = KZemLayerElement;
 using KPolygon = KZemMesh::KPolygon;
 
-// Ears.
+// Ear clipping.
 
 KZemVector4 GetDirection(const KZemVector4& from, const KZemVector4& to)
 {
@@ -40,13 +40,17 @@ KZemVector4 GetDirection(const KZemVector4& from, const KZemVector4& to)
     return direction;
 }
 
-/// Cuts ears off polygons that run counter-clockwise around a normal. A window of four corners moves along
-/// what is left, and of its two ears the one goes that leaves the wider angle.
+/// Divides polygons into triangles by ear clipping. Seen from the side to which the normal points, the
+/// corners have to be counter-clockwise.
+///
+/// Each step looks at four adjacent corners, and cuts off one of the two in the middle if it is an ear. If
+/// both are ears, the step cuts off the one that leaves the wider angle.
 class KEarClipper {
 public:
     explicit KEarClipper(const KZemVector4* points) : mPoints(points) {}
 
-    /// Gives the corner numbers of the triangles: too few, or none, when the search stalls.
+    /// Writes the triangles to `triangles`, as indices of the polygon's corners. If the function finds no
+    /// further ear, some or all triangles are missing.
     void Clip(const int* corners, int size, const KZemVector4& normal, std::vector<int>& triangles)
     {
         mCorners = corners;
@@ -92,7 +96,7 @@ private:
         return GetDirection(At(apex), At(a)).DotProduct(GetDirection(At(apex), At(b)));
     }
 
-    /// Whether the tip is convex and no other corner lies in the triangle, or on its border.
+    /// Whether the corner `tip` is convex, and no other corner is inside its triangle or on the border.
     bool IsEar(int before, int tip, int after) const
     {
         const KZemVector4 &a = At(before), &b = At(tip), &c = At(after);
@@ -121,13 +125,14 @@ private:
     const KZemVector4* mPoints;
     const int* mCorners = nullptr;
     KZemVector4 mNormal;
-    /// The ring of the corners that are left.
+    /// The next and the previous corner of each remaining corner.
     std::vector<int> mNext;
     std::vector<int> mPrevious;
 };
 
-/// The stored normal of a polygon, or its own where the stored one sees inner corners as ears: from behind,
-/// or edge-on.
+/// Returns the normal for `KEarClipper`: the stored normal, or a computed one if the polygon is concave and
+/// the stored normal points backward or sideways. Otherwise, `KEarClipper` would mistake concave corners for
+/// ears.
 KZemVector4 ChooseNormal(const KZemVector4& stored, const KZemVector4* positions, const int* points, int size)
 {
     constexpr double kEdgeOn = 1e-4;
@@ -153,7 +158,7 @@ public:
         std::sort(mUses.begin(), mUses.end());
     }
 
-    /// -1 for none.
+    /// Returns the first corner that uses the control point, or -1.
     int Find(int point) const
     {
         const auto use = std::lower_bound(mUses.begin(), mUses.end(), std::pair(point, 0));
@@ -171,7 +176,7 @@ KZemLayerElementMaterial* IndexFirstDirectMaterials(KZemMesh& mesh)
     for (int i = 0; i < mesh.GetLayerCount(); ++i) {
         KZemLayerElementMaterial* materials = mesh.GetLayer(i)->GetMaterials();
         if (!materials || materials->GetReferenceMode() != KElement::eDirect) continue;
-        // By mapping mode.
+        // The number of components for each mapping mode.
         const int counts[] = {0,
                               mesh.GetControlPointsCount(),
                               mesh.GetPolygonVertexCount(),
@@ -190,7 +195,8 @@ KZemLayerElementMaterial* IndexFirstDirectMaterials(KZemMesh& mesh)
 
 // Whole meshes.
 
-/// Collects the triangles of a mesh, and where their corners and sides come from.
+/// Collects the triangles of a mesh, and remembers which polygon, corners and sides of the source they come
+/// from.
 class KTriangles {
 public:
     explicit KTriangles(const KZemMesh& source) : mSource(source)
@@ -205,10 +211,13 @@ public:
 
     int GetCornerCount() const { return int(mRemap.mCorners->mOld.size()); }
     bool IsComplete() const { return GetCornerCount() == 3 * mExpectedCount; }
-    /// For a mesh with edges: the new corner at which each old side starts, or -1.
+    /// A side of a polygon starts at each corner of the source. Returns for each of these sides the new
+    /// corner at which it starts, or -1 if no triangle has this side. The list is empty if the source has no
+    /// edges.
     const std::vector<int>& GetSideStarts() const { return mSideStarts; }
 
-    /// With `firstUses`, corners that share a control point have the values of the first of them.
+    /// Adds the triangles of a polygon. If several corners of the polygon use the same control point and
+    /// `firstUses` is set, all of these corners get the layer values of the first.
     void Add(int polygon, const std::vector<int>& triangles, const KFirstUses* firstUses = nullptr)
     {
         const KPolygon& run = mSource.mPolygons[polygon];
@@ -224,8 +233,8 @@ public:
         mRemap.mPolygons->mOld.insert(mRemap.mPolygons->mOld.end(), triangles.size() / 3, polygon);
     }
 
-    /// A copy of the source with the triangles in place of its polygons. `listEdges` gives it its edges and
-    /// answers their old numbers.
+    /// Returns a copy of the source with the triangles instead of its polygons. `listEdges` sets the edges of
+    /// the copy, and returns the index of each edge in the source, or `KZemRemapTable::kNew`.
     template <class ListEdges>
     KZemMesh* MakeMesh(KZemSdkManager* manager, ListEdges listEdges)
     {
@@ -260,7 +269,8 @@ private:
 
 // Single polygons.
 
-/// Writes the entries that `old` names from `first` on, as far as the target has room.
+/// Copies the entries with the indices `old` from the source to the target, starting at the index `first`
+/// there. Ignores entries beyond the end of the target.
 void CopyEntries(const KZemElementView& target, const KZemElementView& source, int first,
                  const std::vector<int>& old)
 {
@@ -279,7 +289,8 @@ void CopyEntries(const KZemElementView& target, const KZemElementView& source, i
     }
 }
 
-/// Gives `count` new polygons, whose corners come from `corners`, the values of an old one.
+/// Copies the layer values of an old polygon to `count` new polygons. `corners` contains the old corner for
+/// each new corner. Advances both counters.
 void CopyValues(KZemMesh& target, const KZemMesh& source, int polygon, int count,
                 const std::vector<int>& corners, int& cornerCounter, int& polygonCounter)
 {
@@ -382,13 +393,14 @@ int KZemGeometryConverter::TriangulatePolygon(KZemMesh* mesh, KZemVector4* contr
 {
     if (!mesh || !controlPoints || !polygonVertices || !triangleIndices || start < 0 || size < 3) return 0;
     const int* points = polygonVertices + start;
-    // Only of the mesh's own points is it known how many there are.
+    // The number of control points is known only if they belong to `mesh`.
     const int count = controlPoints == mesh->GetControlPoints() ? mesh->GetControlPointsCount() : INT_MAX;
     if (!KZemHasAllPoints(points, size, count)) return 0;
 
     std::vector<int> triangles;
     KEarClipper(controlPoints).Clip(points, size, normal, triangles);
-    // All are read first: the corners may be the mesh's, which move as it grows.
+    // Read all corners before adding polygons: `polygonVertices` could be the array of `mesh`, whose items
+    // move when it grows.
     for (size_t i = 0; i < triangles.size(); ++i) triangleIndices[i] = points[triangles[i]];
     for (size_t i = 0; i < triangles.size(); i += 3) {
         mesh->BeginPolygon(material, -1, -1, false);

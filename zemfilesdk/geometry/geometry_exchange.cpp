@@ -16,7 +16,8 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-/// The curve nodes of animation layers go on driving the weight.
+/// Connects the `KZemAnimCurveNode`s of the source to the destination as well, so that animation layers
+/// animate both properties.
 void ShareCurveNodes(const KZemProperty& source, KZemProperty destination)
 {
     if (!source.IsValid() || !destination.IsValid()) return;
@@ -26,7 +27,9 @@ void ShareCurveNodes(const KZemProperty& source, KZemProperty destination)
     }
 }
 
-/// What moves in "Default" shows in every take that an object lacks, so the copy needs them all before.
+/// If "Default" is animated, creates the other takes of the source in the destination. Without them, the
+/// destination would play "Default" instead. Call this before copying any animation, since new takes start as
+/// copies of "Default".
 void CopyOtherTakesBesideDefault(const KZemGeometry& source, KZemGeometry& destination)
 {
     KTime start, stop;
@@ -37,14 +40,15 @@ void CopyOtherTakesBesideDefault(const KZemGeometry& source, KZemGeometry& desti
     }
 }
 
-/// Without keys, "Default" says what the properties do.
+/// Whether the curves of a take have to be copied. In "Default", which has the index 0, curves without keys
+/// only repeat the value of the property.
 bool HasOwnAnimation(const KFCurveNode* curves, int take)
 {
     return curves && (take > 0 || curves->KeyGetCount(true) > 0);
 }
 
-/// What moves the properties that both have, and what their references name. Weights of shapes have their own
-/// rule.
+/// Copies the animation of properties that both geometries have, and connects the objects to which these
+/// properties refer. For the weights of shapes, `KZemCopyShapeWeights` has to be called too.
 void CopyAnimation(KZemGeometry& source, KZemGeometry& destination)
 {
     const KZemMembershipHold hold;
@@ -75,7 +79,7 @@ void KZemCopyShapeWeights(KZemGeometry& source, KZemGeometry& destination)
     CopyOtherTakesBesideDefault(source, destination);
     for (int shape = 0; shape < source.GetShapeCount(); ++shape) {
         const char* name = source.GetShapeName(shape);
-        // First, since setting a weight also reaches its curves.
+        // Set the weight before copying its curves. Setting the weight later would change the copied curves.
         destination.SetDefaultShape(name, source.GetDefaultShape(shape));
         for (int take = 0; take < source.GetTakeNodeCount(); ++take) {
             const char* takeName = source.GetTakeNodeName(take);
@@ -112,14 +116,15 @@ bool KZemExchangeGeometry(KZemNode& node, KZemGeometry& replacement)
     KZemCopyShapeWeights(*old, replacement);
     node.RemoveNodeAttribute(old);
 
-    // Hosts and files know attributes by their numbers: those that followed the old one go to the end again.
+    // Hosts and files refer to attributes by index. Move the attributes that followed the old geometry to the
+    // end, so that they follow the new one and keep their indices.
     std::vector<KZemNodeAttribute*> followers;
     for (int i = place, end = node.GetNodeAttributeIndex(&replacement); i < end; ++i)
         followers.push_back(node.GetNodeAttributeByIndex(i));
     for (KZemNodeAttribute* follower : followers) node.AddNodeAttribute(node.RemoveNodeAttribute(follower));
     node.SetDefaultNodeAttributeIndex(node.GetNodeAttributeIndex(&replacement));
 
-    // A trimmed surface holds its surface as a node does.
+    // Keep the old geometry if another node or a trimmed surface still uses it.
     if (old->GetDstObjectCount(KZemNode::ClassId) == 0 && old->GetDstObjectCount(KZemGeometry::ClassId) == 0)
         old->Destroy();
     return true;

@@ -1,19 +1,21 @@
 #pragma once
 
-// What a converted geometry takes over from the one that it was made of.
+// Functions that replace a geometry with a converted one, and copy its animation.
 
 namespace zemsdk_vq_infra {
 
 class KZemGeometry;
 class KZemNode;
 
-/// The weights of the shapes, by their names: outside of animation and in every take of the source. The
-/// destination must be on a node, or it has no weights.
+/// Copies the weights of shapes to the shapes with the same names, including their animation in all takes.
+/// The destination has to be attached to a node, since its shapes have no weights otherwise.
 void KZemCopyShapeWeights(KZemGeometry& source, KZemGeometry& destination);
 
-/// Puts `replacement` in the place of the node's geometry, with the weights of its shapes. The node's other
-/// attributes stay, and the old geometry is destroyed unless it is still in use. False, with nothing changed,
-/// for a node without geometry or one that refuses the new one; that then remains the caller's to destroy.
+/// Replaces the geometry of the node with `replacement`. Copies the animation of the old geometry and of its
+/// shapes' weights. Destroys the old geometry unless another object uses it.
+///
+/// Returns false if the node has no geometry, or if `replacement` can't be attached to it. The node then
+/// stays unchanged, and the caller still has to destroy `replacement`.
 bool KZemExchangeGeometry(KZemNode& node, KZemGeometry& replacement);
 
 }  // namespace zemsdk_vq_infra

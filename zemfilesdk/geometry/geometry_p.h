@@ -14,21 +14,23 @@ struct KZemGeometryPrivate {
     struct KShape {
         KZemShape* mShape;
         KString mName;
-        /// From a conversion to version 5: the name that the shape had, which its property still has, and the
-        /// name that its channels got. Empty for a shape that wasn't converted.
+        /// The name that the shape had before `ConvertShapeNamesToV5Format`. The property for its weight
+        /// keeps this name. Empty if the shape's name hasn't been converted.
         KString mSavedName = {};
+        /// The name that `ConvertShapeNamesToV5Format` has given to the shape's channels.
         KString mConvertedChannelName = {};
 
         const KString& GetPropertyName() const { return mSavedName.IsEmpty() ? mName : mSavedName; }
     };
 
-    /// Null out of range.
+    /// Returns null if the index is out of range.
     KShape* FindShape(int index) const
     {
         return index >= 0 && index < int(mShapes.size()) ? mShapes[index].get() : nullptr;
     }
 
-    /// Each has a place of its own, since hosts keep the texts of the names.
+    /// Each shape is allocated separately, so that the string from `GetShapeName` stays valid when a host
+    /// adds or removes other shapes.
     std::vector<std::unique_ptr<KShape>> mShapes;
     std::unique_ptr<KZemXMatrix> mPivot;
 };

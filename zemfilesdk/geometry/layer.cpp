@@ -25,7 +25,7 @@ namespace {
 
 using EType = KZemLayerElement::ELayerElementType;
 
-/// What a layer does with the elements of one class.
+/// The functions that create, copy and empty layer elements of one class.
 struct KKind {
     KZemLayerElement* (*mCreate)(KZemLayerContainer* owner);
     KZemLayerElement* (*mCopy)(KZemLayerContainer* owner, const KZemLayerElement& source);
@@ -38,7 +38,7 @@ KZemLayerElement* Create(KZemLayerContainer* owner)
     return Element::Create(owner, "");
 }
 
-/// A copy that lacks values must not pass for a whole one.
+/// Returns the copy of a layer element. Throws `std::bad_alloc` if there was no memory for all of its values.
 template <class T>
 KZemLayerElement* ThrowUnlessFilled(KZemLayerElementTemplate<T>& copy)
 {
@@ -64,7 +64,7 @@ void Empty(KZemLayerElement& element)
     static_cast<Element&>(element).Clear();
 }
 
-/// Without fields: they come with the content.
+/// Creates user data without fields. `ContentReadFrom` adds the fields.
 KZemLayerElement* CreateUserData(KZemLayerContainer* owner)
 {
     return KZemLayerElementUserData::Create(owner, "", 0, {}, {});
@@ -86,13 +86,13 @@ template <class Element>
 constexpr KKind kKind = {&Create<Element>, &Copy<Element>, &Empty<Element>};
 constexpr KKind kUserData = {&CreateUserData, &CopyUserData, &Empty<KZemLayerElementUserData>};
 
-/// The slots, in the order in which they are cleared and copied. That of the texture slots is the order of
-/// the channels.
+/// The slots of a layer. `Clear` and `Clone` process them in this order, and `GetUVSetChannels` returns the
+/// channels in the order of their texture slots.
 constexpr struct KSlot {
     EType mType;
     bool mIsUV;
     const KKind& mKind;
-    /// Texture slots only: what the setters give the element.
+    /// The data type that setters assign to the element. Null if this isn't a texture slot.
     const KZemDataType* mTextureType = nullptr;
 } kSlots[] = {
     {EType::eNormal, false, kKind<KZemLayerElementNormal>},
@@ -166,7 +166,7 @@ int FindSlot(int type, bool isUV)
     return type >= kFirstType && type <= kLastType ? kSlotsByType[type][isUV] : kNoSlot;
 }
 
-/// Calls `action` for each record of the content stream until it fails.
+/// Calls `action` for each record of the content stream, until a call returns false.
 template <class Action>
 bool ForEachRecord(Action action)
 {
@@ -188,7 +188,7 @@ KZemLayer::~KZemLayer()
     Clear();
 }
 
-// By type.
+// Access by type.
 
 const KZemLayerElement* KZemLayer::GetLayerElementOfType(EType type, bool isUV) const
 {
@@ -222,7 +222,8 @@ void KZemLayer::SetSlot(int slot, KZemLayerElement* element)
     KZemLayerElement** place = &mSlots[slot];
     if (element) element->mSlots.push_back(place);
     if (KZemLayerElement* previous = std::exchange(*place, element)) {
-        // From the back, since layers go in the reverse order of their coming.
+        // Search from the end, which is usually faster. A container deletes its last layer first, and the
+        // slots of this layer are at the end of the list.
         std::vector<KZemLayerElement**>& places = previous->mSlots;
         places.erase(std::find(places.rbegin(), places.rend(), place).base() - 1);
     }
@@ -263,7 +264,7 @@ void KZemLayer::SetUVs(KZemLayerElementUV* element, EType channel)
     if (IsChannel(channel)) Store(channel, true, element);
 }
 
-// UV sets.
+// UVs of all channels.
 
 int KZemLayer::GetUVSetCount() const
 {
@@ -305,7 +306,7 @@ void KZemLayer::Clone(const KZemLayer& source, KZemSdkManager*)
 {
     if (this == &source) return;
     const KZemMembershipHold hold;
-    // Copied first: the two layers may share elements.
+    // Copy the elements before clearing this layer, since both layers could have the same ones.
     KZemLayerElement* copies[kSlotCount] = {};
     for (int i = 0; i < kSlotCount; ++i) {
         if (source.mSlots[i]) copies[i] = kSlots[i].mKind.mCopy(&mOwner, *source.mSlots[i]);
@@ -364,7 +365,7 @@ std::vector<KZemTexture*> KZemLayer::ListTextures() const
     return textures;
 }
 
-// By name.
+// Access by name.
 
 #define KZEM_LAYER_GETTERS(Name, Element, type, isUV)                                                        \
     Element* KZemLayer::Get##Name()                                                                          \
