@@ -10,55 +10,64 @@ namespace zemsdk_vq_infra {
 
 class KZemMesh;
 
-/// What makes setting and adding edges fast. A corner stands for the side that starts at it.
+/// Tables that make it fast to find, set and add edges. A side of a polygon is identified by the corner at
+/// which it starts.
 struct KZemMeshSideTable {
-    /// How the edge list names one pair of control points.
+    /// The edges of the mesh that join a certain pair of control points.
     struct KListing {
         int mCount;
-        /// The lowest of these edges; -1 when it has to be looked for.
+        /// The lowest index of these edges, or -1 if it is unknown.
         int mFirstEdge;
     };
 
-    // One for each corner.
+    // `mNext`, `mPrevious`, `mFirstSide` and `mListings` have an entry for each corner. `mNext` and
+    // `mPrevious` contain the adjacent corners in the polygon.
     KArrayTemplate<int> mNext;
     KArrayTemplate<int> mPrevious;
-    /// The first corner whose side joins the same two control points.
+    /// The first side that joins the same two control points.
     KArrayTemplate<int> mFirstSide;
-    /// Kept at the first side of each pair.
+    /// Only the entries of first sides are used. Each describes the edges between the control points of that
+    /// side.
     KArrayTemplate<KListing> mListings;
 
-    /// The corners that use control point i are `mUses[mOffsets[i]]` up to, but without,
-    /// `mUses[mOffsets[i + 1]]`.
+    /// The corners at each control point. Those at control point i are `mUses[mOffsets[i]]` to
+    /// `mUses[mOffsets[i + 1] - 1]`.
     KArrayTemplate<int> mUses;
     KArrayTemplate<int> mOffsets;
 };
 
 struct KZemMeshEdgeTables {
-    /// Between `BeginAddMeshEdgeIndex` and its end.
+    /// Exists between the calls of `BeginAddMeshEdgeIndex` and `EndAddMeshEdgeIndex`.
     std::unique_ptr<KZemMeshSideTable> mSides;
-    /// Between `BeginGetMeshEdgeVertices` and its end: the corner that follows each corner.
+    /// Contains the next corner in the polygon for each corner, between the calls of
+    /// `BeginGetMeshEdgeVertices` and `EndGetMeshEdgeVertices`.
     KArrayTemplate<int> mEnds;
 };
 
-// For operations on whole meshes: these take a few steps for each corner.
+// Functions for whole meshes. Their time is about proportional to the number of corners.
 
-/// For each corner the lowest edge that joins the two control points of its side, or -1.
+/// Returns for each corner the edge that joins the same control points as the side that starts at the corner.
+/// If there are several, returns the lowest index, and if there is none, -1.
 std::vector<int> KZemListEdgesOfCorners(const KZemMesh& mesh);
 
-/// For each corner the way that its side runs: twice the lowest edge between its two control points, plus 1
-/// when it starts where that edge ends. -1 without such an edge.
+/// Returns for each corner the edge and the direction of the side that starts at the corner. The value is
+/// twice the index from `KZemListEdgesOfCorners`, plus 1 if the side and the edge have opposite directions.
+/// If there is no edge, the value is -1.
 std::vector<int64_t> KZemListCornerDirections(const KZemMesh& mesh);
 
-/// The edge list of a mesh whose sides move or go.
+/// The edges of a mesh after its sides have been moved or removed.
 struct KZemMovedEdges {
+    /// The corner at which each edge starts.
     std::vector<int> mCorners;
-    /// The number that each edge had.
+    /// The previous index of each edge.
     std::vector<int> mOld;
 };
 
-/// `places` has for each corner the one, of `newCornerCount`, at which its side will start, or -1. An edge
-/// whose side goes moves to the first that stays between its control points, and goes when there is none.
-/// Entries that name no corner go on naming none.
+/// Returns the edges that a mesh has after its corners have been moved or removed. For each corner, `places`
+/// contains the new corner at which its side starts, or -1 if the side is removed.
+///
+/// The edge of a removed side moves to the first remaining side between the same control points. If there is
+/// none, the edge is removed too. Edges without a valid corner stay invalid.
 KZemMovedEdges KZemMoveEdges(const KZemMesh& mesh, const std::vector<int>& places, int newCornerCount);
 
 }  // namespace zemsdk_vq_infra

@@ -1,4 +1,4 @@
-// Removing polygons from a mesh, turning them over, and finding those that use a control point twice.
+// Removes polygons from a mesh, reverses their winding, and finds those that use a control point twice.
 
 #include <algorithm>
 #include <cstring>
@@ -23,7 +23,8 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-/// Hosts may hold the block of the array, and one that doesn't grow needs no memory.
+/// Copies the items into the existing memory of the array, since hosts can have pointers to it. This only
+/// allocates memory if the array grows.
 template <class T>
 void AssignItems(KArrayTemplate<T>& array, const std::vector<T>& items)
 {
@@ -33,19 +34,22 @@ void AssignItems(KArrayTemplate<T>& array, const std::vector<T>& items)
 
 enum class EWinding { eAsBefore, eReversed };
 
-/// Whether its values move when polygons stay and only their corners change places.
+/// Whether the values belong to corners or edges. Such values have to be moved when the corners of a polygon
+/// are reordered.
 bool IsMappedToCorners(const KZemLayerElement& element)
 {
     const KZemLayerElement::EMappingMode mapping = element.GetMappingMode();
     return mapping == KZemLayerElement::eByPolygonVertex || mapping == KZemLayerElement::eByEdge;
 }
 
-/// Leaves the `doomed` polygons out, which are ascending, and puts the corners of the others in order.
+/// Removes the `doomed` polygons, whose indices must be ascending. Sorts the remaining corners by polygon,
+/// and reverses the winding if `way` is `eReversed`.
 void Rearrange(KZemMesh& mesh, const std::vector<int>& doomed, EWinding way = EWinding::eAsBefore)
 {
     mesh.EndAddMeshEdgeIndex();
     mesh.EndGetMeshEdgeVertices();
-    // Direct materials mirror the node's list, which must not change with the polygons.
+    // Changing the direct array of materials would also change the materials of the node. So add indices to
+    // direct materials, and change only these.
     for (int i = 0; i < mesh.GetLayerCount(); ++i) {
         const KZemLayerElementMaterial* materials = mesh.GetLayer(i)->GetMaterials();
         if (materials && (!doomed.empty() || IsMappedToCorners(*materials)))
@@ -68,7 +72,7 @@ void Rearrange(KZemMesh& mesh, const std::vector<int>& doomed, EWinding way = EW
         polygons.push_back(i);
         const auto [start, size, group] = mesh.mPolygons[i];
         for (int k = 0; k < size; ++k) {
-            // The first corner stays the first, and so does the diagonal of a quad.
+            // Keep the first corner, so that a quad is still divided along the same diagonal.
             const int corner = way == EWinding::eAsBefore ? k : (size - k) % size;
             const int side = way == EWinding::eAsBefore ? k : size - 1 - k;
             if (!places.empty()) places[start + side] = int(corners.size());
@@ -174,7 +178,7 @@ private:
         for (const KZemElementView& view : KZemViewElements(container)) {
             if (!IsMappedToCorners(*view.mElement)) continue;
             if (view.mType == KZemLayerElement::eMaterial) {
-                // Direct ones get indices.
+                // `Rearrange` adds indices to direct materials.
                 mModes.emplace_back(view.mElement, view.mElement->GetReferenceMode());
                 Keep(*view.mIndices);
             } else {

@@ -1,7 +1,7 @@
 #pragma once
 
-// Normals that are missing after an edit, and those of shapes, while their mesh is edited or they go over to
-// another one. A shape without normals is shaded by those of its mesh, and stays so.
+// Calculates missing normals after a mesh has been edited, and transfers the normals of shapes to other
+// geometries. Shapes without normals don't get any, since they use the normals of their mesh.
 
 #include <initializer_list>
 #include <vector>
@@ -16,24 +16,28 @@ class KZemMesh;
 class KZemShape;
 class KZemWeightedMapping;
 
-/// For each control point the sum of its corners' normals, or its own where they are mapped by point, scaled
-/// to a length of 1. It is zero where there are none; what would cancel the others out is left out. Tangents
-/// and binormals work alike.
+/// Returns a normal with length 1 for each control point, or (0, 0, 0) if it has none. It is the sum of the
+/// normals at the corners, or the control point's own normal if they are mapped by control point. A normal
+/// that would cancel out the sum is left out. Also works for tangents and binormals.
 std::vector<KZemVector4> KZemListPointNormals(const KZemGeometry& geometry,
                                               const KZemLayerElementTemplate<KZemVector4>* normals);
 
-/// Whether polygons or points were added after the normals, and have none.
+/// Whether some polygons or control points have no normals, since they were added after the other normals.
 bool KZemLacksNormals(const KZemMesh& mesh);
 
-/// Gives polygons and points that were added after the normals their own, in all layers that have some. A
-/// shape that has fewer than its mesh, by the same mapping, gets those of the mesh for the rest.
+/// Calculates the missing normals of polygons and control points that were added after the other normals, in
+/// all layers that have normals. If a shape has fewer normals than its mesh, with the same mapping mode, it
+/// gets the rest from the mesh.
 ///
-/// An edit names the mappings whose arrays it brings to their full length. The others stay as they are, since
-/// a host may be about to add the rest.
+/// Only completes normals with one of the mapping modes in `mappings`. Pass the modes whose arrays the
+/// following edit brings to their full length anyway. A host might be about to add the missing normals for
+/// the others.
 void KZemFillUpNormals(KZemMesh& mesh, std::initializer_list<KZemLayerElement::EMappingMode> mappings);
 
-/// Gives `carried` the normals that `shape`, one of the source's, has by a mapping between the points: those
-/// of the destination, turned as the shape turns the source's. Without normals of the shape it loses its own.
+/// Transfers normals from `shape`, a shape of `source`, to `carried`, the same shape of `destination`.
+/// `mapping` relates the control points of the two geometries. `carried` gets the normals of `destination`,
+/// changed in the way in which `shape` changes the normals of `source`. If `shape` has no normals, removes
+/// those of `carried`.
 void KZemMapShapeNormals(const KZemGeometry& source, const KZemShape& shape, const KZemGeometry& destination,
                          const KZemWeightedMapping& mapping, KZemShape& carried);
 
