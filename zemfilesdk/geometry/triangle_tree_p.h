@@ -10,17 +10,17 @@ namespace zemsdk_vq_infra {
 
 class KZemMesh;
 
-/// Finds the triangle of a mesh that a line meets nearest to a point on it, in a tree of boxes.
+/// Finds the triangle that a line hits closest to a given point, with a tree of bounding boxes.
 ///
-/// It holds the polygons before the first that is no triangle over the mesh's control points. The mesh must
-/// not change while it is used.
+/// Contains the polygons up to the first one that isn't a triangle or refers to a missing control point.
+/// Don't change the mesh while you use the tree.
 class KZemTriangleTree {
 public:
     struct KHit {
         int mPolygon;
-        /// From the point, in lengths of the direction.
+        /// The distance between the given point and the hit, divided by the length of the direction.
         double mDistance;
-        /// The shares of the second and the third corner in the point that is hit.
+        /// The barycentric coordinates of the hit for the second (`mSecond`) and the third corner (`mThird`).
         double mSecond;
         double mThird;
     };
@@ -28,7 +28,8 @@ public:
     explicit KZemTriangleTree(const KZemMesh& mesh);
 
     bool HasAllPolygons() const { return mHasAllPolygons; }
-    /// The line has no end in either direction. Of triangles that are equally near the lowest is hit.
+    /// Returns the triangle that the line hits closest to `point`. The line extends in both directions. If
+    /// several triangles are equally close, returns the one with the lowest index.
     std::optional<KHit> FindHit(const KZemVector4& point, const KZemVector4& direction) const;
 
 private:
@@ -43,30 +44,35 @@ private:
     };
 
     struct KTriangle {
-        /// What the tree is split by.
+        /// The sum of the three corners, by which the tree is divided.
         KTriple mCentre;
         int mPolygon;
     };
 
     struct KNode {
-        /// None of its triangles is hit at less; infinite when none can be hit.
+        /// Returns a lower bound for the distance of hits on the triangles of the node, or infinity if none
+        /// of them can be hit.
         double GetLeastDistance(const KZemVector4& point, const KZemVector4& direction) const;
 
+        /// The bounds of the corners of all triangles.
         KBox mCorners;
-        /// Of the cross products of the sides, in shares of their lengths. It tells of triangles that are too
-        /// narrow or too oblique to be hit, however many of them the line comes near.
+        /// The bounds of the triangles' normals: the cross products of two sides, divided by the lengths of
+        /// these sides. They show whether all triangles are too narrow to be hit, or almost parallel to the
+        /// line.
         KBox mNormals;
-        /// Its run of `mTriangles`.
+        /// The triangles of the node are `mTriangles[mBegin]` to `mTriangles[mEnd - 1]`.
         int mBegin = 0;
         int mEnd = 0;
-        /// The first of its two children, which stand side by side; 0 in a leaf.
+        /// The index of the first child in `mNodes`, or 0 if the node is a leaf. The second child follows the
+        /// first.
         int mChildren = 0;
     };
 
     std::array<const KZemVector4*, 3> GetCorners(int polygon) const;
     std::optional<KHit> Intersect(int polygon, const KZemVector4& point, const KZemVector4& direction) const;
     void Build(int index, int begin, int end);
-    /// Adds what is hit within `reach`, which shrinks to what counts as equally near as the nearest.
+    /// Adds hits up to the distance `reach` to `hits`. Reduces `reach` to the distance of the closest hit
+    /// plus `tolerance`, since hits in this range count as equally close.
     void Search(const KNode& node, const KZemVector4& point, const KZemVector4& direction, double tolerance,
                 double& reach, std::vector<KHit>& hits) const;
 
