@@ -9,22 +9,26 @@ namespace zemsdk_vq_infra {
 
 class KZemMesh;
 
-/// Sorts the corners in the order of their polygons and removes gaps between them. They can get out of order
-/// if a host changes only `mPolygons`. Polygons keep their indices, and edges and layer elements are updated.
+/// Sorts the corners of a mesh by polygon, and removes corners between them that belong to no polygon. This
+/// is necessary after a host has changed `mPolygons` without changing `mPolygonVertices`. Polygons keep their
+/// indices, and edges and layer elements are updated.
 ///
 /// Files need this order, since they don't store which polygon a corner belongs to. The content of the mesh
 /// must be loaded.
 ZEMSDK_API void KZemCompactPolygonVertices(KZemMesh& mesh);
 
-/// Reverses the winding of all polygons. After the control points have been mirrored, this keeps the outside
-/// of the polygons outside. A second call restores the previous order.
+/// Reverses the winding of all polygons. Call this after mirroring the control points: otherwise, the
+/// polygons would face inwards. A second call restores the previous order.
 ///
 /// The first corner of each polygon stays the first. Edges keep their indices, and corners keep their values
 /// in the layers of the mesh and its shapes. This also sorts the corners, like `KZemCompactPolygonVertices`.
 ZEMSDK_API void KZemReverseWinding(KZemMesh& mesh);
 
-/// Saves the polygons, corners, edges and affected layer elements of a mesh, and restores them in the
-/// destructor. Writers use this to change the mesh temporarily.
+/// Saves the polygons, corners and edges of a mesh, and the layer values that are mapped to corners or edges.
+/// Restores them in the destructor. Writers use this to sort the corners or to reverse the winding
+/// temporarily.
+///
+/// Don't remove polygons in the meantime, since values that are mapped to polygons aren't restored.
 class KZemPolygonRestorer {
 public:
     explicit KZemPolygonRestorer(KZemMesh& mesh);
@@ -36,9 +40,11 @@ private:
     std::unique_ptr<const KBefore> mBefore;
 };
 
-/// Prepares the corners of a mesh for a native file, and restores them in the destructor. The corners are
-/// sorted by polygon. If the pivot mirrors the control points, the polygons also get a reversed winding,
-/// since the file contains the control points transformed by the pivot.
+/// Prepares the corners of a mesh for a native file, and restores them in the destructor. Sorts the corners
+/// by polygon, since files don't store which polygon a corner belongs to.
+///
+/// Files contain the control points transformed by the pivot. If the pivot mirrors them, this also reverses
+/// the winding, so that the polygons in the file still face outwards.
 class KZemWrittenCorners {
 public:
     explicit KZemWrittenCorners(KZemMesh& mesh);

@@ -23,8 +23,8 @@ bool IsValidIndex(int index, int count)
     return index >= 0 && index < count;
 }
 
-/// Calls `action` for each side, with the corners at which it starts and ends, until `action` returns true.
-/// Returns the corner at which that side starts, or -1.
+/// Returns the first corner for which `action(corner, next)` returns true, or -1 if there is none. `next` is
+/// the next corner of the same polygon, so the two corners are the ends of a side.
 template <class Action>
 int FindSideWhere(const KZemMesh& mesh, Action action)
 {
@@ -69,14 +69,15 @@ int FindPolygonOfCorner(const KZemMesh& mesh, int corner)
     };
     if (behind != polygons && hasCorner(behind[-1])) return int(behind - polygons) - 1;
     if (corner >= mesh.GetPolygonVertexCount()) return -1;
-    // The binary search fails if a host has changed the order of the polygons.
+    // If a host has changed the order of the polygons, the binary search can miss the polygon. So check each
+    // polygon.
     const KPolygon* const end = polygons + mesh.mPolygons.GetCount();
     const KPolygon* const found = std::find_if(polygons, end, hasCorner);
     return found == end ? -1 : int(found - polygons);
 }
 
-/// Returns the next corner in the polygon, or -1 if `corner` is out of range. Returns `corner` itself if no
-/// polygon contains it, which happens after a host has removed the polygon.
+/// Returns the next corner in the polygon, or -1 if `corner` is out of range. Returns `corner` itself if it
+/// isn't in any polygon, for example because a host has removed its polygon from `mPolygons`.
 int FindNextCorner(const KZemMesh& mesh, int corner)
 {
     const int index = FindPolygonOfCorner(mesh, corner);
@@ -85,12 +86,13 @@ int FindNextCorner(const KZemMesh& mesh, int corner)
     return corner + 1 < polygon.mStart + polygon.mSize ? corner + 1 : polygon.mStart;
 }
 
-/// Finds out which sides join the same two control points. First calls `prepare(count)` with the number of
-/// different pairs of control points. Then calls `action(corner, first)` for each side, where `first` is the
-/// first side that joins the same pair. Calls neither if there are no corners.
+/// Finds the sides that join the same two control points. First calls `prepare(count)` with the number of
+/// different pairs of control points. Then calls `action(corner, first)` for each side. The side starts at
+/// `corner`, and the first side between the same control points starts at `first`. Calls neither function if
+/// there are no corners.
 ///
-/// The sides are sorted into buckets by the lower of their two control points, and compared by the higher one
-/// within a bucket. So this is also fast if thousands of sides meet at one control point.
+/// The sides are sorted into buckets by the lower index of their two control points. Within a bucket, they
+/// are compared by the higher index. This is fast even if thousands of sides meet at one control point.
 template <class Prepare, class Action>
 void MatchSides(const KZemMesh& mesh, Prepare prepare, Action action)
 {
@@ -98,8 +100,9 @@ void MatchSides(const KZemMesh& mesh, Prepare prepare, Action action)
     if (cornerCount == 0) return;
     const int* points = mesh.mPolygonVertices.GetArray();
 
-    // Corners can refer to missing control points. If an index is negative or much too large, use the ranks
-    // of the indices instead, which are small enough for an array.
+    // The arrays below have an entry for each control point. Corners can refer to missing control points, so
+    // an index can be negative or very large. In that case, replace each index with its rank: its position in
+    // the sorted list of all indices.
     const auto [lowest, highest] = std::minmax_element(points, points + cornerCount);
     size_t pointCount = size_t(*highest) + 1;
     std::vector<int> ranks;
@@ -116,20 +119,21 @@ void MatchSides(const KZemMesh& mesh, Prepare prepare, Action action)
     const auto lowerPoint = [&](int corner, int next) {
         return size_t(std::min(points[corner], points[next]));
     };
-    // `places` contains the start of each bucket. Filling a bucket moves its entry to the start of the next
-    // bucket.
+    // `places` contains the index in `sides` at which each bucket starts. Filling a bucket moves its entry to
+    // the start of the next bucket.
     std::vector<int> places(pointCount + 1);
     ForEachSide(mesh, [&](int corner, int next) { ++places[lowerPoint(corner, next) + 1]; });
     std::partial_sum(places.begin(), places.end(), places.begin());
 
-    // `sides` has three purposes in turn, because allocating more memory would take longer than the
-    // calculation. First, it contains the higher control point of each side.
+    // `sides` is used for three purposes, one after the other, because allocating more memory would take
+    // longer than the calculation. First, it contains the higher control point of each side.
     const std::unique_ptr<int[]> sides(new int[cornerCount]);
     ForEachSide(mesh, [&](int corner, int next) {
         sides[places[lowerPoint(corner, next)]++] = std::max(points[corner], points[next]);
     });
 
-    // Then it contains the position of the first side in the bucket with the same higher control point.
+    // Then `sides` contains, for each side, the index in `sides` of the first side between the same control
+    // points.
     std::vector<int> seenAt(pointCount, -1);
     int place = 0, pairCount = 0;
     for (size_t lower = 0; lower < pointCount; ++lower) {
@@ -145,7 +149,8 @@ void MatchSides(const KZemMesh& mesh, Prepare prepare, Action action)
     }
     prepare(pairCount);
 
-    // Finally, the entry of each first side contains its corner, for the other sides that join the same pair.
+    // Finally, the entry of each first side contains the corner at which that side starts. The other sides
+    // between the same control points read the corner from there.
     ForEachSide(mesh, [&](int corner, int next) {
         const int own = places[lowerPoint(corner, next)]++;
         const int first = sides[own];
@@ -154,8 +159,8 @@ void MatchSides(const KZemMesh& mesh, Prepare prepare, Action action)
     });
 }
 
-/// Returns the table of sides. Returns null if it doesn't exist, or if the number of corners or control
-/// points has changed since it was created.
+/// Returns the table of sides, or null if it doesn't exist. Also returns null if the table is outdated,
+/// because the number of corners or control points has changed since it was created.
 KZemMeshSideTable* GetSideTable(const KZemMesh& mesh, const KZemMeshEdgeTables& tables)
 {
     KZemMeshSideTable* table = tables.mSides.get();
@@ -179,16 +184,19 @@ void Unlist(KZemMeshSideTable* table, int edge, int corner)
     if (listing.mFirstEdge == edge) listing.mFirstEdge = -1;
 }
 
-/// Returns a side between two control points, in either direction, or -1 if there is none. If there are
-/// several, returns the one at the first corner that uses `start`. A side that ends there comes before one
-/// that starts there. `start` and `end` must be valid.
+/// Returns the corner at which a side between two control points starts, or -1 if there is none. The side can
+/// lead from `start` to `end` or from `end` to `start`. The two control points must exist.
+///
+/// If there are several sides, returns the one with the lowest corner at `start`. If two sides share this
+/// corner, returns the one that ends there.
 int FindSide(const KZemMesh& mesh, const KZemMeshSideTable& table, int start, int end)
 {
     const int* offsets = table.mOffsets.GetArray();
     const int* points = mesh.mPolygonVertices.GetArray();
 
-    // Every side between two control points meets both of them, so search the one with fewer corners. The
-    // center of a fan can have thousands of corners.
+    // Each side between the two control points has a corner at both of them, so it is enough to search the
+    // corners at one. Choose the control point with fewer corners, since the center of a fan can have
+    // thousands.
     const int rarer = offsets[start + 1] - offsets[start] <= offsets[end + 1] - offsets[end] ? start : end;
     int found = -1;
     int64_t foundRank = INT64_MAX;
@@ -228,13 +236,15 @@ bool IsListed(const KZemMesh& mesh, int start, int end)
     return mesh.GetMeshEdgeIndex(start, end, reversed) >= 0;
 }
 
-/// Returns the control point of the corner after `corner`, which must be valid.
+/// Returns the control point of the next corner in the polygon. `corner` is an index within the polygon, and
+/// must be valid.
 int GetNextPoint(const KZemMesh& mesh, int polygon, int corner)
 {
     return mesh.GetPolygonVertex(polygon, (corner + 1) % mesh.GetPolygonSize(polygon));
 }
 
-/// Returns the creases of edges or of control points, or null if they have no value for `index`.
+/// Returns the creases of the edges or of the control points, depending on `type`. Returns null if they have
+/// no value for `index`.
 KZemLayerElementArrayTemplate<double>* FindCreases(const KZemMesh& mesh,
                                                    KZemLayerElement::ELayerElementType type, int index)
 {
@@ -306,8 +316,9 @@ std::vector<int64_t> KZemListCornerDirections(const KZemMesh& mesh)
 KZemMovedEdges KZemMoveEdges(const KZemMesh& mesh, const std::vector<int>& places, int newCornerCount)
 {
     const int cornerCount = mesh.GetPolygonVertexCount();
-    // Both vectors are filled when `findHeir` is first called. `heirs` contains the new corner for each pair
-    // of control points, at the index of the pair's first side.
+    // If a side is removed, its edge moves to the first remaining side between the same control points.
+    // `heirs` contains the new corner of that remaining side, at the index of the first of all sides between
+    // these control points. Both vectors are filled when `findHeir` is first called.
     std::vector<int> firstSides, heirs;
     const auto findHeir = [&](int corner) {
         if (heirs.empty()) {
@@ -492,8 +503,8 @@ void KZemMesh::BeginAddMeshEdgeIndex()
     table->mPrevious.SetCount(cornerCount);
     for (int corner = 0; corner < cornerCount; ++corner) table->mPrevious[table->mNext[corner]] = corner;
 
-    // List the corners at each control point. An offset first is the end of its range in `mUses`, and moves
-    // to the start while the range is filled.
+    // List the corners at each control point. At first, each offset is the end of the control point's range
+    // in `mUses`. The range is filled from its end, which moves the offset to its start.
     table->mOffsets.SetCount(pointCount + 1);
     int* offsets = table->mOffsets.GetArray();
     for (int corner = 0; corner < cornerCount; ++corner) {

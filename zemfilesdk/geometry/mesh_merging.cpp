@@ -1,4 +1,4 @@
-// Merges the control points of a mesh that have the same position.
+// Merges control points of a mesh that have almost the same position.
 
 #include <algorithm>
 #include <array>
@@ -23,10 +23,10 @@ using KElement = KZemLayerElement;
 
 constexpr double kMergeDistance = 0.0001;
 
-/// Finds for each point the last earlier point within the merge distance.
+/// Finds points that are within the merge distance of each other.
 ///
 /// The points are stored in the cells of a grid. Each cell lists its newest point first, so a search can stop
-/// at the first match. This is also fast if thousands of points have the same position.
+/// at the first match. This is fast even if thousands of points have the same position.
 class KPointGrid {
 public:
     KPointGrid(const KZemVector4* points, int count) : mPoints(points), mOlder(count)
@@ -35,7 +35,8 @@ public:
         mNewest.assign(size_t(1) << mBits, -1);
     }
 
-    /// Adds a point. Returns the last earlier point within the merge distance, or -1.
+    /// Adds the point with this index. Returns the most recently added other point within the merge distance,
+    /// or -1 if there is none.
     int Add(int index)
     {
         const KZemVector4& point = mPoints[index];
@@ -76,7 +77,8 @@ private:
     /// rarely need the adjacent cells.
     static double GetCell(double x) { return std::abs(x) < kCoarse ? std::floor(x / kCellSize + 0.5) : x; }
 
-    /// Returns the newest point of a cell, or -1. Cells with the same hash share a list.
+    /// Returns the newest point of a cell, or -1 if the cell is empty. Cells with the same hash share a list
+    /// of points.
     int& GetNewest(const std::array<double, 3>& cell)
     {
         uint64_t hash = 0;
@@ -96,9 +98,9 @@ private:
     std::vector<int> mOlder;
 };
 
-/// Returns for each control point the one that it merges into. Points that no corner uses aren't merged.
-/// Returns an empty list if `list` or a corner refers to a missing control point, or if a point would merge
-/// into one that is itself removed.
+/// Returns for each control point the one that replaces it. Control points that are kept replace themselves.
+/// These include all points that no corner uses. Returns an empty list if `list` is invalid, or if a corner
+/// refers to a missing control point.
 std::vector<int> FindSurvivors(const KZemMesh& mesh, const KArrayTemplate<int>& list)
 {
     const int count = mesh.GetControlPointsCount();
@@ -123,8 +125,8 @@ std::vector<int> FindSurvivors(const KZemMesh& mesh, const KArrayTemplate<int>& 
     return survivors;
 }
 
-/// Whether any points that merge have different values in the element, as at a UV seam. Values by control
-/// point would then be lost.
+/// Whether control points that merge have different values in this element, as at a UV seam. If the values
+/// stayed mapped by control point, merging would lose some of them.
 bool HasSeam(const KZemElementView& view, const std::vector<int>& survivors)
 {
     KZemLayerElementArray& array = *view.GetComponentArrays().front();
@@ -142,9 +144,11 @@ bool HasSeam(const KZemElementView& view, const std::vector<int>& survivors)
     return differs;
 }
 
-/// Maps values by corner instead of by control point, so that merged points can keep different values. Does
-/// this for the normals and the diffuse UVs of layer 0. Does it for other vectors, colors and UVs only if
-/// merging would lose values. The normals of shapes follow those of the mesh.
+/// Changes the mapping of layer elements from control points to corners, so that merged points can keep
+/// different values. Always does this for the normals and the diffuse UVs of layer 0. Does it for other
+/// normals, tangents, binormals, colors and UVs only if merging would lose values.
+///
+/// If the normals of the mesh are then mapped to corners, changes the normals of its shapes too.
 void MoveValuesToCorners(KZemMesh& mesh, const std::vector<int>& survivors)
 {
     const int* points = mesh.GetPolygonVertices();
@@ -176,8 +180,8 @@ void MoveValuesToCorners(KZemMesh& mesh, const std::vector<int>& survivors)
     }
 }
 
-/// Returns the number of edges to keep. Leaves out edges at the end of the list that join the same control
-/// points as earlier ones.
+/// Returns the number of edges to keep after merging. Edges at the end of the list are dropped if they join
+/// the same control points as earlier edges.
 int CountLeadingEdges(const KZemMesh& mesh)
 {
     const std::vector<int> edges = KZemListEdgesOfCorners(mesh);

@@ -42,9 +42,11 @@ void ForEachCorner(const KZemMesh& mesh, Action action)
     }
 }
 
-/// Returns the normal of a corner. `cross` is the cross product of its two sides. At a concave corner,
-/// `cross` points to the wrong side of the polygon, so the function inverts it. At a straight corner, `cross`
-/// is almost 0, so the function returns the normal of the polygon, with the polygon's area as its length.
+/// Returns the normal of a corner. `cross` is the cross product of the two sides at the corner.
+///
+/// At a concave corner, `cross` points to the wrong side of the polygon, so the function inverts it. At a
+/// straight corner, `cross` is almost 0. The function then returns the normal of the polygon, with the
+/// polygon's area as its length.
 KZemVector4 OrientCorner(const KZemVector4& cross, double longestCross, const KZemVector4& polygonNormal)
 {
     constexpr double kStraight = 1e-4;
@@ -56,16 +58,18 @@ KZemVector4 OrientCorner(const KZemVector4& cross, double longestCross, const KZ
     return agreement < 0 ? -cross : cross;
 }
 
-/// Returns a normal for each control point, or (0, 0, 0) if no polygon uses the point. It is the average of
-/// the normals at the corners. A corner has more weight if it forms a larger triangle with the adjacent
-/// corners. Returns nothing if a corner refers to a missing control point.
+/// Returns a normal with length 1 for each control point, or (0, 0, 0) if the point has none, for example
+/// because no polygon uses it. The normal is the average of the normals at the corners. A corner has more
+/// weight if it forms a larger triangle with the adjacent corners.
+///
+/// Returns nothing if a corner refers to a missing control point.
 std::optional<std::vector<KZemVector4>> AverageCornerNormals(const KZemMesh& mesh, bool clockwise)
 {
     if (!KZemHasAllPoints(mesh.mPolygonVertices, mesh.GetControlPointsCount())) return std::nullopt;
     const KZemVector4* positions = mesh.GetControlPoints();
     const int* points = mesh.GetPolygonVertices();
 
-    // w is the number of corners at the control point.
+    // The w of each normal counts the corners at the control point.
     std::vector<KZemVector4> normals(mesh.GetControlPointsCount(), KZemVector4(0, 0, 0, 0));
     KZemVector4 polygonNormal;
     int lastPolygon = -1;
@@ -90,9 +94,10 @@ std::optional<std::vector<KZemVector4>> AverageCornerNormals(const KZemMesh& mes
     return normals;
 }
 
-/// Lists the polygons at each edge, separately for its two directions, which are numbered as in
-/// `KZemListCornerDirections`. A list contains the polygons that have a corner at the start of the direction
-/// and an adjacent corner at its end.
+/// Lists the polygons at each edge. Each edge has two lists, one for each of its directions, which are
+/// numbered as in `KZemListCornerDirections`. The list of a direction contains a polygon for each corner at
+/// its start that has an adjacent corner at its end. So the two lists only differ if a polygon uses a control
+/// point twice.
 struct KPolygonsByEdgeDirection {
     KPolygonsByEdgeDirection(const KZemMesh& mesh, const std::vector<int64_t>& ways)
         : mOffsets(2 * size_t(mesh.GetMeshEdgeCount()) + 2)
@@ -106,16 +111,16 @@ struct KPolygonsByEdgeDirection {
                 if (back >= 0 && back != ahead) action(back, polygon);
             });
         };
-        // The polygons of a direction are counted two entries after its own. So each list first starts at
-        // `mOffsets[way + 1]`. Filling the list moves this offset to its end, which is the start of the next
-        // list.
+        // Count the polygons of direction `way` in `mOffsets[way + 2]`. After the summation, its list starts
+        // at `mOffsets[way + 1]`. Filling the list moves this offset to the end, where the next list starts.
+        // So each list finally starts at `mOffsets[way]`.
         forEachWay([&](int64_t way, int) { ++mOffsets[way + 2]; });
         std::partial_sum(mOffsets.begin(), mOffsets.end(), mOffsets.begin());
         mPolygons.resize(mOffsets.back());
         forEachWay([&](int64_t way, int polygon) { mPolygons[mOffsets[way + 1]++] = polygon; });
     }
 
-    /// 32 bits are enough, since each corner adds its polygon to at most two lists.
+    /// 32 bits are enough: there are fewer than 2^31 corners, and each adds its polygon to at most two lists.
     std::vector<uint32_t> mOffsets;
     std::vector<int> mPolygons;
 };

@@ -24,9 +24,9 @@ namespace {
 using KElement = KZemLayerElement;
 using KRecord = KZemMesh::KDuplicateVertex;
 
-/// Describes how control points are split.
+/// Describes which control points a split creates, and which corners use them.
 struct KSplit {
-    /// Starts with the existing control points, none of which is split.
+    /// Describes a split that changes nothing: there are no new control points yet.
     explicit KSplit(const KZemMesh& mesh)
         : mOldPoints(mesh.GetControlPointsCount()), mCornerOfPoint(mOldPoints.size(), -1),
           mPointOfCorner(mesh.GetPolygonVertices(), mesh.GetPolygonVertices() + mesh.GetPolygonVertexCount())
@@ -34,8 +34,9 @@ struct KSplit {
         std::iota(mOldPoints.begin(), mOldPoints.end(), 0);
     }
 
-    // For each new control point, `mOldPoints` contains the old one that it copies. `mCornerOfPoint` contains
-    // the corner whose values it gets, or -1. `mPointOfCorner` contains the new control point of each corner.
+    // `mOldPoints` and `mCornerOfPoint` have an entry for each control point after the split. `mOldPoints`
+    // contains the old control point that is copied, and `mCornerOfPoint` the corner that provides the
+    // values, or -1. `mPointOfCorner` contains the control point of each corner after the split.
     std::vector<int> mOldPoints;
     std::vector<int> mCornerOfPoint;
     std::vector<int> mPointOfCorner;
@@ -51,8 +52,8 @@ bool CanBeSplit(const KZemMesh& mesh)
     return mesh.GetLayer(0) && KZemHasAllPoints(mesh.mPolygonVertices, mesh.GetControlPointsCount());
 }
 
-/// Describes a split that gives every corner its own control point. The first corner of each control point
-/// keeps it.
+/// Describes a split that gives every corner its own control point. The first corner at an existing control
+/// point keeps that point.
 KSplit SplitAllCorners(const KZemMesh& mesh)
 {
     KSplit split(mesh);
@@ -73,8 +74,8 @@ KSplit SplitAllCorners(const KZemMesh& mesh)
     return split;
 }
 
-/// Calls `action(old, new, record)` for each record, with the indices of the old and the new control point.
-/// The first record of each control point keeps it.
+/// Calls `action(oldPoint, newPoint, record)` for each record in the list. The first record of a control
+/// point keeps that point, so `oldPoint` and `newPoint` are equal.
 template <class Action>
 void ForEachRecord(const KZemMesh::KSplitList& list, Action action)
 {
@@ -183,8 +184,8 @@ private:
     std::vector<T> mValues;
 };
 
-/// Adds an edge for each side at which no edge starts, since polygons no longer share edges after the split.
-/// Also removes smoothing that isn't mapped by polygon.
+/// Adds an edge for each changed side that has none of its own, since polygons no longer share edges after
+/// the split. Also removes the smoothing of the mesh unless it is mapped by polygon.
 void SplitEdges(KZemMesh& mesh, const KSplit& split, KZemLayerRemap& remap)
 {
     const int oldCount = mesh.GetMeshEdgeCount();
@@ -206,8 +207,8 @@ void SplitEdges(KZemMesh& mesh, const KSplit& split, KZemLayerRemap& remap)
     smoothing->Destroy();
 }
 
-/// Whether these UVs are unused, but other UVs of the mesh are used. If the unused ones were mapped by
-/// control point, they would hide the others.
+/// Whether `uvs` is unused, but the mesh has other UVs that are used. Mapping the unused UVs by control point
+/// would fill them with zeros, and they would hide the other UVs.
 bool WouldHideOthers(const KZemMesh& mesh, const KZemLayerElementUV& uvs)
 {
     if (!KZemIsUnused(uvs)) return false;
@@ -221,7 +222,7 @@ bool WouldHideOthers(const KZemMesh& mesh, const KZemLayerElementUV& uvs)
 }
 
 /// Splits the control points of the mesh. If `list` isn't null, its normals and UVs replace those of the
-/// mesh, except normals with a length of 0.
+/// mesh. Normals with a length of 0 in the list are ignored.
 void Apply(KZemMesh& mesh, KSplit split, KElement::ELayerElementType channel,
            const KZemMesh::KSplitList* list)
 {
@@ -254,7 +255,8 @@ void Apply(KZemMesh& mesh, KSplit split, KElement::ELayerElementType channel,
         KZemShape& shape = *mesh.GetShape(i);
         KZemLayer* shapeLayer = shape.GetLayer(0);
         if (!shapeLayer) continue;
-        // Convert the normals of the shape if those of the mesh are converted too, or if the mesh has none.
+        // The normals of a shape need the same mapping mode as those of the mesh. So keep them unchanged if
+        // the mesh has normals that are mapped by polygon.
         const bool movesOwn = movesNormals || !element;
         shapeNormals.emplace_back(mesh, movesOwn ? shapeLayer->GetNormals() : nullptr, split);
         shapeUVs.emplace_back(mesh, shapeLayer->GetUVs(), split);
@@ -275,7 +277,7 @@ void Apply(KZemMesh& mesh, KSplit split, KElement::ELayerElementType channel,
     for (auto& values : shapeUVs) values.Store(false);
 }
 
-/// Returns a reader for an element that is mapped by control point or by corner, otherwise null.
+/// Returns a reader for the values of `element`, or null if it isn't mapped by control point or by corner.
 template <class T>
 std::unique_ptr<KZemValueReader<T>> ReadByCorner(const KZemLayerElementTemplate<T>* element)
 {

@@ -16,14 +16,13 @@ class ZEMSDK_API KZemNurb : public KZemGeometry {
 
 public:
     /// How the surface continues at the end of a direction. Closed and periodic directions continue with the
-    /// first control points, so don't repeat these at the end. In the following, n is the number of control
-    /// points and k the order.
+    /// first control points, so don't repeat these at the end.
     enum ENurbType : int {
-        /// Has n + 2k - 1 knots and n spans.
+        /// With n control points and order k, the direction has n + 2k - 1 knots and n spans.
         ePeriodic = 0,
-        /// Has n + k + 1 knots and n - k + 2 spans.
+        /// With n control points and order k, the direction has n + k + 1 knots and n - k + 2 spans.
         eClosed = 1,
-        /// Has n + k knots and n - k + 1 spans.
+        /// With n control points and order k, the direction has n + k knots and n - k + 1 spans.
         eOpen = 2,
     };
 
@@ -53,7 +52,7 @@ public:
     ESurfaceMode GetSurfaceMode() const { return mSurfaceMode; }
 
     /// Creates a new grid of control points and sets all knots to 0. The grid is empty if a count is negative
-    /// or if the total number of control points exceeds `INT_MAX`.
+    /// or if there would be more than `INT_MAX` control points.
     void InitControlPoints(int uCount, ENurbType uType, int vCount, ENurbType vType);
     using KZemGeometry::InitControlPoints;
     int GetUCount() const { return mU.mCount; }
@@ -72,13 +71,14 @@ public:
     double* GetUKnotVector() const { return mU.GetKnots(); }
     double* GetVKnotVector() const { return mV.GetKnots(); }
 
-    /// Returns the multiplicities: one value for each control point in the direction, 1 by default. Returns
-    /// null if there are no control points.
+    /// Returns the multiplicities that native files contain: one value for each control point in the
+    /// direction, 1 by default. Returns null if there are no control points.
     int* GetUMultiplicityVector() const { return mUMultiplicities.Get(mU.mCount); }
     int* GetVMultiplicityVector() const { return mVMultiplicities.Get(mV.mCount); }
 
-    // Saving with U and V exchanged. `SetApplyFlipUV` exchanges them in the surface that is written to native
-    // files, and `SetApplyFlipLinks` in the clusters of its skins. This object itself doesn't change.
+    // Saving with U and V exchanged. `SetApplyFlipUV` exchanges U and V of the surface in native files.
+    // `SetApplyFlipLinks` does this for the control points in the clusters of its skins. The object in memory
+    // doesn't change.
 
     void SetApplyFlipUV(bool flip) { mApplyFlipUV = flip; }
     bool GetApplyFlipUV() const { return mApplyFlipUV; }

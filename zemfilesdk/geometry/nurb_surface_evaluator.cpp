@@ -16,8 +16,8 @@ namespace {
 /// The number of doubles for each control point in the work buffer.
 constexpr unsigned int kWorkPointSize = 3;
 
-/// Whether `copy` contains exactly these values. Compares bits, since a NaN isn't equal to itself and would
-/// always count as a change.
+/// Whether `copy` contains exactly these values. Compares bits: a NaN isn't equal to itself, so it would
+/// always look like a change.
 bool IsCopyOf(const std::vector<double>& copy, const double* values, size_t count)
 {
     return copy.size() == count &&
@@ -30,7 +30,7 @@ void KZEMNURBSurfaceEvaluator::SetArray(int kind, double* array)
 {
     if (kind == eWorkBuffer) mWorkBuffer = array;
     if (kind == eWeights) {
-        // `HasBasisChanged` compares the weights themselves, but doesn't notice if they have been removed.
+        // `HasBasisChanged` notices if the weights are different, but not if they have been removed.
         mHasBasisChanged |= mWeights && !array;
         mWeights = array;
     }
@@ -51,8 +51,8 @@ unsigned int KZEMNURBSurfaceEvaluator::CountKnotSpans(const double* knots, unsig
     return spans;
 }
 
-// Uses the Cox-de Boor recursion, starting with order 1. The values of each order replace those of the
-// previous one.
+// Uses the Cox-de Boor recursion, starting with order 1. `values` and `slopes` contain the results for one
+// order at a time, and those for the next order replace them.
 void KZEMNURBSurfaceEvaluator::ComputeFunctions(double t, size_t count, size_t order, const double* knots,
                                                 std::vector<double>& values, std::vector<double>& slopes)
 {
@@ -155,9 +155,9 @@ void KZEMNURBSurfaceEvaluator::ComputeBasis(KDirection& direction, KSpans& spans
         if (!(end - start > kTolerance)) continue;
         --spansLeft;
 
-        // The last sample of an open direction has to be slightly before the end of the span, because all
-        // basis functions are 0 at a repeated last knot. The spacing ensures this. With large knots, rounding
-        // removes the difference, so `limit` is needed too.
+        // All basis functions are 0 at a repeated last knot, so the last sample of an open direction has to
+        // be slightly before the end of the span. `spacing` is slightly reduced for this purpose. With large
+        // knots, rounding removes the difference, so `limit` is needed too.
         const double spacing = (end - start) / (direction.mStep + kTolerance);
         const double limit = std::nextafter(end, start);
         const size_t samples = size_t(direction.mStep) + (spansLeft == 0 && !direction.IsClosed());
@@ -175,7 +175,7 @@ void KZEMNURBSurfaceEvaluator::ComputeBasis(KDirection& direction, KSpans& spans
 
 void KZEMNURBSurfaceEvaluator::ComputeUBasis()
 {
-    // The other tables are outdated until `Prepare` has updated them.
+    // `mRationalTerms` is outdated until `Prepare` has updated it.
     mHasBasisChanged = true;
     ComputeBasis(mU, mUSpans);
 }
@@ -197,8 +197,8 @@ void KZEMNURBSurfaceEvaluator::SumOverGrid(const double* grid, Store store) cons
 {
     using KSum = std::array<double, kSize>;
     const size_t rowSize = mU.mCount * kSize;
-    // Skip columns of control points that don't affect any sample. There can be many of them if knots are
-    // repeated often.
+    // Skip columns of control points that don't affect any sample. If knots are repeated often, there can be
+    // many such columns.
     std::vector<bool> isReached(mU.mCount);
     for (const unsigned int column : mUSpans.mLines) isReached[column] = true;
     std::vector<size_t> reached;
@@ -206,8 +206,8 @@ void KZEMNURBSurfaceEvaluator::SumOverGrid(const double* grid, Store store) cons
         if (isReached[n / kSize]) reached.push_back(n);
     }
 
-    // For each row of samples, first calculate the control points of the curve along this row. Then evaluate
-    // the curve for each column.
+    // All samples in a row are on one curve. First calculate the control points of this curve, then evaluate
+    // it for each column.
     std::vector<double> curve(rowSize), curveSlopes(rowSize);
     for (size_t j = 0, index = 0; j < mVSpans.mSampleCount; ++j) {
         for (const size_t n : reached) curve[n] = curveSlopes[n] = 0;
@@ -286,8 +286,8 @@ void KZEMNURBSurfaceEvaluator::EvaluateWeightedMapping(KZemWeightedMapping* mapp
         std::fill_n(base + i * kWorkPointSize, kWorkPointSize, mTableWeights[i]);
     }
 
-    // `GetPatchWeights` expects sixteen control points at a time. So collect the control points of a surface
-    // point in rows of at least four, and fill up the last group of sixteen with products of 0.
+    // `GetPatchWeights` expects sixteen control points at a time. So arrange the control points that affect a
+    // surface point in rows of at least four, and fill up the last group of sixteen with products of 0.
     const size_t width = std::max(mU.mOrder, 4u);
     const size_t size = (width * mV.mOrder + kPatchPoints - 1) / kPatchPoints * kPatchPoints;
     std::vector<const double*> points(size, base);

@@ -13,15 +13,16 @@ namespace zemsdk_vq_infra {
 /// empty. Strides and basis matrices are ignored.
 ///
 /// With n control points and order k, the evaluator reads n + k knots in an open direction, and n + 2k - 1
-/// knots in a closed one. In a mapping, the weight of a control point is the product of its own weight and
-/// its basis functions. Call `KZemWeightedMapping::Normalize` if the weights for a surface point have to add
-/// up to 1.
+/// knots in a closed one.
+///
+/// In a mapping, the weight of a control point is the product of its own weight and its basis functions. Call
+/// `KZemWeightedMapping::Normalize` if the weights for each surface point have to add up to 1.
 class ZEMSDK_API KZEMNURBSurfaceEvaluator : public KZEMSurfaceEvaluator {
 public:
     /// The arrays that `SetArray` accepts. Other values are ignored.
     enum EArrayKind : int {
-        /// The weights of the control points. The fourth double of a control point isn't used as its weight.
-        /// Without this array, all weights are 1.
+        /// The weights of the control points. The evaluator doesn't read them from the control points
+        /// themselves. Without this array, all weights are 1.
         eWeights = 0,
         eUKnots = 1,
         eVKnots = 2,
@@ -32,15 +33,16 @@ public:
 
     void SetArray(int kind, double* array) override;
 
-    /// Returns the number of samples in the direction, at most `UINT_MAX`: the number of knot spans times the
-    /// step, plus 1 if the direction is open. If a direction has no spans, no points are written.
+    /// Returns the number of samples in the direction, at most `UINT_MAX`. This is the number of knot spans
+    /// that aren't empty, times the step, plus 1 if the direction is open. If a direction has no such span,
+    /// no points are written, even if the result is 1.
     unsigned int GetUVertexCount() override;
     unsigned int GetVVertexCount() override;
 
     void ComputeUBasis() override;
     void ComputeVBasis() override;
-    /// `ComputeBasisProducts`, `ComputeUSlopeProducts` and `ComputeVSlopeProducts` do nothing. Each knot span
-    /// has different products, so tables of them would save no time.
+    /// `ComputeBasisProducts`, `ComputeUSlopeProducts` and `ComputeVSlopeProducts` do nothing in this class.
+    /// The products are different in each knot span, so tables of them would save no time.
     void ComputeBasisProducts() override;
     void ComputeUSlopeProducts() override;
     void ComputeVSlopeProducts() override;
@@ -61,7 +63,7 @@ protected:
     bool HasBasisChanged() const override;
 
 private:
-    /// The data of a direction that only NURBS surfaces have.
+    /// The data that a direction, U or V, has only in a NURBS surface.
     struct KSpans {
         const double* mKnots = nullptr;
         /// For each entry of `KDirection::mValues`, the column (U) or row (V) of control points to which the
@@ -84,9 +86,9 @@ private:
     static void ComputeFunctions(double t, size_t count, size_t order, const double* knots,
                                  std::vector<double>& values, std::vector<double>& slopes);
 
-    /// Calls `store(index, sum, uDerivative, vDerivative)` for each surface point. `sum` is the sum of the
-    /// control points in `grid`, multiplied by their basis functions. A control point has `kSize` doubles
-    /// there.
+    /// Calls `store(index, sum, uDerivative, vDerivative)` for each surface point. `grid` contains `kSize`
+    /// doubles for each control point. `sum` is the sum of the control points, each multiplied by its basis
+    /// functions.
     template <size_t kSize, class Store>
     void SumOverGrid(const double* grid, Store store) const;
     size_t CountControlPoints() const { return size_t(mU.mCount) * mV.mCount; }
@@ -98,8 +100,8 @@ private:
     double* mWorkBuffer = nullptr;
     std::vector<double> mOwnWorkBuffer;
 
-    /// For each surface point, the sum of the weights multiplied by their basis functions, and the U and V
-    /// derivatives of this sum.
+    /// For each surface point, the sum of the control points' weights multiplied by their basis functions,
+    /// and the U and V derivatives of this sum.
     std::vector<KTriple> mRationalTerms;
     /// The weights of the control points for which `mRationalTerms` was calculated.
     std::vector<double> mTableWeights;

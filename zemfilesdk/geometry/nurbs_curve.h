@@ -6,31 +6,30 @@
 
 namespace zemsdk_vq_infra {
 
-/// A NURBS curve: a separate object, a curve on a surface, or a part of the boundary of a trimmed surface.
-/// This class only stores the curve. A control point consists of x, y, z and its weight.
+/// A NURBS curve. It can be independent, on a surface, or part of the boundary of a trimmed surface. This
+/// class only stores the curve. A control point consists of x, y, z and its weight.
 class ZEMSDK_API KZemNurbsCurve : public KZemGeometry {
     KZEM_DECLARE_OBJECT(KZemNurbsCurve);
 
 public:
     /// Whether the curve is open, closed or periodic. The values differ from those of `KZemNurb::ENurbType`.
-    /// In the following, n is the number of control points and k the order.
     enum EType : int {
-        /// Has n + k knots and n - k + 1 spans.
+        /// With n control points and order k, the curve has n + k knots and n - k + 1 spans.
         eOpen = 0,
-        /// Has n + k + 1 knots and n - k + 2 spans.
+        /// With n control points and order k, the curve has n + k + 1 knots and n - k + 2 spans.
         eClosed = 1,
-        /// Has n + 2k - 1 knots and n spans.
+        /// With n control points and order k, the curve has n + 2k - 1 knots and n spans.
         ePeriodic = 2,
     };
 
-    /// The number of coordinates of a control point. For a curve on a surface, it can be 2: x and y are then
-    /// U and V of the surface. The library keeps any value from a file or a host.
+    /// What the control points contain: positions in space (`e3D`), or U and V of the surface that the curve
+    /// is on (`e2D`). Files and hosts can also set other values, which the library keeps.
     enum EDimension : int {
         e2D = 2,
         e3D = 3,
     };
 
-    /// Copies everything except the flag of `SetRationalFlag`.
+    /// Copies everything except the flag that `SetRationalFlag` sets.
     KZemNurbsCurve& operator=(const KZemNurbsCurve& other);
     KZemObject* Clone(KZemObject* container, ECloneType type) const override;
 
@@ -58,8 +57,8 @@ public:
     double* GetKnotVector() const { return ContentEnsure() ? mKnots.Get(GetKnotCount()) : nullptr; }
 
     bool IsPolyline() const { return mOrder == 2; }
-    /// Whether the curve consists of Bezier segments. Between the first and the last knot, its knots then
-    /// form groups of equal values, and the size of each group is the degree.
+    /// Whether the curve consists of Bezier segments. This is the case if the knots between the first and the
+    /// last one form groups of equal values, and the size of each group is the degree.
     bool IsBezier() const;
     /// Whether the first k knots are equal, and also the last k - 1 knots, where k is the order.
     bool FullMultiplicity() const;

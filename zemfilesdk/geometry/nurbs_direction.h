@@ -9,13 +9,13 @@
 
 namespace zemsdk_vq_infra {
 
-/// An array whose length is calculated from other values, such as the order of a surface. `Get` resizes the
-/// array to the current length. So a wrong length in a file allocates no memory until the array is used.
+/// An array whose length depends on other values, such as the order of a surface. `Get` expects the current
+/// length and resizes the array. So a wrong order in a file allocates no memory until the array is used.
 template <class T, int kNewValue>
 class KZemFittedArray {
 public:
     /// Resizes the array to `length` and returns its first element, or null if `length` is below 1. The
-    /// pointer stays valid until a call with another length.
+    /// pointer is valid until you call this function with another length.
     T* Get(int length) const
     {
         mValues.resize(length > 0 ? length : 0, T(kNewValue));
@@ -29,8 +29,8 @@ private:
 using KZemKnotVector = KZemFittedArray<double, 0>;
 
 /// Calculates the number of knots and spans from the number of control points and the order. `EForm` is an
-/// enumeration with `eOpen`, `eClosed` and `ePeriodic`. Other values count as open. A result outside the
-/// range of `int` becomes -1.
+/// enumeration with `eOpen`, `eClosed` and `ePeriodic`. Other values count as open. If a result doesn't fit
+/// into an `int`, the functions return -1.
 template <class EForm>
 struct KZemKnotRule {
     static int CountKnots(EForm form, int64_t count, int64_t order)

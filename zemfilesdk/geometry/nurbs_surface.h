@@ -8,30 +8,30 @@ namespace zemsdk_vq_infra {
 
 class KZemNode;
 
-/// A NURBS surface that can have curves on it. This class only stores the surface: to get a mesh, first
-/// convert it to a `KZemNurb` with `KZemGeometryConverter`.
+/// A NURBS surface that can have curves on it. This class only stores the surface. `KZemGeometryConverter`
+/// can convert it to a `KZemNurb`, and a `KZemNurb` to a mesh.
 ///
 /// A control point consists of x, y, z and its weight. x, y and z aren't multiplied by the weight. The grid
-/// of control points is stored row by row, so U changes fastest. The normal is the cross product U × V, or
-/// V × U after `SetFlipNormals(true)`.
+/// of control points is stored row by row, so U changes fastest.
+///
+/// The normal is the cross product U × V. `SetFlipNormals(true)` inverts it.
 class ZEMSDK_API KZemNurbsSurface : public KZemGeometry {
     KZEM_DECLARE_OBJECT(KZemNurbsSurface);
 
 public:
     /// How the surface continues at the end of a direction. Closed and periodic directions continue with the
-    /// first control points, so don't repeat these at the end. In the following, n is the number of control
-    /// points and k the order.
+    /// first control points, so don't repeat these at the end.
     enum ENurbType : int {
-        /// Has n + 2k - 1 knots and n spans.
+        /// With n control points and order k, the direction has n + 2k - 1 knots and n spans.
         ePeriodic = 0,
-        /// Has n + k + 1 knots and n - k + 2 spans.
+        /// With n control points and order k, the direction has n + k + 1 knots and n - k + 2 spans.
         eClosed = 1,
-        /// Has n + k knots and n - k + 1 spans.
+        /// With n control points and order k, the direction has n + k knots and n - k + 1 spans.
         eOpen = 2,
     };
 
-    /// Also copies the curves on the other surface. The previous curves of this surface are disconnected, but
-    /// not destroyed.
+    /// Also copies the curves on the other surface. This surface loses its previous curves, but their nodes
+    /// aren't destroyed.
     KZemNurbsSurface& operator=(const KZemNurbsSurface& other);
     KZemObject* Clone(KZemObject* container, ECloneType type) const override;
 
@@ -58,7 +58,7 @@ public:
     ESurfaceMode GetSurfaceMode() const { return mSurfaceMode; }
 
     /// Creates a new grid of control points and sets all knots to 0. The grid is empty if a count is negative
-    /// or if the total number of control points exceeds `INT_MAX`.
+    /// or if there would be more than `INT_MAX` control points.
     void InitControlPoints(int uCount, ENurbType uType, int vCount, ENurbType vType);
     using KZemGeometry::InitControlPoints;
     int GetUCount() const { return mU.mCount; }
@@ -77,8 +77,9 @@ public:
     double* GetUKnotVector() const { return mU.GetKnots(); }
     double* GetVKnotVector() const { return mV.GetKnots(); }
 
-    // Saving with U and V exchanged. `SetApplyFlipUV` exchanges them in the surface that is written to native
-    // files, and `SetApplyFlipLinks` in the clusters of its skins. This object itself doesn't change.
+    // Saving with U and V exchanged. `SetApplyFlipUV` exchanges U and V of the surface in native files.
+    // `SetApplyFlipLinks` does this for the control points in the clusters of its skins. The object in memory
+    // doesn't change.
     void SetApplyFlipUV(bool flip) { mApplyFlipUV = flip; }
     bool GetApplyFlipUV() const { return mApplyFlipUV; }
     void SetApplyFlipLinks(bool flip) { mApplyFlipLinks = flip; }
@@ -91,8 +92,8 @@ public:
     /// Whether any weight is NaN or differs from 1 by more than 1e-6.
     bool IsRational() const;
 
-    // Curves on the surface. Their nodes are sources of the surface, but the surface doesn't own them, not
-    // even the copies that `operator=` creates.
+    // Curves on the surface. The node of each curve is a source of the surface. The surface doesn't own these
+    // nodes: they still exist after it has been destroyed, even those that `operator=` has created.
 
     void AddCurveOnSurface(KZemNode* curve);
     int GetCurveOnSurfaceCount() const;
@@ -113,8 +114,9 @@ private:
     bool mApplyFlipUV = false;
     bool mApplyFlipLinks = false;
     bool mFlipNormals = false;
-    /// Prevents an endless recursion: the node of a curve can have this surface as its attribute, so copying
-    /// the node copies the surface again. This second copy gets no curves.
+    /// True while another surface copies the curves. The node of a curve can have this surface as its
+    /// attribute, so copying the node copies the surface again. That second copy gets no curves, which
+    /// prevents an endless recursion.
     mutable bool mAreCurvesBeingCopied = false;
 };
 

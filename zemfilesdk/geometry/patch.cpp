@@ -145,8 +145,8 @@ bool KZemPatch::ContentReadFrom(const KZemStream& stream)
         InitGrid(*this, mU.mCount, mV.mCount);
         return false;
     }
-    // Don't allocate control points for these counts, which can be wrong. The base class allocates them while
-    // it reads them.
+    // The counts come from the stream and can be wrong, so don't allocate control points for them. The base
+    // class allocates the control points while it reads them.
     return KZemGeometry::ContentReadFrom(stream);
 }
 

@@ -16,9 +16,9 @@ class ZEMSDK_API KZemPatch : public KZemGeometry {
 public:
     /// The type of the patches in one direction, U or V.
     enum EPatchType : int {
-        /// Cubic Bezier patches with 4 control points. The last one is also the first of the next patch.
+        /// Cubic Bezier patches with 4 control points. Adjacent patches share a control point.
         eBezier = 0,
-        /// Quadratic Bezier patches with 3 control points. The last one is also the first of the next patch.
+        /// Quadratic Bezier patches with 3 control points. Adjacent patches share a control point.
         eBezierQuadric = 1,
         eCardinal = 2,
         eBSpline = 3,
@@ -36,8 +36,8 @@ public:
     /// points and the other data of the base classes.
     void Reset();
 
-    /// Creates a new grid of control points. The grid is empty if a count is negative or if the total number
-    /// of control points exceeds `INT_MAX`.
+    /// Creates a new grid of control points. The grid is empty if a count is negative or if there would be
+    /// more than `INT_MAX` control points.
     void InitControlPoints(int uCount, EPatchType uType, int vCount, EPatchType vType);
     using KZemGeometry::InitControlPoints;
     int GetUCount() const { return mU.mCount; }
@@ -45,7 +45,7 @@ public:
     EPatchType GetPatchUType() const { return mU.mType; }
     EPatchType GetPatchVType() const { return mV.mType; }
 
-    /// Sets the number of samples between adjacent control points when the surface is converted to a mesh.
+    /// Sets the number of samples from one control point to the next when the surface is converted to a mesh.
     /// Values below 1, such as the default, mean 4.
     void SetStep(int uStep, int vStep);
     int GetUStep() const { return mU.mStep; }
@@ -66,8 +66,9 @@ public:
     void SetSurfaceMode(ESurfaceMode mode);
     ESurfaceMode GetSurfaceMode() const { return mSurfaceMode; }
 
-    /// The content consists of the control points, the layers, and everything that the functions above set,
-    /// except `SetClosed`. The getters also work while the content is unloaded.
+    /// Writes the content that can be unloaded from memory: the control points, the layers, and everything
+    /// that the functions above set, except `SetClosed`. The getters for the types, counts and other settings
+    /// also work while the content is unloaded.
     bool ContentWriteTo(KZemStream& stream) const override;
     bool ContentReadFrom(const KZemStream& stream) override;
 
@@ -84,8 +85,8 @@ private:
         bool mIsTopCapped = false;
     };
 
-    /// Calls `visit` for each field of the content, in the order in which the stream contains them. Stops and
-    /// returns false as soon as `visit` returns false.
+    /// Calls `visit` for each field of the content, in the order of the stream. Stops and returns false as
+    /// soon as `visit` returns false.
     template <class Patch, class Visit>
     static bool VisitContent(Patch& patch, Visit visit);
 

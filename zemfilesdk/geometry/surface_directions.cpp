@@ -39,7 +39,7 @@ bool KZemReversesWinding(const KZemXMatrix& transform)
 
 KZemVector4 KZemTransformNormal(const KZemXMatrix& transform, const KZemVector4& normal)
 {
-    // Multiply by the cofactor matrix. Except for a factor, it equals the transposed inverse, but it also
+    // Multiply by the cofactor matrix, which equals the transposed inverse except for a factor. It also
     // exists if the matrix can't be inverted.
     const KZemVector4 x = transform.GetRow(0), y = transform.GetRow(1), z = transform.GetRow(2);
     const KZemVector4 turned =

@@ -14,16 +14,17 @@ namespace zemsdk_vq_infra {
 /// its length is twice the area of the polygon. All `points` must be valid indices of `positions`.
 KZemVector4 KZemComputePolygonNormal(const KZemVector4* positions, const int* points, int size);
 
-/// Whether the matrix reverses the winding of polygons, as a negative scaling does. Returns false if it
-/// flattens them, as a scaling by 0 does.
+/// Whether the matrix reverses the winding of polygons, as a negative scaling does. Returns false if the
+/// matrix flattens polygons, as a scaling by 0 does.
 ZEMSDK_API bool KZemReversesWinding(const KZemXMatrix& transform);
 
-/// Transforms a normal so that it is perpendicular to the transformed surface. Keeps its length and w. A
-/// normal that points outwards still does so after a negative scaling.
+/// Transforms a normal so that it is perpendicular to the transformed surface. Keeps the length and the w of
+/// the normal. A normal that points outwards still points outwards after a negative scaling.
 ZEMSDK_API KZemVector4 KZemTransformNormal(const KZemXMatrix& transform, const KZemVector4& normal);
 
-/// Transforms a normal like `KZemTransformNormal`, and tangents and binormals like the difference between two
-/// points. Keeps the length and w.
+/// Transforms a normal, tangent or binormal, depending on `type`. Normals stay perpendicular to the surface,
+/// like in `KZemTransformNormal`. Tangents and binormals are transformed like the difference between two
+/// points. Keeps the length and the w.
 KZemVector4 KZemTransformDirection(KZemLayerElement::ELayerElementType type, const KZemXMatrix& transform,
                                    const KZemVector4& direction);
 

@@ -40,8 +40,7 @@ const KUniformBasis& FindBasis(KZemPatch::EPatchType type)
 }
 
 /// Multiplies the basis functions in U by those in V, and by `scale`. `u` and `v` have a row of four values
-/// for each sample. Returns sixteen products for each pair of samples, with the samples in U changing
-/// fastest.
+/// for each sample. Returns sixteen products for each pair of samples. The samples in U change fastest.
 std::vector<double> Multiply(const std::vector<double>& u, const std::vector<double>& v, double scale)
 {
     std::vector<double> products;
@@ -212,7 +211,8 @@ bool KZEMSurfaceEvaluator::Prepare()
 {
     if (!mControlPoints || mU.mCount == 0 || mV.mCount == 0) return false;
     if (HasBasisChanged()) {
-        // If memory runs out in the following functions, this stays true, so that the next call repeats them.
+        // If memory runs out in the following functions, `mHasBasisChanged` stays true, so that the next call
+        // repeats them.
         mHasBasisChanged = true;
         ComputeUBasis();
         ComputeVBasis();
@@ -246,8 +246,8 @@ void KZEMSurfaceEvaluator::VisitPoints(Visit visit) const
         std::vector<KSampleSource> places(CountVertices(direction));
         const size_t samples = size_t(direction.mStep) * direction.mStride;
         for (size_t i = 0; i < places.size(); ++i) {
-            // In an open direction, the last sample is the end of the last patch, not the start of another
-            // one.
+            // In an open direction, the last sample is the end of the last patch. It isn't the start of
+            // another patch.
             const size_t patch = i / samples - (!direction.IsClosed() && i + 1 == places.size());
             places[i].mSample = i - patch * samples;
             for (size_t a = 0; a < kSide; ++a) {
@@ -327,7 +327,7 @@ void KZEMSurfaceEvaluator::UpdateDegenerateBorders()
         };
         const size_t count = direction.mCount;
         // With some basis functions, such as cardinal splines, the surface starts at the second line instead
-        // of the first. In a short direction, the second line also belongs to the other end, so it isn't
+        // of the first. In a short direction, the second line is also close to the other end, so it isn't
         // checked.
         const bool isLong = count > 3;
         direction.mIsBottomDegenerate = isCollapsed(0) || (isLong && isCollapsed(1));
@@ -341,14 +341,14 @@ void KZEMSurfaceEvaluator::UpdateDegenerateBorders()
 
 void KZEMSurfaceEvaluator::FixDegenerateNormals()
 {
-    // A border counts as a single point if the derivative along it is at most this fraction of the derivative
-    // across it. Due to rounding, it isn't always 0.
+    // A border counts as a single point if the derivative along the border is at most this fraction of the
+    // derivative across it. Due to rounding, the derivative along such a border isn't always 0.
     constexpr double kNarrow = 1e-6;
 
     if (!mOutputNormals || mColumns == 0 || mRows == 0) return;
     const auto fill = [this](size_t first, size_t count, size_t distance, size_t vFrom, size_t uFrom) {
-        // A border can also be flagged because of the second line of control points. If it isn't a single
-        // point, keep its normals.
+        // A border also counts as degenerate if only the second line of control points is a single point. So
+        // keep the normals if the border itself isn't a single point.
         const auto& along = distance == 1 ? mUDerivatives : mVDerivatives;
         const auto& across = distance == 1 ? mVDerivatives : mUDerivatives;
         for (size_t i = 0; i < count; ++i) {

@@ -11,12 +11,12 @@ namespace zemsdk_vq_infra {
 
 class KZemWeightedMapping;
 
-/// Evaluates a surface of uniform patches: calculates a grid of points and normals from a grid of control
-/// points.
+/// Evaluates a surface of uniform patches: calculates a grid of surface points and normals from a grid of
+/// control points.
 ///
 /// All grids are stored row by row, so U changes fastest. A point has four doubles, and the fourth is neither
-/// read nor written. The evaluator doesn't copy the arrays that you set, so keep them until after the last
-/// evaluation.
+/// read nor written. The evaluator uses the arrays that you set without copying them, so keep them until
+/// after the last evaluation.
 ///
 /// By default, both directions are open and have uniform cubic B-splines and a step of 4.
 class ZEMSDK_API KZEMSurfaceEvaluator {
@@ -53,26 +53,26 @@ public:
     virtual bool IsVBottomDegenerate();
     virtual bool IsVTopDegenerate();
 
-    /// Sets the array for the surface points, with four doubles for each of the
-    /// `GetUVertexCount() * GetVVertexCount()` points. If it is null, no points are written.
+    /// Sets the array for the surface points, with four doubles for each point. The number of points is the
+    /// product of `GetUVertexCount()` and `GetVVertexCount()`. No points are written if the array is null.
     virtual void SetOutputPoints(double* points);
     /// Returns the number of surface points in the direction, at most `UINT_MAX`. Returns 0 if there are too
     /// few control points for a patch, or if the step or the stride is 0.
     virtual unsigned int GetUVertexCount();
     virtual unsigned int GetVVertexCount();
-    /// Sets the array for the normals, which needs the same size as the one for the points. If it is null, no
-    /// normals are written. A normal is the cross product of the V derivative and the U derivative, and isn't
-    /// normalized.
+    /// Sets the array for the normals, which must have the same size as the array for the surface points. No
+    /// normals are written if the array is null. A normal is the cross product of the V derivative and the U
+    /// derivative, and isn't normalized.
     virtual void SetOutputNormals(double* normals);
 
-    /// Selects cardinal splines, which have order 4 and stride 1. A tension of 1 results in Catmull-Rom
-    /// splines.
+    /// Selects cardinal splines. This also sets the order to 4 and the stride to 1. A tension of 1 results in
+    /// Catmull-Rom splines.
     virtual void SetUCardinalBasis(double tension);
     virtual void SetVCardinalBasis(double tension);
 
     virtual void SetControlPoints(const double* points, unsigned int uCount, unsigned int vCount);
-    /// Sets an additional array of a derived class, such as the knots of a NURBS surface. This class ignores
-    /// it.
+    /// Sets an additional array that a derived class uses, such as the knots of a NURBS surface. Does nothing
+    /// in this class.
     virtual void SetArray(int kind, double* array);
 
     /// Sets the number of control points of a patch in the direction.
@@ -81,13 +81,13 @@ public:
     /// Sets the number of control points from the start of one patch to the start of the next.
     void SetUStride(unsigned int stride);
     void SetVStride(unsigned int stride);
-    /// Sets the basis functions by copying a 4 × 4 matrix. It has a row for each control point of a patch,
-    /// with the coefficients of t^3, t^2, t and 1.
+    /// Sets the basis functions as a 4 × 4 matrix, which is copied. The matrix has a row for each control
+    /// point of a patch, with the coefficients of t^3, t^2, t and 1.
     void SetUBasisMatrix(const double* matrix);
     void SetVBasisMatrix(const double* matrix);
 
     // The steps of `Evaluate`, in the order of the calls. The `Compute...` functions calculate tables, which
-    // are reused until the basis functions change.
+    // `Evaluate` reuses until the basis functions change.
 
     virtual void ComputeUBasis();
     virtual void ComputeVBasis();
@@ -103,9 +103,9 @@ public:
     void FixDegenerateNormals();
     virtual void EvaluateWeightedMapping(KZemWeightedMapping* mapping);
 
-    /// Calculates the indices and weights of sixteen control points. `points` refer to the array at `base`,
-    /// in which a point has `pointSize` doubles. The weights are the `products`, multiplied by the `factors`
-    /// unless these are null.
+    /// Calculates the indices and weights of sixteen control points. `points` contains pointers into the
+    /// array `base`, which has `pointSize` doubles for each control point. The weights are the `products`,
+    /// multiplied by the `factors` if `factors` isn't null.
     virtual void GetPatchWeights(const double* base, const double* const* points, unsigned int pointSize,
                                  const double* products, const double* factors, double* weights,
                                  int* indices);
@@ -134,8 +134,8 @@ protected:
         bool mIsBottomDegenerate = false;
         bool mIsTopDegenerate = false;
         std::array<double, kPatchPoints> mBasis = {};
-        /// The values (`mValues`) and the derivatives (`mSlopes`) of the basis functions, with a row for each
-        /// sample.
+        /// `mValues` contains the values of the basis functions, and `mSlopes` their derivatives. Both have a
+        /// row for each sample.
         std::vector<double> mValues;
         std::vector<double> mSlopes;
     };
@@ -162,7 +162,7 @@ private:
     static unsigned int CountVertices(const KDirection& direction);
     static void ComputeBasis(KDirection& direction);
     /// Calls `visit(index, points, offset)` for each surface point. `points` are the sixteen control points
-    /// of its patch, and `offset` is the index of their first entry in the product tables.
+    /// of the patch. `offset` is the index of the first of their sixteen entries in the product tables.
     template <class Visit>
     void VisitPoints(Visit visit) const;
 
@@ -170,8 +170,9 @@ private:
     double* mOutputNormals = nullptr;
     bool mHaveControlPointsChanged = true;
 
-    // The product tables. For each sample of a patch, they contain the products of the basis functions in U
-    // and V, or of their derivatives: sixteen values, one for each control point.
+    // The product tables have sixteen entries for each sample of a patch, one for each control point. An
+    // entry in `mValueProducts` is the basis function in U multiplied by the basis function in V.
+    // `mUSlopeProducts` uses the derivative in U instead, and `mVSlopeProducts` the derivative in V.
     std::vector<double> mValueProducts;
     std::vector<double> mUSlopeProducts;
     std::vector<double> mVSlopeProducts;

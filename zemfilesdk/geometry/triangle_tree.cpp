@@ -12,12 +12,12 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-/// A triangle can only be hit if the determinant is larger than this. Otherwise, the line is parallel to the
-/// triangle, or the triangle has no area. The determinant is divided by the lengths of the two sides and of
-/// the direction, so this doesn't depend on the unit of the mesh.
+/// The minimum determinant for a hit. If the determinant is smaller, the line is almost parallel to the
+/// triangle, or the triangle has almost no area. The determinant is divided by the lengths of the two sides
+/// and of the direction, so that the unit of the mesh doesn't matter.
 constexpr double kMinDeterminant = 1e-6;
-/// Boxes are enlarged by this fraction of the coordinates, so that no hit on a border is lost due to
-/// rounding.
+/// Boxes are enlarged by this fraction of the coordinates. Otherwise, hits on the border of a box could be
+/// missed due to rounding.
 constexpr double kMargin = 1e-10;
 constexpr int kLeafSize = 8;
 
@@ -55,7 +55,7 @@ KZemTriangleTree::KZemTriangleTree(const KZemMesh& mesh) : mMesh(mesh), mPoints(
         const KZemVector4 sum = *a + *b + *c;
         if (IsFinite(sum)) mTriangles.push_back({{sum.x, sum.y, sum.z}, i});
     }
-    // All leaves except the root have at least `kLeafSize / 2` triangles.
+    // All leaves except the root have at least `kLeafSize / 2` triangles, which limits the number of nodes.
     mNodes.reserve(mTriangles.size() * 4 / kLeafSize + 1);
     mNodes.emplace_back();
     Build(0, 0, int(mTriangles.size()));
@@ -176,8 +176,8 @@ std::optional<KZemTriangleTree::KHit> KZemTriangleTree::FindHit(const KZemVector
 {
     const double length = direction.Length();
     if (!IsFinite(point) || !IsFinite(direction) || length == 0 || mTriangles.empty()) return {};
-    // Due to rounding, triangles that meet at the hit can have slightly different distances. `size` is the
-    // tolerance.
+    // If the line hits a point where triangles meet, rounding can make their distances slightly different.
+    // `size` is the tolerance for this, in the unit of the mesh.
     const KBox& all = mNodes[0].mCorners;
     double size = GetMargin(point);
     for (int axis = 0; axis < 3; ++axis)

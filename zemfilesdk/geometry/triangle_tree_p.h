@@ -10,17 +10,20 @@ namespace zemsdk_vq_infra {
 
 class KZemMesh;
 
-/// Finds the triangle that a line hits closest to a given point, with a tree of bounding boxes.
+/// A tree of bounding boxes for the triangles of a mesh. Finds the triangle that a line hits closest to a
+/// given point.
 ///
-/// Contains the polygons up to the first one that isn't a triangle or refers to a missing control point.
-/// Don't change the mesh while you use the tree.
+/// If a polygon isn't a triangle or refers to a missing control point, the tree only contains the polygons
+/// before it. Don't change the mesh while you use the tree.
 class KZemTriangleTree {
 public:
     struct KHit {
         int mPolygon;
-        /// The distance between the given point and the hit, divided by the length of the direction.
+        /// The distance between the given point and the hit, divided by the length of the line's direction
+        /// vector.
         double mDistance;
-        /// The barycentric coordinates of the hit for the second (`mSecond`) and the third corner (`mThird`).
+        /// The position of the hit in the triangle: the barycentric coordinates for the second and the third
+        /// corner.
         double mSecond;
         double mThird;
     };
@@ -28,8 +31,9 @@ public:
     explicit KZemTriangleTree(const KZemMesh& mesh);
 
     bool HasAllPolygons() const { return mHasAllPolygons; }
-    /// Returns the triangle that the line hits closest to `point`. The line extends in both directions. If
-    /// several triangles are equally close, returns the one with the lowest index.
+    /// Returns the triangle that a line hits closest to `point`, or nothing if the line hits none. The line
+    /// passes through `point` and extends in both directions. If several triangles are equally close, returns
+    /// the one with the lowest index.
     std::optional<KHit> FindHit(const KZemVector4& point, const KZemVector4& direction) const;
 
 private:
@@ -44,21 +48,21 @@ private:
     };
 
     struct KTriangle {
-        /// The sum of the three corners, by which the tree is divided.
+        /// The sum of the three corners. The tree is divided by these sums.
         KTriple mCentre;
         int mPolygon;
     };
 
     struct KNode {
-        /// Returns a lower bound for the distance of hits on the triangles of the node, or infinity if none
-        /// of them can be hit.
+        /// Returns a lower bound for the `KHit::mDistance` of hits in this node, or infinity if none of its
+        /// triangles can be hit.
         double GetLeastDistance(const KZemVector4& point, const KZemVector4& direction) const;
 
-        /// The bounds of the corners of all triangles.
+        /// The bounds of the triangles in the node.
         KBox mCorners;
-        /// The bounds of the triangles' normals: the cross products of two sides, divided by the lengths of
-        /// these sides. They show whether all triangles are too narrow to be hit, or almost parallel to the
-        /// line.
+        /// The bounds of the triangles' normals. A normal is the cross product of two sides, divided by the
+        /// lengths of both. It is short if the triangle is narrow. The bounds show whether all triangles are
+        /// too narrow or too parallel to the line to be hit.
         KBox mNormals;
         /// The triangles of the node are `mTriangles[mBegin]` to `mTriangles[mEnd - 1]`.
         int mBegin = 0;
@@ -72,7 +76,7 @@ private:
     std::optional<KHit> Intersect(int polygon, const KZemVector4& point, const KZemVector4& direction) const;
     void Build(int index, int begin, int end);
     /// Adds hits up to the distance `reach` to `hits`. Reduces `reach` to the distance of the closest hit
-    /// plus `tolerance`, since hits in this range count as equally close.
+    /// plus `tolerance`, since hits within the tolerance count as equally close.
     void Search(const KNode& node, const KZemVector4& point, const KZemVector4& direction, double tolerance,
                 double& reach, std::vector<KHit>& hits) const;
 
