@@ -9,21 +9,26 @@ namespace zemsdk_vq_infra {
 
 class KZemMesh;
 
-/// Gives the polygons' runs of corners their order again, ascending and without gaps, after a host has
-/// changed `mPolygons` alone. Polygons keep their numbers, and corners, edges and layers what they have.
+/// Sorts the corners of a mesh by polygon, and removes corners between them that belong to no polygon. This
+/// is necessary after a host has changed `mPolygons` without changing `mPolygonVertices`. Polygons keep their
+/// indices, and edges and layer elements are updated.
 ///
-/// Files store corners without saying whose they are. The content of the mesh is loaded.
+/// Files need this order, since they don't store which polygon a corner belongs to. The content of the mesh
+/// must be loaded.
 ZEMSDK_API void KZemCompactPolygonVertices(KZemMesh& mesh);
 
-/// For a mesh whose points were mirrored: the corners of each polygon run the other way round, so that its
-/// outside stays outside. The first corner stays the first, all keep their values in the layers of the mesh
-/// and of its shapes, and edges their numbers. A second time takes it back.
+/// Reverses the winding of all polygons. Call this after mirroring the control points: otherwise, the
+/// polygons would face inwards. A second call restores the previous order.
 ///
-/// The corners get their order too.
+/// The first corner of each polygon stays the first. Edges keep their indices, and corners keep their values
+/// in the layers of the mesh and its shapes. This also sorts the corners, like `KZemCompactPolygonVertices`.
 ZEMSDK_API void KZemReverseWinding(KZemMesh& mesh);
 
-/// Gives a mesh the polygons, corners, edges and layers back that it had: a host goes on using a mesh that is
-/// changed for a file.
+/// Saves the polygons, corners and edges of a mesh, and the layer values that are mapped to corners or edges.
+/// Restores them in the destructor. Writers use this to sort the corners or to reverse the winding
+/// temporarily.
+///
+/// Don't remove polygons in the meantime, since values that are mapped to polygons aren't restored.
 class KZemPolygonRestorer {
 public:
     explicit KZemPolygonRestorer(KZemMesh& mesh);
@@ -35,8 +40,11 @@ private:
     std::unique_ptr<const KBefore> mBefore;
 };
 
-/// The corners of a mesh as they go into a native file, for as long as it lives: in order, and turned over
-/// when the pivot, through which the points go out, mirrors them.
+/// Prepares the corners of a mesh for a native file, and restores them in the destructor. Sorts the corners
+/// by polygon, since files don't store which polygon a corner belongs to.
+///
+/// Files contain the control points transformed by the pivot. If the pivot mirrors them, this also reverses
+/// the winding, so that the polygons in the file still face outwards.
 class KZemWrittenCorners {
 public:
     explicit KZemWrittenCorners(KZemMesh& mesh);

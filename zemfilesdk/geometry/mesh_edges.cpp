@@ -23,8 +23,8 @@ bool IsValidIndex(int index, int count)
     return index >= 0 && index < count;
 }
 
-/// Calls `action` with the corners at which each side starts and ends, in order, until it answers true.
-/// Answers the start of that side, or -1.
+/// Returns the first corner for which `action(corner, next)` returns true, or -1 if there is none. `next` is
+/// the next corner of the same polygon, so the two corners are the ends of a side.
 template <class Action>
 int FindSideWhere(const KZemMesh& mesh, Action action)
 {
@@ -54,7 +54,7 @@ void ListNextCorners(const KZemMesh& mesh, KArrayTemplate<int>& list)
     ForEachSide(mesh, [&](int corner, int next) { list[corner] = next; });
 }
 
-/// -1 for a number that is no corner. Polygons without corners have none.
+/// Returns the polygon that contains a corner, or -1 if there is none.
 int FindPolygonOfCorner(const KZemMesh& mesh, int corner)
 {
     if (corner < 0) return -1;
@@ -69,13 +69,15 @@ int FindPolygonOfCorner(const KZemMesh& mesh, int corner)
     };
     if (behind != polygons && hasCorner(behind[-1])) return int(behind - polygons) - 1;
     if (corner >= mesh.GetPolygonVertexCount()) return -1;
-    // A host may have put the polygons into another order.
+    // If a host has changed the order of the polygons, the binary search can miss the polygon. So check each
+    // polygon.
     const KPolygon* const end = polygons + mesh.mPolygons.GetCount();
     const KPolygon* const found = std::find_if(polygons, end, hasCorner);
     return found == end ? -1 : int(found - polygons);
 }
 
-/// The corner itself when a host has taken its polygon out; -1 for a number that is no corner.
+/// Returns the next corner in the polygon, or -1 if `corner` is out of range. Returns `corner` itself if it
+/// isn't in any polygon, for example because a host has removed its polygon from `mPolygons`.
 int FindNextCorner(const KZemMesh& mesh, int corner)
 {
     const int index = FindPolygonOfCorner(mesh, corner);
@@ -84,11 +86,13 @@ int FindNextCorner(const KZemMesh& mesh, int corner)
     return corner + 1 < polygon.mStart + polygon.mSize ? corner + 1 : polygon.mStart;
 }
 
-/// Calls `prepare` with the number of pairs of control points that sides join, then `action` with each corner
-/// in order and with the first corner whose side joins the same pair. Calls neither without corners.
+/// Finds the sides that join the same two control points. First calls `prepare(count)` with the number of
+/// different pairs of control points. Then calls `action(corner, first)` for each side. The side starts at
+/// `corner`, and the first side between the same control points starts at `first`. Calls neither function if
+/// there are no corners.
 ///
-/// The sides are dealt out by their lower point, and within one such heap the higher point tells them apart:
-/// no mesh, however its points are shared or numbered, takes more than a few steps for a corner.
+/// The sides are sorted into buckets by the lower index of their two control points. Within a bucket, they
+/// are compared by the higher index. This is fast even if thousands of sides meet at one control point.
 template <class Prepare, class Action>
 void MatchSides(const KZemMesh& mesh, Prepare prepare, Action action)
 {
@@ -96,7 +100,9 @@ void MatchSides(const KZemMesh& mesh, Prepare prepare, Action action)
     if (cornerCount == 0) return;
     const int* points = mesh.mPolygonVertices.GetArray();
 
-    // Corners may name any number. Those that can't index an array of a fair size go by their rank.
+    // The arrays below have an entry for each control point. Corners can refer to missing control points, so
+    // an index can be negative or very large. In that case, replace each index with its rank: its position in
+    // the sorted list of all indices.
     const auto [lowest, highest] = std::minmax_element(points, points + cornerCount);
     size_t pointCount = size_t(*highest) + 1;
     std::vector<int> ranks;
@@ -113,19 +119,21 @@ void MatchSides(const KZemMesh& mesh, Prepare prepare, Action action)
     const auto lowerPoint = [&](int corner, int next) {
         return size_t(std::min(points[corner], points[next]));
     };
-    // Filling a heap moves its entry from its first place to that of the next heap.
+    // `places` contains the index in `sides` at which each bucket starts. Filling a bucket moves its entry to
+    // the start of the next bucket.
     std::vector<int> places(pointCount + 1);
     ForEachSide(mesh, [&](int corner, int next) { ++places[lowerPoint(corner, next) + 1]; });
     std::partial_sum(places.begin(), places.end(), places.begin());
 
-    // One number for each side serves three ends in turn, since fresh memory costs more than the work in it.
-    // First it is the higher point.
+    // `sides` is used for three purposes, one after the other, because allocating more memory would take
+    // longer than the calculation. First, it contains the higher control point of each side.
     const std::unique_ptr<int[]> sides(new int[cornerCount]);
     ForEachSide(mesh, [&](int corner, int next) {
         sides[places[lowerPoint(corner, next)]++] = std::max(points[corner], points[next]);
     });
 
-    // Then it is the place of the first side of the heap that leads to the same point.
+    // Then `sides` contains, for each side, the index in `sides` of the first side between the same control
+    // points.
     std::vector<int> seenAt(pointCount, -1);
     int place = 0, pairCount = 0;
     for (size_t lower = 0; lower < pointCount; ++lower) {
@@ -141,7 +149,8 @@ void MatchSides(const KZemMesh& mesh, Prepare prepare, Action action)
     }
     prepare(pairCount);
 
-    // Dealt out once more, each first side leaves its corner there for those that follow.
+    // Finally, the entry of each first side contains the corner at which that side starts. The other sides
+    // between the same control points read the corner from there.
     ForEachSide(mesh, [&](int corner, int next) {
         const int own = places[lowerPoint(corner, next)]++;
         const int first = sides[own];
@@ -150,7 +159,8 @@ void MatchSides(const KZemMesh& mesh, Prepare prepare, Action action)
     });
 }
 
-/// Null when there is none, or when corners or control points have come or gone since it was built.
+/// Returns the table of sides, or null if it doesn't exist. Also returns null if the table is outdated,
+/// because the number of corners or control points has changed since it was created.
 KZemMeshSideTable* GetSideTable(const KZemMesh& mesh, const KZemMeshEdgeTables& tables)
 {
     KZemMeshSideTable* table = tables.mSides.get();
@@ -174,14 +184,19 @@ void Unlist(KZemMeshSideTable* table, int edge, int corner)
     if (listing.mFirstEdge == edge) listing.mFirstEdge = -1;
 }
 
-/// The side that meets the earliest use of `start`, the one that arrives there before the one that leaves;
-/// or -1. Both are control points of the mesh.
+/// Returns the corner at which a side between two control points starts, or -1 if there is none. The side can
+/// lead from `start` to `end` or from `end` to `start`. The two control points must exist.
+///
+/// If there are several sides, returns the one with the lowest corner at `start`. If two sides share this
+/// corner, returns the one that ends there.
 int FindSide(const KZemMesh& mesh, const KZemMeshSideTable& table, int start, int end)
 {
     const int* offsets = table.mOffsets.GetArray();
     const int* points = mesh.mPolygonVertices.GetArray();
 
-    // Either point meets all the sides between the two; the hub of a fan meets very many others.
+    // Each side between the two control points has a corner at both of them, so it is enough to search the
+    // corners at one. Choose the control point with fewer corners, since the center of a fan can have
+    // thousands.
     const int rarer = offsets[start + 1] - offsets[start] <= offsets[end + 1] - offsets[end] ? start : end;
     int found = -1;
     int64_t foundRank = INT64_MAX;
@@ -201,7 +216,7 @@ int FindSide(const KZemMesh& mesh, const KZemMeshSideTable& table, int start, in
     return found;
 }
 
-/// The corner for an edge between two control points, or -1.
+/// Returns the corner at which a side between two control points starts, or -1 if there is none.
 int FindSide(const KZemMesh& mesh, const KZemMeshEdgeTables& tables, int start, int end)
 {
     const int pointCount = mesh.GetControlPointsCount();
@@ -221,13 +236,15 @@ bool IsListed(const KZemMesh& mesh, int start, int end)
     return mesh.GetMeshEdgeIndex(start, end, reversed) >= 0;
 }
 
-/// For a corner that the polygon has.
+/// Returns the control point of the next corner in the polygon. `corner` is an index within the polygon, and
+/// must be valid.
 int GetNextPoint(const KZemMesh& mesh, int polygon, int corner)
 {
     return mesh.GetPolygonVertex(polygon, (corner + 1) % mesh.GetPolygonSize(polygon));
 }
 
-/// The creases of edges or of control points, when they have a value for this one.
+/// Returns the creases of the edges or of the control points, depending on `type`. Returns null if they have
+/// no value for `index`.
 KZemLayerElementArrayTemplate<double>* FindCreases(const KZemMesh& mesh,
                                                    KZemLayerElement::ELayerElementType type, int index)
 {
@@ -269,7 +286,7 @@ std::vector<int> ListFirstSides(const KZemMesh& mesh)
 
 }  // namespace
 
-// Whole meshes.
+// Functions for whole meshes.
 
 std::vector<int> KZemListEdgesOfCorners(const KZemMesh& mesh)
 {
@@ -299,7 +316,9 @@ std::vector<int64_t> KZemListCornerDirections(const KZemMesh& mesh)
 KZemMovedEdges KZemMoveEdges(const KZemMesh& mesh, const std::vector<int>& places, int newCornerCount)
 {
     const int cornerCount = mesh.GetPolygonVertexCount();
-    // Made for the first edge that needs them; a pair's heir is kept at its first side.
+    // If a side is removed, its edge moves to the first remaining side between the same control points.
+    // `heirs` contains the new corner of that remaining side, at the index of the first of all sides between
+    // these control points. Both vectors are filled when `findHeir` is first called.
     std::vector<int> firstSides, heirs;
     const auto findHeir = [&](int corner) {
         if (heirs.empty()) {
@@ -329,7 +348,7 @@ KZemMovedEdges KZemMoveEdges(const KZemMesh& mesh, const std::vector<int>& place
     return moved;
 }
 
-// The list.
+// The list of edges.
 
 void KZemMesh::BuildMeshEdgeArray()
 {
@@ -367,7 +386,7 @@ void KZemMesh::SetMeshEdge(int edge, int polygonVertex)
     List(mEdgeTables->mSides.get(), edge, polygonVertex);
 }
 
-// Looking edges up.
+// Finding edges.
 
 int KZemMesh::GetMeshEdgeIndex(int start, int end, bool& reversed) const
 {
@@ -484,7 +503,8 @@ void KZemMesh::BeginAddMeshEdgeIndex()
     table->mPrevious.SetCount(cornerCount);
     for (int corner = 0; corner < cornerCount; ++corner) table->mPrevious[table->mNext[corner]] = corner;
 
-    // Each offset starts at the end of its point's uses, and goes down as they are placed.
+    // List the corners at each control point. At first, each offset is the end of the control point's range
+    // in `mUses`. The range is filled from its end, which moves the offset to its start.
     table->mOffsets.SetCount(pointCount + 1);
     int* offsets = table->mOffsets.GetArray();
     for (int corner = 0; corner < cornerCount; ++corner) {

@@ -10,55 +10,66 @@ namespace zemsdk_vq_infra {
 
 class KZemMesh;
 
-/// What makes setting and adding edges fast. A corner stands for the side that starts at it.
+/// Tables that make it fast to find, set and add edges. A side of a polygon is identified by the corner at
+/// which it starts.
 struct KZemMeshSideTable {
-    /// How the edge list names one pair of control points.
+    /// Describes the edges between two control points. The edge list of a mesh can contain several.
     struct KListing {
         int mCount;
-        /// The lowest of these edges; -1 when it has to be looked for.
+        /// The lowest index of an edge between the control points, or -1 if it is unknown.
         int mFirstEdge;
     };
 
-    // One for each corner.
+    // `mNext`, `mPrevious`, `mFirstSide` and `mListings` have an entry for each corner. `mNext` and
+    // `mPrevious` contain the adjacent corners in the polygon.
     KArrayTemplate<int> mNext;
     KArrayTemplate<int> mPrevious;
-    /// The first corner whose side joins the same two control points.
+    /// For each side, the first side that joins the same two control points.
     KArrayTemplate<int> mFirstSide;
-    /// Kept at the first side of each pair.
+    /// Describes the edges between the control points of each side that is in `mFirstSide`. The entries of
+    /// other sides are unused.
     KArrayTemplate<KListing> mListings;
 
-    /// The corners that use control point i are `mUses[mOffsets[i]]` up to, but without,
-    /// `mUses[mOffsets[i + 1]]`.
+    /// `mUses` contains the corners, grouped by their control points. The corners at control point i are
+    /// `mUses[mOffsets[i]]` to `mUses[mOffsets[i + 1] - 1]`.
     KArrayTemplate<int> mUses;
     KArrayTemplate<int> mOffsets;
 };
 
 struct KZemMeshEdgeTables {
-    /// Between `BeginAddMeshEdgeIndex` and its end.
+    /// Exists only between the calls of `BeginAddMeshEdgeIndex` and `EndAddMeshEdgeIndex`.
     std::unique_ptr<KZemMeshSideTable> mSides;
-    /// Between `BeginGetMeshEdgeVertices` and its end: the corner that follows each corner.
+    /// For each corner, the next corner in the polygon. Empty except between the calls of
+    /// `BeginGetMeshEdgeVertices` and `EndGetMeshEdgeVertices`.
     KArrayTemplate<int> mEnds;
 };
 
-// For operations on whole meshes: these take a few steps for each corner.
+// Functions for whole meshes. Their time is about proportional to the number of corners.
 
-/// For each corner the lowest edge that joins the two control points of its side, or -1.
+/// Returns for each corner the edge between the same control points as the side that starts at the corner.
+/// The result is the lowest index if there are several edges, and -1 if there is none.
 std::vector<int> KZemListEdgesOfCorners(const KZemMesh& mesh);
 
-/// For each corner the way that its side runs: twice the lowest edge between its two control points, plus 1
-/// when it starts where that edge ends. -1 without such an edge.
+/// Returns for each corner a number that identifies the edge and the direction of the side that starts there.
+/// The number is twice the index from `KZemListEdgesOfCorners`, plus 1 if the side and the edge have opposite
+/// directions. It is -1 if there is no edge.
 std::vector<int64_t> KZemListCornerDirections(const KZemMesh& mesh);
 
-/// The edge list of a mesh whose sides move or go.
+/// The edges of a mesh after an edit that moves or removes sides.
 struct KZemMovedEdges {
+    /// The corner at which each edge starts.
     std::vector<int> mCorners;
-    /// The number that each edge had.
+    /// The previous index of each edge.
     std::vector<int> mOld;
 };
 
-/// `places` has for each corner the one, of `newCornerCount`, at which its side will start, or -1. An edge
-/// whose side goes moves to the first that stays between its control points, and goes when there is none.
-/// Entries that name no corner go on naming none.
+/// Returns the edges that a mesh will have after an edit that moves or removes corners. `mesh` must still be
+/// in the state before the edit. For each corner of `mesh`, `places` contains the new corner at which its
+/// side will start, or -1 if the side will be removed. `newCornerCount` is the number of corners after the
+/// edit.
+///
+/// If a side is removed, its edge moves to the first remaining side between the same control points. If there
+/// is none, the edge is removed too. Edges without a valid corner stay invalid.
 KZemMovedEdges KZemMoveEdges(const KZemMesh& mesh, const std::vector<int>& places, int newCornerCount);
 
 }  // namespace zemsdk_vq_infra

@@ -1,4 +1,4 @@
-// Merging the control points of a mesh that lie in one place.
+// Merges control points of a mesh that have almost the same position.
 
 #include <algorithm>
 #include <array>
@@ -23,11 +23,10 @@ using KElement = KZemLayerElement;
 
 constexpr double kMergeDistance = 0.0001;
 
-/// Finds for each point in turn the last earlier one within the merge distance.
+/// Finds points that are within the merge distance of each other.
 ///
-/// A cell lists its points newest first, and a search ends at the first hit or at what is older than the best
-/// so far. Only few points of a cell can lack a near forerunner, so heaps in one place cost no more than
-/// scattered points.
+/// The points are stored in the cells of a grid. Each cell lists its newest point first, so a search can stop
+/// at the first match. This is fast even if thousands of points have the same position.
 class KPointGrid {
 public:
     KPointGrid(const KZemVector4* points, int count) : mPoints(points), mOlder(count)
@@ -36,13 +35,15 @@ public:
         mNewest.assign(size_t(1) << mBits, -1);
     }
 
-    /// That point, or -1.
+    /// Adds the point with this index. Returns the most recently added other point within the merge distance,
+    /// or -1 if there is none.
     int Add(int index)
     {
         const KZemVector4& point = mPoints[index];
         if (!std::isfinite(point.x) || !std::isfinite(point.y) || !std::isfinite(point.z)) return -1;
 
-        // Along each axis the point's own cell, and the one other that it may reach into.
+        // For each axis, find the cell of the point, and the adjacent cell if the merge distance reaches into
+        // it. `reached` has a bit for each axis with such an adjacent cell.
         std::array<double, 3> own, other;
         int reached = 0;
         for (int axis = 0; axis < 3; ++axis) {
@@ -68,13 +69,16 @@ public:
 private:
     static constexpr double kReach = 1.01 * kMergeDistance;
     static constexpr double kCellSize = 5 * kMergeDistance;
-    /// From here on two different numbers are too far apart to merge.
+    /// Above this value, adjacent doubles are further apart than the merge distance, so only equal
+    /// coordinates merge.
     static constexpr double kCoarse = 1e13;
 
-    /// Round coordinates lie in the middle of their cells.
+    /// Returns the cell of a coordinate. Round coordinates are in the middle of a cell, so that searches
+    /// rarely need the adjacent cells.
     static double GetCell(double x) { return std::abs(x) < kCoarse ? std::floor(x / kCellSize + 0.5) : x; }
 
-    /// Cells with the same hash share a list.
+    /// Returns the newest point of a cell, or -1 if the cell is empty. Cells with the same hash share a list
+    /// of points.
     int& GetNewest(const std::array<double, 3>& cell)
     {
         uint64_t hash = 0;
@@ -94,8 +98,9 @@ private:
     std::vector<int> mOlder;
 };
 
-/// For each point the one that stands for it, itself when no corner uses it. Empty when the list or a corner
-/// names no point, or when the entries lead to none that stays.
+/// Returns for each control point the one that replaces it. Control points that are kept replace themselves.
+/// These include all points that no corner uses. Returns an empty list if `list` is invalid, or if a corner
+/// refers to a missing control point.
 std::vector<int> FindSurvivors(const KZemMesh& mesh, const KArrayTemplate<int>& list)
 {
     const int count = mesh.GetControlPointsCount();
@@ -120,7 +125,8 @@ std::vector<int> FindSurvivors(const KZemMesh& mesh, const KArrayTemplate<int>& 
     return survivors;
 }
 
-/// Whether some point has another entry than the one that it merges into.
+/// Whether control points that merge have different values in this element, as at a UV seam. If the values
+/// stayed mapped by control point, merging would lose some of them.
 bool HasSeam(const KZemElementView& view, const std::vector<int>& survivors)
 {
     KZemLayerElementArray& array = *view.GetComponentArrays().front();
@@ -138,8 +144,11 @@ bool HasSeam(const KZemElementView& view, const std::vector<int>& survivors)
     return differs;
 }
 
-/// The normals and plain UVs of layer 0 go from the points to the corners, and the normals of shapes with
-/// them; so do further vectors, colours and UVs where the merge would cost them a seam.
+/// Changes the mapping of layer elements from control points to corners, so that merged points can keep
+/// different values. Always does this for the normals and the diffuse UVs of layer 0. Does it for other
+/// normals, tangents, binormals, colors and UVs only if merging would lose values.
+///
+/// If the normals of the mesh are then mapped to corners, changes the normals of its shapes too.
 void MoveValuesToCorners(KZemMesh& mesh, const std::vector<int>& survivors)
 {
     const int* points = mesh.GetPolygonVertices();
@@ -171,7 +180,8 @@ void MoveValuesToCorners(KZemMesh& mesh, const std::vector<int>& survivors)
     }
 }
 
-/// The number of edges without those at the end that repeat an earlier one.
+/// Returns the number of edges to keep after merging. Edges at the end of the list are dropped if they join
+/// the same control points as earlier edges.
 int CountLeadingEdges(const KZemMesh& mesh)
 {
     const std::vector<int> edges = KZemListEdgesOfCorners(mesh);

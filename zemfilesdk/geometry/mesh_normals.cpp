@@ -1,4 +1,4 @@
-// What follows from the polygons of a mesh: its normals, and which edges and polygons meet.
+// Calculates the normals of a mesh, and finds out which of its edges and polygons are adjacent.
 
 #include <algorithm>
 #include <climits>
@@ -29,7 +29,8 @@ const KZemLayerElementNormal* FindNormals(const KZemMesh& mesh)
     return layer ? layer->GetNormals() : nullptr;
 }
 
-/// Calls `action` with each polygon and, for each of its corners, the one before, itself and the one after.
+/// Calls `action(polygon, previous, corner, next)` for each corner of each polygon. `previous` and `next` are
+/// the adjacent corners in the polygon.
 template <class Action>
 void ForEachCorner(const KZemMesh& mesh, Action action)
 {
@@ -41,8 +42,11 @@ void ForEachCorner(const KZemMesh& mesh, Action action)
     }
 }
 
-/// The cross product of a corner's sides, on the side that its polygon faces: at inner corners it is turned
-/// round. A straight corner has none, and gets the polygon's own, as long as the polygon is large.
+/// Returns the normal of a corner. `cross` is the cross product of the two sides at the corner.
+///
+/// At a concave corner, `cross` points to the wrong side of the polygon, so the function inverts it. At a
+/// straight corner, `cross` is almost 0. The function then returns the normal of the polygon, with the
+/// polygon's area as its length.
 KZemVector4 OrientCorner(const KZemVector4& cross, double longestCross, const KZemVector4& polygonNormal)
 {
     constexpr double kStraight = 1e-4;
@@ -54,15 +58,18 @@ KZemVector4 OrientCorner(const KZemVector4& cross, double longestCross, const KZ
     return agreement < 0 ? -cross : cross;
 }
 
-/// One for each control point, zero for those without polygons; a corner weighs as much as the triangle with
-/// its neighbours is large. None when a corner has no control point.
+/// Returns a normal with length 1 for each control point, or (0, 0, 0) if the point has none, for example
+/// because no polygon uses it. The normal is the average of the normals at the corners. A corner has more
+/// weight if it forms a larger triangle with the adjacent corners.
+///
+/// Returns nothing if a corner refers to a missing control point.
 std::optional<std::vector<KZemVector4>> AverageCornerNormals(const KZemMesh& mesh, bool clockwise)
 {
     if (!KZemHasAllPoints(mesh.mPolygonVertices, mesh.GetControlPointsCount())) return std::nullopt;
     const KZemVector4* positions = mesh.GetControlPoints();
     const int* points = mesh.GetPolygonVertices();
 
-    // The fourth component counts the corners.
+    // The w of each normal counts the corners at the control point.
     std::vector<KZemVector4> normals(mesh.GetControlPointsCount(), KZemVector4(0, 0, 0, 0));
     KZemVector4 polygonNormal;
     int lastPolygon = -1;
@@ -87,7 +94,10 @@ std::optional<std::vector<KZemVector4>> AverageCornerNormals(const KZemMesh& mes
     return normals;
 }
 
-/// For each way of an edge, the polygons with a corner at its start and a neighbour of that at its end.
+/// Lists the polygons at each edge. Each edge has two lists, one for each of its directions, which are
+/// numbered as in `KZemListCornerDirections`. The list of a direction contains a polygon for each corner at
+/// its start that has an adjacent corner at its end. So the two lists only differ if a polygon uses a control
+/// point twice.
 struct KPolygonsByEdgeDirection {
     KPolygonsByEdgeDirection(const KZemMesh& mesh, const std::vector<int64_t>& ways)
         : mOffsets(2 * size_t(mesh.GetMeshEdgeCount()) + 2)
@@ -101,14 +111,16 @@ struct KPolygonsByEdgeDirection {
                 if (back >= 0 && back != ahead) action(back, polygon);
             });
         };
-        // Counted two places further on, the offsets come to rest where they belong as the lists fill.
+        // Count the polygons of direction `way` in `mOffsets[way + 2]`. After the summation, its list starts
+        // at `mOffsets[way + 1]`. Filling the list moves this offset to the end, where the next list starts.
+        // So each list finally starts at `mOffsets[way]`.
         forEachWay([&](int64_t way, int) { ++mOffsets[way + 2]; });
         std::partial_sum(mOffsets.begin(), mOffsets.end(), mOffsets.begin());
         mPolygons.resize(mOffsets.back());
         forEachWay([&](int64_t way, int polygon) { mPolygons[mOffsets[way + 1]++] = polygon; });
     }
 
-    /// A corner is in two lists at most, so these suffice.
+    /// 32 bits are enough: there are fewer than 2^31 corners, and each adds its polygon to at most two lists.
     std::vector<uint32_t> mOffsets;
     std::vector<int> mPolygons;
 };

@@ -1,4 +1,4 @@
-// Removing polygons from a mesh, turning them over, and finding those that use a control point twice.
+// Removes polygons from a mesh, reverses their winding, and finds polygons that use a control point twice.
 
 #include <algorithm>
 #include <cstring>
@@ -23,7 +23,8 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-/// Hosts may hold the block of the array, and one that doesn't grow needs no memory.
+/// Replaces the items of an array. Hosts can have pointers to the items, so this keeps the memory of the
+/// array unless it has to grow.
 template <class T>
 void AssignItems(KArrayTemplate<T>& array, const std::vector<T>& items)
 {
@@ -33,19 +34,22 @@ void AssignItems(KArrayTemplate<T>& array, const std::vector<T>& items)
 
 enum class EWinding { eAsBefore, eReversed };
 
-/// Whether its values move when polygons stay and only their corners change places.
+/// Whether the values of the element belong to corners or edges. If the corners of a polygon are reordered,
+/// these values have to be moved too.
 bool IsMappedToCorners(const KZemLayerElement& element)
 {
     const KZemLayerElement::EMappingMode mapping = element.GetMappingMode();
     return mapping == KZemLayerElement::eByPolygonVertex || mapping == KZemLayerElement::eByEdge;
 }
 
-/// Leaves the `doomed` polygons out, which are ascending, and puts the corners of the others in order.
+/// Removes polygons, sorts the remaining corners by polygon, and reverses the winding if `way` is
+/// `eReversed`. `doomed` contains the indices of the polygons to remove, in ascending order.
 void Rearrange(KZemMesh& mesh, const std::vector<int>& doomed, EWinding way = EWinding::eAsBefore)
 {
     mesh.EndAddMeshEdgeIndex();
     mesh.EndGetMeshEdgeVertices();
-    // Direct materials mirror the node's list, which must not change with the polygons.
+    // Changing the direct array of the materials would also change the materials of the node. So convert
+    // direct materials to indexed ones, and change only the indices.
     for (int i = 0; i < mesh.GetLayerCount(); ++i) {
         const KZemLayerElementMaterial* materials = mesh.GetLayer(i)->GetMaterials();
         if (materials && (!doomed.empty() || IsMappedToCorners(*materials)))
@@ -68,7 +72,8 @@ void Rearrange(KZemMesh& mesh, const std::vector<int>& doomed, EWinding way = EW
         polygons.push_back(i);
         const auto [start, size, group] = mesh.mPolygons[i];
         for (int k = 0; k < size; ++k) {
-            // The first corner stays the first, and so does the diagonal of a quad.
+            // The first corner stays the first, so that triangulation still divides a quad along the same
+            // diagonal.
             const int corner = way == EWinding::eAsBefore ? k : (size - k) % size;
             const int side = way == EWinding::eAsBefore ? k : size - 1 - k;
             if (!places.empty()) places[start + side] = int(corners.size());
@@ -174,7 +179,8 @@ private:
         for (const KZemElementView& view : KZemViewElements(container)) {
             if (!IsMappedToCorners(*view.mElement)) continue;
             if (view.mType == KZemLayerElement::eMaterial) {
-                // Direct ones get indices.
+                // `Rearrange` converts direct materials to indexed ones. So save the reference mode and the
+                // indices.
                 mModes.emplace_back(view.mElement, view.mElement->GetReferenceMode());
                 Keep(*view.mIndices);
             } else {

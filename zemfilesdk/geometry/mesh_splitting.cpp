@@ -1,4 +1,4 @@
-// Giving the corners of a mesh control points of their own.
+// Splits control points of a mesh, so that corners don't share them.
 
 #include <algorithm>
 #include <climits>
@@ -24,9 +24,9 @@ namespace {
 using KElement = KZemLayerElement;
 using KRecord = KZemMesh::KDuplicateVertex;
 
-/// What a split does to the points, the corners and the edges.
+/// Describes which control points a split creates, and which corners use them.
 struct KSplit {
-    /// One that changes nothing yet.
+    /// Describes a split that changes nothing: there are no new control points yet.
     explicit KSplit(const KZemMesh& mesh)
         : mOldPoints(mesh.GetControlPointsCount()), mCornerOfPoint(mOldPoints.size(), -1),
           mPointOfCorner(mesh.GetPolygonVertices(), mesh.GetPolygonVertices() + mesh.GetPolygonVertexCount())
@@ -34,15 +34,17 @@ struct KSplit {
         std::iota(mOldPoints.begin(), mOldPoints.end(), 0);
     }
 
-    // For each new point: the one that it copies, and the corner whose values it takes, or -1.
+    // `mOldPoints` and `mCornerOfPoint` have an entry for each control point after the split. `mOldPoints`
+    // contains the old control point that is copied, and `mCornerOfPoint` the corner that provides the
+    // values, or -1. `mPointOfCorner` contains the control point of each corner after the split.
     std::vector<int> mOldPoints;
     std::vector<int> mCornerOfPoint;
     std::vector<int> mPointOfCorner;
-    /// For each corner the edge of its side, or -1.
+    /// For each corner, the edge between the same control points as the side that starts there, or -1.
     std::vector<int> mEdgeOfCorner;
 };
 
-/// In `mEdgeOfCorner`, for a corner that takes no part in the split.
+/// The value in `KSplit::mEdgeOfCorner` for corners that the split doesn't change.
 constexpr int kUntouched = INT_MIN;
 
 bool CanBeSplit(const KZemMesh& mesh)
@@ -50,7 +52,8 @@ bool CanBeSplit(const KZemMesh& mesh)
     return mesh.GetLayer(0) && KZemHasAllPoints(mesh.mPolygonVertices, mesh.GetControlPointsCount());
 }
 
-/// The first corner that uses a point keeps it.
+/// Describes a split that gives every corner its own control point. The first corner at an existing control
+/// point keeps that point.
 KSplit SplitAllCorners(const KZemMesh& mesh)
 {
     KSplit split(mesh);
@@ -71,7 +74,8 @@ KSplit SplitAllCorners(const KZemMesh& mesh)
     return split;
 }
 
-/// Calls `action` with the old point, the new point and each record.
+/// Calls `action(oldPoint, newPoint, record)` for each record in the list. The first record of a control
+/// point keeps that point, so `oldPoint` and `newPoint` are equal.
 template <class Action>
 void ForEachRecord(const KZemMesh::KSplitList& list, Action action)
 {
@@ -83,7 +87,7 @@ void ForEachRecord(const KZemMesh::KSplitList& list, Action action)
     }
 }
 
-/// Nothing when a record names a point or a corner that can't be.
+/// Converts the list to a `KSplit`. Returns nothing if a record refers to an invalid control point or corner.
 std::optional<KSplit> ReadSplit(const KZemMesh& mesh, const KZemMesh::KSplitList& list)
 {
     const int oldCount = mesh.GetControlPointsCount(), cornerCount = mesh.GetPolygonVertexCount();
@@ -110,7 +114,8 @@ std::optional<KSplit> ReadSplit(const KZemMesh& mesh, const KZemMesh::KSplitList
     return split;
 }
 
-/// The value that each new point gets from an element of the mesh, or of a shape, before the split.
+/// Returns the value of a layer element for each new control point. The element belongs to the mesh or to one
+/// of its shapes, and must still have its values from before the split.
 template <class T>
 std::vector<T> ReadForPoints(const KZemMesh& mesh, const KZemLayerElementTemplate<T>& element,
                              const KSplit& split)
@@ -143,11 +148,13 @@ std::vector<T> ReadForPoints(const KZemMesh& mesh, const KZemLayerElementTemplat
     return values;
 }
 
-/// An element that ends up with one value for each control point.
+/// Changes a layer element so that it has one value for each control point. The constructor reads the values
+/// before the split, and `Store` writes them afterwards.
 template <class T>
 class KPointValues {
 public:
-    /// Until `Store` the element has no mapping, which keeps it out of the remapping of the layers.
+    /// Sets the mapping mode to `eNone` until `Store` is called, so that `KZemRemapLayers` ignores the
+    /// element.
     KPointValues(const KZemMesh& mesh, KZemLayerElementTemplate<T>* element, const KSplit& split)
         : mElement(element)
     {
@@ -177,7 +184,8 @@ private:
     std::vector<T> mValues;
 };
 
-/// Each corner at which no edge starts gets one, at the end of the list.
+/// Adds an edge for each changed side that has none of its own, since polygons no longer share edges after
+/// the split. Also removes the smoothing of the mesh unless it is mapped by polygon.
 void SplitEdges(KZemMesh& mesh, const KSplit& split, KZemLayerRemap& remap)
 {
     const int oldCount = mesh.GetMeshEdgeCount();
@@ -199,7 +207,8 @@ void SplitEdges(KZemMesh& mesh, const KSplit& split, KZemLayerRemap& remap)
     smoothing->Destroy();
 }
 
-/// UVs that show nothing stay out of the way of others, but only until they belong to points.
+/// Whether `uvs` is unused, but the mesh has other UVs that are used. Mapping the unused UVs by control point
+/// would fill them with zeros, and they would hide the other UVs.
 bool WouldHideOthers(const KZemMesh& mesh, const KZemLayerElementUV& uvs)
 {
     if (!KZemIsUnused(uvs)) return false;
@@ -212,8 +221,8 @@ bool WouldHideOthers(const KZemMesh& mesh, const KZemLayerElementUV& uvs)
     return false;
 }
 
-/// The normals and UVs of `list`, which may be null, replace those of the mesh. A normal of zero means that
-/// the list has none for the point.
+/// Splits the control points of the mesh. If `list` isn't null, its normals and UVs replace those of the
+/// mesh. Normals with a length of 0 in the list are ignored.
 void Apply(KZemMesh& mesh, KSplit split, KElement::ELayerElementType channel,
            const KZemMesh::KSplitList* list)
 {
@@ -246,7 +255,8 @@ void Apply(KZemMesh& mesh, KSplit split, KElement::ELayerElementType channel,
         KZemShape& shape = *mesh.GetShape(i);
         KZemLayer* shapeLayer = shape.GetLayer(0);
         if (!shapeLayer) continue;
-        // In step with those of the mesh.
+        // The normals of a shape need the same mapping mode as those of the mesh. So keep them unchanged if
+        // the mesh has normals that are mapped by polygon.
         const bool movesOwn = movesNormals || !element;
         shapeNormals.emplace_back(mesh, movesOwn ? shapeLayer->GetNormals() : nullptr, split);
         shapeUVs.emplace_back(mesh, shapeLayer->GetUVs(), split);
@@ -267,7 +277,7 @@ void Apply(KZemMesh& mesh, KSplit split, KElement::ELayerElementType channel,
     for (auto& values : shapeUVs) values.Store(false);
 }
 
-/// Reads an element that has values for the corners without their polygons.
+/// Returns a reader for the values of `element`, or null if it isn't mapped by control point or by corner.
 template <class T>
 std::unique_ptr<KZemValueReader<T>> ReadByCorner(const KZemLayerElementTemplate<T>* element)
 {

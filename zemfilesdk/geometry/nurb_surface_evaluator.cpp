@@ -13,10 +13,11 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-/// Doubles for each control point in the work buffer.
+/// The number of doubles for each control point in the work buffer.
 constexpr unsigned int kWorkPointSize = 3;
 
-/// Bit for bit, so that a value that is no number equals itself.
+/// Whether `copy` contains exactly these values. Compares bits: a NaN isn't equal to itself, so it would
+/// always look like a change.
 bool IsCopyOf(const std::vector<double>& copy, const double* values, size_t count)
 {
     return copy.size() == count &&
@@ -29,7 +30,7 @@ void KZEMNURBSurfaceEvaluator::SetArray(int kind, double* array)
 {
     if (kind == eWorkBuffer) mWorkBuffer = array;
     if (kind == eWeights) {
-        // Whether other weights differ is seen when they are used.
+        // `HasBasisChanged` notices if the weights are different, but not if they have been removed.
         mHasBasisChanged |= mWeights && !array;
         mWeights = array;
     }
@@ -50,7 +51,8 @@ unsigned int KZEMNURBSurfaceEvaluator::CountKnotSpans(const double* knots, unsig
     return spans;
 }
 
-// The Cox-de Boor recursion from the bottom up: each order in the place of the one below it.
+// Uses the Cox-de Boor recursion, starting with order 1. `values` and `slopes` contain the results for one
+// order at a time, and those for the next order replace them.
 void KZEMNURBSurfaceEvaluator::ComputeFunctions(double t, size_t count, size_t order, const double* knots,
                                                 std::vector<double>& values, std::vector<double>& slopes)
 {
@@ -98,7 +100,7 @@ size_t KZEMNURBSurfaceEvaluator::CountKnots(const KDirection& direction, const K
     if (!spans.mKnots || direction.mOrder == 0 || direction.mCount == 0) return 0;
     const uint64_t count =
         uint64_t(direction.mCount) + direction.mOrder + (direction.IsClosed() ? direction.mOrder - 1 : 0);
-    // No geometry has more, so the order is a false claim.
+    // No geometry has more knots than `INT_MAX`, so the order must be wrong.
     return count <= INT_MAX ? count : 0;
 }
 
@@ -119,7 +121,7 @@ unsigned int KZEMNURBSurfaceEvaluator::GetVVertexCount()
     return CountVertices(mV, mVSpans);
 }
 
-// Tables.
+// Tables of basis functions.
 
 bool KZEMNURBSurfaceEvaluator::AreTablesCurrent(const KDirection& d, const KSpans& spans)
 {
@@ -153,8 +155,9 @@ void KZEMNURBSurfaceEvaluator::ComputeBasis(KDirection& direction, KSpans& spans
         if (!(end - start > kTolerance)) continue;
         --spansLeft;
 
-        // A span doesn't include its end, where all its functions would be 0. The spacing keeps the last
-        // sample just short of it, unless that is lost in rounding, as it is with large knots.
+        // All basis functions are 0 at a repeated last knot, so the last sample of an open direction has to
+        // be slightly before the end of the span. `spacing` is slightly reduced for this purpose. With large
+        // knots, rounding removes the difference, so `limit` is needed too.
         const double spacing = (end - start) / (direction.mStep + kTolerance);
         const double limit = std::nextafter(end, start);
         const size_t samples = size_t(direction.mStep) + (spansLeft == 0 && !direction.IsClosed());
@@ -172,7 +175,7 @@ void KZEMNURBSurfaceEvaluator::ComputeBasis(KDirection& direction, KSpans& spans
 
 void KZEMNURBSurfaceEvaluator::ComputeUBasis()
 {
-    // Until the other tables have followed.
+    // `mRationalTerms` is outdated until `Prepare` has updated it.
     mHasBasisChanged = true;
     ComputeBasis(mU, mUSpans);
 }
@@ -194,7 +197,8 @@ void KZEMNURBSurfaceEvaluator::SumOverGrid(const double* grid, Store store) cons
 {
     using KSum = std::array<double, kSize>;
     const size_t rowSize = mU.mCount * kSize;
-    // Columns between empty spans reach no sample, and there may be any number of them.
+    // Skip columns of control points that don't affect any sample. If knots are repeated often, there can be
+    // many such columns.
     std::vector<bool> isReached(mU.mCount);
     for (const unsigned int column : mUSpans.mLines) isReached[column] = true;
     std::vector<size_t> reached;
@@ -202,7 +206,8 @@ void KZEMNURBSurfaceEvaluator::SumOverGrid(const double* grid, Store store) cons
         if (isReached[n / kSize]) reached.push_back(n);
     }
 
-    // The rows of control points are blended once for each row of samples, which leaves a curve.
+    // All samples in a row are on one curve. First calculate the control points of this curve, then evaluate
+    // it for each column.
     std::vector<double> curve(rowSize), curveSlopes(rowSize);
     for (size_t j = 0, index = 0; j < mVSpans.mSampleCount; ++j) {
         for (const size_t n : reached) curve[n] = curveSlopes[n] = 0;
@@ -281,8 +286,8 @@ void KZEMNURBSurfaceEvaluator::EvaluateWeightedMapping(KZemWeightedMapping* mapp
         std::fill_n(base + i * kWorkPointSize, kWorkPointSize, mTableWeights[i]);
     }
 
-    // The block of a surface point goes out sixteen at a time, in rows of at least four. Places that it
-    // doesn't fill keep the product 0.
+    // `GetPatchWeights` expects sixteen control points at a time. So arrange the control points that affect a
+    // surface point in rows of at least four, and fill up the last group of sixteen with products of 0.
     const size_t width = std::max(mU.mOrder, 4u);
     const size_t size = (width * mV.mOrder + kPatchPoints - 1) / kPatchPoints * kPatchPoints;
     std::vector<const double*> points(size, base);

@@ -9,34 +9,40 @@
 
 namespace zemsdk_vq_infra {
 
-/// Samples a rational B-spline surface of any order. Each knot span that isn't empty gets as many samples as
-/// the step says; strides and basis matrices play no part.
+/// Evaluates a NURBS surface of any order. The step is the number of samples for each knot span that isn't
+/// empty. Strides and basis matrices are ignored.
 ///
-/// With n control points and order k, an open direction reads n + k knots and a closed one n + 2k - 1. The
-/// weights of a mapping are the basis functions times the control point's weight: they add up to 1 only after
-/// `KZemWeightedMapping::Normalize`.
+/// With n control points and order k, the evaluator reads n + k knots in an open direction, and n + 2k - 1
+/// knots in a closed one.
+///
+/// In a mapping, the weight of a control point is the product of its own weight and its basis functions. Call
+/// `KZemWeightedMapping::Normalize` if the weights for each surface point have to add up to 1.
 class ZEMSDK_API KZEMNURBSurfaceEvaluator : public KZEMSurfaceEvaluator {
 public:
-    /// The kinds of `SetArray`. All others are ignored.
+    /// The arrays that `SetArray` accepts. Other values are ignored.
     enum EArrayKind : int {
-        /// One for each control point, whose own fourth value isn't read. Without them all are 1.
+        /// The weights of the control points. The evaluator doesn't read them from the control points
+        /// themselves. Without this array, all weights are 1.
         eWeights = 0,
         eUKnots = 1,
         eVKnots = 2,
-        /// Three doubles for each control point, which every evaluation overwrites. Without it the evaluator
-        /// uses a buffer of its own.
+        /// A buffer for intermediate results, with three doubles for each control point. Without this array,
+        /// the evaluator allocates a buffer.
         eWorkBuffer = 5,
     };
 
     void SetArray(int kind, double* array) override;
 
-    /// Spans times step, plus 1 when open; at most `UINT_MAX`. A direction without a span is not evaluated.
+    /// Returns the number of samples in the direction, at most `UINT_MAX`. This is the number of knot spans
+    /// that aren't empty, times the step, plus 1 if the direction is open. If a direction has no such span,
+    /// no points are written, even if the result is 1.
     unsigned int GetUVertexCount() override;
     unsigned int GetVVertexCount() override;
 
     void ComputeUBasis() override;
     void ComputeVBasis() override;
-    /// No two spans share their products, so these three store none: they are formed while summing.
+    /// `ComputeBasisProducts`, `ComputeUSlopeProducts` and `ComputeVSlopeProducts` do nothing in this class.
+    /// The products are different in each knot span, so tables of them would save no time.
     void ComputeBasisProducts() override;
     void ComputeUSlopeProducts() override;
     void ComputeVSlopeProducts() override;
@@ -44,24 +50,28 @@ public:
     void EvaluatePoints() override;
     void EvaluateWeightedMapping(KZemWeightedMapping* mapping) override;
 
-    /// The intervals longer than 1e-8, without the first and the last order - 1.
+    /// Returns the number of knot spans that are longer than 1e-8. Ignores the first and the last `order - 1`
+    /// spans, which aren't part of the surface.
     static unsigned int CountKnotSpans(const double* knots, unsigned int knotCount, unsigned int order);
-    /// The basis function of control point `index`, which reads `order` + 1 knots from that index on.
+    /// Returns the basis function of the control point `index`, evaluated at the parameter `t`. Reads
+    /// `order + 1` knots, starting at `index`.
     static double NurbsBasis(double t, unsigned int index, unsigned int order, const double* knots);
+    /// Like `NurbsBasis`, but returns the derivative of the basis function.
     static double NurbsBasisDerivative(double t, unsigned int index, unsigned int order, const double* knots);
 
 protected:
     bool HasBasisChanged() const override;
 
 private:
-    /// What a direction has beside its rows of values and slopes.
+    /// The data that a direction, U or V, has only in a NURBS surface.
     struct KSpans {
         const double* mKnots = nullptr;
-        /// For each entry of those rows, its column or row of control points.
+        /// For each entry of `KDirection::mValues`, the column (U) or row (V) of control points to which the
+        /// basis function belongs.
         std::vector<unsigned int> mLines;
         size_t mSampleCount = 0;
 
-        // What the tables were made from.
+        // The settings and knots for which the tables were calculated.
         std::array<unsigned int, 4> mTableLayout = {};
         std::vector<double> mTableKnots;
     };
@@ -70,12 +80,15 @@ private:
     static unsigned int CountVertices(const KDirection& direction, const KSpans& spans);
     static bool AreTablesCurrent(const KDirection& direction, const KSpans& spans);
     static void ComputeBasis(KDirection& direction, KSpans& spans);
-    /// Leaves the `count` functions from `knots[0]` on at the start of `values`, and likewise their slopes.
+    /// Calculates the values and derivatives of `count` successive basis functions at the parameter `t`. The
+    /// first function starts at `knots[0]`. The results are the first `count` entries of `values` and
+    /// `slopes`, which can be longer.
     static void ComputeFunctions(double t, size_t count, size_t order, const double* knots,
                                  std::vector<double>& values, std::vector<double>& slopes);
 
-    /// Calls `store(index, sum, U derivative, V derivative)` for each surface point, over a grid with `kSize`
-    /// doubles for each control point.
+    /// Calls `store(index, sum, uDerivative, vDerivative)` for each surface point. `grid` contains `kSize`
+    /// doubles for each control point. `sum` is the sum of the control points, each multiplied by its basis
+    /// functions.
     template <size_t kSize, class Store>
     void SumOverGrid(const double* grid, Store store) const;
     size_t CountControlPoints() const { return size_t(mU.mCount) * mV.mCount; }
@@ -87,13 +100,15 @@ private:
     double* mWorkBuffer = nullptr;
     std::vector<double> mOwnWorkBuffer;
 
-    /// For each surface point: the sum of the weights, and its U and V derivatives.
+    /// For each surface point, the sum of the control points' weights multiplied by their basis functions,
+    /// and the U and V derivatives of this sum.
     std::vector<KTriple> mRationalTerms;
-    /// The weights that they were made from.
+    /// The weights of the control points for which `mRationalTerms` was calculated.
     std::vector<double> mTableWeights;
 };
 
-/// Null when memory runs out. `KZEMSurfaceEvaluatorDestroy` destroys it.
+/// Creates an evaluator for a NURBS surface. Returns null if there isn't enough memory. Call
+/// `KZEMSurfaceEvaluatorDestroy` to destroy it.
 ZEMSDK_API KZEMNURBSurfaceEvaluator* KZEMNURBSurfaceEvaluatorCreate(unsigned int uOrder, unsigned int vOrder);
 
 }  // namespace zemsdk_vq_infra

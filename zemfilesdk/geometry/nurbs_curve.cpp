@@ -11,7 +11,7 @@ KZEM_BIND_OBJECT(KZemNurbsCurve);
 
 namespace {
 
-/// A knot that is no number isn't even equal to itself.
+/// Whether all knots are equal. Returns false if one is NaN, which isn't even equal to itself.
 bool AreEqual(const double* knots, int count)
 {
     return std::all_of(knots, knots + count, [knots](double knot) { return knot == knots[0]; });

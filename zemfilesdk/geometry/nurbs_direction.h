@@ -1,6 +1,7 @@
 #pragma once
 
-// What NURBS curves and both kinds of NURBS surface are made of. Hosts reach it through those classes.
+// The knots of NURBS curves and surfaces. Hosts access them through `KZemNurbsCurve`, `KZemNurb` and
+// `KZemNurbsSurface`.
 
 #include <climits>
 #include <cstdint>
@@ -8,12 +9,13 @@
 
 namespace zemsdk_vq_infra {
 
-/// An array whose length follows from other fields. It takes that length whenever it is handed out, so it is
-/// never too short, and a length that a file merely claims costs no memory.
+/// An array whose length depends on other values, such as the order of a surface. `Get` expects the current
+/// length and resizes the array. So a wrong order in a file allocates no memory until the array is used.
 template <class T, int kNewValue>
 class KZemFittedArray {
 public:
-    /// Null for a length below 1. The address stays while the length does.
+    /// Resizes the array to `length` and returns its first element, or null if `length` is below 1. The
+    /// pointer is valid until you call this function with another length.
     T* Get(int length) const
     {
         mValues.resize(length > 0 ? length : 0, T(kNewValue));
@@ -26,8 +28,9 @@ private:
 
 using KZemKnotVector = KZemFittedArray<double, 0>;
 
-/// How the knots and spans of a direction follow from its control points. `EForm` names the three forms; a
-/// value that is none of them counts as open, and a number that no `int` holds is -1.
+/// Calculates the number of knots and spans from the number of control points and the order. `EForm` is an
+/// enumeration with `eOpen`, `eClosed` and `ePeriodic`. Other values count as open. If a result doesn't fit
+/// into an `int`, the functions return -1.
 template <class EForm>
 struct KZemKnotRule {
     static int CountKnots(EForm form, int64_t count, int64_t order)
@@ -46,10 +49,10 @@ private:
     static int Narrow(int64_t number) { return number < INT_MIN || number > INT_MAX ? -1 : int(number); }
 };
 
-/// U or V of a NURBS surface.
+/// The order, knots and other data of one direction of a NURBS surface, U or V.
 template <class EForm>
 struct KZemNurbsDirection {
-    /// Drops the knots.
+    /// Sets the number of control points and the form. Resets all knots to 0.
     void Init(int count, EForm form)
     {
         mCount = count;

@@ -139,7 +139,7 @@ void KZemNurbsSurface::CopyCurvesOnSurface(const KZemNurbsSurface& other)
         const KZemNode* curve = other.GetCurveOnSurface(i);
         KZemNode* copy = curve ? curve->TypedClone(nullptr, eDeepClone) : nullptr;
         if (!copy) continue;
-        // The clone of a node has neither its attributes nor its property values.
+        // `TypedClone` copies neither the attributes of a node nor the values of its properties.
         *copy = *curve;
         copy->CopyPropertiesFrom(*curve);
         AddCurveOnSurface(copy);

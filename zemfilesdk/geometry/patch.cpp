@@ -18,7 +18,7 @@ bool ReadField(const KZemStream& stream, T& field)
     return content_stream::Read(stream, field);
 }
 
-/// Not every byte is a `bool`.
+/// Reads a byte and converts it to `bool`, since a damaged stream can contain values other than 0 and 1.
 bool ReadField(const KZemStream& stream, bool& field)
 {
     uint8_t byte = 0;
@@ -120,7 +120,7 @@ void KZemPatch::SetSurfaceMode(ESurfaceMode mode)
     if (ContentEnsure()) mSurfaceMode = mode;
 }
 
-// Content.
+// Reading and writing the content.
 
 template <class Patch, class Visit>
 bool KZemPatch::VisitContent(Patch& patch, Visit visit)
@@ -145,7 +145,8 @@ bool KZemPatch::ContentReadFrom(const KZemStream& stream)
         InitGrid(*this, mU.mCount, mV.mCount);
         return false;
     }
-    // The base makes room for the points as they come: the counts alone are only a claim.
+    // The counts come from the stream and can be wrong, so don't allocate control points for them. The base
+    // class allocates the control points while it reads them.
     return KZemGeometry::ContentReadFrom(stream);
 }
 

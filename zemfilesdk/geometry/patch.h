@@ -5,17 +5,20 @@
 
 namespace zemsdk_vq_infra {
 
-/// A surface of uniform patches over a grid of control points, with U running fastest. It only holds data.
-/// The normal is the cross product V × U.
+/// A surface that consists of patches, such as Bezier or B-spline patches. This class only stores the
+/// surface: `KZemGeometryConverter` converts it to a mesh.
+///
+/// The grid of control points is stored row by row, so U changes fastest. The normal is the cross product
+/// V × U.
 class ZEMSDK_API KZemPatch : public KZemGeometry {
     KZEM_DECLARE_OBJECT(KZemPatch);
 
 public:
-    /// The basis of a direction.
+    /// The type of the patches in one direction, U or V.
     enum EPatchType : int {
-        /// Cubic: 4 control points to a patch, and the next starts 3 further.
+        /// Cubic Bezier patches with 4 control points. Adjacent patches share a control point.
         eBezier = 0,
-        /// Quadratic: 3 control points to a patch, and the next starts 2 further.
+        /// Quadratic Bezier patches with 3 control points. Adjacent patches share a control point.
         eBezierQuadric = 1,
         eCardinal = 2,
         eBSpline = 3,
@@ -29,10 +32,12 @@ public:
     KStringList GetTypeFlags() const override;
     EAttributeType GetAttributeType() const override;
 
-    /// Back to a new patch, but for what the base classes hold: the control points stay.
+    /// Resets the data of this class, such as the types and the steps, to its defaults. Keeps the control
+    /// points and the other data of the base classes.
     void Reset();
 
-    /// A new grid. Negative counts, or more points than an `int` counts, give an empty one.
+    /// Creates a new grid of control points. The grid is empty if a count is negative or if there would be
+    /// more than `INT_MAX` control points.
     void InitControlPoints(int uCount, EPatchType uType, int vCount, EPatchType vType);
     using KZemGeometry::InitControlPoints;
     int GetUCount() const { return mU.mCount; }
@@ -40,7 +45,8 @@ public:
     EPatchType GetPatchUType() const { return mU.mType; }
     EPatchType GetPatchVType() const { return mV.mType; }
 
-    /// Samples from one control point to the next, when the surface becomes a mesh.
+    /// Sets the number of samples from one control point to the next when the surface is converted to a mesh.
+    /// Values below 1, such as the default, mean 4.
     void SetStep(int uStep, int vStep);
     int GetUStep() const { return mU.mStep; }
     int GetVStep() const { return mV.mStep; }
@@ -49,7 +55,7 @@ public:
     bool GetUClosed() const { return mU.mIsClosed; }
     bool GetVClosed() const { return mV.mIsClosed; }
 
-    /// Whether a cap closes the start and the end of a direction.
+    /// Sets whether a cap closes the surface at the start (`bottom`) and at the end (`top`) of the direction.
     void SetUCapped(bool bottom, bool top);
     bool GetUCappedBottom() const { return mU.mIsBottomCapped; }
     bool GetUCappedTop() const { return mU.mIsTopCapped; }
@@ -60,8 +66,9 @@ public:
     void SetSurfaceMode(ESurfaceMode mode);
     ESurfaceMode GetSurfaceMode() const { return mSurfaceMode; }
 
-    /// What the setters above set is content too, but stays in memory for the getters. The closed flags
-    /// aren't.
+    /// Writes the content that can be unloaded from memory: the control points, the layers, and everything
+    /// that the functions above set, except `SetClosed`. The getters for the types, counts and other settings
+    /// also work while the content is unloaded.
     bool ContentWriteTo(KZemStream& stream) const override;
     bool ContentReadFrom(const KZemStream& stream) override;
 
@@ -78,7 +85,8 @@ private:
         bool mIsTopCapped = false;
     };
 
-    /// Visits the fields of the content stream in their order, until a visit answers false.
+    /// Calls `visit` for each field of the content, in the order of the stream. Stops and returns false as
+    /// soon as `visit` returns false.
     template <class Patch, class Visit>
     static bool VisitContent(Patch& patch, Visit visit);
 

@@ -6,14 +6,18 @@ namespace zemsdk_vq_infra {
 
 class KZemVector4;
 
-/// Cuts a polygon of three or more corners into triangles, and gives the numbers of their corners.
+/// Triangulates a polygon with at least three corners. `triangles` receives the corners of the triangles, as
+/// indices into `points`.
 ///
-/// They follow the pattern of `KTriangulation`, unless that turns a triangle over, seen from the polygon's
-/// own plane. Then ears are cut, also around holes that a bridge joins to the outline. These keep the pattern
-/// all the same: polygons that cross themselves, those of four or five corners that lie in no plane, and
-/// those with a control point that isn't there.
+/// Uses the fixed pattern of `KTriangulation`, unless that would reverse the winding of a triangle in the
+/// plane of the polygon. In that case, uses ear clipping, which also works for holes that a bridge connects
+/// to the outline.
 ///
-/// Either way the diagonals first come up at the places 2, 4, 7, 10 and so on of the list.
+/// Keeps the fixed pattern if the polygon intersects itself or refers to missing control points, and if it
+/// has four or five corners that aren't in a plane. Also keeps the pattern if ear clipping takes too long.
+///
+/// With both methods, each triangle except the last one adds a diagonal. The diagonals are the sides that
+/// start at the entries 2, 4, 7, 10 and so on of `triangles`.
 void KZemTriangulatePolygon(const KZemVector4* positions, int pointCount, const int* points, int size,
                             std::vector<int>& triangles);
 

@@ -1,7 +1,7 @@
 #pragma once
 
-// Normals that are missing after an edit, and those of shapes, while their mesh is edited or they go over to
-// another one. A shape without normals is shaded by those of its mesh, and stays so.
+// Calculates the missing normals of edited meshes, and transfers the normals of shapes to other geometries.
+// Shapes without normals don't get any, since they use the normals of their mesh.
 
 #include <initializer_list>
 #include <vector>
@@ -16,24 +16,31 @@ class KZemMesh;
 class KZemShape;
 class KZemWeightedMapping;
 
-/// For each control point the sum of its corners' normals, or its own where they are mapped by point, scaled
-/// to a length of 1. It is zero where there are none; what would cancel the others out is left out. Tangents
-/// and binormals work alike.
+/// Returns a normal with length 1 for each control point, or (0, 0, 0) if the point has none. Normals that
+/// are mapped by control point are only normalized. Otherwise, the result is the sum of the normals at the
+/// corners. A normal that would cancel out the sum is left out.
+///
+/// Also works for tangents and binormals.
 std::vector<KZemVector4> KZemListPointNormals(const KZemGeometry& geometry,
                                               const KZemLayerElementTemplate<KZemVector4>* normals);
 
-/// Whether polygons or points were added after the normals, and have none.
+/// Whether normals are missing for polygons or control points that were added after the other normals.
 bool KZemLacksNormals(const KZemMesh& mesh);
 
-/// Gives polygons and points that were added after the normals their own, in all layers that have some. A
-/// shape that has fewer than its mesh, by the same mapping, gets those of the mesh for the rest.
+/// Calculates the missing normals of polygons and control points that were added after the other normals, in
+/// all layers that have normals. If a shape has fewer normals than its mesh, with the same mapping mode, the
+/// shape gets the rest from the mesh.
 ///
-/// An edit names the mappings whose arrays it brings to their full length. The others stay as they are, since
-/// a host may be about to add the rest.
+/// The normals of the mesh are only completed if their mapping mode is in `mappings`. Pass the modes for
+/// which the following edit extends the arrays to their full length anyway. Leave out the others, since the
+/// host might be about to add the missing normals itself.
 void KZemFillUpNormals(KZemMesh& mesh, std::initializer_list<KZemLayerElement::EMappingMode> mappings);
 
-/// Gives `carried` the normals that `shape`, one of the source's, has by a mapping between the points: those
-/// of the destination, turned as the shape turns the source's. Without normals of the shape it loses its own.
+/// Transfers normals from `shape`, a shape of `source`, to `carried`, the same shape of `destination`.
+/// `mapping` relates the control points of the two geometries.
+///
+/// `shape` changes the normals of `source`. `carried` gets the normals of `destination` with the same
+/// changes. If `shape` has no normals, `carried` loses its normals.
 void KZemMapShapeNormals(const KZemGeometry& source, const KZemShape& shape, const KZemGeometry& destination,
                          const KZemWeightedMapping& mapping, KZemShape& carried);
 

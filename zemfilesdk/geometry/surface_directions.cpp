@@ -6,7 +6,8 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-/// Adding zero takes the sign off a zero, which files would show.
+/// Returns `direction` with the length and w of `old`. Adding 0.0 converts -0 to 0, so that files don't
+/// contain "-0".
 KZemVector4 WithLengthAndW(const KZemVector4& direction, const KZemVector4& old)
 {
     const double length = direction.Length();
@@ -31,14 +32,15 @@ bool KZemReversesWinding(const KZemXMatrix& transform)
 {
     const double* m = transform;
     const double determinant = KgeDeterminant(m);
-    // Rounding may take what is flat below zero.
+    // Due to rounding, a matrix that flattens polygons can have a determinant slightly below 0.
     return determinant < 0 &&
            -determinant > kKgeSingular * KgeLength(m) * KgeLength(m + 4) * KgeLength(m + 8);
 }
 
 KZemVector4 KZemTransformNormal(const KZemXMatrix& transform, const KZemVector4& normal)
 {
-    // The transposed inverse but for its scale, which a transform that flattens has too.
+    // Multiply by the cofactor matrix, which equals the transposed inverse except for a factor. It also
+    // exists if the matrix can't be inverted.
     const KZemVector4 x = transform.GetRow(0), y = transform.GetRow(1), z = transform.GetRow(2);
     const KZemVector4 turned =
         y.CrossProduct(z) * normal.x + z.CrossProduct(x) * normal.y + x.CrossProduct(y) * normal.z;

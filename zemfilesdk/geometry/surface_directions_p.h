@@ -1,6 +1,6 @@
 #pragma once
 
-// Which way polygons face, and what becomes of normals, tangents and binormals when their points move.
+// The orientation of polygons, and the transformation of normals, tangents and binormals.
 
 #include <vector>
 
@@ -10,18 +10,21 @@
 
 namespace zemsdk_vq_infra {
 
-/// Twice as long as the polygon is large, on the side from which its corners run counter-clockwise. Each of
-/// `points` must be there.
+/// Returns the normal of a polygon. It points to the side from which the corners are counter-clockwise, and
+/// its length is twice the area of the polygon. All `points` must be valid indices of `positions`.
 KZemVector4 KZemComputePolygonNormal(const KZemVector4* positions, const int* points, int size);
 
-/// Whether polygons face the other way once their points have gone through it. What it flattens doesn't.
+/// Whether the matrix reverses the winding of polygons, as a negative scaling does. Returns false if the
+/// matrix flattens polygons, as a scaling by 0 does.
 ZEMSDK_API bool KZemReversesWinding(const KZemXMatrix& transform);
 
-/// The normal of what the transform makes of the surface, with its length and w kept. A mirror keeps the
-/// outside outside.
+/// Transforms a normal so that it is perpendicular to the transformed surface. Keeps the length and the w of
+/// the normal. A normal that points outwards still points outwards after a negative scaling.
 ZEMSDK_API KZemVector4 KZemTransformNormal(const KZemXMatrix& transform, const KZemVector4& normal);
 
-/// The same for a direction of any kind: tangents and binormals follow the points that they lead to.
+/// Transforms a normal, tangent or binormal, depending on `type`. Normals stay perpendicular to the surface,
+/// like in `KZemTransformNormal`. Tangents and binormals are transformed like the difference between two
+/// points. Keeps the length and the w.
 KZemVector4 KZemTransformDirection(KZemLayerElement::ELayerElementType type, const KZemXMatrix& transform,
                                    const KZemVector4& direction);
 
@@ -30,7 +33,8 @@ struct KZemDirections {
     KZemLayerElementArrayTemplate<KZemVector4>* mArray;
 };
 
-/// The normals, tangents and binormals of all layers, those of each element once.
+/// Lists the normals, tangents and binormals of all layers. An element that several layers share is listed
+/// once.
 std::vector<KZemDirections> KZemListDirections(const KZemLayerContainer& container);
 
 }  // namespace zemsdk_vq_infra

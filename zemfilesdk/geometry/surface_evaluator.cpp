@@ -14,7 +14,7 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-/// Control points along the side of a patch.
+/// The number of control points along each side of a patch.
 constexpr size_t kSide = 4;
 
 struct KUniformBasis {
@@ -24,7 +24,7 @@ struct KUniformBasis {
 };
 
 // clang-format off
-/// By `KZemPatch::EPatchType`.
+/// The basis functions of all patch types, in the order of `KZemPatch::EPatchType`.
 constexpr KUniformBasis kBases[] = {
     {4, 3, {-1, 3, -3, 1,                     3, -6, 3, 0,          -3, 3, 0, 0,               1, 0, 0, 0}},
     {3, 2, {0, 1, -2, 1,                      0, -2, 2, 0,          0, 1, 0, 0,                0, 0, 0, 0}},
@@ -39,7 +39,8 @@ const KUniformBasis& FindBasis(KZemPatch::EPatchType type)
     return kBases[size_t(type) < std::size(kBases) ? type : KZemPatch::eLinear];
 }
 
-/// For each row of `v`, and within it each row of `u`: the sixteen products of their entries.
+/// Multiplies the basis functions in U by those in V, and by `scale`. `u` and `v` have a row of four values
+/// for each sample. Returns sixteen products for each pair of samples. The samples in U change fastest.
 std::vector<double> Multiply(const std::vector<double>& u, const std::vector<double>& v, double scale)
 {
     std::vector<double> products;
@@ -171,7 +172,7 @@ unsigned int KZEMSurfaceEvaluator::CountVertices(const KDirection& d)
     return unsigned(std::min<uint64_t>(intervals * d.mStep + !d.IsClosed(), UINT_MAX));
 }
 
-// Tables.
+// Tables of basis functions.
 
 void KZEMSurfaceEvaluator::ComputeBasis(KDirection& direction)
 {
@@ -210,7 +211,8 @@ bool KZEMSurfaceEvaluator::Prepare()
 {
     if (!mControlPoints || mU.mCount == 0 || mV.mCount == 0) return false;
     if (HasBasisChanged()) {
-        // It stays set if memory runs out on the way.
+        // If memory runs out in the following functions, `mHasBasisChanged` stays true, so that the next call
+        // repeats them.
         mHasBasisChanged = true;
         ComputeUBasis();
         ComputeVBasis();
@@ -244,7 +246,8 @@ void KZEMSurfaceEvaluator::VisitPoints(Visit visit) const
         std::vector<KSampleSource> places(CountVertices(direction));
         const size_t samples = size_t(direction.mStep) * direction.mStride;
         for (size_t i = 0; i < places.size(); ++i) {
-            // The end of an open direction belongs to the patch before it.
+            // In an open direction, the last sample is the end of the last patch. It isn't the start of
+            // another patch.
             const size_t patch = i / samples - (!direction.IsClosed() && i + 1 == places.size());
             places[i].mSample = i - patch * samples;
             for (size_t a = 0; a < kSide; ++a) {
@@ -304,11 +307,12 @@ void KZEMSurfaceEvaluator::StorePoint(size_t index, const KTriple& point, const 
     if (mOutputNormals) StoreCross(mOutputNormals + index * kPointSize, vDerivative, uDerivative);
 }
 
-// Borders.
+// Degenerate borders.
 
 void KZEMSurfaceEvaluator::UpdateDegenerateBorders()
 {
-    // `across` leads from one line of control points to the next, `along` from point to point within one.
+    // A line is a column (U) or a row (V) of `length` control points. `across` is the distance between
+    // adjacent lines in doubles, and `along` the distance between adjacent points of a line.
     const auto update = [this](KDirection& direction, size_t across, size_t length, size_t along) {
         const auto isCollapsed = [&](size_t line) {
             if (!mControlPoints || length == 0 || line >= direction.mCount) return false;
@@ -322,8 +326,9 @@ void KZEMSurfaceEvaluator::UpdateDegenerateBorders()
             return true;
         };
         const size_t count = direction.mCount;
-        // Some bases pass through the second line instead, which in a short direction belongs to the other
-        // end.
+        // With some basis functions, such as cardinal splines, the surface starts at the second line instead
+        // of the first. In a short direction, the second line is also close to the other end, so it isn't
+        // checked.
         const bool isLong = count > 3;
         direction.mIsBottomDegenerate = isCollapsed(0) || (isLong && isCollapsed(1));
         direction.mIsTopDegenerate = isCollapsed(count - 1) || (isLong && isCollapsed(count - 2));
@@ -336,12 +341,14 @@ void KZEMSurfaceEvaluator::UpdateDegenerateBorders()
 
 void KZEMSurfaceEvaluator::FixDegenerateNormals()
 {
-    // Of the slope across a border, what rounding leaves of the one along it when it is a point.
+    // A border counts as a single point if the derivative along the border is at most this fraction of the
+    // derivative across it. Due to rounding, the derivative along such a border isn't always 0.
     constexpr double kNarrow = 1e-6;
 
     if (!mOutputNormals || mColumns == 0 || mRows == 0) return;
     const auto fill = [this](size_t first, size_t count, size_t distance, size_t vFrom, size_t uFrom) {
-        // A border that is flagged for the line beside it may be wide all the same, and has its own normals.
+        // A border also counts as degenerate if only the second line of control points is a single point. So
+        // keep the normals if the border itself isn't a single point.
         const auto& along = distance == 1 ? mUDerivatives : mVDerivatives;
         const auto& across = distance == 1 ? mVDerivatives : mUDerivatives;
         for (size_t i = 0; i < count; ++i) {
@@ -365,7 +372,7 @@ void KZEMSurfaceEvaluator::FixDegenerateNormals()
     }
 }
 
-// Mappings.
+// Weighted mappings.
 
 void KZEMSurfaceEvaluator::EvaluateWeightedMapping(KZemWeightedMapping* mapping)
 {
@@ -397,7 +404,7 @@ void KZEMSurfaceEvaluator::AddPatchWeights(KZemWeightedMapping* mapping, const d
     }
 }
 
-// Life cycle.
+// Creating and destroying evaluators.
 
 KZEMSurfaceEvaluator* KZEMSurfaceEvaluatorCreate()
 {

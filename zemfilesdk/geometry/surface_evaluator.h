@@ -11,14 +11,17 @@ namespace zemsdk_vq_infra {
 
 class KZemWeightedMapping;
 
-/// Samples a surface of uniform patches: a grid of control points becomes a grid of points with normals.
+/// Evaluates a surface of uniform patches: calculates a grid of surface points and normals from a grid of
+/// control points.
 ///
-/// In all arrays U runs fastest and a point has four doubles, of which the fourth is neither read nor
-/// written. They stay the caller's, and must outlive the evaluations. A new evaluator is open, with uniform
-/// cubic B-splines and step 4 in both directions.
+/// All grids are stored row by row, so U changes fastest. A point has four doubles, and the fourth is neither
+/// read nor written. The evaluator uses the arrays that you set without copying them, so keep them until
+/// after the last evaluation.
+///
+/// By default, both directions are open and have uniform cubic B-splines and a step of 4.
 class ZEMSDK_API KZEMSurfaceEvaluator {
 public:
-    /// Control points of a patch, row by row.
+    /// The number of control points of a patch: four rows of four.
     static constexpr int kPatchPoints = 16;
 
     KZEMSurfaceEvaluator();
@@ -26,75 +29,88 @@ public:
     KZEMSurfaceEvaluator(const KZEMSurfaceEvaluator&) = delete;
     KZEMSurfaceEvaluator& operator=(const KZEMSurfaceEvaluator&) = delete;
 
-    /// Fills the destinations. A mapping gets the share of each control point (source) in each surface point
-    /// (destination). Without control points nothing happens.
+    /// Writes the surface points and normals to the arrays of `SetOutputPoints` and `SetOutputNormals`. If
+    /// `mapping` isn't null, adds the weight of each control point (source) for each surface point
+    /// (destination). Does nothing if there are no control points.
     virtual void Evaluate(KZemWeightedMapping* mapping = nullptr);
 
-    /// 1 makes the direction wrap around; any other value leaves it open.
+    /// Sets whether the direction is closed. Only the value 1 closes it: the surface then continues with the
+    /// first control points after the last ones.
     virtual void SetUClosed(unsigned int closed);
     virtual void SetVClosed(unsigned int closed);
     unsigned int GetUClosed() const { return mU.mClosed; }
     unsigned int GetVClosed() const { return mV.mClosed; }
 
-    /// Samples from one control point to the next.
+    /// Sets the number of samples from one control point to the next.
     virtual void SetUStep(unsigned int step);
     virtual void SetVStep(unsigned int step);
 
-    /// Whether one of the two outermost columns (U) or rows (V) of control points lies in a single place.
+    /// Whether the surface shrinks to a point at the start (bottom) or the end (top) of a direction, as at
+    /// the pole of a sphere. This is assumed if all control points in one of the two outermost columns (U) or
+    /// rows (V) coincide. If there are fewer than four columns or rows, only the outermost one counts.
     virtual bool IsUBottomDegenerate();
     virtual bool IsUTopDegenerate();
     virtual bool IsVBottomDegenerate();
     virtual bool IsVTopDegenerate();
 
-    /// Room for as many points as the two vertex counts make. A null destination is left out.
+    /// Sets the array for the surface points, with four doubles for each point. The number of points is the
+    /// product of `GetUVertexCount()` and `GetVVertexCount()`. No points are written if the array is null.
     virtual void SetOutputPoints(double* points);
-    /// 0 for a direction without a patch, a step or a stride. A count that is too large for the type is
-    /// `UINT_MAX`, never a small one.
+    /// Returns the number of surface points in the direction, at most `UINT_MAX`. Returns 0 if there are too
+    /// few control points for a patch, or if the step or the stride is 0.
     virtual unsigned int GetUVertexCount();
     virtual unsigned int GetVVertexCount();
-    /// The normals are the V derivative times the U derivative, and not normalised.
+    /// Sets the array for the normals, which must have the same size as the array for the surface points. No
+    /// normals are written if the array is null. A normal is the cross product of the V derivative and the U
+    /// derivative, and isn't normalized.
     virtual void SetOutputNormals(double* normals);
 
-    /// Also sets order 4 and stride 1. Tension 1 gives a Catmull-Rom spline.
+    /// Selects cardinal splines. This also sets the order to 4 and the stride to 1. A tension of 1 results in
+    /// Catmull-Rom splines.
     virtual void SetUCardinalBasis(double tension);
     virtual void SetVCardinalBasis(double tension);
 
     virtual void SetControlPoints(const double* points, unsigned int uCount, unsigned int vCount);
-    /// For the further arrays of derived classes. Uniform patches have none.
+    /// Sets an additional array that a derived class uses, such as the knots of a NURBS surface. Does nothing
+    /// in this class.
     virtual void SetArray(int kind, double* array);
 
-    /// Control points to a patch.
+    /// Sets the number of control points of a patch in the direction.
     void SetUOrder(unsigned int order) { mU.mOrder = order; }
     void SetVOrder(unsigned int order) { mV.mOrder = order; }
-    /// Control points from the start of one patch to the start of the next.
+    /// Sets the number of control points from the start of one patch to the start of the next.
     void SetUStride(unsigned int stride);
     void SetVStride(unsigned int stride);
-    /// Four rows, one for each control point of a patch: the coefficients of t^3, t^2, t and 1.
+    /// Sets the basis functions as a 4 × 4 matrix, which is copied. The matrix has a row for each control
+    /// point of a patch, with the coefficients of t^3, t^2, t and 1.
     void SetUBasisMatrix(const double* matrix);
     void SetVBasisMatrix(const double* matrix);
 
-    // The steps of `Evaluate`, in its order. The first six make tables, which serve all evaluations until the
-    // basis changes.
+    // The steps of `Evaluate`, in the order of the calls. The `Compute...` functions calculate tables, which
+    // `Evaluate` reuses until the basis functions change.
 
     virtual void ComputeUBasis();
     virtual void ComputeVBasis();
     virtual void ComputeBasisProducts();
     virtual void ComputeUSlopeProducts();
     virtual void ComputeVSlopeProducts();
-    /// Uniform patches have none.
+    /// Calculates the interpolated weights of a rational surface. Does nothing in this class.
     virtual void ComputeRationalTerms();
     void UpdateDegenerateBorders();
     virtual void EvaluatePoints();
-    /// A degenerate border has no normals of its own: all its points get one, taken from beside it.
+    /// Corrects the normals along borders that shrink to a point, where the cross product is zero. All points
+    /// of such a border get the same normal, which is calculated using an adjacent sample.
     void FixDegenerateNormals();
     virtual void EvaluateWeightedMapping(KZemWeightedMapping* mapping);
 
-    /// For sixteen points of the array at `base`: their indices, and their products times their factors.
-    /// `factors` may be null.
+    /// Calculates the indices and weights of sixteen control points. `points` contains pointers into the
+    /// array `base`, which has `pointSize` doubles for each control point. The weights are the `products`,
+    /// multiplied by the `factors` if `factors` isn't null.
     virtual void GetPatchWeights(const double* base, const double* const* points, unsigned int pointSize,
                                  const double* products, const double* factors, double* weights,
                                  int* indices);
-    /// Adds those of the sixteen whose weight isn't 0.
+    /// Adds the weights of sixteen control points to the mapping, for the surface point `vertexIndex`. Skips
+    /// weights of 0.
     virtual void AddPatchWeights(KZemWeightedMapping* mapping, const double* weights, const int* indices,
                                  int vertexIndex);
 
@@ -102,7 +118,7 @@ protected:
     using KTriple = std::array<double, 3>;
 
     static constexpr unsigned int kPointSize = 4;
-    /// Coordinates and knots that differ by less count as equal.
+    /// Coordinates or knots that differ by less than this count as equal.
     static constexpr double kTolerance = 1e-8;
 
     /// The settings of the surface in one direction, U or V, and the tables computed from them.
@@ -113,22 +129,24 @@ protected:
         unsigned int mOrder = 4;
         unsigned int mStep = 4;
         unsigned int mStride = 1;
-        /// Of control points.
+        /// The number of control points.
         unsigned int mCount = 0;
         bool mIsBottomDegenerate = false;
         bool mIsTopDegenerate = false;
         std::array<double, kPatchPoints> mBasis = {};
-        /// A row for each sample: the basis functions that reach it, and their derivatives.
+        /// `mValues` contains the values of the basis functions, and `mSlopes` their derivatives. Both have a
+        /// row for each sample.
         std::vector<double> mValues;
         std::vector<double> mSlopes;
     };
 
-    /// Whether the tables must be made anew.
+    /// Whether the tables have to be calculated again.
     virtual bool HasBasisChanged() const { return mHasBasisChanged; }
-    /// Brings the tables and the border flags up to date. False when there are no control points.
+    /// Updates the tables and the flags for degenerate borders. Returns false if there are no control points.
     bool Prepare();
 
-    /// `EvaluatePoints` announces the size of its grid, and then stores each point.
+    /// `EvaluatePoints` calls `BeginPoints` with the size of the grid, and then `StorePoint` for each surface
+    /// point.
     void BeginPoints(size_t columns, size_t rows);
     void StorePoint(size_t index, const KTriple& point, const KTriple& uDerivative,
                     const KTriple& vDerivative);
@@ -143,7 +161,8 @@ private:
     void SetCardinalBasis(KDirection& direction, double tension);
     static unsigned int CountVertices(const KDirection& direction);
     static void ComputeBasis(KDirection& direction);
-    /// Calls `visit(index, the patch's control points, offset in the product tables)` for each surface point.
+    /// Calls `visit(index, points, offset)` for each surface point. `points` are the sixteen control points
+    /// of the patch. `offset` is the index of the first of their sixteen entries in the product tables.
     template <class Visit>
     void VisitPoints(Visit visit) const;
 
@@ -151,24 +170,27 @@ private:
     double* mOutputNormals = nullptr;
     bool mHaveControlPointsChanged = true;
 
-    // Sixteen for each sample of a patch.
+    // The product tables have sixteen entries for each sample of a patch, one for each control point. An
+    // entry in `mValueProducts` is the basis function in U multiplied by the basis function in V.
+    // `mUSlopeProducts` uses the derivative in U instead, and `mVSlopeProducts` the derivative in V.
     std::vector<double> mValueProducts;
     std::vector<double> mUSlopeProducts;
     std::vector<double> mVSlopeProducts;
 
-    // Of the last evaluation.
+    // The size of the last evaluated grid, and the derivatives at its points.
     size_t mColumns = 0;
     size_t mRows = 0;
     std::vector<KTriple> mUDerivatives;
     std::vector<KTriple> mVDerivatives;
 };
 
-/// Null when memory runs out.
+/// Creates an evaluator. Returns null if there isn't enough memory.
 ZEMSDK_API KZEMSurfaceEvaluator* KZEMSurfaceEvaluatorCreate();
-/// An evaluator for the two types of a `KZemPatch`. A type that isn't known counts as linear.
+/// Creates an evaluator with the basis functions of two patch types. Unknown types count as linear. Returns
+/// null if there isn't enough memory.
 ZEMSDK_API KZEMSurfaceEvaluator* ZEMCreateGeneralUniformSurface(KZemPatch::EPatchType uType,
                                                                 KZemPatch::EPatchType vType);
-/// Takes null too.
+/// Destroys an evaluator. Does nothing if it is null.
 ZEMSDK_API void KZEMSurfaceEvaluatorDestroy(KZEMSurfaceEvaluator* evaluator);
 
 }  // namespace zemsdk_vq_infra

@@ -12,10 +12,12 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-/// In shares of the two sides and the direction. Up to it, the line runs along the triangle or that has no
-/// area, in whatever unit the mesh is.
+/// The minimum determinant for a hit. If the determinant is smaller, the line is almost parallel to the
+/// triangle, or the triangle has almost no area. The determinant is divided by the lengths of the two sides
+/// and of the direction, so that the unit of the mesh doesn't matter.
 constexpr double kMinDeterminant = 1e-6;
-/// Boxes grow by this share of the coordinates, so that rounding loses no hit on a border.
+/// Boxes are enlarged by this fraction of the coordinates. Otherwise, hits on the border of a box could be
+/// missed due to rounding.
 constexpr double kMargin = 1e-10;
 constexpr int kLeafSize = 8;
 
@@ -53,7 +55,7 @@ KZemTriangleTree::KZemTriangleTree(const KZemMesh& mesh) : mMesh(mesh), mPoints(
         const KZemVector4 sum = *a + *b + *c;
         if (IsFinite(sum)) mTriangles.push_back({{sum.x, sum.y, sum.z}, i});
     }
-    // No leaf but a root is less than half full.
+    // All leaves except the root have at least `kLeafSize / 2` triangles, which limits the number of nodes.
     mNodes.reserve(mTriangles.size() * 4 / kLeafSize + 1);
     mNodes.emplace_back();
     Build(0, 0, int(mTriangles.size()));
@@ -174,7 +176,8 @@ std::optional<KZemTriangleTree::KHit> KZemTriangleTree::FindHit(const KZemVector
 {
     const double length = direction.Length();
     if (!IsFinite(point) || !IsFinite(direction) || length == 0 || mTriangles.empty()) return {};
-    // What rounding may add to the distance of triangles that meet where the line passes.
+    // If the line hits a point where triangles meet, rounding can make their distances slightly different.
+    // `size` is the tolerance for this, in the unit of the mesh.
     const KBox& all = mNodes[0].mCorners;
     double size = GetMargin(point);
     for (int axis = 0; axis < 3; ++axis)

@@ -10,17 +10,20 @@ namespace zemsdk_vq_infra {
 
 class KZemMesh;
 
-/// Finds the triangle of a mesh that a line meets nearest to a point on it, in a tree of boxes.
+/// A tree of bounding boxes for the triangles of a mesh. Finds the triangle that a line hits closest to a
+/// given point.
 ///
-/// It holds the polygons before the first that is no triangle over the mesh's control points. The mesh must
-/// not change while it is used.
+/// If a polygon isn't a triangle or refers to a missing control point, the tree only contains the polygons
+/// before it. Don't change the mesh while you use the tree.
 class KZemTriangleTree {
 public:
     struct KHit {
         int mPolygon;
-        /// From the point, in lengths of the direction.
+        /// The distance between the given point and the hit, divided by the length of the line's direction
+        /// vector.
         double mDistance;
-        /// The shares of the second and the third corner in the point that is hit.
+        /// The position of the hit in the triangle: the barycentric coordinates for the second and the third
+        /// corner.
         double mSecond;
         double mThird;
     };
@@ -28,7 +31,9 @@ public:
     explicit KZemTriangleTree(const KZemMesh& mesh);
 
     bool HasAllPolygons() const { return mHasAllPolygons; }
-    /// The line has no end in either direction. Of triangles that are equally near the lowest is hit.
+    /// Returns the triangle that a line hits closest to `point`, or nothing if the line hits none. The line
+    /// passes through `point` and extends in both directions. If several triangles are equally close, returns
+    /// the one with the lowest index.
     std::optional<KHit> FindHit(const KZemVector4& point, const KZemVector4& direction) const;
 
 private:
@@ -43,30 +48,35 @@ private:
     };
 
     struct KTriangle {
-        /// What the tree is split by.
+        /// The sum of the three corners. The tree is divided by these sums.
         KTriple mCentre;
         int mPolygon;
     };
 
     struct KNode {
-        /// None of its triangles is hit at less; infinite when none can be hit.
+        /// Returns a lower bound for the `KHit::mDistance` of hits in this node, or infinity if none of its
+        /// triangles can be hit.
         double GetLeastDistance(const KZemVector4& point, const KZemVector4& direction) const;
 
+        /// The bounds of the triangles in the node.
         KBox mCorners;
-        /// Of the cross products of the sides, in shares of their lengths. It tells of triangles that are too
-        /// narrow or too oblique to be hit, however many of them the line comes near.
+        /// The bounds of the triangles' normals. A normal is the cross product of two sides, divided by the
+        /// lengths of both. It is short if the triangle is narrow. The bounds show whether all triangles are
+        /// too narrow or too parallel to the line to be hit.
         KBox mNormals;
-        /// Its run of `mTriangles`.
+        /// The triangles of the node are `mTriangles[mBegin]` to `mTriangles[mEnd - 1]`.
         int mBegin = 0;
         int mEnd = 0;
-        /// The first of its two children, which stand side by side; 0 in a leaf.
+        /// The index of the first child in `mNodes`, or 0 if the node is a leaf. The second child follows the
+        /// first.
         int mChildren = 0;
     };
 
     std::array<const KZemVector4*, 3> GetCorners(int polygon) const;
     std::optional<KHit> Intersect(int polygon, const KZemVector4& point, const KZemVector4& direction) const;
     void Build(int index, int begin, int end);
-    /// Adds what is hit within `reach`, which shrinks to what counts as equally near as the nearest.
+    /// Adds hits up to the distance `reach` to `hits`. Reduces `reach` to the distance of the closest hit
+    /// plus `tolerance`, since hits within the tolerance count as equally close.
     void Search(const KNode& node, const KZemVector4& point, const KZemVector4& direction, double tolerance,
                 double& reach, std::vector<KHit>& hits) const;
 
