@@ -14,7 +14,8 @@ class KZem;
 class KZemAnimCurve;
 class KZemAnimCurveKFCurve;
 
-/// A key that is passed to or returned by an animation curve. Each class of curves has its own class of keys.
+/// The data of a key, to pass to `KeyAdd` and `KeySet` of an animation curve. Each class of curves has its
+/// own class of keys.
 class ZEMSDK_API KZemAnimCurveKey {
 public:
     KZemAnimCurveKey() = default;
@@ -31,7 +32,7 @@ private:
 
 /// Base class of animation curves: objects that describe how a number changes over time.
 ///
-/// The library provides one such class, `KZemAnimCurveKFCurve`. To create a curve, call
+/// The library provides one class of curves, `KZemAnimCurveKFCurve`. To create a curve, call
 /// `KZemAnimCurveKFCurve::Create`. `KZemAnimCurve::Create` returns null, unless the host has set a create
 /// function (`SdkManagerCreate`) before it created its first SDK manager. Curves can't be cloned.
 class ZEMSDK_API KZemAnimCurve : public KZemObject {
@@ -61,11 +62,12 @@ public:
 
     virtual void KeyClear() = 0;
     virtual int KeyGetCount() const = 0;
-    /// Adds a key and returns its index. Returns -1 if the class of the key doesn't fit the class of the
-    /// curve. `last` is a hint that speeds up the search, like the parameter `hint` in `KFCurve`.
+    /// Adds a key and returns its index. Returns -1 if `key` is of the wrong class for this curve. To speed
+    /// up the search for the position, pass the index of a nearby key in `last`. Afterwards, `last` contains
+    /// the index of the new key.
     virtual int KeyAdd(KTime time, const KZemAnimCurveKey& key, int* last = nullptr) = 0;
-    /// Replaces a key. Returns false if the class of the key doesn't fit the class of the curve, or if the
-    /// new time isn't between those of the adjacent keys.
+    /// Replaces a key. Returns false if `key` is of the wrong class for this curve, or if its time isn't
+    /// between the times of the adjacent keys.
     virtual bool KeySet(int index, const KZemAnimCurveKey& key) = 0;
     /// Returns the time of a key, or `KFCURVE_INFINITE_TIME` if there is no such key.
     virtual KTime KeyGetTime(int index) const;
@@ -133,7 +135,7 @@ public:
     bool KeyScaleValue(float factor);
     bool KeyScaleValueAndTangeant(float factor);
 
-    // Setting keys. If the index is the number of keys, a new key is appended.
+    // Setting keys. If the index equals the number of keys, a new key is appended.
 
     bool KeySet(int index, const KZemAnimCurveKFCurveKey& key);
     void KeySet(int index, KTime time, float value, uint32_t interpolation, uint32_t tangentMode,

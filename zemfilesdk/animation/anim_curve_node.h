@@ -11,15 +11,15 @@ class KZemAnimCurveNode;
 
 /// Contains the curves that animate a property in one animation layer.
 ///
-/// If a property has several components, its curve node is compound: it contains a curve node for each
+/// If a property has three or more components, its curve node is compound: it contains a curve node for each
 /// component, such as "X", "Y" and "Z", and these contain the curves. Other curve nodes contain their curves
 /// directly. Curves and nested curve nodes are connected as sources. Curve nodes can't be cloned.
 class ZEMSDK_API KZemAnimCurveNode : public KZemObject {
     KZEM_DECLARE_OBJECT(KZemAnimCurveNode);
 
 public:
-    /// Creates a curve node for a property, in the SDK manager of `scene`. If the property has several
-    /// components, the node contains another curve node for each of them. Returns null if the scene is null
+    /// Creates a curve node for a property, in the SDK manager of `scene`. If the property has three or more
+    /// components, the node contains another curve node for each component. Returns null if the scene is null
     /// or the property is invalid.
     ///
     /// The new node isn't connected to anything. To animate a property, call `KZemAnimLayer::CreateCurveNode`
@@ -40,8 +40,8 @@ public:
     /// Creates a curve in the curve node that `Find` returns for `channel`. Returns null if there is no such
     /// node, or if `curveClass` isn't a class of curves.
     KZemAnimCurve* CreateCurve(const kZemClassId& curveClass, const char* channel);
-    /// Returns a curve of the curve node that `Find` returns for `channel`, or of this node if there is no
-    /// such node. Returns null if there is no curve with this index.
+    /// Returns a curve of the curve node that `Find` returns for `channel`. If `Find` returns null, returns a
+    /// curve of this node instead. Returns null if there is no curve with this index.
     KZemAnimCurve* GetCurve(const char* channel, int index = 0);
 
     /// Gets the time span from the first to the last key of all curves, including those of nested curve

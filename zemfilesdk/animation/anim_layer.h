@@ -10,9 +10,9 @@ class KZemAnimCurveNode;
 
 /// A layer of an animation stack.
 ///
-/// The layer contains the curve nodes of the properties that it animates, and settings for combining it with
-/// the layers below it. The library only stores these settings. Hosts that play the animation have to apply
-/// them.
+/// The layer contains the curve nodes of the properties that it animates, and settings that describe how to
+/// combine it with the other layers of the stack. The library only stores these settings. Hosts that play the
+/// animation have to apply them.
 class ZEMSDK_API KZemAnimLayer : public KZemCollection {
     KZEM_DECLARE_OBJECT(KZemAnimLayer);
 

@@ -16,7 +16,7 @@ namespace {
 
 const char* const kErrorTexts[] = {"No key", "Left unchanged"};
 
-// A key can be removed only if this many keys before and after it have nearly the same value.
+// A key can be removed only if this many keys on each side of it have nearly the same value.
 constexpr int kWindow = 2;
 
 struct Band {
@@ -43,8 +43,9 @@ bool IsFlatAround(const KFCurve& curve, int index, const Band& band, bool mustBe
 }
 
 // A range that contains all values of a curve between the key `index` and the next key. In cubic segments,
-// the range can be too large, because it includes the Bezier control points. If `index` is -1 or the last
-// key, the range contains only the value of the first or the last key.
+// the range can be too large, because it includes the Bezier control points. If `index` is -1, the range
+// contains only the value of the first key. If it is the last key, the range contains only the value of this
+// key.
 struct Hull {
     Hull(const KFCurve& curve, int index)
     {
@@ -71,7 +72,7 @@ struct Hull {
 
 // Removes runs of adjacent keys, starting with the last run. Each removal moves all later keys in memory,
 // which is slow if there are many. So keys that don't affect the remaining runs are stored separately until
-// `Finish`.
+// `Finish` puts them back.
 class RunRemover {
 public:
     explicit RunRemover(KFCurve& curve) : mCurve(curve) {}
@@ -116,8 +117,8 @@ private:
     bool BendsOut(int index, const Band& band) const
     {
         if (!mCurve.KeyGet(index).IsCubic()) return false;
-        // `FindPeaks` ignores the weights of tangents. So check the values of the Bezier control points
-        // instead: the curve never goes beyond them.
+        // `FindPeaks` ignores the weights of tangents. So if there are weights, check the values of the
+        // Bezier control points instead: the curve never goes beyond them.
         if (mCurve.KeyGetTangeantWeightMode(index) != 0) {
             const Hull hull(mCurve, index);
             return !band.Holds(float(hull.mLow)) || !band.Holds(float(hull.mHigh));
@@ -131,9 +132,9 @@ private:
     {
         const float left = mCurve.KeyGetLeftDerivative(index);
         mCurve.KeySetInterpolation(index, KFCURVE_INTERP_LINEAR);
-        // The previous key stores the left tangent of this key, either as a slope or as an auto value. Which
-        // of the two depends on the interpolation of this key, so the new interpolation can change the left
-        // slope.
+        // The previous key stores the left slope of this key, either directly or relative to the adjacent
+        // keys. Which of the two depends on the interpolation of this key. So the new interpolation can
+        // change the left slope, which has to be restored.
         if (mCurve.KeyGetLeftDerivative(index) != left) mCurve.KeySetLeftDerivative(index, left);
     }
 
@@ -142,8 +143,8 @@ private:
     std::vector<Gap> mGaps;                 // The last gap comes first.
 };
 
-// Whether the reduced curve differs by more than `limit` from a segment of the old curve. `hull` is the range
-// of the reduced curve at the time of this segment.
+// Whether the reduced curve differs by more than `limit` from a segment of the old curve. `hull` contains all
+// values that the reduced curve has during this segment.
 bool Strays(const KFCurve& old, int segment, const KFCurve& curve, const Hull& hull, double limit)
 {
     const Hull oldHull(old, segment);
@@ -166,8 +167,9 @@ bool Strays(const KFCurve& old, int segment, const KFCurve& curve, const Hull& h
 }
 
 // Returns the segments of the old curve from which the reduced curve differs by more than `limit`. Such
-// differences can occur even if all removed keys had the same value: if two remaining keys are close
-// together, the steep slope between them can bend a long segment next to them.
+// differences can occur even if all removed keys had the same value: if two remaining keys are close together
+// but have different values, the curve is steep there. This slope can also bend the long segment next to
+// them.
 std::vector<int> FindStrays(const KFCurve& old, const KFCurve& curve, double limit)
 {
     const int last = old.KeyGetCount() - 1;
@@ -177,8 +179,8 @@ std::vector<int> FindStrays(const KFCurve& old, const KFCurve& curve, double lim
         kept += isKept[size_t(i)];
     }
 
-    // If the curve continues with the slope of its first key, even a small change of this slope has a large
-    // effect at distant times. So report the first segment.
+    // If the curve continues before its first key with the slope of this key, even a small change of the
+    // slope has a large effect at distant times. So report the first segment if the slope has changed.
     std::vector<int> strays;
     if (old.GetPreExtrapolation() == KFCURVE_EXTRAP_KEEP_SLOPE &&
         curve.KeyGetRightDerivative(0) != old.KeyGetRightDerivative(0) && !isKept[1])

@@ -16,9 +16,9 @@ public:
 
     using KFCurveFilter::Apply;
     bool Apply(KFCurve& curve) override;
-    /// Filters the curves of a node. Instead of the value tolerance, uses the threshold that the name of the
-    /// node selects, such as `GetRotationThreshold`. Returns false and does nothing if the node uses
-    /// quaternions, or if all keys have constant interpolation.
+    /// Filters the curves of a node. The tolerance depends on the name of the node: for example, "Lcl
+    /// Rotation" has the tolerance `GetRotationThreshold`. `GetValueTolerance` isn't used. Returns false and
+    /// does nothing if the node uses quaternions, or if all keys have constant interpolation.
     bool Apply(KFCurveNode& node, bool recursive = true) override;
     void Reset() override;
 

@@ -10,7 +10,7 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-// The auto value of a tangent that points to the adjacent key.
+// The auto value (`KFCurveTangeantInfo::mAuto`) of a tangent that points to the adjacent key.
 constexpr float kCornerAuto = 100.0f;
 
 // The time, value and tangents that a key should get.
@@ -87,8 +87,8 @@ int FindKey(const KFCurve& curve, const KFCurvePlace& place, double tolerance)
     return distance > tolerance ? -1 : isNextNearer ? place.mKey + 1 : place.mKey;
 }
 
-// Sets the right tangent of a key. Doesn't change the last key, unless its tangents are automatic: its right
-// slope may already have been set for a key that is added later.
+// Sets the right tangent of a key. If the key is the last one, changes only automatic tangents: a fixed slope
+// might already have been set there for the next key, which is appended later.
 void SetRightSide(KFCurve& curve, int index, const KFCurveTangeantInfo& info, bool forceDerivative = false)
 {
     if (index < curve.KeyGetCount() - 1) {
@@ -226,8 +226,8 @@ bool MakeKey(KFCurve& curve, const Request& request, bool tangentOverride, doubl
 void KFCurveSplitWeights(double fraction, KFCurveTangeantInfo& start, KFCurveTangeantInfo& left,
                          KFCurveTangeantInfo& right, KFCurveTangeantInfo& end)
 {
-    // If tangents have weights, the time is a cubic Bezier curve too, like the value. Split this curve with
-    // De Casteljau's algorithm.
+    // If tangents have weights, not only the value but also the time is a cubic Bezier curve. Split the curve
+    // of the time with De Casteljau's algorithm.
     const double at = KFCurveFindParameter(float(fraction), start.mWeight, end.mWeight);
     const double first = start.mWeight, second = 1.0 - end.mWeight;
     const double q0 = at * first;
@@ -263,8 +263,8 @@ void KFCurveSetSlopes(KFCurve& curve, int index, float left, float right)
     curve.KeySetLeftDerivative(index, left);
     curve.KeySetRightDerivative(index, right);
 
-    // With the new adjacent keys, `KFCURVE_TAN_CLAMP` can flatten a side that it didn't flatten before.
-    // Remove the flag in this case.
+    // `KFCURVE_TAN_CLAMP` sets the slope to 0 if an adjacent key has the same value. If another slope was
+    // requested, remove this flag.
     if (!(curve.KeyGetTangeantMode(index, true) & KFCURVE_TAN_CLAMP)) return;
     if ((left != 0.0f && curve.KeyGetLeftDerivative(index) == 0.0f) ||
         (right != 0.0f && curve.KeyGetRightDerivative(index) == 0.0f))

@@ -10,9 +10,9 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-// Returns for how many seconds the curve has continued with the slope of its first or last key. `distance` is
-// the time between this key and the evaluated time, and `span` the time between the first and the last key,
-// both in ticks. The slope ends after `count` times `span`.
+// Returns for how many seconds a curve continues with the slope of its first or last key, up to the evaluated
+// time. `distance` is the time between this key and the evaluated time, and `span` the time between the first
+// and the last key, both in ticks. The slope ends after `count` times `span`.
 double GetKeptSeconds(uint64_t distance, uint64_t span, uint32_t count)
 {
     uint64_t reach;
@@ -22,7 +22,7 @@ double GetKeptSeconds(uint64_t distance, uint64_t span, uint32_t count)
     return double(std::min(reach, distance)) / double(KTime::kSecondTicks);
 }
 
-// Interpolates linearly. Keep the rounding to `float`: without it, evaluated values would change slightly.
+// Interpolates linearly. Keep the rounding to `float`: without it, existing animations would change slightly.
 float Blend(float a, float b, double at)
 {
     return float(a + (double(b) - a) * at);

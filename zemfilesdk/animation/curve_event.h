@@ -8,7 +8,7 @@ namespace zemsdk_vq_infra {
 /// flags, such as `KFCURVE_EVENT_VALUE`.
 enum EKFCurveEvent : int32_t {
     KFCURVE_EVENT_KEYS = 0x10,
-    KFCURVE_EVENT_SELECTION = 0x100,  ///< The selected keys or the visible handles have changed.
+    KFCURVE_EVENT_SELECTION = 0x100,  ///< The selection or the visible tangent handles have changed.
     KFCURVE_EVENT_DESTROY = 0x200,
     KFCURVE_EVENT_KEY_ADD = 0x800,
     KFCURVE_EVENT_KEY_REMOVE = 0x1000,

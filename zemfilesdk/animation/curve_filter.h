@@ -37,8 +37,8 @@ public:
     /// Applies the filter to each curve. The base class returns true even if some curves fail, so check
     /// `GetLastErrorID`.
     virtual bool Apply(KFCurve** curves, int count);
-    /// Applies the filter to the curve of `node`. If `recursive` is true, filters the descendants first. The
-    /// base class returns true even if some curves fail, so check `GetLastErrorID`.
+    /// Applies the filter to the curve of `node`. If `recursive` is true, filters the curves of its
+    /// descendants first. The base class returns true even if some curves fail, so check `GetLastErrorID`.
     virtual bool Apply(KFCurveNode& node, bool recursive = true);
 
     /// Resets all settings to their defaults, and the time span to the whole curve.

@@ -21,7 +21,8 @@ inline constexpr KTime KFCURVE_MINUS_INFINITE_TIME(KTime::kMinusInfiniteTicks);
 /// next key.
 enum EKFCurveKeyFlag : uint32_t {
     // Interpolation between this key and the next one.
-    KFCURVE_INTERP_CONSTANT = 0x2,  ///< Jumps at the next key, or at this key with `KFCURVE_CONST_NEXT`.
+    /// The value jumps at the next key. If `KFCURVE_CONST_NEXT` is set, it jumps at this key instead.
+    KFCURVE_INTERP_CONSTANT = 0x2,
     KFCURVE_INTERP_LINEAR = 0x4,
     KFCURVE_INTERP_CUBIC = 0x8,
     KFCURVE_INTERP_MASK = 0xE,
@@ -61,9 +62,9 @@ enum EKFCurveKeyFlag : uint32_t {
 
 /// Indexes of the tangent data of a key.
 ///
-/// Derivatives are slopes, in value per second. Automatic tangents store auto values instead of derivatives:
-/// see `KFCurveTangeantInfo::mAuto`. Keys with TCB tangents store tension, continuity and bias at the indexes
-/// 0 to 2.
+/// Derivatives are slopes, in value per second. Automatic tangents instead store auto values, which are
+/// relative to the adjacent keys: see `KFCurveTangeantInfo::mAuto`. Keys with TCB tangents store tension,
+/// continuity and bias at the indexes 0 to 2.
 enum EKFCurveDataIndex : int32_t {
     eRightDerivative = 0,
     eNextLeftDerivative = 1,
@@ -213,7 +214,7 @@ public:
                (GetTangeantMode() == KFCURVE_TAN_USER || GetTangeantMode() == KFCURVE_TAN_USER_BREAK);
     }
     /// Whether the key is cubic and has automatic tangents. Its right tangent is then stored as an auto
-    /// value.
+    /// value, which `KFCurveTangeantInfo::mAuto` explains.
     bool HasAutoTangeants() const
     {
         return IsCubic() &&

@@ -42,8 +42,8 @@ using KFCurveNodeCallback = void (*)(KFCurveNode* node, KFCurveNodeEvent* event,
 /// values of each channel. They return a pointer to the element after the last value. `GetValueCount` returns
 /// the required size of the array.
 ///
-/// Functions with a `mask` use only the channels whose entry is true. If the mask is null, they use all
-/// channels.
+/// Functions with a `mask` use only the channels whose entry in this array is true. If the mask is null, they
+/// use all channels.
 ///
 /// Layers are additional animations that are combined with the animation of the node. They have the same
 /// channels as the node, but their own curves. The node and its layers form a chain in the order of their
@@ -59,8 +59,8 @@ class ZEMSDK_API KFCurveNode {
 public:
     KFCurveNode(const char* name, const char* timeWarpName, KDataType* dataType, int layerType = 0,
                 int layerId = 0);
-    /// Creates an instance of another curve node, its template. The two nodes share their names and data
-    /// type. The instance has no channels and no curve yet.
+    /// Creates a curve node that shares the names and the data type of `templateNode`. The new node has no
+    /// channels and no curve yet.
     explicit KFCurveNode(KFCurveNode* templateNode);
     KFCurveNode(const KFCurveNode&) = delete;
     KFCurveNode& operator=(const KFCurveNode&) = delete;
@@ -97,8 +97,8 @@ public:
     void Delete(KFCurveNode* node);
 
     /// Returns the node with a path such as "T/X", or null if there is none. Each part of the path can be any
-    /// descendant of the previous node, not only a channel. "T", "R" and "S" also find the local translation,
-    /// rotation and scaling if their names are different.
+    /// descendant of the previous node, not only one of its own channels. "T", "R" and "S" also find the
+    /// local translation, rotation and scaling if their names are different.
     KFCurveNode* FindRecursive(const char* path) const;
     KFCurveNode* FindRecursive(const KDataType* dataType) const;
     KFCurveNode* FindOrCreate(const char* name, bool findOrCreateCurve = true);
@@ -186,14 +186,14 @@ public:
     int GetReferenceCount() const { return mReferenceCount; }
 
     /// Returns a copy of the node with its channels and curves, but without its layers. If `keepAttached` is
-    /// true, the copy is an instance of this node, and shares its names.
+    /// true, the copy shares the names of this node, and `TemplateGet` of the copy returns this node.
     KFCurveNode* Clone(bool keepAttached = false);
-    /// Returns a copy like `Clone`, but copies the curves only if `cloneCurves` is true. If `createCurves` is
-    /// true instead, creates new curves without keys.
+    /// Returns a copy like `Clone`, but copies the curves only if `cloneCurves` is true. Otherwise, if
+    /// `createCurves` is true, the copy gets new curves without keys.
     KFCurveNode* CloneTemplate(bool keepAttached = false, bool cloneCurves = false, bool createCurves = false,
                                int layerId = -1);
     /// Returns a copy of the node with its channels, curves and layers. Copies only the keys from `start` to
-    /// `stop`, but all keys of the layers.
+    /// `stop`. This limit doesn't apply to the layers, whose keys are all copied.
     KFCurveNode* Copy(KTime start = KFCURVE_MINUS_INFINITE_TIME, KTime stop = KFCURVE_INFINITE_TIME);
     /// Copies the curves and layers of `source` to this node. Channels are matched by index, not by name, and
     /// missing channels aren't added. So to copy the animation of an object, call this function for each
@@ -224,7 +224,7 @@ public:
     KFCurveNode* LayerGet(int layerId);
     /// Returns the layer with the id `GetCorrectLayerID(layerId)`, or null if there is none.
     KFCurveNode* GetLayerNode(int layerId);
-    /// Returns the last layer with a smaller id, or null if `layerId` is 0.
+    /// Returns the last layer whose id is smaller than `layerId`, or null if `layerId` is 0.
     KFCurveNode* GetPreviousLayer(int layerId);
     /// Replaces all layers after this node with `layer` and the layers after it.
     void LayerSet(KFCurveNode* layer, bool deleteOld = true);
@@ -240,7 +240,8 @@ public:
     KFCurveNode* LayerCreate(int layerId, bool deleteOld = true);
     /// Creates a layer and inserts it in the order of the ids. Does nothing if the layer exists already.
     void CreateLayerAt(int layerId);
-    /// Returns a layer like `GetLayerNode`. If `create` is true, creates the layer if it is missing.
+    /// Returns the layer with the id `GetCorrectLayerID(layerId)`, or null if there is none. If `create` is
+    /// true, creates a missing layer first.
     KFCurveNode* GetCorrectLayer(int layerId, bool create = false);
     /// Copies the curves of `source` to a layer and returns the layer. Creates the layer if it is missing.
     KFCurveNode* InsertOrCopyLayer(int layerId, KFCurveNode* source);
@@ -353,8 +354,9 @@ public:
     bool SetPostExtrapolation(uint32_t mode, bool respectUserLock = true);
     bool SetPostExtrapolationCount(uint32_t count, bool respectUserLock = true);
 
-    // Candidates. These are values that are shown, but aren't keys yet. The total candidate is for the node
-    // with all its layers combined. In addition, the curves of each layer can have their own candidates.
+    // Candidates. These are values that are shown, but aren't keys yet. The total candidate contains the
+    // values of the node with all its layers combined. In addition, the curves of each layer can have their
+    // own candidates.
 
     enum ECandidateMethod {
         eCandidateNone = 1,
@@ -364,15 +366,16 @@ public:
 
     bool IsCandidate() const { return mCandidate->mTotalMethod == eCandidateTotal; }
 
-    /// Sets the total candidate. Does nothing if this node isn't the base layer. If a channel has no keys,
-    /// this function also changes the constant value of its curve in the layer `layerId`. That change remains
-    /// when the candidate is cleared.
+    /// Sets the total candidate: the values that the node has at `time`, with all its layers combined. Does
+    /// nothing if this node isn't the base layer. If a channel has no keys, this function also changes the
+    /// constant value of its curve in the layer `layerId`. That change remains when the candidate is cleared.
     const double* CandidateSet(KTime time, const double* values, int layerId = 0, int unused = 0);
     double* CandidateSet(KTime time, double* values, int layerId = 0, int unused = 0)
     {
         return values + (CandidateSet(time, AsConst(values), layerId, unused) - values);
     }
-    /// Sets the candidates of a single layer, and creates the layer if necessary. Clears the total candidate.
+    /// Sets the candidates of a single layer, and creates the layer if necessary. Clears the total candidate,
+    /// which is for all layers combined.
     const double* CandidateSetSpecificLayer(KTime time, const double* values, int layerId = 0);
     double* CandidateSetSpecificLayer(KTime time, double* values, int layerId = 0)
     {
@@ -381,21 +384,25 @@ public:
     double* CandidateGet(double* output, int unused = 0) const;
     void CandidateGetTotalCandidate(double* output, KTime& time) const;
     double* CandidateGetWithTime(double* output, KTime& time) const;
-    /// Writes the candidates of a layer and their time, and returns `output`. If the layer doesn't exist,
-    /// writes values that have no effect and returns null. There is one exception: if a total candidate was
-    /// set and the node has no layers yet, writes the values that the missing layer would need, and returns
-    /// `output`.
+    /// Writes the candidates of a layer and their time, and returns `output`.
+    ///
+    /// If the layer doesn't exist, writes values with which a layer has no effect, and returns null. There is
+    /// one exception: if `CandidateSet` was called and the node has no layers yet, writes the values that the
+    /// missing layer would need so that all layers combined have the values from `CandidateSet`. It then
+    /// returns `output`.
     double* CandidateGetSpecificLayer(double* output, KTime& time, int layerId = 0);
-    /// Sets the candidates of a layer so that all layers combined show the total candidate. Creates the layer
-    /// if necessary. After each `CandidateSet`, only the first call has an effect.
+    /// Sets the candidates of a layer, so that all layers combined have the values that were passed to
+    /// `CandidateSet`. Creates the layer if necessary. After each `CandidateSet`, only the first call has an
+    /// effect.
     void FromTotalCandidateToSpecificCandidate(int layerId);
 
-    /// Adds keys to a layer so that all layers combined show the total candidate, and clears the candidates.
-    /// If no total candidate was set, the keys get the current values of the layer, including its own
-    /// candidates. If `keyNeutralValues` is true, they get values with which the layer has no effect.
+    /// Adds keys to a layer, so that all layers combined have the values that were passed to `CandidateSet`.
+    /// Then clears the candidates. If `CandidateSet` wasn't called, the keys get the current values of the
+    /// layer, including its own candidates. If `keyNeutralValues` is true, they get values with which the
+    /// layer has no effect.
     ///
-    /// The default for `time` is the time of the total candidate or of the last evaluation with candidates.
-    /// If there was neither, the function adds no keys.
+    /// By default, the keys get the time of the last call of `CandidateSet` or `CandidateEvaluate`. If
+    /// neither was called since the candidates were last cleared, the function adds no keys.
     bool CandidateKey(int* last = nullptr, int layerId = 0, const bool* mask = nullptr,
                       bool keyNeutralValues = false, uint32_t interpolation = KFCURVE_INTERP_CUBIC,
                       uint32_t tangentMode = KFCURVE_TAN_USER, int continuity = KFCURVE_CANDIDATE_DEFAULT,
@@ -429,8 +436,8 @@ public:
     /// deletes the layers that `state` doesn't contain.
     void SetCandidateState(const KFCurveNodeCandidateState& state, bool destroyMissingLayers = false);
 
-    // Fields of the total candidate. After you set a field, evaluation at the time `GetCandidateTotalTime`
-    // returns the total candidate. This requires that the evaluation includes candidates, and that
+    // Fields of the total candidate. These are the values of the node with all its layers combined, and their
+    // time. After you set a field, `CandidateEvaluate` returns these values at this time, but only if
     // `IsCandidate` is true.
     int GetCandidateSpecificMethod() const { return mCandidate->mSpecificMethod; }
     void SetCandidateSpecificMethod(int method);
@@ -507,8 +514,9 @@ private:
 
     static constexpr int kCandidateSize = 4;
 
-    /// The total candidate of a node: values that were set but aren't keys yet, or the result of the last
-    /// evaluation with candidates.
+    /// The values of a node at the time `mTime`, with all its layers combined. If `mIsSet` is true, the
+    /// values were set, but haven't become keys yet. Otherwise they are the result of the last
+    /// `CandidateEvaluate`.
     struct Candidate {
         int mSpecificMethod = eCandidateNone;
         int mTotalMethod = eCandidateNone;
@@ -554,13 +562,13 @@ private:
 
     void CallbackDeliver(bool lastFirst);
 
-    // Marks the cached values of nodes that are animated by this curve node as outdated.
+    // Invalidates the cached matrices of the scene nodes that this curve node animates.
     void CountChange();
-    // Attaches this node to the counter, together with all curves, channels, layers and time warps that its
-    // values depend on.
+    // Lets `counter` count the changes of this node, and of all curves, channels, layers and time warps that
+    // its values depend on.
     void AttachTo(KChangeCounter& counter);
-    // Attaches a new channel, layer or time warp to the counter of this node, if the node has one. Call this
-    // whenever you add such a part, because `AttachTo` skips nodes that are already attached.
+    // Lets the counter of this node, if it has one, also count the changes of a new channel, layer or time
+    // warp. Call this whenever you add such a part, because `AttachTo` skips nodes that are already attached.
     void AttachPart(KFCurveNode* part);
 
     // Returns the layer type that evaluation uses. This is `KFCURVENODE_LAYER_ADD` if a rotation or
@@ -609,10 +617,12 @@ private:
     double* ChannelsToValues(double* values, const double* channels) const;
     const double* ValuesToChannels(double* channels, const double* values) const;
 
-    // Stores the total candidate, which consists of values that were set or evaluated. If there are more than
-    // `kCandidateSize` values, stores only their time.
+    // Stores the total candidate: the values of this node with all its layers combined. `isSet` is false if
+    // they are the result of an evaluation. If there are more than `kCandidateSize` values, stores only their
+    // time.
     void CandidateStoreTotal(KTime time, const double* values, int count, bool isSet);
-    // Whether evaluation returns the total candidate at a time.
+    // Whether an evaluation with candidates returns the total candidate at this time, instead of the values
+    // of the curves.
     bool IsCandidateShown(KTime time) const;
     // Evaluates the node with its candidates. Writes the four channels of a quaternion instead of angles.
     void CandidateGetChannels(double* channels, KTime time);
@@ -625,7 +635,7 @@ private:
     void CandidateClearLayer(bool clearSubLayers);
     // Clears the total candidates of the node and its channels.
     void CandidateDropTotal();
-    // Marks the total candidate as set, after one of its fields has been set.
+    // Makes evaluation return the total candidate. Call this after you set one of its fields.
     void CandidateFieldSet();
 
     // The `Retrieve...` functions read the layer type, the layers and the time warp from the current block of
@@ -689,17 +699,17 @@ ZEMSDK_API KFCurveNode* KFCurveNodeCreate(KZem* file, bool onlyDefaults = false,
 ZEMSDK_API KFCurveNode* KFCurveNodeLayerCreate(KZem* file, KFCurveNode* base, bool onlyDefaults = false);
 
 // Time warps of native files. Files refer to time warps by number. Before you read or write curve nodes, call
-// `KFCurve_SetTWSet` with a table of these numbers (the keys) and the time warps (the references). Set null
-// afterwards. The caller owns the table. Call `IncReferenceCount` for each time warp in it, so that none is
-// deleted while the table exists.
+// `KFCurve_SetTWSet` with a table that maps these numbers (the keys) to the time warps (the references). Set
+// null afterwards. The caller owns the table. Call `IncReferenceCount` for each time warp in it, so that none
+// is deleted while the table exists.
 
 ZEMSDK_API void KFCurve_SetTWSet(KSet* set);
 ZEMSDK_API bool KFCurve_FindNickNumberFromTW(int& number, KFCurveNode* timeWarp);
 ZEMSDK_API KFCurveNode* KFCurve_FindTWFromNickNumber(int number);
 
-/// Breaks the tangents of keys whose slopes differ from those of `reference` by more than `tolerance`, and
-/// sets them to the slopes of `reference`. To measure these slopes, the function evaluates `reference` one
-/// `step` before and after each key.
+/// Compares the slopes on both sides of each key with those of `reference`. If one of them differs by more
+/// than `tolerance`, the key gets both slopes of `reference`, and the tangent mode `KFCURVE_TAN_USER_BREAK`.
+/// To measure the slopes of `reference`, the function evaluates it one `step` before and after each key.
 ZEMSDK_API void KFCURVE_BreakTangents(KFCurveNode* node, KFCurveNode* reference, KTime step,
                                       double tolerance);
 /// Whether all keys have one of the interpolations in `interpolationMask`. Returns false if there are no

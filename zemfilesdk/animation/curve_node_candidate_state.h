@@ -7,9 +7,12 @@
 
 namespace zemsdk_vq_infra {
 
-/// A copy of the candidates of a curve node, its first four channels and its layers.
-/// `KFCurveNode::GetCandidateState` fills the copy, and `KFCurveNode::SetCandidateState` restores the
-/// candidates.
+/// Stores the candidates of a curve node, so that you can restore them later. Candidates are values that are
+/// shown, but aren't keys yet.
+///
+/// The object also stores the candidates of the first four channels and of all layers.
+/// `KFCurveNode::GetCandidateState` fills the object, and `KFCurveNode::SetCandidateState` restores the
+/// candidates from it.
 class ZEMSDK_API KFCurveNodeCandidateState {
 public:
     static constexpr int kChannelCount = 4;
@@ -19,7 +22,8 @@ public:
     KFCurveNodeCandidateState(const KFCurveNodeCandidateState&) = delete;
     KFCurveNodeCandidateState& operator=(const KFCurveNodeCandidateState&) = delete;
 
-    /// Sets the time of the total candidate, which is for the node with all its layers combined.
+    /// Sets the time of the total candidate, which contains the values of the node with all its layers
+    /// combined.
     void SetCandidateTotalTime(KTime time) { mTotalTime = time; }
     /// Sets the time of the candidate of the node's own curve.
     void SetCandidateSpecificTime(KTime time) { mSpecificTime = time; }

@@ -64,8 +64,8 @@ const double* KFCurveNode::CandidateSet(KTime time, const double* values, int la
     mCandidate.Change().mSpecificMethod = eCandidateTotal;
     if (count > kCandidateSize) {
         // The node can't store this many values, so its channels store them as their own candidates.
-        // Evaluation combines the channels with the other layers. So calculate the values that the channels
-        // need for the total.
+        // Evaluation combines the channels with the other layers, so calculate which values the channels need
+        // to reach the requested total.
         if (mNextLayer) ComputeCandidateForLayer(channels.Get(), channels.Get(), time, 0);
         if (mCurve) mCurve->CandidateSet(time, channels[0]);
     }
@@ -255,7 +255,8 @@ bool KFCurveNode::CandidateKey(int* last, int layerId, const bool* mask, bool ke
     return true;
 }
 
-// Like `VisitCurves`, but also skips all descendants of a channel that isn't in the mask.
+// Calls `visit` for the curves that `mask` selects. Unlike `VisitCurves`, skips all descendants of a channel
+// that isn't selected.
 template <typename Visitor>
 static void VisitChosenCurves(const KFCurveNode& node, const bool* mask, const Visitor& visit)
 {
@@ -278,7 +279,7 @@ bool KFCurveNode::CandidateKeySpecificLayer(int* last, int layerId, const bool* 
     return true;
 }
 
-// Calculating the values that a layer needs for a given total.
+// Calculating the values that a layer needs so that all layers combined result in given values.
 
 void KFCurveNode::EvaluateCurvesExceptLayerRecursiveAdd(double* values, KTime time, int layerId, int* hint)
 {

@@ -64,9 +64,9 @@ KgeQuaternion GetBezier(const KgeQuaternion* points, double at)
     return Blend(Blend(a, b, at), Blend(b, c, at), at);
 }
 
-/// The Bezier points of a rotation between two keys of the X angle. The keys of this angle determine the
-/// times and the interpolation of the whole rotation. The points are relative to `GetBase`, the rotation at
-/// the first of the two keys.
+/// The Bezier points between two keys of a rotation that is interpolated as quaternions. The keys of the X
+/// angle determine the times and the interpolation for all three angles. The points are relative to
+/// `GetBase`, the rotation at the first of the two keys.
 class RotationSegment {
 public:
     /// `leftKey` and `rightKey` can be the same key.
@@ -169,7 +169,7 @@ private:
     {
         const int key = mKeys[side];
         // Files contain the tangent mode only for cubic keys. Ignore it for other keys: otherwise the
-        // rotation would change when the file is saved and read.
+        // rotation would change when a scene is saved and read again.
         const bool isCubic = X().KeyGetInterpolation(key) == KFCURVE_INTERP_CUBIC;
         const uint32_t mode = isCubic ? X().KeyGetTangeantMode(key) : 0;
         KgeQuaternion rate;

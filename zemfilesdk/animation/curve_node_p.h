@@ -42,7 +42,8 @@ private:
 /// through all channels would be slow.
 class KFCurveNode::ChannelIndex {
 public:
-    /// Returns the `ChannelIndex` of a node. Creates it if necessary, and adds the channels that it lacks.
+    /// Returns the `ChannelIndex` of a node. Creates it if necessary, and adds channels that are new since
+    /// the last call.
     static ChannelIndex& Of(KFCurveNode& node);
     /// Invalidates the `ChannelIndex` of all nodes. Call this when a name changes, since several nodes can
     /// share the name.
@@ -94,7 +95,7 @@ private:
 /// their values. If `includeLayers` is true, each node is followed by its layers.
 ///
 /// `mask` selects the curves. If it is null, all curves are visited. The first entry is for the node's own
-/// curve, and the mask of the channel with the index i is `mask + i`.
+/// curve. For the channel with the index i, the mask starts at `mask + i`.
 template <typename Visitor>
 void VisitCurves(const KFCurveNode& node, const bool* mask, bool includeLayers, Visitor&& visit)
 {
@@ -118,8 +119,9 @@ void KFCurveGetRotationPoints(KFCurve* const* angles, int order, int key, KgeQua
 /// `KFCurve_SetTWSet`, which all threads share. Set null after reading the take.
 void KFCurveSetReadTimeWarps(KSet* set);
 
-/// Attaches the curve node, and everything that its values depend on, to the counter of a cache. Call this
-/// before you evaluate the node for the cache. Does nothing if the node is already attached.
+/// Lets a cache notice when the values of a curve node are outdated. Afterwards, `counter.GetVersion()`
+/// changes with each change of the node, or of anything else that its values depend on. Call this function
+/// before you evaluate the node for the cache. Does nothing if the node is already attached to the counter.
 ZEMSDK_API void KFCurveAttachTo(KFCurveNode& node, KChangeCounter& counter);
 
 /// Sets the rotation order of a curve node, and restores it in the destructor. Unlike
@@ -146,7 +148,8 @@ private:
     const int mOwnOrder;
 };
 
-/// Breaks the tangents of a single key, as described for `KFCURVE_BreakTangents`. `step` must be positive.
+/// Gives a key the slopes of `reference` if its own slopes differ from them by more than `tolerance`.
+/// `KFCURVE_BreakTangents` does this for all keys, and describes `step`, which must be positive.
 void KFCurveBreakTangent(KFCurve& curve, int index, const KFCurve& reference, KTime step, double tolerance);
 
 /// Interpolates each component linearly. The result isn't normalized.

@@ -9,8 +9,8 @@
 
 namespace zemsdk_vq_infra {
 
-/// Calls `KeyModifyBegin`, and `KeyModifyEnd` at the end of the scope, so that the curve sends a single event
-/// for all changes.
+/// Makes a curve send a single event for all changes in a scope. Calls `KeyModifyBegin` in the constructor
+/// and `KeyModifyEnd` in the destructor.
 class KFCurveModification {
 public:
     explicit KFCurveModification(KFCurve& curve) : mCurve(curve) { mCurve.KeyModifyBegin(); }
@@ -22,8 +22,8 @@ private:
     KFCurve& mCurve;
 };
 
-/// Returns the ticks from one time to a later one. The result can be too large for a KTime, since curves can
-/// have keys at both infinite times.
+/// Returns the number of ticks from one time to a later one. The result can be too large for a KTime, since a
+/// curve can have keys at both `KFCURVE_MINUS_INFINITE_TIME` and `KFCURVE_INFINITE_TIME`.
 inline uint64_t KFCurveGetTicks(KTime from, KTime to)
 {
     return uint64_t(to.Get()) - uint64_t(from.Get());
@@ -34,7 +34,8 @@ inline double KFCurveGetSeconds(KTime from, KTime to)
     return double(KFCurveGetTicks(from, to)) / double(KTime::kSecondTicks);
 }
 
-/// Returns a time moved by an offset. Infinite times stay infinite, and the result is never beyond them.
+/// Adds an offset to a time. Infinite times stay infinite. The result is also infinite if the sum is beyond
+/// the range of finite times.
 inline KTime KFCurveMoveTime(KTime time, KTime offset)
 {
     if (time >= KFCURVE_INFINITE_TIME) return KFCURVE_INFINITE_TIME;
@@ -52,23 +53,24 @@ inline float KFCurveGetSlope(const KFCurve& curve, int index)
            float(KFCurveGetSeconds(curve.KeyGetTime(index), curve.KeyGetTime(index + 1)));
 }
 
-/// Returns the slope that a key with these TCB parameters would have on its left side. Ignores the actual
-/// tangents of the key, which must not be the first one.
+/// Returns the slope that a key would have on its left side with this tension, continuity and bias. Ignores
+/// the actual tangents of the key. `index` must not be 0.
 ZEMSDK_API float KFCurveGetTCBLeftDerivative(const KFCurve& curve, int index, float tension, float continuity,
                                              float bias);
 
-/// Restores the left tangent of a key after the previous key was added, removed or replaced. Unlike
-/// `KeySetLeftDerivativeInfo`, never changes the right tangent. Does nothing if the key is the first one or
-/// doesn't exist.
+/// Restores the left tangent of a key. The previous key stores this tangent, so call the function after the
+/// previous key was added, removed or replaced. Unlike `KeySetLeftDerivativeInfo`, never changes the right
+/// tangent. Does nothing if the key is the first one or doesn't exist.
 void KFCurveRestoreLeftSide(KFCurve& curve, int index, const KFCurveTangeantInfo& info);
 
 /// Sets the slopes on both sides of a key. Converts them to auto values or TCB parameters if the tangent mode
 /// of the key requires this.
 void KFCurveSetSlopes(KFCurve& curve, int index, float left, float right);
 
-/// Calculates the weights of the tangents when a new key splits the segment between two keys. `fraction` is
-/// the position of the new key in the segment, from 0 to 1. `start` and `end` contain the old weights at both
-/// ends of the segment, and get the new ones. `left` and `right` get the weights of the new key.
+/// Calculates the weights of the tangents when a new key splits the segment between two keys, so that the
+/// curve keeps its shape. `fraction` is the position of the new key in the segment, from 0 to 1. `start` and
+/// `end` contain the old weights at both ends of the segment, and get the new ones. `left` and `right` get
+/// the weights of the new key.
 void KFCurveSplitWeights(double fraction, KFCurveTangeantInfo& start, KFCurveTangeantInfo& left,
                          KFCurveTangeantInfo& right, KFCurveTangeantInfo& end);
 
@@ -80,24 +82,26 @@ inline bool KFCurveStoresLeftDerivative(const KFCurveKey& key, const KFCurveKey&
     return next.IsCubic() ? (next.GetTangeantMode() & KFCURVE_TAN_USER) != 0 : key.HasUserTangeants();
 }
 
-/// Multiplies the slopes of the keys from `first` to `last`. Ignores slopes that are stored as auto values or
-/// TCB parameters.
+/// Multiplies the slopes of the keys from `first` to `last` by `factor`. Ignores slopes that are stored as
+/// auto values or TCB parameters.
 void KFCurveScaleSlopes(KFCurve& curve, int first, int last, double factor);
 
-/// Up to this auto value, a slope is proportional to the values of the curve: if all values are doubled, the
-/// slope doubles too. Greater auto values add a term that stays the same.
+/// Automatic keys store their slopes as auto values, which are relative to the adjacent keys. Up to this auto
+/// value, the slope is proportional to the values of the curve: if all values are doubled, the slope doubles
+/// too. Greater auto values add a term to the slope that doesn't depend on the values.
 constexpr double kFCurveProportionalAuto = 500.0;
 
 enum EKeySide { eLeftSide, eRightSide };
 
-/// Returns the auto value for a slope. The `KFCURVE_Compute...` functions treat slopes below 1e-5 as 0. This
-/// function doesn't, because such slopes are visible in scenes with a large unit, such as miles.
+/// Converts the slope on one side of a key to an auto value, which is relative to the adjacent keys. The
+/// `KFCURVE_Compute...` functions treat slopes below 1e-5 as 0. This function doesn't, because such slopes
+/// are visible in scenes with a large unit, such as miles.
 double KFCurveGetAutoOfSlope(const KFCurve& curve, int index, EKeySide side, double slope);
 
 /// Adjusts the slopes of keys when the values or times of the keys are multiplied by a factor.
 ///
-/// Create this object before the change: auto values are relative to the adjacent keys, so the old slopes
-/// can't be calculated from them afterwards.
+/// Create this object before the change. Some slopes are stored relative to the adjacent keys, so the old
+/// slopes can't be calculated afterwards.
 class KFCurveSlopes {
 public:
     KFCurveSlopes(KFCurve& curve, int first, int last);
@@ -122,7 +126,7 @@ private:
     KFCurve& mCurve;
     int mFirst, mLast;
     /// The slopes with auto values beyond `kFCurveProportionalAuto`. They don't change in proportion to the
-    /// values of the curve.
+    /// values of the curve, so `Restore` sets them again.
     std::vector<KAutoSlope> mAutoSlopes;
     std::vector<KClampedKey> mClampedKeys;
 };
@@ -137,9 +141,9 @@ bool KFCurveIsAnimated(const KFCurve& curve);
 /// Whether a curve is animated, and its extrapolation repeats or mirrors the keys.
 bool KFCurveRepeats(const KFCurve& curve);
 
-/// Makes newly animated curves repeat their keys like the other curves. `before` and `after` contain the
-/// curves of the same channels, before and after a conversion. For example, a constant angle can become
-/// animated when the rotation order changes, and then has to repeat like the other angles.
+/// Copies the repetition of the keys to curves that became animated in a conversion. For example, a constant
+/// angle can become animated when the rotation order changes, and then has to repeat like the other angles.
+/// `before` and `after` contain the curves of the same channels, before and after the conversion.
 void KFCurveShareRepetition(const KFCurve* const* before, KFCurve* const* after, int count);
 
 /// Returns the Bezier parameter, from 0 to 1, at which a segment with weighted tangents reaches a fraction of
