@@ -10,26 +10,31 @@ class KZemDocument;
 class KZemTexture;
 class KZemVideo;
 
-// Textures and lights name their files in texts of their own, and videos in a URL. Only URLs are seen when
-// files are copied, and only they may count from a media folder.
+// Textures and lights store the names of their files as strings, and videos in a URL property. Code that
+// copies files processes only URL properties, and only these can be relative to a media folder. So these
+// functions create videos for textures and lights, and copy the names in both directions.
 
-/// Cameras may name the file of their background, which newer files know by its texture only. Those without
-/// one get it; the new textures are answered.
+/// Creates a background texture for each camera that has the name of a background image but no texture. Newer
+/// files store the image only with the texture. Returns the new textures.
 std::vector<KZemTexture*> KZemTextureBackgrounds(KZemDocument& document);
 
-/// A document gives videos to its own textures that have none. Those that show the video of another document
-/// get theirs from this, and so do clones, unless their picture comes with the original from another file;
-/// the new videos are answered.
+/// Creates videos for the textures that `KZemDocument::ConnectVideos` skips: clones, and textures whose video
+/// belongs to another document. A clone gets no video if it shows the image of an original that is stored in
+/// another file. Returns the new videos.
 std::vector<KZemVideo*> KZemConnectMissingVideos(KZemDocument& document);
 
-/// The same for lights. A document gives videos to nodes with lights of their own: these are for the lights
-/// of libraries, and for clones whose original lies in another file, or all where a file keeps no clones.
+/// Creates videos for the lights that `KZemDocument::ConnectVideos` skips: clones, and lights without a node,
+/// as in libraries. A clone gets no video if it reads its image from an original in the same document. Pass
+/// false for `areClonesKept` if the file won't contain clones: then these get a video too. Returns the new
+/// videos.
 std::vector<KZemVideo*> KZemConnectVideosOfLights(KZemDocument& document, bool areClonesKept = true);
 
-/// Before a copy: whatever the textures, lights and videos of a document name stands in the URL of a video.
+/// Makes sure that the file of each texture, light and camera is also in the URL property of a video. Call
+/// this function before files are copied.
 ZEMSDK_API void KZemGatherMediaNames(KZemDocument& document);
 
-/// After it: textures and lights have the whole path of what their video names.
+/// `KZemPropagateMediaName` and `KZemPropagateMediaNames` copy the absolute paths of videos to their textures
+/// and lights. Call them after files have been copied.
 ZEMSDK_API void KZemPropagateMediaName(KZemVideo& video);
 ZEMSDK_API void KZemPropagateMediaNames(KZemDocument& document);
 
