@@ -140,8 +140,8 @@ bool FileDataStream::close()
     return !std::exchange(mHasLostData, false);
 }
 
-/// Prepares the file for reading or writing. The C library requires a seek between the two. Before the first
-/// use, no seek is needed, and pipes don't support any.
+/// Prepares the file for reading or writing. The C library requires a seek between the two. The first use
+/// needs no seek, so pipes work too.
 bool FileDataStream::Turn(EDirection direction)
 {
     if (!mFile || (mDirection != eUnused && mDirection != direction && rseek(0, eCurrent) < 0)) return false;

@@ -183,8 +183,8 @@ public:
         };
 
         enum EFlag : unsigned {
-            /// `IProperty::texts` returns strings for this property. If the first one isn't empty, the
-            /// property of the object gets the flag `ZemPropertyFlags::eFlagP`.
+            /// `IProperty::texts` returns strings for this property. If the first one isn't empty, objects
+            /// that are created from the asset have the flag `ZemPropertyFlags::eFlagP` for this property.
             eHasTexts = 0x1,
             /// When an object is converted to an asset, this property keeps its initial value.
             eReadOnly = 0x2,
@@ -306,7 +306,7 @@ public:
     virtual UTF8String typeName() const = 0;
 };
 
-/// The name of an asset.
+/// Contains the name of an asset.
 class ZEMSDK_API IAssetDescriptor {
 public:
     virtual UTF8String name() const = 0;
@@ -349,7 +349,7 @@ public:
     virtual int pathCount() const = 0;
     virtual bool searchPath(int index, UTF8String& folder) const = 0;
     /// Adds a folder to search. An import calls this function with the folder that contains the media of the
-    /// imported file. By default, it does nothing.
+    /// imported file. By default, this function does nothing.
     virtual void addSearchPath(const UTF8String& folder);
 };
 
@@ -429,7 +429,7 @@ public:
     virtual ~IAssetLibraryManager();
 
     /// Opens a library file, or returns null if the file doesn't contain a library. Close the library with
-    /// `closeLibrary`.
+    /// `closeLibrary` instead of `release`.
     virtual IAssetLibrary* openLibrary(const WideString& path) = 0;
     virtual void closeLibrary(IAssetLibrary* library) = 0;
     virtual IAssetLibrary* createLibrary(const LibraryOptions& options) = 0;

@@ -9,15 +9,16 @@ namespace zemsdk_vq_infra {
 
 /// Collects the files to which the URL properties of objects refer, for writers that embed these files.
 ///
-/// `ProcessCollection` also searches nested collections. Only regular files are collected. Create the
-/// accumulator on the stack, and destroy it before its SDK manager, which doesn't own it.
+/// `ProcessCollection` also searches nested collections. Only regular files are collected. The SDK manager
+/// doesn't own the accumulator: create it on the stack, and make sure that it is destroyed before the
+/// manager.
 class ZEMSDK_API KZemEmbeddedFilesAccumulator : public KZemProcessor {
 public:
     /// A reference to a file.
     struct PropertyUrlIndex {
         /// The hierarchical name of the property.
         KString mPropName;
-        /// The index of the URL, because a property can contain several.
+        /// The index of the URL in the property, which can contain several URLs.
         int mIndex = 0;
 
         bool operator<(const PropertyUrlIndex& other) const

@@ -25,7 +25,7 @@ std::vector<KZemVideo*> KZemConnectMissingVideos(KZemDocument& document);
 
 /// Creates videos for the lights that `KZemDocument::ConnectVideos` skips: clones, and lights without a node,
 /// as in libraries. A clone gets no video if it reads its image from an original in the same document. Pass
-/// false for `areClonesKept` if the file won't contain clones: then these get a video too. Returns the new
+/// false for `areClonesKept` if the file won't contain clones: all clones then get a video. Returns the new
 /// videos.
 std::vector<KZemVideo*> KZemConnectVideosOfLights(KZemDocument& document, bool areClonesKept = true);
 
