@@ -64,8 +64,8 @@ int GetUnitCode(const KZemSystemUnit& sought)
     return 0;
 }
 
-// Conversion of values. The property of an object can have another type than that of the asset. If its value
-// can't be converted, the asset keeps its initial value.
+// Conversion of values. A property can have one type in the object and another in the asset. If the object's
+// value can't be converted, the asset keeps its initial value.
 
 template <class T>
 bool Get(const KZemProperty& property, T& value)
@@ -79,8 +79,8 @@ void Set(KZemProperty& property, const T& value)
     property.Set(&value, KZemTypeOf<T>::value);
 }
 
-/// Copies a list to the entries of an asset value. If `resizes` is false, the value keeps its length, and
-/// `List::Get` returns a default value for each missing entry.
+/// Copies a list to the entries of an asset value. If `resizes` is false, the asset value keeps its length.
+/// If the list is shorter, `List::Get` returns a default value for each missing entry.
 template <class List, class Value, class SetEntry>
 void WriteEntries(const KZemProperty& from, Value& to, bool resizes, SetEntry setEntry)
 {
@@ -157,7 +157,8 @@ struct KBooleanForm {
     static void Read(const Value& from, KZemProperty& to, EZemType) { Set(to, from.get(0)); }
 };
 
-/// `kResizes` is false for lists of choices, because the platform determines their length.
+/// Converts integers and choices. `kResizes` is false for choices, because the platform determines the length
+/// of a list of choices.
 template <bool kResizes>
 struct KIntegerForm {
     using Value = IProperty::IIntegerValue;
@@ -183,8 +184,8 @@ struct KScalarForm {
     using Quadruple = zemVectorTemplate4<double>;
     using Matrix = zemVectorTemplate4<Quadruple>;
 
-    /// Returns the type of an object's property for this value. A scalar whose unit isn't a unit of length
-    /// becomes a `DTDouble2`, which contains the number and the code of the unit.
+    /// Returns the type that the object's property needs for this value. A value with a unit becomes a
+    /// distance if possible. Otherwise it becomes a `DTDouble2` with the number and the code of the unit.
     static const KZemDataType& PickType(const Value& value, unsigned flags)
     {
         if (value.unit() != 0)
@@ -279,7 +280,7 @@ struct KColorForm {
         Color color;
         if (Get(from, color)) set(color, 0);
     }
-    /// Clamps a single color to the range of `KZemColor`. The colors in a list aren't changed.
+    /// Clamps the components of a single color to the range from 0 to 1. Colors in a list aren't clamped.
     static void Read(const Value& from, KZemProperty& to, EZemType type)
     {
         const auto get = [&](int i) {
@@ -306,8 +307,8 @@ void ReadValue(const IValue* from, KZemProperty& to, EZemType type)
     if (auto* value = dynamic_cast<const typename Form::Value*>(from)) Form::Read(*value, to, type);
 }
 
-/// The conversion of one kind of asset properties. `mWrite` and `mRead` are null for references, which have
-/// connections instead of values.
+/// Describes how one kind of asset property is converted. `mWrite` and `mRead` are null for references, which
+/// have connections instead of values.
 struct KKind {
     int mKind;
     /// The type of the object's property, or null if the type depends on the value.
@@ -387,8 +388,8 @@ void ForEachConstProperty(const IAssetInstance& instance, Visit visit)
     }
 }
 
-/// Whether the object is a texture that is connected to a node. Layer elements refer to such a texture by its
-/// index in the node, so it isn't converted to an asset.
+/// Whether the object is a texture that is connected to a node. Such a texture isn't converted to an asset,
+/// because layer elements refer to it by its index among the textures of the node.
 bool IsTextureOfNode(const KZemObject& object)
 {
     return object.Is(KZemTexture::ClassId) && object.GetDstObject(KZemNode::ClassId);
@@ -396,7 +397,8 @@ bool IsTextureOfNode(const KZemObject& object)
 
 bool LiesInLibrary(const UTF8String& uri)
 {
-    // The prefix without its last character, which can also be a backslash.
+    // The length of the prefix without its final '/'. When a URI is normalized, '\' can replace this
+    // character.
     constexpr size_t kStem = sizeof(kEmbeddedUriPrefix) - 2;
     return std::strncmp(uri.value(), kEmbeddedUriPrefix, kStem) == 0 &&
            (uri.value()[kStem] == '/' || uri.value()[kStem] == '\\');
@@ -536,7 +538,7 @@ void KZemAssetConverter::DestroyObjects()
     const KZemPropertyPage::KTeardown teardown;
     mUnreadInstances.clear();
     for (const auto& [instance, made] : std::exchange(mObjectsByInstance, {})) {
-        // An earlier iteration may have destroyed this object together with another one.
+        // The object may already have been destroyed together with an object of an earlier iteration.
         if (KZemObject* object = made.mObject.Get()) object->Destroy();
     }
 }

@@ -14,8 +14,8 @@ namespace zemsdk_vq_infra {
 class KZemObject;
 class KZemSdkManager;
 
-/// A deleter that releases objects of the asset platform. It ignores exceptions, because destructors mustn't
-/// throw any.
+/// A deleter for objects of the asset platform, which calls `release`. It ignores exceptions, because
+/// destructors call it and mustn't throw.
 struct KZemAssetRelease {
     template <class T>
     void operator()(T* thing) const noexcept
@@ -29,7 +29,7 @@ struct KZemAssetRelease {
 template <class T>
 using KZemAssetReference = std::unique_ptr<T, KZemAssetRelease>;
 
-/// Converts objects to instances of the host's asset platform, and instances back to objects.
+/// Converts objects to asset instances of the host's asset platform, and instances back to objects.
 ///
 /// Use a new converter for each document that is read or written. Each object and each instance is converted
 /// only once, so assets can share other assets and refer to each other. Exceptions of the platform are passed
@@ -41,9 +41,10 @@ public:
     using IAssetLibraryManager = quillmar::platform::assets::IAssetLibraryManager;
     using UTF8String = quillmar::platform::core::string::UTF8String;
 
-    /// Returns an instance with the values of the object, connected to the instances of its source objects.
-    /// The property "BaseSchema" of the object contains the name of the schema. Returns null if the object
-    /// isn't an asset.
+    /// Returns an instance with the values of the object. The assets that are connected to the object's
+    /// properties are converted too, and connected to the instance. The property "BaseSchema" of the object
+    /// contains the name of the schema. Returns null if the object isn't an asset, or if the platform can't
+    /// create the instance.
     KZemAssetReference<IAssetInstance> CreateAssetInstance(KZemObject* object,
                                                            IAssetLibraryManager& platform);
 
@@ -51,11 +52,12 @@ public:
     bool HasInstance(const KZemObject* object) const { return mInstancesByObject.count(object) > 0; }
 
     /// Returns an object with the properties of the instance. The asset type determines the class of the
-    /// object. Returns null if this class isn't registered.
+    /// object. Returns null if the object can't be created, for example because its class isn't registered.
     KZemObject* GetAssetObject(IAssetInstance* instance, KZemSdkManager& manager);
 
-    /// Extracts the embedded files that the instance and all instances connected to it use. Replaces the URIs
-    /// of these files by their new paths. If a file can't be extracted, its URI stays unchanged.
+    /// Extracts embedded files from the library to the folder: those that the instance uses, and those of all
+    /// instances that are directly or indirectly connected to it. Replaces the URIs of the extracted files by
+    /// their new paths.
     void ExtractAssetFiles(IAssetInstance* instance, IAssetLibrary& library, const KString& folder);
 
     /// Destroys the objects that `GetAssetObject` has created. Call this function if a read fails.
@@ -80,9 +82,9 @@ private:
     std::map<IAssetInstance*, Reference> mExtractedInstances;
     std::map<UTF8String, UTF8String> mExtractedFiles;
 
-    /// Objects with an instance that doesn't have its values yet.
+    /// Objects whose values haven't been copied to their instances yet.
     std::vector<KZemObject*> mUnwrittenObjects;
-    /// Instances with an object that doesn't have its values yet.
+    /// Instances whose values haven't been copied to their objects yet.
     std::vector<IAssetInstance*> mUnreadInstances;
 };
 

@@ -34,8 +34,8 @@ void KZem7AssetPathSerializer::serializePath(const IString& path, IString& store
         if (!GetIsRelativePath(relative.c_str())) continue;
         std::replace(relative.begin(), relative.end(), '\\', '/');
         stored.set(relative.c_str());
-        // If the length hasn't changed, the path was probably relative to this folder already. Otherwise,
-        // continue: the last search folder that contains the file is used.
+        // If the length hasn't changed, `given` was probably relative to this folder already, so keep it.
+        // Otherwise, continue: an absolute path becomes relative to the last search folder.
         if (stored.length() == given.length()) return;
     }
 }

@@ -6,7 +6,8 @@
 namespace zemsdk_vq_infra {
 
 /// Makes the paths of asset files relative to a search folder of the asset platform, so that the files are
-/// found on other machines too. Absolute paths outside of the platform's root folder stay unchanged.
+/// found on other machines too. Doesn't change absolute paths outside of the platform's root folder, or paths
+/// of files that the platform doesn't find.
 class ZEMSDK_API KZem7AssetPathSerializer
     : public quillmar::platform::assets::IAssetSerializer::IPathSerializer {
 public:

@@ -14,12 +14,13 @@ namespace {
 
 static_assert(sizeof(wchar_t) == 4, "a wide character holds any code point");
 
-/// A byte that isn't part of a valid character is stored as the sum of this code and the byte.
+/// `WideString` stores a byte that isn't valid UTF-8 as the sum of this code and the byte.
 constexpr char32_t kStrayByte = 0xDC00;
 constexpr char32_t kReplacement = 0xFFFD;
 
-/// The UTF-8 encodings of each length: how the first byte starts, and the lowest code that needs this length.
-/// The index is the number of bytes after the first one.
+/// The forms of a UTF-8 character, by the number of bytes that follow the first byte. `mMask` selects the
+/// bits of the first byte that identify the form, and `mLead` is their value. `mLowest` is the lowest code
+/// point that needs this form.
 constexpr struct {
     unsigned char mMask;
     unsigned char mLead;
@@ -140,8 +141,8 @@ bool FileDataStream::close()
     return !std::exchange(mHasLostData, false);
 }
 
-/// Prepares the file for reading or writing. The C library requires a seek between the two. The first use
-/// needs no seek, so pipes work too.
+/// Prepares the file for reading or writing. The C library requires a seek between reading and writing. There
+/// is no seek before the first operation, because it would fail for pipes.
 bool FileDataStream::Turn(EDirection direction)
 {
     if (!mFile || (mDirection != eUnused && mDirection != direction && rseek(0, eCurrent) < 0)) return false;

@@ -8,12 +8,12 @@
 
 #include "zemfilesdk/export.h"
 
-// The interfaces of an asset platform, which stores the assets of scenes in libraries of its own. A host
-// implements these interfaces or uses `KZemMemoryAssetLibraryManager`, and registers the manager with
-// `KZemSdkManager::SetQMARAssetLibraryManager`.
+// The interfaces of an asset platform, which stores assets of scenes, such as materials, in its own
+// libraries. A host implements these interfaces or uses `KZemMemoryAssetLibraryManager`. It registers the
+// platform's manager with `KZemSdkManager::SetQMARAssetLibraryManager`.
 //
-// Call `release` for each instance, descriptor, library and reader that a function returns. Any function can
-// throw an exception.
+// Call `release` for each asset instance, descriptor, library and reader that a function returns. Only
+// libraries from `openLibrary` need `closeLibrary` instead. Each function can throw an exception.
 
 namespace quillmar::platform::core::string {
 
@@ -100,18 +100,19 @@ public:
 
     virtual ~IDataStream();
 
-    /// Opens the stream. Returns true without any effect if the stream is already open.
+    /// Opens the stream, or returns false if this fails. Does nothing and returns true if the stream is
+    /// already open.
     virtual bool open() = 0;
     /// Closes the stream. Returns false if written data was lost.
     virtual bool close() = 0;
     /// `read` and `write` return the number of transferred bytes, or 0 if the stream isn't open.
     virtual size_t read(void* buffer, size_t size) = 0;
     virtual size_t write(const void* data, size_t size) = 0;
-    /// Writes buffered data. Returns false if written data was lost. A full disk may not cause an error
-    /// before this call.
+    /// Writes the buffered data. Returns false if the stream isn't open, or if written data was lost. `write`
+    /// can succeed although the disk is full, because it may only fill the buffer.
     virtual bool flush() = 0;
-    /// Moves to `offset` bytes from `position`, which is an `EPosition`. Returns the new position in the
-    /// stream, or -1 if this fails.
+    /// Changes the current position. `offset` is in bytes and relative to `position`, which is an
+    /// `EPosition`. Returns the new position relative to the start of the stream, or -1 if this fails.
     virtual int64_t rseek(int64_t offset, int position) = 0;
 };
 
@@ -183,18 +184,19 @@ public:
         };
 
         enum EFlag : unsigned {
-            /// `IProperty::texts` returns strings for this property. If the first one isn't empty, objects
-            /// that are created from the asset have the flag `ZemPropertyFlags::eFlagP` for this property.
+            /// The property has two texts, which `IProperty::texts` returns. If the first text isn't empty,
+            /// the property gets the flag `ZemPropertyFlags::eFlagP` when an object is created from the
+            /// asset.
             eHasTexts = 0x1,
-            /// When an object is converted to an asset, this property keeps its initial value.
+            /// The property keeps its initial value when an asset is created from an object.
             eReadOnly = 0x2,
             eList = 0x4,
             /// The property is a scalar with a unit of length.
             eDistance = 0x400,
         };
 
-        /// The value of a property: an array of entries. Use `dynamic_cast` to get the interface for their
-        /// type, such as `IStringValue`.
+        /// The value of a property, which is an array of entries. Use `dynamic_cast` to get the interface for
+        /// the type of the entries, such as `IStringValue`.
         class ZEMSDK_API IValue {
         public:
             virtual ~IValue();
@@ -278,7 +280,8 @@ public:
         virtual int connectionCount() const = 0;
         /// Returns a new reference to the connected instance, or null if the index is out of range.
         virtual IAssetInstance* connection(int index) const = 0;
-        /// Adds a connection to `instance`. The caller still has to release its own reference.
+        /// Adds a connection to `instance`, or returns false if this fails. The caller still has to release
+        /// its own reference to `instance`.
         virtual bool connect(IAssetInstance* instance) = 0;
     };
 
@@ -316,12 +319,12 @@ protected:
     virtual ~IAssetDescriptor();
 };
 
-/// An asset. If an object of a scene implements this interface too, the scene calls `release` instead of
-/// destroying the object.
+/// An asset. A `KZemObject` can implement this interface too. If such an object was passed to
+/// `KZemScene::AddAssetInstances`, the scene calls `release` instead of destroying the object.
 class ZEMSDK_API IAssetInstance {
 public:
     /// `properties` and `constProperties` return an iterator that starts at the property with the index
-    /// `first`. Pass it to `releaseProperties` or `releaseConstProperties` after use.
+    /// `first`. After use, pass the iterator to `releaseProperties` or `releaseConstProperties`.
     virtual IPropertyTable* properties(int first) = 0;
     virtual IPropertyConstTable* constProperties(int first) const = 0;
     virtual void releaseProperties(IPropertyTable* table) = 0;
@@ -348,8 +351,8 @@ public:
     virtual bool resolve(const UTF8String& path, UTF8String& resolved) = 0;
     virtual int pathCount() const = 0;
     virtual bool searchPath(int index, UTF8String& folder) const = 0;
-    /// Adds a folder to search. An import calls this function with the folder that contains the media of the
-    /// imported file. By default, this function does nothing.
+    /// Adds a folder to search. Imports call this function with the media folder of the imported file. The
+    /// default implementation does nothing.
     virtual void addSearchPath(const UTF8String& folder);
 };
 
@@ -366,7 +369,8 @@ public:
     virtual ~IAssetSerializer() = 0;
 };
 
-/// The options of a host for reading asset libraries. They are passed to `IAssetLibraryReader::read`
+/// Options for reading asset libraries, which the host and its asset platform define. The host registers them
+/// with `KZemSdkManager::SetQMARAssetLibraryRequest`. They are passed to `IAssetLibraryReader::read`
 /// unchanged.
 class ZEMSDK_API ILibraryRequest {
 public:
@@ -378,8 +382,8 @@ struct LibraryOptions {
     enum EFlag {
         /// Embed the files that assets refer to.
         eEmbedExternalFiles = 0,
-        /// Set when the library is written for older readers. Scene files contain an additional copy of the
-        /// library for these readers.
+        /// Write the library for older readers. Scene files can contain such a copy in addition to the
+        /// current library.
         eLegacy = 2,
         eFlagCount = 7,
     };
@@ -390,8 +394,8 @@ struct LibraryOptions {
 /// A library of assets, which can be written to a stream.
 class ZEMSDK_API IAssetLibrary {
 public:
-    /// Adds an instance, to which the library keeps its own reference. Sets `id` to the id that finds the
-    /// instance in an `IAssetLibraryReader`. Returns false if the instance can't be added.
+    /// Adds an instance, and keeps a reference to it. Sets `id` to the id with which
+    /// `IAssetLibraryReader::findInstance` finds the instance. Returns false if the instance can't be added.
     virtual bool addInstance(IAssetInstance* instance, UTF8String& id) = 0;
     /// Writes the library to a stream that is already open. Throws an exception if this fails.
     virtual void serialize(IDataStream& stream, IAssetSerializer::IPathSerializer& paths) = 0;
@@ -409,8 +413,8 @@ protected:
 /// Reads the assets of a library from a stream.
 class ZEMSDK_API IAssetLibraryReader {
 public:
-    /// Opens the stream and reads the library, but doesn't close the stream. Returns false if the stream
-    /// doesn't contain a library.
+    /// Opens the stream and reads the library. Doesn't close the stream. Returns false if the stream doesn't
+    /// contain a library.
     virtual bool read(IDataStream& stream, ILibraryRequest* request) = 0;
     /// Returns a new reference to the instance with this id, or null if there is none.
     virtual IAssetInstance* findInstance(const UTF8String& id) = 0;

@@ -31,8 +31,9 @@ constexpr char kNameSpace[] = "QMARAsset";
 constexpr char kTemporaryPrefix[] = "QMARAssets_";
 constexpr size_t kBufferSize = 4096;
 
-/// The object that contains the asset library of a document, and its property with the data. Files use
-/// different names, which are searched in this order.
+/// The name of the object that contains the asset library of a document, and the name of its property with
+/// the data. A file can contain several such objects for different readers. The first match in `kHolders` is
+/// used.
 struct KHolder {
     const char* mName;
     const char* mBlobName;
@@ -57,13 +58,13 @@ KZemObject* GetOwner(const KZemPropertyHandle& end)
     return KZemProperty(end).GetZemObject();
 }
 
-/// Returns the object if `end` is its root property, otherwise null.
+/// Returns the object whose root property is `end`, or null if `end` is another property.
 KZemObject* GetObject(const KZemPropertyHandle& end)
 {
     return end.IsRoot() ? GetOwner(end) : nullptr;
 }
 
-// Copies of connection lists, for loops that change the connections.
+// Functions that copy lists of connections, for loops that change these connections.
 
 std::vector<KZemPropertyHandle> ListDestinations(const KZemPropertyHandle& source)
 {
@@ -84,9 +85,8 @@ std::vector<KZemObject*> ListSources(const KZemPropertyHandle& destination)
 
 using KObjects = std::unordered_set<const KZemObject*>;
 
-/// Calls `enter` for the direct and indirect sources of the document, once for each object. If `enter`
-/// returns false, the sources of that object are skipped. Returns the document and all objects that were
-/// found.
+/// Calls `enter` once for each direct and indirect source of the document. If `enter` returns false for an
+/// object, the sources of this object are skipped. Returns the document and all objects that were found.
 template <class Enter>
 KObjects WalkDocument(KZemDocument& document, Enter enter)
 {
@@ -127,9 +127,9 @@ zemBlob GetLibrary(const KZemObject* holder)
     return zemBlob();
 }
 
-/// Returns the property with the id of the asset, or an invalid property if the object isn't a proxy. Only
-/// plain objects without an asset library can be proxies, so that files can't cause other objects to be
-/// replaced.
+/// Returns the property with the id of the asset, or an invalid property if the object isn't a proxy. Nodes,
+/// materials and other objects of derived classes are never proxies, and neither is the object with the asset
+/// library. Otherwise a file could cause them to be replaced.
 KZemProperty FindProxyId(const KZemObject& object)
 {
     if (object.GetClassId() != KZemObject::ClassId) return KZemProperty();
@@ -140,11 +140,11 @@ KZemProperty FindProxyId(const KZemObject& object)
     return id;
 }
 
-/// Whether the document still contains proxies and their asset library from an earlier read.
+/// Whether the document contains an asset library and proxies that an earlier read couldn't replace.
 bool HoldsProxies(KZemDocument& document)
 {
     if (GetLibrary(FindHolder(document)).Size() == 0) return false;
-    // Search nested documents too.
+    // Proxies can also be in nested documents.
     bool holds = false;
     WalkDocument(document, [&](const KZemObject& object) {
         holds = holds || FindProxyId(object).IsValid();
@@ -153,7 +153,8 @@ bool HoldsProxies(KZemDocument& document)
     return holds;
 }
 
-/// A temporary file, through which the asset platform reads and writes libraries.
+/// A temporary file from which the asset platform reads a library, or to which it writes one. The destructor
+/// deletes the file.
 class KTemporaryFile {
 public:
     KTemporaryFile() : mFolder(platform::MakeTemporaryFolder("", kTemporaryPrefix)) {}
@@ -190,16 +191,16 @@ bool SerializeLibrary(IAssetLibraryManager& platform, IAssetLibrary& library, ze
     return input.read(bytes.Modify(), size_t(size)) == size_t(size);
 }
 
-// Changes to connections that don't notify the connected objects.
+// Functions that change connections without notifying the connected objects.
 
 struct KConnection {
     KZemPropertyHandle mSource;
     KZemPropertyHandle mDestination;
 };
 
-/// Replaces the connection `old` by `next`, or removes it if `next` is empty. If both have the same source or
-/// the same destination, `next` gets the index of `old` there. At a new source or destination, it becomes the
-/// last connection. Returns the previous indices of `old`.
+/// Replaces the connection `old` by `next`, or removes `old` if `next` is empty. A source or destination that
+/// both connections share lists `next` at the index of `old`. A new source or destination lists `next` last.
+/// Returns the previous indices of `old`.
 KZemConnectionIndices Replace(const KConnection& old, const KConnection& next)
 {
     const auto oldPlace = KZemConnectionIndices::Find(old.mSource, old.mDestination);
@@ -239,8 +240,8 @@ public:
             mChanges.push_back({{}, next, {}, {}, Hold(next)});
     }
 
-    /// Undoes the changes in reverse order, because the indices are only valid for the connections that
-    /// existed at that time. Skips connections whose objects have been destroyed.
+    /// Undoes the changes in reverse order, because each stored index is valid only for the list of
+    /// connections right before the change. Skips connections whose objects have been destroyed.
     void Undo()
     {
         for (; !mChanges.empty(); mChanges.pop_back()) {
@@ -287,8 +288,8 @@ struct KFound {
     KObjects mMet;
 };
 
-/// Adds the assets of the document to the library. An asset that the library doesn't accept is written like
-/// any other object.
+/// Adds the assets of the document to the library, and returns them. An asset that the library doesn't accept
+/// isn't returned, so it is written to the file like any other object.
 KFound AddAssets(KZemDocument& document, KZemAssetConverter& converter, IAssetLibraryManager& platform,
                  IAssetLibrary& library)
 {
@@ -353,7 +354,7 @@ bool KZemAssetReferenceContext::WriteAssetReferences(KZemDocument* document)
     IAssetLibraryManager* platform = GetPlatform();
     if (!document || !platform || HoldsProxies(*document)) return true;
 
-    // Let the platform do its work first, because it can fail. Change the document only after that.
+    // Create the library before the document is changed, because the platform can fail.
     KZemAssetConverter converter;
     KFound found;
     zemBlob current, legacy;
@@ -400,8 +401,8 @@ void KZemAssetReferenceContext::Private::PutProxies(KZemDocument& document, cons
     for (const KAsset& asset : found.mAssets) {
         if (KZemObject* proxy = CreateProxy(asset)) mProxies[asset.mObject] = proxy;
     }
-    // Whether to replace the asset by its proxy in this connection. Connections to other assets and to
-    // documents outside of this one stay unchanged.
+    // Whether the proxy replaces the asset in the connection to `end`. Other assets stay connected to the
+    // asset itself, and so do documents and collections outside of `document`.
     const auto isShown = [&](const KZemPropertyHandle& end) {
         const KZemObject* owner = GetOwner(end);
         if (!owner || mProxies.count(owner) > 0) return false;
@@ -416,10 +417,11 @@ void KZemAssetReferenceContext::Private::PutProxies(KZemDocument& document, cons
         for (const KZemPropertyHandle& user : ListDestinations(object)) {
             if (isShown(user)) mChanges.Replace({object, user}, {proxy.GetPropertyHandle(), user});
         }
-        // If the asset belongs to another document, its proxy isn't in a document yet. Add it to this one.
+        // If the asset belongs to another document, the proxy isn't in a document yet. Add it to `document`,
+        // so that it is written.
         if (!proxy.GetDocument()) mChanges.Add({proxy.GetPropertyHandle(), document.GetPropertyHandle()});
 
-        // The platform can't store sources that aren't assets, so connect these to the proxy.
+        // The asset library can't contain sources that aren't assets, so connect these sources to the proxy.
         for (KZemPropertyHandle p = object.GetNextConnected(); p.Valid(); p = p.GetNextConnected()) {
             for (const KZemObject* source : ListSources(p)) {
                 if (converter.HasInstance(source)) continue;
@@ -433,7 +435,7 @@ void KZemAssetReferenceContext::Private::PutProxies(KZemDocument& document, cons
     }
 }
 
-/// Removes the objects that only assets use from the document, so that they aren't written.
+/// Disconnects objects from the document if they are used only by assets, so that they aren't written.
 void KZemAssetReferenceContext::Private::DetachTrees(KZemDocument& document,
                                                      const std::vector<KAsset>& assets)
 {
@@ -450,7 +452,7 @@ void KZemAssetReferenceContext::Private::DetachTrees(KZemDocument& document,
     }
     for (size_t next = 0; next < tree.size(); ++next) enterSources(*tree[next]);
 
-    // Keep the objects that something else uses too, and all their sources.
+    // Keep objects that are also used by objects other than assets, and all sources of the kept objects.
     std::vector<const KZemObject*> staying;
     const auto stay = [&](const KZemObject* object) {
         if (leaving.erase(object) > 0) staying.push_back(object);
@@ -519,7 +521,7 @@ struct KProxy {
     KZemObject* mObject = nullptr;
 };
 
-/// An open asset library, from which embedded files can be extracted. The destructor closes it.
+/// An open asset library, from which embedded files can be extracted. The destructor closes the library.
 class KOpenLibrary {
 public:
     KOpenLibrary(IAssetLibraryManager& platform, const WideString& path)
@@ -543,8 +545,8 @@ private:
     IAssetLibrary* mLibrary;
 };
 
-/// Creates the objects for the proxies from the asset library in a file. Returns false if the platform can't
-/// read this library.
+/// Reads the asset library in the file `path`, and creates the object for each proxy. Returns false if the
+/// platform can't read the library.
 bool MakeObjects(std::vector<KProxy>& proxies, const WideString& path, IAssetLibraryManager& platform,
                  ILibraryRequest* request, const KString& mediaFolder, KZemAssetConverter& converter,
                  KZemSdkManager& manager)
@@ -564,14 +566,15 @@ bool MakeObjects(std::vector<KProxy>& proxies, const WideString& path, IAssetLib
     return true;
 }
 
-/// Replaces a connection of a proxy by one of the new object. First connects the object in the usual way,
-/// which notifies the connected objects, and then moves the connection to the index of the proxy.
+/// Connects the object to `user` instead of the proxy. Connects the object in the usual way first, so that
+/// listeners are notified, and then moves the connection to the index that the proxy had.
 void ConnectInPlaceOfProxy(const KZemPropertyHandle& proxy, KZemObject& object,
                            const KZemPropertyHandle& user)
 {
     const KZemPropertyHandle source = object.GetPropertyHandle();
     KZemProperty property = user;
-    // An earlier connection may have added the object to the document. Connecting it again would fail.
+    // The object may already be a member of the document, because connecting an object to another member adds
+    // it to the document. Connecting it a second time would fail.
     const KZemObject* owner = GetObject(user);
     const bool isMember = owner && owner->Is(KZemDocument::ClassId) && property.IsConnectedSrcObject(&object);
     if (!isMember && !property.ConnectSrcObject(&object)) return;
@@ -579,7 +582,8 @@ void ConnectInPlaceOfProxy(const KZemPropertyHandle& proxy, KZemObject& object,
     Replace({proxy, user}, {source, user});
 }
 
-/// Replaces all connections of a proxy, and destroys it. Returns false if the proxy is still needed.
+/// Connects the object of an entry wherever its proxy is connected, and destroys the proxy. Returns false and
+/// keeps the proxy if there is no object, or if a connection can't be replaced.
 bool ReplaceProxy(const KProxy& entry, KZemDocument& document)
 {
     if (!entry.mObject) return false;
@@ -600,7 +604,7 @@ bool ReplaceProxy(const KProxy& entry, KZemDocument& document)
             Replace({source->GetPropertyHandle(), p}, {source->GetPropertyHandle(), end});
         }
     }
-    // Disconnect the sources of the proxy first, because they could be destroyed with it.
+    // Disconnect the sources of the proxy first. Otherwise they could be destroyed together with the proxy.
     entry.mProxy->DisconnectAllSrcObject();
     entry.mProxy->Destroy();
     return true;

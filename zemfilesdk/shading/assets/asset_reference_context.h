@@ -10,12 +10,12 @@ namespace zemsdk_vq_infra {
 class KZemDocument;
 class KZemSdkManager;
 
-/// Stores the assets of a document in native files of version 7, as a library of the host's asset platform.
-/// An asset is an object whose property "BaseSchema" contains the name of a schema of this platform.
+/// Writes the assets of a document to native files of version 7, and reads them. An asset is an object whose
+/// property "BaseSchema" contains the name of a schema of the host's asset platform.
 ///
-/// In the file, each asset is replaced by a proxy, which is a small object with the id of the asset. Another
-/// object contains the library. Use a new context for each document that is read or written. If the host has
-/// no asset platform, the context does nothing.
+/// The file contains the assets as a library of this platform, which is stored in a property of an object.
+/// Each asset is replaced by a proxy, which is a small object with the id of the asset. Use a new context for
+/// each document that is read or written. If the host has no asset platform, the context does nothing.
 class ZEMSDK_API KZemAssetReferenceContext {
 public:
     explicit KZemAssetReferenceContext(KZemSdkManager& manager);
@@ -24,32 +24,36 @@ public:
     KZemAssetReferenceContext(const KZemAssetReferenceContext&) = delete;
     KZemAssetReferenceContext& operator=(const KZemAssetReferenceContext&) = delete;
 
-    /// Sets the folder to which `ReadAssetReferences` extracts the files that are embedded in the library. By
-    /// default, they aren't extracted.
+    /// Sets the folder to which `ReadAssetReferences` extracts the files that are embedded in the library.
+    /// Without a folder, these files aren't extracted.
     void SetMediaFolder(const KString& folder);
 
-    /// Sets whether `WriteAssetReferences` embeds the files of the assets in the library. By default, it
-    /// doesn't.
+    /// Sets whether `WriteAssetReferences` embeds the files of the assets in the library. The default is
+    /// false.
     void SetEmbedsFiles(bool embeds);
 
-    /// Whether the document contains a library, and the host has registered an asset platform and a request
-    /// to read it.
+    /// Whether the document contains an asset library that can be read. This requires that the host has
+    /// registered an asset platform and an `ILibraryRequest`.
     static bool HasAssets(const KZemDocument& document);
-    /// Replaces the proxies in the document by their assets. If the platform can't read the library, returns
-    /// false and leaves the document unchanged.
+    /// Replaces the proxies in the document by their assets. If the library can't be read, returns false and
+    /// leaves the document unchanged.
     ///
-    /// If one of the assets can't be created, its proxy and the library stay in the document.
+    /// If only some of the assets can't be created, returns true. The proxies of these assets and the library
+    /// stay in the document.
     bool ReadAssetReferences(KZemDocument* document);
 
     /// Replaces the assets in the document by proxies, and adds the library. Call `RestoreAfterWrite` after
-    /// the document has been written. If the platform fails, returns false and leaves the document unchanged.
+    /// the document has been written. If the library can't be created, returns false and leaves the document
+    /// unchanged.
     ///
-    /// A document that still contains proxies and their library isn't changed, because it can be written as
-    /// it is.
+    /// If the document still contains proxies and their library from an earlier read, they are written as
+    /// they are. The function then returns true without changing the document.
     bool WriteAssetReferences(KZemDocument* document);
 
-    /// Undoes the changes of `WriteAssetReferences`. All connections have their previous order and types
-    /// again. Neither of the two functions notifies listeners of changed connections. Always returns true.
+    /// Undoes the changes of `WriteAssetReferences`, and restores the order and types of all connections.
+    /// Older asset libraries that the new library has replaced are destroyed. Always returns true.
+    ///
+    /// `WriteAssetReferences` and `RestoreAfterWrite` don't notify listeners of changed connections.
     bool RestoreAfterWrite(KZemDocument* document);
 
 private:

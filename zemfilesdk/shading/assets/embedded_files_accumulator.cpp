@@ -52,8 +52,8 @@ bool KZemEmbeddedFilesAccumulator::internal_ProcessObject(KZemObject* object)
     return !collection || ProcessCollection(collection);
 }
 
-// Doesn't recurse: in files, collections can be nested so deeply that the stack would overflow. They can also
-// contain each other, so each collection is entered only once.
+// Doesn't call itself for nested collections: a file can nest them so deeply that the stack would overflow.
+// Collections can also contain each other, so each collection is searched only once.
 bool KZemEmbeddedFilesAccumulator::internal_ProcessCollection(KZemCollection* collection)
 {
     struct KLevel {

@@ -9,12 +9,12 @@ namespace zemsdk_vq_infra {
 
 /// Collects the files to which the URL properties of objects refer, for writers that embed these files.
 ///
-/// `ProcessCollection` also searches nested collections. Only regular files are collected. The SDK manager
-/// doesn't own the accumulator: create it on the stack, and make sure that it is destroyed before the
-/// manager.
+/// `ProcessCollection` also searches nested collections. Missing files, folders and devices are ignored. The
+/// SDK manager doesn't own the accumulator: create the accumulator on the stack, and make sure that it is
+/// destroyed before the manager.
 class ZEMSDK_API KZemEmbeddedFilesAccumulator : public KZemProcessor {
 public:
-    /// A reference to a file.
+    /// Identifies a URL in an object by its property and its index.
     struct PropertyUrlIndex {
         /// The hierarchical name of the property.
         KString mPropName;
@@ -30,11 +30,12 @@ public:
 
     /// A file, and the properties that refer to it.
     struct EmbeddedFileRecord {
-        /// The URL of the file in the last property that refers to it.
+        /// The URL of the file. If properties refer to the file by different URLs, this is the last one
+        /// found.
         KString mUrl;
         KMap<KZemObject*, PropertyUrlSet> mConsumers;
     };
-    /// The files by their absolute paths.
+    /// The collected files. The keys are their absolute paths.
     using EmbeddedFilesMap = KMap<KString, EmbeddedFileRecord>;
 
     /// `skippedProperties` contains the hierarchical names of properties to ignore.

@@ -44,8 +44,8 @@ void SetInInfo(const KZemLibrary& library, const char* name, const KZemDataType&
         KZemTypedProperty<T>(KZemProperty::Create(info, name, type)).Set(value);
 }
 
-/// Returns the folder that contains the translation files with this prefix, or an empty string if there are
-/// none.
+/// Returns the folder with the translation files whose names start with the prefix, or an empty string if
+/// there are no such files.
 KString FindTextFolder(const KZemLibrary& library, KString prefix)
 {
     if (prefix.Right(1) != "-") prefix += "-";
@@ -54,7 +54,7 @@ KString FindTextFolder(const KZemLibrary& library, KString prefix)
     return references.GetFirstMatchingUrl(prefix, "xlf", &library, file) ? ExtractDirectory(file) : KString();
 }
 
-/// Returns criteria that own the new query.
+/// Returns criteria for a new query, and gives them the caller's reference to the query.
 KZemCriteria Take(KZemQuery* query)
 {
     const KZemCriteria criteria(query);
@@ -90,8 +90,8 @@ bool AcceptsAnything(const KZemImplementationFilter& filter)
            filter.mShadingLanguageVersion == KZemImplementationFilter::sCHR_ANY_SHADING_LANGUAGE_VERSION;
 }
 
-/// Selects lights, surface materials and textures. Connection lists may cache the result, because it depends
-/// only on the class of an object, which never changes.
+/// Selects lights, surface materials and textures. Lists of connections can cache the result, because it
+/// depends only on the class of an object, which never changes.
 class KQueryShadingObjects : public KZemQuery {
 public:
     int GetUniqueId() const override { return kId; }

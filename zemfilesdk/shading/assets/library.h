@@ -18,14 +18,14 @@ class KZemLocalizationManager;
 /// Use `CloneAsset` to add an asset to a scene. If you connect the asset itself to a node, it moves from the
 /// library to the node's scene.
 ///
-/// Each SDK manager has a root library. It contains one library for the system's libraries and one for the
-/// user's libraries, and hosts add their own libraries to these two.
+/// Each SDK manager has a root library, which contains two libraries: `KZemSdkManager::GetSystemLibraries`
+/// and `KZemSdkManager::GetUserLibraries`. Hosts add their own libraries to these two.
 class ZEMSDK_API KZemLibrary : public KZemDocument {
     KZEM_DECLARE_OBJECT(KZemLibrary);
 
 public:
-    /// Clones the library, and adds the clone to `container` unless that is null. A deep clone has no name
-    /// and no members.
+    /// Clones the library. If `container` isn't null, adds the clone to it. A deep clone has no name and no
+    /// members.
     KZemObject* Clone(KZemObject* container, ECloneType type) const override;
 
     // Nested libraries, in the order in which they were added.
@@ -35,9 +35,9 @@ public:
     int GetSubLibraryCount() const;
     /// Returns a nested library, or null if the index is out of range.
     KZemLibrary* GetSubLibrary(int index) const;
-    /// With a filter, `GetSubLibraryCount` and `GetSubLibrary` select the libraries for which its `Match`
-    /// returns true. `KZemImplementationFilter` matches only implementations, so derive a filter that
-    /// overrides `Match`.
+    /// With a filter, `GetSubLibraryCount` and `GetSubLibrary` consider only nested libraries for which
+    /// `filter.Match` returns true. `KZemImplementationFilter` itself matches only implementations and no
+    /// libraries, so derive a class from it and override `Match`.
     int GetSubLibraryCount(const KZemImplementationFilter& filter) const;
     KZemLibrary* GetSubLibrary(int index, const KZemImplementationFilter& filter) const;
 
@@ -49,8 +49,9 @@ public:
     int GetShadingObjectCount() const;
     /// Returns a shading object, or null if the index is out of range.
     KZemObject* GetShadingObject(int index) const;
-    /// With a filter, `GetShadingObjectCount` and `GetShadingObject` select objects with an implementation
-    /// that the filter accepts. A filter that accepts every implementation also selects objects without one.
+    /// With a filter, `GetShadingObjectCount` and `GetShadingObject` consider only objects with an
+    /// implementation that the filter accepts. If the filter accepts every implementation, objects without an
+    /// implementation are included too.
     int GetShadingObjectCount(const KZemImplementationFilter& filter) const;
     KZemObject* GetShadingObject(int index, const KZemImplementationFilter& filter) const;
 
@@ -67,27 +68,33 @@ public:
 
     /// Sets the prefix of the names of the translation files, such as "wood" for "wood-eng.xlf".
     void LocalizationBaseNamePrefix(const char* prefix);
-    /// Returns the prefix of the translation files. By default, this is the name of the library's file up to
-    /// the first dot, or "assetlibrary_base" if the library has no file.
+    /// Returns the prefix of the names of the translation files. By default, this is the name of the
+    /// library's file up to the first dot, or "assetlibrary_base" if the library has no file. Returns an
+    /// empty string if the library has no document information.
     KString LocalizationBaseNamePrefix() const;
     KZemLocalizationManager& GetLocalizationManager() const;
-    /// Returns the translation of the text `id`. The library's own translations have priority over those of
-    /// the SDK manager.
+    /// Returns the translation of the text with this id. Searches the translations of this library first, and
+    /// then those of the SDK manager. If there is none, returns `defaultText`, or `id` if `defaultText` is
+    /// null.
     KString Localize(const char* id, const char* defaultText = nullptr) const override;
 
     // Assets.
 
     /// Returns criteria that select the assets among the members of a library.
     static KZemCriteria GetAssetCriteriaFilter();
-    /// Returns criteria that select the objects that are cloned or moved together with an asset.
+    /// Returns criteria for the objects that an asset depends on. They select the objects that are cloned or
+    /// moved together with the asset.
     static KZemCriteria GetAssetDependentsFilter();
-    /// Creates a reference clone of an asset in `container`, with clones of the objects that it depends on.
+    /// Creates a reference clone of an asset in `container`. Objects that the asset depends on are cloned
+    /// too.
     KZemObject* CloneAsset(KZemObject* object, KZemObject* container) const;
-    /// Moves the assets of another library to this one, together with the objects that they depend on. If
-    /// this library has a file, the media of the assets are copied to the media folder next to that file.
-    /// Returns false if some assets couldn't be moved.
+    /// Moves the assets of `source` to this library, together with the objects that they depend on. Returns
+    /// false if `source` still contains assets afterwards.
+    ///
+    /// If this library has a file, media that the assets refer to by relative paths are copied to the media
+    /// folder next to this file. Media with absolute paths aren't copied.
     bool ImportAssets(KZemLibrary* source);
-    /// Moves only the assets that `criteria` selects.
+    /// Imports only the assets that `criteria` selects.
     bool ImportAssets(KZemLibrary* source, const KZemCriteria& criteria);
 
 protected:

@@ -22,7 +22,7 @@ private:
     KZemLibrary* mLibrary;
 };
 
-// Events that hosts and plug-ins can send to each other. The library itself never sends them.
+// Events that only hosts and plug-ins send to each other.
 
 /// Requests an update of a system library.
 class ZEMSDK_API KZemEventUpdateSystemLibrary : public kzemevents::KZemEvent<KZemEventUpdateSystemLibrary> {
@@ -57,8 +57,8 @@ public:
 
     const char* GetFilePath() const { return mFilePath.Buffer(); }
 
-    /// The object that represents the file, or null. Handlers set it, although they receive the event as
-    /// `const`.
+    /// The object that represents the file, or null if no handler has found one. Handlers of the event set
+    /// this member. It is mutable because they receive a constant event.
     mutable KZemObject* mAsset = nullptr;
 
 private:

@@ -41,14 +41,14 @@ bool KZemLibrary::ImportAssets(KZemLibrary* source, const KZemCriteria& criteria
 {
     if (!source) return false;
     if (source->GetSrcObjectCount(criteria) == 0) return true;
-    // Importing from the same library would lose the assets: each one is first connected to this library and
-    // then disconnected from `source`.
+    // The code below connects each asset to this library, and then disconnects it from `source`. If both are
+    // the same library, the assets would be lost.
     if (source == this) return false;
 
     const KZemDocumentInfo* info = GetDocumentInfo();
     const KString file = info ? KZemGet<KString>(info->mSrcDocumentUrl) : KString();
     if (!file.IsEmpty()) KZemGatherMediaNames(*source);
-    // Don't move this library or the libraries that contain it, because a library can't be moved into itself.
+    // A library can't be moved into itself. So don't move this library or the libraries that contain it.
     const std::set<const KZemObject*> staying = GetAncestors(this);
     KSet2<KZemObject*> moving;
     for (int i = 0; KZemObject* asset = source->GetSrcObject(criteria, i); ++i) {
@@ -61,14 +61,14 @@ bool KZemLibrary::ImportAssets(KZemLibrary* source, const KZemCriteria& criteria
         file.IsEmpty() ? nullptr : KZemProcessorXRefCopyUserLibrary::Create(GetZemSdkManager(), "");
     if (processor) {
         const KString folder = ChangeFileExtension(file, kZemMediaExtension);
-        // If the folder is a symbolic link, delete the link. Otherwise the files would be written to another
-        // folder.
+        // If the media folder is a symbolic link, delete the link. Otherwise the files would be written to
+        // the folder to which the link leads.
         if (KZemLeadsThroughLink(folder)) platform::DeleteFile(folder.Buffer());
         processor->mOutputDirectory.Set(folder);
         processor->mCopyExternalAssets.Set(false);
         KDir().Create(folder);
-        // Copy the files before the assets are moved. Moving an asset also moves its textures, and their
-        // relative paths lead nowhere from the new document.
+        // Copy the files before the assets are moved. Moving an asset makes its relative paths absolute, and
+        // files with absolute paths aren't copied.
         processor->ProcessImportedObjects(moving);
         processor->Destroy();
     }
@@ -80,8 +80,8 @@ bool KZemLibrary::ImportAssets(KZemLibrary* source, const KZemCriteria& criteria
         ConnectSrcObject(object->GetValue());
         source->DisconnectSrcObject(object->GetValue());
     }
-    // Moving the objects may have changed their paths. Restore the paths, because they are already relative
-    // to this library.
+    // Moving the objects may have made their paths absolute. Restore the paths that `processor` has set for
+    // this library.
     for (const KZemNamedPaths& each : names) each.Restore();
     for (auto object = moving.Begin(); object != moving.End() && !file.IsEmpty(); ++object) {
         if (auto* video = KZemCheckedCast<KZemVideo>(object->GetValue())) KZemPropagateMediaName(*video);

@@ -21,7 +21,8 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-/// Returns the absolute paths of the video's files, or an empty string if one of them isn't found.
+/// Returns the absolute paths of the video's files, separated by `|`. Returns an empty string if a file isn't
+/// found.
 KString GetPaths(const KZemVideo& video)
 {
     const KZemXRefManager& references = video.GetZemSdkManager()->GetXRefManager();
@@ -45,7 +46,7 @@ void NameInLights(const KZemVideo& video, const KString& path)
     }
 }
 
-/// Whether a clone shows the same image as its original, and the original is in the file of another document.
+/// Whether a clone shows the same image as its original, and the original is saved in another file.
 bool ComesWithOriginal(const KZemTexture& texture)
 {
     const KZemTexture* original = KZemCheckedCast<KZemTexture>(texture.GetReferenceTo());
@@ -63,8 +64,8 @@ bool ComesWithOriginal(const KZemLight& light)
            original->GetRootDocument() == light.GetRootDocument();
 }
 
-/// Returns the nodes of a light that need a video, or the light itself if it has no node, as in a library.
-/// Returns nothing if the light already has a video.
+/// Returns the nodes of a light that have no video yet. If the light has no node, as in a library, returns
+/// the light itself. Returns an empty list if the light already has a video.
 std::vector<KZemObject*> GetUsersWithoutVideo(KZemLight& light)
 {
     std::vector<KZemObject*> users;
@@ -171,7 +172,8 @@ void KZemPropagateMediaName(KZemVideo& video)
     const KZemNamesFromFile names;
     const KString paths = GetPaths(video);
     if (paths.IsEmpty()) return;
-    // `SetFileName` also sets the names in the textures. The video itself gets its URL back afterwards.
+    // `SetFileName` also sets the names in the textures that use the video. Only these names should change,
+    // so the URL of the video is restored below.
     const KString urls = KZemGet<KString>(video.mPath);
     video.SetFileName(paths);
     const KZemDocument* document = video.GetDocument();
