@@ -37,7 +37,7 @@ constexpr KAssetType kAssetTypes[] = {
 constexpr char kOtherClassName[] = "KZemObject";
 constexpr char kRpcType[] = "RPCGeometry";
 
-/// The platform's codes for units of length.
+/// A unit of length, with its code in the asset platform.
 struct KUnit {
     int mCode;
     const KZemSystemUnit* mUnit;
@@ -64,8 +64,8 @@ int GetUnitCode(const KZemSystemUnit& sought)
     return 0;
 }
 
-// The values. An object may hold a property of the asset's name in any type: one that doesn't convert gives
-// no value.
+// Conversion of values. A property can have one type in the object and another in the asset. If the object's
+// value can't be converted, the asset keeps its initial value.
 
 template <class T>
 bool Get(const KZemProperty& property, T& value)
@@ -79,7 +79,8 @@ void Set(KZemProperty& property, const T& value)
     property.Set(&value, KZemTypeOf<T>::value);
 }
 
-/// Past the end, a list answers what stands for a missing entry.
+/// Copies a list to the entries of an asset value. If `resizes` is false, the asset value keeps its length.
+/// If the list is shorter, `List::Get` returns a default value for each missing entry.
 template <class List, class Value, class SetEntry>
 void WriteEntries(const KZemProperty& from, Value& to, bool resizes, SetEntry setEntry)
 {
@@ -156,7 +157,8 @@ struct KBooleanForm {
     static void Read(const Value& from, KZemProperty& to, EZemType) { Set(to, from.get(0)); }
 };
 
-/// The length of a list of choices is the platform's.
+/// Converts integers and choices. `kResizes` is false for choices, because the platform determines the length
+/// of a list of choices.
 template <bool kResizes>
 struct KIntegerForm {
     using Value = IProperty::IIntegerValue;
@@ -182,7 +184,8 @@ struct KScalarForm {
     using Quadruple = zemVectorTemplate4<double>;
     using Matrix = zemVectorTemplate4<Quadruple>;
 
-    /// A unit that isn't one of length stands beside its number.
+    /// Returns the type that the object's property needs for this value. A value with a unit becomes a
+    /// distance if possible. Otherwise it becomes a `DTDouble2` with the number and the code of the unit.
     static const KZemDataType& PickType(const Value& value, unsigned flags)
     {
         if (value.unit() != 0)
@@ -277,7 +280,7 @@ struct KColorForm {
         Color color;
         if (Get(from, color)) set(color, 0);
     }
-    /// A single colour is clamped, as all colours of objects are; a list is taken as it is.
+    /// Clamps the components of a single color to the range from 0 to 1. Colors in a list aren't clamped.
     static void Read(const Value& from, KZemProperty& to, EZemType type)
     {
         const auto get = [&](int i) {
@@ -304,10 +307,11 @@ void ReadValue(const IValue* from, KZemProperty& to, EZemType type)
     if (auto* value = dynamic_cast<const typename Form::Value*>(from)) Form::Read(*value, to, type);
 }
 
-/// The kinds of asset properties. Those without functions have connections only.
+/// Describes how one kind of asset property is converted. `mWrite` and `mRead` are null for references, which
+/// have connections instead of values.
 struct KKind {
     int mKind;
-    /// Null where the value decides.
+    /// The type of the object's property, or null if the type depends on the value.
     const KZemDataType* mSingleType;
     const KZemDataType* mListType;
     void (*mWrite)(const KZemProperty& from, IValue* to, bool isList);
@@ -351,7 +355,8 @@ const KZemDataType& PickType(const KKind& kind, const IProperty& property)
     return value ? KScalarForm::PickType(*value, property.flags()) : DTDouble;
 }
 
-/// Calls `visit` with each property of an instance. The table goes back whatever is thrown.
+/// Calls `visit` for each property of an instance. Releases the property table even if an exception is
+/// thrown.
 template <class Visit>
 void ForEachProperty(IAssetInstance& instance, Visit visit)
 {
@@ -383,7 +388,8 @@ void ForEachConstProperty(const IAssetInstance& instance, Visit visit)
     }
 }
 
-/// Layer elements name such a texture by its place among those of the node.
+/// Whether the object is a texture that is connected to a node. Such a texture isn't converted to an asset,
+/// because layer elements refer to it by its index among the textures of the node.
 bool IsTextureOfNode(const KZemObject& object)
 {
     return object.Is(KZemTexture::ClassId) && object.GetDstObject(KZemNode::ClassId);
@@ -391,7 +397,8 @@ bool IsTextureOfNode(const KZemObject& object)
 
 bool LiesInLibrary(const UTF8String& uri)
 {
-    // Cleaning a URI turns its separators.
+    // The length of the prefix without its final '/'. When a URI is normalized, '\' can replace this
+    // character.
     constexpr size_t kStem = sizeof(kEmbeddedUriPrefix) - 2;
     return std::strncmp(uri.value(), kEmbeddedUriPrefix, kStem) == 0 &&
            (uri.value()[kStem] == '/' || uri.value()[kStem] == '\\');
@@ -399,7 +406,7 @@ bool LiesInLibrary(const UTF8String& uri)
 
 }  // namespace
 
-// Objects to instances.
+// Conversion of objects to instances.
 
 KZemAssetReference<IAssetInstance> KZemAssetConverter::CreateAssetInstance(KZemObject* object,
                                                                            IAssetLibraryManager& platform)
@@ -448,7 +455,7 @@ void KZemAssetConverter::WriteInstanceProperties(KZemObject& object, IAssetInsta
     });
 }
 
-// Instances to objects.
+// Conversion of instances to objects.
 
 KZemObject* KZemAssetConverter::GetAssetObject(IAssetInstance* instance, KZemSdkManager& manager)
 {
@@ -531,12 +538,12 @@ void KZemAssetConverter::DestroyObjects()
     const KZemPropertyPage::KTeardown teardown;
     mUnreadInstances.clear();
     for (const auto& [instance, made] : std::exchange(mObjectsByInstance, {})) {
-        // One may take others along.
+        // The object may already have been destroyed together with an object of an earlier iteration.
         if (KZemObject* object = made.mObject.Get()) object->Destroy();
     }
 }
 
-// Files.
+// Embedded files.
 
 void KZemAssetConverter::ExtractAssetFiles(IAssetInstance* instance, IAssetLibrary& library,
                                            const KString& folder)

@@ -14,7 +14,8 @@ namespace zemsdk_vq_infra {
 class KZemObject;
 class KZemSdkManager;
 
-/// Gives up what the asset platform handed out. An exception would come too late for anybody to heed it.
+/// A deleter for objects of the asset platform, which calls `release`. It ignores exceptions, because
+/// destructors call it and mustn't throw.
 struct KZemAssetRelease {
     template <class T>
     void operator()(T* thing) const noexcept
@@ -28,10 +29,11 @@ struct KZemAssetRelease {
 template <class T>
 using KZemAssetReference = std::unique_ptr<T, KZemAssetRelease>;
 
-/// Turns objects into instances of the host's asset platform, and back. One serves one write or one read: it
-/// converts each object and each instance once, so that assets may share others and refer to each other.
+/// Converts objects to asset instances of the host's asset platform, and instances back to objects.
 ///
-/// Whatever the platform throws passes through.
+/// Use a new converter for each document that is read or written. Each object and each instance is converted
+/// only once, so assets can share other assets and refer to each other. Exceptions of the platform are passed
+/// to the caller.
 class ZEMSDK_API KZemAssetConverter {
 public:
     using IAssetInstance = quillmar::platform::assets::IAssetInstance;
@@ -39,23 +41,26 @@ public:
     using IAssetLibraryManager = quillmar::platform::assets::IAssetLibraryManager;
     using UTF8String = quillmar::platform::core::string::UTF8String;
 
-    /// An instance of the schema that the object's property "BaseSchema" names, with the object's values and
-    /// the assets that feed them. Null for an object that is no asset.
+    /// Returns an instance with the values of the object. The assets that are connected to the object's
+    /// properties are converted too, and connected to the instance. The property "BaseSchema" of the object
+    /// contains the name of the schema. Returns null if the object isn't an asset, or if the platform can't
+    /// create the instance.
     KZemAssetReference<IAssetInstance> CreateAssetInstance(KZemObject* object,
                                                            IAssetLibraryManager& platform);
 
-    /// Whether an instance was made of the object.
+    /// Whether the object has been converted to an instance.
     bool HasInstance(const KZemObject* object) const { return mInstancesByObject.count(object) > 0; }
 
-    /// An object of the class that the asset type stands for, with a property for each of the asset's. Null
-    /// when there is no such class.
+    /// Returns an object with the properties of the instance. The asset type determines the class of the
+    /// object. Returns null if the object can't be created, for example because its class isn't registered.
     KZemObject* GetAssetObject(IAssetInstance* instance, KZemSdkManager& manager);
 
-    /// Has the files that lie inside the library written into the folder, and leads the instance, and those
-    /// that it is connected to, there. A file that can't be had keeps its URI.
+    /// Extracts embedded files from the library to the folder: those that the instance uses, and those of all
+    /// instances that are directly or indirectly connected to it. Replaces the URIs of the extracted files by
+    /// their new paths.
     void ExtractAssetFiles(IAssetInstance* instance, IAssetLibrary& library, const KString& folder);
 
-    /// For a read that fails half-way.
+    /// Destroys the objects that `GetAssetObject` has created. Call this function if a read fails.
     void DestroyObjects();
 
 private:
@@ -77,8 +82,9 @@ private:
     std::map<IAssetInstance*, Reference> mExtractedInstances;
     std::map<UTF8String, UTF8String> mExtractedFiles;
 
-    /// Those that exist, but have no values yet.
+    /// Objects whose values haven't been copied to their instances yet.
     std::vector<KZemObject*> mUnwrittenObjects;
+    /// Instances whose values haven't been copied to their objects yet.
     std::vector<IAssetInstance*> mUnreadInstances;
 };
 

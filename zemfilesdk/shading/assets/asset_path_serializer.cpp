@@ -17,7 +17,7 @@ void KZem7AssetPathSerializer::serializePath(const IString& path, IString& store
 {
     const UTF8String given = path;
     stored.set(given);
-    // The properties of objects hold absolute paths as "file:" URIs.
+    // The properties of objects contain absolute paths as "file:" URIs.
     const UTF8String file = zemURI(given.value()).ConvertToFileName().Buffer();
     if (!GetIsRelativePath(file.value())) {
         const UTF8String root = mPlatform.rootFolder();
@@ -34,7 +34,8 @@ void KZem7AssetPathSerializer::serializePath(const IString& path, IString& store
         if (!GetIsRelativePath(relative.c_str())) continue;
         std::replace(relative.begin(), relative.end(), '\\', '/');
         stored.set(relative.c_str());
-        // The path itself, in all likelihood. Otherwise the last folder counts.
+        // If the length hasn't changed, `given` was probably relative to this folder already, so keep it.
+        // Otherwise, continue: an absolute path becomes relative to the last search folder.
         if (stored.length() == given.length()) return;
     }
 }

@@ -5,12 +5,13 @@
 
 namespace zemsdk_vq_infra {
 
-/// Stores the files of assets by paths that lead from a search folder of the platform, so that a scene finds
-/// them on another machine. What lies elsewhere keeps its path.
+/// Makes the paths of asset files relative to a search folder of the asset platform, so that the files are
+/// found on other machines too. Doesn't change absolute paths outside of the platform's root folder, or paths
+/// of files that the platform doesn't find.
 class ZEMSDK_API KZem7AssetPathSerializer
     : public quillmar::platform::assets::IAssetSerializer::IPathSerializer {
 public:
-    /// The platform outlives the serializer.
+    /// `platform` must exist as long as the serializer.
     explicit KZem7AssetPathSerializer(quillmar::platform::assets::IAssetLibraryManager& platform)
         : mPlatform(platform)
     {

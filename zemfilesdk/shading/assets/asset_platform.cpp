@@ -14,11 +14,13 @@ namespace {
 
 static_assert(sizeof(wchar_t) == 4, "a wide character holds any code point");
 
-/// Added to a byte that belongs to no character.
+/// `WideString` stores a byte that isn't valid UTF-8 as the sum of this code and the byte.
 constexpr char32_t kStrayByte = 0xDC00;
 constexpr char32_t kReplacement = 0xFFFD;
 
-/// The forms of UTF-8, by the number of bytes that follow the first.
+/// The forms of a UTF-8 character, by the number of bytes that follow the first byte. `mMask` selects the
+/// bits of the first byte that identify the form, and `mLead` is their value. `mLowest` is the lowest code
+/// point that needs this form.
 constexpr struct {
     unsigned char mMask;
     unsigned char mLead;
@@ -30,7 +32,7 @@ bool IsCharacter(char32_t code)
     return code <= 0x10FFFF && (code < 0xD800 || code > 0xDFFF);
 }
 
-/// The length of the character that the text begins with; 0 when it begins with none.
+/// Decodes the first character of the string. Returns its length in bytes, or 0 if it isn't valid UTF-8.
 size_t Decode(std::string_view text, char32_t& code)
 {
     const auto first = static_cast<unsigned char>(text[0]);
@@ -139,8 +141,8 @@ bool FileDataStream::close()
     return !std::exchange(mHasLostData, false);
 }
 
-/// The runtime wants a seek between reading and writing. There is none before the first use: a pipe has no
-/// seek.
+/// Prepares the file for reading or writing. The C library requires a seek between reading and writing. There
+/// is no seek before the first operation, because it would fail for pipes.
 bool FileDataStream::Turn(EDirection direction)
 {
     if (!mFile || (mDirection != eUnused && mDirection != direction && rseek(0, eCurrent) < 0)) return false;
@@ -179,7 +181,8 @@ namespace quillmar::platform::assets {
 
 void IPathResolver::addSearchPath(const UTF8String&) {}
 
-// Defined here, so that each interface has one type record for all modules.
+// The destructors are defined here so that the type information of the interfaces exists only in this
+// library. Otherwise `dynamic_cast` could fail for the objects of a host.
 IPropertyConstTable::~IPropertyConstTable() = default;
 IPropertyConstTable::IProperty::~IProperty() = default;
 IPropertyConstTable::IProperty::IValue::~IValue() = default;

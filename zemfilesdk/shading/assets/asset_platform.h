@@ -8,25 +8,26 @@
 
 #include "zemfilesdk/export.h"
 
-// What the library asks of a host's asset platform. A host implements these interfaces, or takes
-// `KZemMemoryAssetLibraryManager`; without a registered manager none of them is called.
+// The interfaces of an asset platform, which stores assets of scenes, such as materials, in its own
+// libraries. A host implements these interfaces or uses `KZemMemoryAssetLibraryManager`. It registers the
+// platform's manager with `KZemSdkManager::SetQMARAssetLibraryManager`.
 //
-// Instances, descriptors, libraries and readers that an operation hands out are given up with `release`. Any
-// operation may throw.
+// Call `release` for each asset instance, descriptor, library and reader that a function returns. Only
+// libraries from `openLibrary` need `closeLibrary` instead. Each function can throw an exception.
 
 namespace quillmar::platform::core::string {
 
 class WideString;
 
-/// A text in UTF-8. Lengths and positions count bytes.
+/// A UTF-8 string. Lengths and positions are in bytes.
 class ZEMSDK_API IString {
 public:
     virtual ~IString();
 
-    /// Never null; good until the text changes.
+    /// Returns the characters, never null. The pointer is valid until the string changes.
     virtual const char* value() const = 0;
     virtual size_t length() const = 0;
-    /// Null is the empty text.
+    /// Replaces the string. Null makes it empty.
     virtual void set(const char* text) = 0;
 
     const char* string() const { return value(); }
@@ -34,7 +35,7 @@ public:
     void set(const IString& other) { set(other.value()); }
 };
 
-/// A UTF-8 string that owns its text.
+/// A UTF-8 string that owns its characters.
 class ZEMSDK_API UTF8String : public IString {
 public:
     static constexpr size_t npos = std::string::npos;
@@ -49,13 +50,14 @@ public:
     void set(const char* text) override;
     using IString::set;
 
-    /// As much of the range as there is.
+    /// Returns `count` bytes from the position `start`, or fewer if the string ends earlier.
     UTF8String substr(size_t start, size_t count = npos) const;
-    /// Appends to this text.
+    /// Appends `other` to this string.
     UTF8String& concat(const UTF8String& other);
-    /// `npos` when it isn't there.
+    /// Returns the position of the first match at or after `start`, or `npos` if there is none.
     size_t find(const UTF8String& part, size_t start = 0) const { return mText.find(part.mText, start); }
-    /// Below, at or above 0, byte by byte.
+    /// Compares the strings byte by byte. Returns a negative value if this string comes first, 0 if both are
+    /// equal, and otherwise a positive value.
     int compare(const UTF8String& other) const { return mText.compare(other.mText); }
 
     friend bool operator==(const UTF8String& a, const UTF8String& b) { return a.mText == b.mText; }
@@ -66,8 +68,10 @@ private:
     std::string mText;
 };
 
-/// A text of whole characters. File names are any bytes: one that isn't UTF-8 is held as U+DC80 to U+DCFF,
-/// and comes back as it was.
+/// A string with one `wchar_t` for each Unicode character.
+///
+/// File names can contain bytes that aren't valid UTF-8. Such a byte becomes a character from U+DC80 to
+/// U+DCFF, and converting the string to `UTF8String` restores the byte.
 class ZEMSDK_API WideString {
 public:
     WideString() = default;
@@ -91,28 +95,32 @@ namespace quillmar::platform::core::io {
 /// A stream of bytes to read from, to write to, or both.
 class ZEMSDK_API IDataStream {
 public:
-    /// Where `rseek` counts from.
+    /// The position to which the offset of `rseek` is relative.
     enum EPosition : int { eStart = 0, eCurrent = 1, eEnd = 2 };
 
     virtual ~IDataStream();
 
-    /// True, and nothing else, for a stream that is open.
+    /// Opens the stream, or returns false if this fails. Does nothing and returns true if the stream is
+    /// already open.
     virtual bool open() = 0;
-    /// False when something written was lost.
+    /// Closes the stream. Returns false if written data was lost.
     virtual bool close() = 0;
-    /// Both answer the number of bytes done; 0 on a stream that isn't open.
+    /// `read` and `write` return the number of transferred bytes, or 0 if the stream isn't open.
     virtual size_t read(void* buffer, size_t size) = 0;
     virtual size_t write(const void* data, size_t size) = 0;
-    /// A full disk may show only here.
+    /// Writes the buffered data. Returns false if the stream isn't open, or if written data was lost. `write`
+    /// can succeed although the disk is full, because it may only fill the buffer.
     virtual bool flush() = 0;
-    /// The new position, or -1.
+    /// Changes the current position. `offset` is in bytes and relative to `position`, which is an
+    /// `EPosition`. Returns the new position relative to the start of the stream, or -1 if this fails.
     virtual int64_t rseek(int64_t offset, int position) = 0;
 };
 
-/// A file, which isn't touched before `open`.
+/// A stream that reads and writes a file. The constructor doesn't open the file.
 class ZEMSDK_API FileDataStream : public IDataStream {
 public:
-    /// The mode has the letters of `fopen`. A buffer size of 0 leaves the choice to the system.
+    /// `mode` is a mode of `fopen`, such as "rb". If `bufferSize` is 0, the system chooses the size of the
+    /// buffer.
     FileDataStream(const string::WideString& path, const string::WideString& mode, size_t bufferSize = 0);
     ~FileDataStream() override;
     FileDataStream(const FileDataStream&) = delete;
@@ -149,16 +157,17 @@ using core::string::WideString;
 
 class IAssetInstance;
 
-/// How the URI of a file that lies inside a library begins.
+/// The beginning of URIs that refer to files embedded in an asset library.
 inline constexpr char kEmbeddedUriPrefix[] = "qmp:?asset=/";
 
-/// A walk over the properties of an instance, which only reads.
+/// A read-only iterator over the properties of an asset.
 class ZEMSDK_API IPropertyConstTable {
 public:
-    /// A property, and its value, live as long as their instance.
+    /// A property of an asset. The property and its value exist as long as the asset instance.
     class ZEMSDK_API IProperty {
     public:
-        /// Each with the interface of its value. Others have none.
+        /// The kinds of properties, each with the interface of its value. References have connections instead
+        /// of a value.
         enum EKind : int {
             eBinary = 1,          ///< `IBinaryValue`
             eString = 2,          ///< `IStringValue`
@@ -168,23 +177,26 @@ public:
             eInteger = 6,         ///< `IIntegerValue`
             eScalar = 7,          ///< `IScalarValue`
             eColor = 8,           ///< `IColorValue`
-            eReference = 9,       ///< Connections only.
+            eReference = 9,       ///< Has only connections.
             eChoice = 10,         ///< `IIntegerValue`
             eText = 11,           ///< `IStringValue`
-            eReferenceList = 12,  ///< Connections only.
+            eReferenceList = 12,  ///< Has only connections.
         };
 
         enum EFlag : unsigned {
-            /// The first of its texts counts.
+            /// The property has two texts, which `IProperty::texts` returns. If the first text isn't empty,
+            /// the property gets the flag `ZemPropertyFlags::eFlagP` when an object is created from the
+            /// asset.
             eHasTexts = 0x1,
-            /// It takes no value from an object.
+            /// The property keeps its initial value when an asset is created from an object.
             eReadOnly = 0x2,
             eList = 0x4,
-            /// A scalar whose unit is one of length.
+            /// The property is a scalar with a unit of length.
             eDistance = 0x400,
         };
 
-        /// A row of entries; `dynamic_cast` tells of which type.
+        /// The value of a property, which is an array of entries. Use `dynamic_cast` to get the interface for
+        /// the type of the entries, such as `IStringValue`.
         class ZEMSDK_API IValue {
         public:
             virtual ~IValue();
@@ -239,7 +251,7 @@ public:
             ~IScalarValue() override;
             virtual double get(int index = 0) const = 0;
             virtual void set(double value, int index = 0) = 0;
-            /// A code; 0 for none.
+            /// Returns the platform's code for the unit, or 0 if the value has no unit.
             virtual int unit() const = 0;
             virtual void setUnit(int unit) = 0;
         };
@@ -259,44 +271,45 @@ public:
         virtual int kind() const = 0;
         virtual unsigned flags() const = 0;
         virtual void texts(UTF8String& first, UTF8String& second) const = 0;
-        /// Null for a kind without a value.
+        /// Returns the value, or null if properties of this kind have none.
         virtual IValue* value() = 0;
         virtual const IValue* constValue() const = 0;
 
         virtual bool connectionEnabled() const = 0;
         virtual void setConnectionEnabled(bool enabled) = 0;
         virtual int connectionCount() const = 0;
-        /// A new reference; null when there is no such connection.
+        /// Returns a new reference to the connected instance, or null if the index is out of range.
         virtual IAssetInstance* connection(int index) const = 0;
-        /// Appends a connection. The caller's reference stays the caller's.
+        /// Adds a connection to `instance`, or returns false if this fails. The caller still has to release
+        /// its own reference to `instance`.
         virtual bool connect(IAssetInstance* instance) = 0;
     };
 
     virtual ~IPropertyConstTable();
 
     virtual bool valid() const = 0;
-    /// Null behind the last.
+    /// Returns the current property, or null after the last one.
     virtual const IProperty* current() const = 0;
     virtual void next() = 0;
 };
 
-/// A walk that may change the properties.
+/// An iterator through which the properties of an asset can be changed.
 class ZEMSDK_API IPropertyTable : public IPropertyConstTable {
 public:
     ~IPropertyTable() override;
     IProperty* current() const override = 0;
 };
 
-/// Which properties an asset has.
+/// The schema of an asset, which defines its properties.
 class ZEMSDK_API IAssetSchema {
 public:
     virtual ~IAssetSchema();
     virtual UTF8String name() const = 0;
-    /// The asset type, such as "texture".
+    /// Returns the asset type, such as "texture".
     virtual UTF8String typeName() const = 0;
 };
 
-/// The name of an asset.
+/// Contains the name of an asset.
 class ZEMSDK_API IAssetDescriptor {
 public:
     virtual UTF8String name() const = 0;
@@ -306,20 +319,22 @@ protected:
     virtual ~IAssetDescriptor();
 };
 
-/// One asset. An object of a scene may be one too: the scene then releases it in place of destroying it.
+/// An asset. A `KZemObject` can implement this interface too. If such an object was passed to
+/// `KZemScene::AddAssetInstances`, the scene calls `release` instead of destroying the object.
 class ZEMSDK_API IAssetInstance {
 public:
-    /// A walk that begins at the property of that index, and goes back through `releaseProperties`.
+    /// `properties` and `constProperties` return an iterator that starts at the property with the index
+    /// `first`. After use, pass the iterator to `releaseProperties` or `releaseConstProperties`.
     virtual IPropertyTable* properties(int first) = 0;
     virtual IPropertyConstTable* constProperties(int first) const = 0;
     virtual void releaseProperties(IPropertyTable* table) = 0;
     virtual void releaseConstProperties(IPropertyConstTable* table) const = 0;
 
-    /// Lives as long as the instance.
+    /// Returns the schema of the asset. It exists as long as the instance.
     virtual const IAssetSchema* schema() const = 0;
     virtual IAssetDescriptor* descriptor() const = 0;
 
-    /// The same instance, to be released once more.
+    /// Adds a reference and returns this instance. Each reference needs its own call of `release`.
     virtual IAssetInstance* newReference() = 0;
     virtual void release() = 0;
 
@@ -327,23 +342,24 @@ protected:
     virtual ~IAssetInstance();
 };
 
-/// Finds the files that assets and shader descriptions name.
+/// Finds the files that assets and shader descriptions refer to.
 class ZEMSDK_API IPathResolver {
 public:
     virtual ~IPathResolver();
 
-    /// The full path of the file.
+    /// Finds a file, and sets `resolved` to its absolute path. Returns false if the file isn't found.
     virtual bool resolve(const UTF8String& path, UTF8String& resolved) = 0;
     virtual int pathCount() const = 0;
     virtual bool searchPath(int index, UTF8String& folder) const = 0;
-    /// An import tells of the folder that holds the media of its file. Does nothing here.
+    /// Adds a folder to search. Imports call this function with the media folder of the imported file. The
+    /// default implementation does nothing.
     virtual void addSearchPath(const UTF8String& folder);
 };
 
 /// Contains the interface `IPathSerializer`.
 class ZEMSDK_API IAssetSerializer {
 public:
-    /// Decides in which form a library stores a path.
+    /// Converts the paths of files to the form in which a library stores them.
     class ZEMSDK_API IPathSerializer {
     public:
         virtual void serializePath(const IString& path, IString& stored) = 0;
@@ -353,18 +369,21 @@ public:
     virtual ~IAssetSerializer() = 0;
 };
 
-/// What the host wants of a read. It passes from the host to the platform's reader unseen.
+/// Options for reading asset libraries, which the host and its asset platform define. The host registers them
+/// with `KZemSdkManager::SetQMARAssetLibraryRequest`. They are passed to `IAssetLibraryReader::read`
+/// unchanged.
 class ZEMSDK_API ILibraryRequest {
 public:
     virtual ~ILibraryRequest() = 0;
 };
 
-/// How a library is serialized.
+/// Options for writing an asset library.
 struct LibraryOptions {
     enum EFlag {
-        /// The files that assets name go into the library.
+        /// Embed the files that assets refer to.
         eEmbedExternalFiles = 0,
-        /// Set for the copy that older readers take.
+        /// Write the library for older readers. Scene files can contain such a copy in addition to the
+        /// current library.
         eLegacy = 2,
         eFlagCount = 7,
     };
@@ -375,12 +394,14 @@ struct LibraryOptions {
 /// A library of assets, which can be written to a stream.
 class ZEMSDK_API IAssetLibrary {
 public:
-    /// The library takes a reference of its own, and tells the id under which a reader finds the instance.
+    /// Adds an instance, and keeps a reference to it. Sets `id` to the id with which
+    /// `IAssetLibraryReader::findInstance` finds the instance. Returns false if the instance can't be added.
     virtual bool addInstance(IAssetInstance* instance, UTF8String& id) = 0;
-    /// Into a stream that is open. Throws when it fails.
+    /// Writes the library to a stream that is already open. Throws an exception if this fails.
     virtual void serialize(IDataStream& stream, IAssetSerializer::IPathSerializer& paths) = 0;
     virtual void setOptions(const LibraryOptions& options) = 0;
-    /// Writes a file that lies inside the library into the folder, and tells its path.
+    /// Extracts an embedded file to a folder, and sets `path` to the path of the extracted file. Returns
+    /// false if this fails.
     virtual bool extractFile(UTF8String& path, const UTF8String& uri, const UTF8String& folder,
                              bool overwrite) = 0;
     virtual void release() = 0;
@@ -392,9 +413,10 @@ protected:
 /// Reads the assets of a library from a stream.
 class ZEMSDK_API IAssetLibraryReader {
 public:
-    /// Opens the stream and leaves it open. False when it holds no library.
+    /// Opens the stream and reads the library. Doesn't close the stream. Returns false if the stream doesn't
+    /// contain a library.
     virtual bool read(IDataStream& stream, ILibraryRequest* request) = 0;
-    /// A new reference, or null.
+    /// Returns a new reference to the instance with this id, or null if there is none.
     virtual IAssetInstance* findInstance(const UTF8String& id) = 0;
     virtual void release() = 0;
 
@@ -402,24 +424,28 @@ protected:
     virtual ~IAssetLibraryReader();
 };
 
-/// The pointer given to `KZemSdkManager::SetQMARAssetLibraryManager` points to exactly this class.
+/// The main interface of an asset platform.
+///
+/// `KZemSdkManager::SetQMARAssetLibraryManager` expects a `void*`. Convert the pointer to
+/// `IAssetLibraryManager*` before you pass it, because a pointer to a derived class can have another address.
 class ZEMSDK_API IAssetLibraryManager {
 public:
     virtual ~IAssetLibraryManager();
 
-    /// Null when the file holds no library. It goes back through `closeLibrary`.
+    /// Opens a library file, or returns null if the file doesn't contain a library. Close the library with
+    /// `closeLibrary` instead of `release`.
     virtual IAssetLibrary* openLibrary(const WideString& path) = 0;
     virtual void closeLibrary(IAssetLibrary* library) = 0;
     virtual IAssetLibrary* createLibrary(const LibraryOptions& options) = 0;
     virtual IAssetLibraryReader* createLibraryReader() = 0;
 
-    /// The manager's own; never null.
+    /// Returns the path resolver, which belongs to the manager. Never returns null.
     virtual IPathResolver* pathResolver() = 0;
     virtual UTF8String rootFolder() const = 0;
 
-    /// The manager's own, or null.
+    /// Returns the schema with this name, which belongs to the manager, or null if there is none.
     virtual const IAssetSchema* findSchema(const UTF8String& name) const = 0;
-    /// An empty id leaves the choice to the manager. Null when it can't be made.
+    /// Creates an asset, or returns null if this fails. If `id` is empty, the manager chooses an id.
     virtual IAssetInstance* createInstance(const IAssetSchema* schema, const UTF8String& id,
                                            const UTF8String& name) = 0;
 };

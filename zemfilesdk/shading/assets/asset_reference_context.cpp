@@ -31,7 +31,9 @@ constexpr char kNameSpace[] = "QMARAsset";
 constexpr char kTemporaryPrefix[] = "QMARAssets_";
 constexpr size_t kBufferSize = 4096;
 
-/// The objects that may hold the library, in the order in which they are looked for, with their properties.
+/// The name of the object that contains the asset library of a document, and the name of its property with
+/// the data. A file can contain several such objects for different readers. The first match in `kHolders` is
+/// used.
 struct KHolder {
     const char* mName;
     const char* mBlobName;
@@ -56,13 +58,13 @@ KZemObject* GetOwner(const KZemPropertyHandle& end)
     return KZemProperty(end).GetZemObject();
 }
 
-/// Null for a property within an object.
+/// Returns the object whose root property is `end`, or null if `end` is another property.
 KZemObject* GetObject(const KZemPropertyHandle& end)
 {
     return end.IsRoot() ? GetOwner(end) : nullptr;
 }
 
-// Lists that stay good while connections change.
+// Functions that copy lists of connections, for loops that change these connections.
 
 std::vector<KZemPropertyHandle> ListDestinations(const KZemPropertyHandle& source)
 {
@@ -83,8 +85,8 @@ std::vector<KZemObject*> ListSources(const KZemPropertyHandle& destination)
 
 using KObjects = std::unordered_set<const KZemObject*>;
 
-/// Visits the objects that feed a document, directly or through others, each once. Where `enter` is false,
-/// the walk goes no further. Answers all that were met.
+/// Calls `enter` once for each direct and indirect source of the document. If `enter` returns false for an
+/// object, the sources of this object are skipped. Returns the document and all objects that were found.
 template <class Enter>
 KObjects WalkDocument(KZemDocument& document, Enter enter)
 {
@@ -125,8 +127,9 @@ zemBlob GetLibrary(const KZemObject* holder)
     return zemBlob();
 }
 
-/// Invalid for any other object. Only plain objects are proxies: nothing else in a file may be replaced, the
-/// library least of all.
+/// Returns the property with the id of the asset, or an invalid property if the object isn't a proxy. Nodes,
+/// materials and other objects of derived classes are never proxies, and neither is the object with the asset
+/// library. Otherwise a file could cause them to be replaced.
 KZemProperty FindProxyId(const KZemObject& object)
 {
     if (object.GetClassId() != KZemObject::ClassId) return KZemProperty();
@@ -137,11 +140,11 @@ KZemProperty FindProxyId(const KZemObject& object)
     return id;
 }
 
-/// Whether a read has left proxies, which the library in the document belongs to.
+/// Whether the document contains an asset library and proxies that an earlier read couldn't replace.
 bool HoldsProxies(KZemDocument& document)
 {
     if (GetLibrary(FindHolder(document)).Size() == 0) return false;
-    // They may be deep in other documents.
+    // Proxies can also be in nested documents.
     bool holds = false;
     WalkDocument(document, [&](const KZemObject& object) {
         holds = holds || FindProxyId(object).IsValid();
@@ -150,7 +153,8 @@ bool HoldsProxies(KZemDocument& document)
     return holds;
 }
 
-/// For the one file through which the platform gets and gives its libraries.
+/// A temporary file from which the asset platform reads a library, or to which it writes one. The destructor
+/// deletes the file.
 class KTemporaryFile {
 public:
     KTemporaryFile() : mFolder(platform::MakeTemporaryFolder("", kTemporaryPrefix)) {}
@@ -187,15 +191,16 @@ bool SerializeLibrary(IAssetLibraryManager& platform, IAssetLibrary& library, ze
     return input.read(bytes.Modify(), size_t(size)) == size_t(size);
 }
 
-// Connections that change without a word to their owners.
+// Functions that change connections without notifying the connected objects.
 
 struct KConnection {
     KZemPropertyHandle mSource;
     KZemPropertyHandle mDestination;
 };
 
-/// Makes a connection in the place of another, which goes: the same place in the list of each end that both
-/// have in common, and the last in that of a new one. Answers the old place.
+/// Replaces the connection `old` by `next`, or removes `old` if `next` is empty. A source or destination that
+/// both connections share lists `next` at the index of `old`. A new source or destination lists `next` last.
+/// Returns the previous indices of `old`.
 KZemConnectionIndices Replace(const KConnection& old, const KConnection& next)
 {
     const auto oldPlace = KZemConnectionIndices::Find(old.mSource, old.mDestination);
@@ -208,7 +213,8 @@ KZemConnectionIndices Replace(const KConnection& old, const KConnection& next)
     if (next.mSource != old.mSource) place.mDestinationIndex = kLast;
     if (next.mDestination != old.mDestination) place.mSourceIndex = kLast;
     if (place.Connect(next.mSource, next.mDestination)) return oldPlace;
-    // A property that never had a connection knows no places yet.
+    // `Connect` fails for properties that have never had a connection, so make and remove an ordinary
+    // connection first.
     destination = next.mDestination;
     if (destination.ConnectSrc(next.mSource, place.mType)) {
         destination.DisconnectSrc(next.mSource);
@@ -234,8 +240,8 @@ public:
             mChanges.push_back({{}, next, {}, {}, Hold(next)});
     }
 
-    /// In the reverse order, so that each place is counted in the list that it was read in. What has been
-    /// destroyed meanwhile is left out.
+    /// Undoes the changes in reverse order, because each stored index is valid only for the list of
+    /// connections right before the change. Skips connections whose objects have been destroyed.
     void Undo()
     {
         for (; !mChanges.empty(); mChanges.pop_back()) {
@@ -278,11 +284,12 @@ struct KAsset {
 
 struct KFound {
     std::vector<KAsset> mAssets;
-    /// All that feeds the document, the assets too.
+    /// The document and all objects that `WalkDocument` has found, including the assets.
     KObjects mMet;
 };
 
-/// An asset that the library doesn't take is written like any other object.
+/// Adds the assets of the document to the library, and returns them. An asset that the library doesn't accept
+/// isn't returned, so it is written to the file like any other object.
 KFound AddAssets(KZemDocument& document, KZemAssetConverter& converter, IAssetLibraryManager& platform,
                  IAssetLibrary& library)
 {
@@ -311,11 +318,12 @@ struct KZemAssetReferenceContext::Private {
     KString mMediaFolder;
     bool mEmbedsFiles = false;
 
-    // One write.
+    // The state of a write. `RestoreAfterWrite` resets it.
 
     std::unordered_map<const KZemObject*, KZemObject*> mProxies;
     KConnectionChanges mChanges;
-    /// What goes after the write: all that was made for it, and older libraries, which nothing needs.
+    /// Objects that are destroyed after the write: the proxies, the objects that contain the new libraries,
+    /// and the objects with outdated libraries.
     std::vector<KZemWeakPointer<KZemObject>> mTemporaries;
 };
 
@@ -346,14 +354,14 @@ bool KZemAssetReferenceContext::WriteAssetReferences(KZemDocument* document)
     IAssetLibraryManager* platform = GetPlatform();
     if (!document || !platform || HoldsProxies(*document)) return true;
 
-    // The document changes only when the platform has done its part.
+    // Create the library before the document is changed, because the platform can fail.
     KZemAssetConverter converter;
     KFound found;
     zemBlob current, legacy;
     try {
         LibraryOptions options;
         options.flags[LibraryOptions::eEmbedExternalFiles] = mPrivate->mEmbedsFiles;
-        // Platforms are given these two; what they stand for is their own affair.
+        // Platforms expect these two flags, and define their meaning.
         options.flags[4] = options.flags[6] = true;
         const KZemAssetReference<IAssetLibrary> library(platform->createLibrary(options));
         if (!library) return true;
@@ -393,7 +401,8 @@ void KZemAssetReferenceContext::Private::PutProxies(KZemDocument& document, cons
     for (const KAsset& asset : found.mAssets) {
         if (KZemObject* proxy = CreateProxy(asset)) mProxies[asset.mObject] = proxy;
     }
-    // What is written of an object that is no asset, and isn't in another document.
+    // Whether the proxy replaces the asset in the connection to `end`. Other assets stay connected to the
+    // asset itself, and so do documents and collections outside of `document`.
     const auto isShown = [&](const KZemPropertyHandle& end) {
         const KZemObject* owner = GetOwner(end);
         if (!owner || mProxies.count(owner) > 0) return false;
@@ -408,10 +417,11 @@ void KZemAssetReferenceContext::Private::PutProxies(KZemDocument& document, cons
         for (const KZemPropertyHandle& user : ListDestinations(object)) {
             if (isShown(user)) mChanges.Replace({object, user}, {proxy.GetPropertyHandle(), user});
         }
-        // It may belong to another document.
+        // If the asset belongs to another document, the proxy isn't in a document yet. Add it to `document`,
+        // so that it is written.
         if (!proxy.GetDocument()) mChanges.Add({proxy.GetPropertyHandle(), document.GetPropertyHandle()});
 
-        // What the platform can't hold feeds the proxy.
+        // The asset library can't contain sources that aren't assets, so connect these sources to the proxy.
         for (KZemPropertyHandle p = object.GetNextConnected(); p.Valid(); p = p.GetNextConnected()) {
             for (const KZemObject* source : ListSources(p)) {
                 if (converter.HasInstance(source)) continue;
@@ -425,7 +435,7 @@ void KZemAssetReferenceContext::Private::PutProxies(KZemDocument& document, cons
     }
 }
 
-/// What feeds assets alone leaves the document with them.
+/// Disconnects objects from the document if they are used only by assets, so that they aren't written.
 void KZemAssetReferenceContext::Private::DetachTrees(KZemDocument& document,
                                                      const std::vector<KAsset>& assets)
 {
@@ -442,7 +452,7 @@ void KZemAssetReferenceContext::Private::DetachTrees(KZemDocument& document,
     }
     for (size_t next = 0; next < tree.size(); ++next) enterSources(*tree[next]);
 
-    // Whatever something else uses stays, with all that feeds it.
+    // Keep objects that are also used by objects other than assets, and all sources of the kept objects.
     std::vector<const KZemObject*> staying;
     const auto stay = [&](const KZemObject* object) {
         if (leaving.erase(object) > 0) staying.push_back(object);
@@ -507,11 +517,11 @@ namespace {
 
 struct KProxy {
     KZemObject* mProxy;
-    /// Null when there is none.
+    /// The object that was created from the asset, or null if this failed.
     KZemObject* mObject = nullptr;
 };
 
-/// The library file that hands out the files inside it.
+/// An open asset library, from which embedded files can be extracted. The destructor closes the library.
 class KOpenLibrary {
 public:
     KOpenLibrary(IAssetLibraryManager& platform, const WideString& path)
@@ -535,7 +545,8 @@ private:
     IAssetLibrary* mLibrary;
 };
 
-/// False when the platform refuses the library.
+/// Reads the asset library in the file `path`, and creates the object for each proxy. Returns false if the
+/// platform can't read the library.
 bool MakeObjects(std::vector<KProxy>& proxies, const WideString& path, IAssetLibraryManager& platform,
                  ILibraryRequest* request, const KString& mediaFolder, KZemAssetConverter& converter,
                  KZemSdkManager& manager)
@@ -555,13 +566,15 @@ bool MakeObjects(std::vector<KProxy>& proxies, const WideString& path, IAssetLib
     return true;
 }
 
-/// The object is connected as any other, so that the owners hear of it, and then gets the proxy's place.
+/// Connects the object to `user` instead of the proxy. Connects the object in the usual way first, so that
+/// listeners are notified, and then moves the connection to the index that the proxy had.
 void ConnectInPlaceOfProxy(const KZemPropertyHandle& proxy, KZemObject& object,
                            const KZemPropertyHandle& user)
 {
     const KZemPropertyHandle source = object.GetPropertyHandle();
     KZemProperty property = user;
-    // With an earlier connection it may have joined the document.
+    // The object may already be a member of the document, because connecting an object to another member adds
+    // it to the document. Connecting it a second time would fail.
     const KZemObject* owner = GetObject(user);
     const bool isMember = owner && owner->Is(KZemDocument::ClassId) && property.IsConnectedSrcObject(&object);
     if (!isMember && !property.ConnectSrcObject(&object)) return;
@@ -569,7 +582,8 @@ void ConnectInPlaceOfProxy(const KZemPropertyHandle& proxy, KZemObject& object,
     Replace({proxy, user}, {source, user});
 }
 
-/// False when the proxy is still needed.
+/// Connects the object of an entry wherever its proxy is connected, and destroys the proxy. Returns false and
+/// keeps the proxy if there is no object, or if a connection can't be replaced.
 bool ReplaceProxy(const KProxy& entry, KZemDocument& document)
 {
     if (!entry.mObject) return false;
@@ -590,7 +604,7 @@ bool ReplaceProxy(const KProxy& entry, KZemDocument& document)
             Replace({source->GetPropertyHandle(), p}, {source->GetPropertyHandle(), end});
         }
     }
-    // It would take them along.
+    // Disconnect the sources of the proxy first. Otherwise they could be destroyed together with the proxy.
     entry.mProxy->DisconnectAllSrcObject();
     entry.mProxy->Destroy();
     return true;

@@ -10,42 +10,50 @@ namespace zemsdk_vq_infra {
 class KZemDocument;
 class KZemSdkManager;
 
-/// Stores the assets of a document in a version-7 file as the library of the host's asset platform, and gets
-/// them back. An asset is an object whose property "BaseSchema" names a schema of the platform.
+/// Writes the assets of a document to native files of version 7, and reads them. An asset is an object whose
+/// property "BaseSchema" contains the name of a schema of the host's asset platform.
 ///
-/// In the file, small objects that know the ids of the assets, the proxies, stand in their places, and
-/// another object holds the library. Each write and each read has a context of its own. Without a platform it
-/// does nothing.
+/// The file contains the assets as a library of this platform, which is stored in a property of an object.
+/// Each asset is replaced by a proxy, which is a small object with the id of the asset. Use a new context for
+/// each document that is read or written. If the host has no asset platform, the context does nothing.
 class ZEMSDK_API KZemAssetReferenceContext {
 public:
     explicit KZemAssetReferenceContext(KZemSdkManager& manager);
-    /// Puts back what `RestoreAfterWrite` was not called for.
+    /// Calls `RestoreAfterWrite`.
     ~KZemAssetReferenceContext();
     KZemAssetReferenceContext(const KZemAssetReferenceContext&) = delete;
     KZemAssetReferenceContext& operator=(const KZemAssetReferenceContext&) = delete;
 
-    /// Where files go that lie inside the library. Without a folder they stay there.
+    /// Sets the folder to which `ReadAssetReferences` extracts the files that are embedded in the library.
+    /// Without a folder, these files aren't extracted.
     void SetMediaFolder(const KString& folder);
 
-    /// Whether the files that assets name are to go into the library. They don't by default.
+    /// Sets whether `WriteAssetReferences` embeds the files of the assets in the library. The default is
+    /// false.
     void SetEmbedsFiles(bool embeds);
 
-    /// Whether a document that was read has any, and somebody who makes them.
+    /// Whether the document contains an asset library that can be read. This requires that the host has
+    /// registered an asset platform and an `ILibraryRequest`.
     static bool HasAssets(const KZemDocument& document);
-    /// Puts the assets into the places of their proxies. False, with the document as it was, when the
-    /// platform refuses the library.
+    /// Replaces the proxies in the document by their assets. If the library can't be read, returns false and
+    /// leaves the document unchanged.
     ///
-    /// A proxy whose asset can't be made stays, and then so does the library.
+    /// If only some of the assets can't be created, returns true. The proxies of these assets and the library
+    /// stay in the document.
     bool ReadAssetReferences(KZemDocument* document);
 
-    /// Gives the document the form that is written. False, with the document as it was, when the platform
-    /// fails.
+    /// Replaces the assets in the document by proxies, and adds the library. Call `RestoreAfterWrite` after
+    /// the document has been written. If the library can't be created, returns false and leaves the document
+    /// unchanged.
     ///
-    /// A document that still holds proxies and their library stays as it is: it can be written like that.
+    /// If the document still contains proxies and their library from an earlier read, they are written as
+    /// they are. The function then returns true without changing the document.
     bool WriteAssetReferences(KZemDocument* document);
 
-    /// Puts everything back: each connection to its place on both sides, with its type. Nobody is told of
-    /// these changes, nor of those that they undo. Always true.
+    /// Undoes the changes of `WriteAssetReferences`, and restores the order and types of all connections.
+    /// Older asset libraries that the new library has replaced are destroyed. Always returns true.
+    ///
+    /// `WriteAssetReferences` and `RestoreAfterWrite` don't notify listeners of changed connections.
     bool RestoreAfterWrite(KZemDocument* document);
 
 private:

@@ -7,18 +7,18 @@
 
 namespace zemsdk_vq_infra {
 
-/// Gathers the files that objects name, for a writer that embeds them: where each lies, and who uses it.
+/// Collects the files to which the URL properties of objects refer, for writers that embed these files.
 ///
-/// `ProcessCollection` reads the members, and those of members that are collections, each collection once.
-/// Only regular files count. The accumulator is no object of the registry: it lives on the stack, and goes
-/// before its manager does.
+/// `ProcessCollection` also searches nested collections. Missing files, folders and devices are ignored. The
+/// SDK manager doesn't own the accumulator: create the accumulator on the stack, and make sure that it is
+/// destroyed before the manager.
 class ZEMSDK_API KZemEmbeddedFilesAccumulator : public KZemProcessor {
 public:
-    /// One use of a file.
+    /// Identifies a URL in an object by its property and its index.
     struct PropertyUrlIndex {
-        /// The hierarchical name.
+        /// The hierarchical name of the property.
         KString mPropName;
-        /// The place of the URL among those of the property.
+        /// The index of the URL in the property, which can contain several URLs.
         int mIndex = 0;
 
         bool operator<(const PropertyUrlIndex& other) const
@@ -30,14 +30,15 @@ public:
 
     /// A file, and the properties that refer to it.
     struct EmbeddedFileRecord {
-        /// As the last property that named the file holds it.
+        /// The URL of the file. If properties refer to the file by different URLs, this is the last one
+        /// found.
         KString mUrl;
         KMap<KZemObject*, PropertyUrlSet> mConsumers;
     };
-    /// By the full path of the file.
+    /// The collected files. The keys are their absolute paths.
     using EmbeddedFilesMap = KMap<KString, EmbeddedFileRecord>;
 
-    /// Properties are skipped by their hierarchical names.
+    /// `skippedProperties` contains the hierarchical names of properties to ignore.
     KZemEmbeddedFilesAccumulator(KZemSdkManager& manager, const char* name,
                                  const KSet2<KString>& skippedProperties);
     KZemEmbeddedFilesAccumulator(const KZemEmbeddedFilesAccumulator& other);

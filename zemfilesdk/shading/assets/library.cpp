@@ -27,7 +27,8 @@ namespace {
 constexpr const char* kSystemLibrary = "SystemLibrary";
 constexpr const char* kLocalizationPrefix = "LocalizationPrefix";
 
-/// The value of a property that the document information may have.
+/// Returns the value of a property of the document information, or a default value if the property doesn't
+/// exist.
 template <class T>
 T GetFromInfo(const KZemLibrary& library, const char* name)
 {
@@ -43,7 +44,8 @@ void SetInInfo(const KZemLibrary& library, const char* name, const KZemDataType&
         KZemTypedProperty<T>(KZemProperty::Create(info, name, type)).Set(value);
 }
 
-/// Where the first file of texts with that prefix lies; empty when there is none.
+/// Returns the folder with the translation files whose names start with the prefix, or an empty string if
+/// there are no such files.
 KString FindTextFolder(const KZemLibrary& library, KString prefix)
 {
     if (prefix.Right(1) != "-") prefix += "-";
@@ -52,7 +54,7 @@ KString FindTextFolder(const KZemLibrary& library, KString prefix)
     return references.GetFirstMatchingUrl(prefix, "xlf", &library, file) ? ExtractDirectory(file) : KString();
 }
 
-/// Takes over the reference of the query's maker.
+/// Returns criteria for a new query, and gives them the caller's reference to the query.
 KZemCriteria Take(KZemQuery* query)
 {
     const KZemCriteria criteria(query);
@@ -88,8 +90,8 @@ bool AcceptsAnything(const KZemImplementationFilter& filter)
            filter.mShadingLanguageVersion == KZemImplementationFilter::sCHR_ANY_SHADING_LANGUAGE_VERSION;
 }
 
-/// Lights, surface materials and textures. An object keeps its class, so that a library can keep a list of
-/// them.
+/// Selects lights, surface materials and textures. Lists of connections can cache the result, because it
+/// depends only on the class of an object, which never changes.
 class KQueryShadingObjects : public KZemQuery {
 public:
     int GetUniqueId() const override { return kId; }
@@ -112,7 +114,8 @@ KZemCriteria ShadingObjects()
     return Take(new KQueryShadingObjects);
 }
 
-/// Calls `visit` for each shading object that the filter selects, until it answers true.
+/// Calls `visit` for each shading object with an implementation that the filter accepts, until `visit`
+/// returns true.
 template <class Visit>
 void VisitShadingObjects(const KZemLibrary& library, const KZemImplementationFilter& filter, Visit visit)
 {
@@ -169,7 +172,7 @@ KZemLibrary& KZemLibrary::operator=(const KZemLibrary& other)
     return *this;
 }
 
-// The libraries inside this one.
+// Nested libraries.
 
 bool KZemLibrary::AddSubLibrary(KZemLibrary* library)
 {
@@ -257,7 +260,7 @@ KZemObject* KZemLibrary::GetShadingObject(int index, const KZemImplementationFil
     return found;
 }
 
-// Where the library belongs.
+// System libraries.
 
 bool KZemLibrary::IsSystemLibrary() const
 {
@@ -269,7 +272,7 @@ void KZemLibrary::SystemLibrary(bool isSystemLibrary)
     SetInInfo(*this, kSystemLibrary, DTBool, isSystemLibrary);
 }
 
-// Texts.
+// Translations.
 
 void KZemLibrary::LocalizationBaseNamePrefix(const char* prefix)
 {

@@ -9,7 +9,7 @@ namespace zemsdk_vq_infra {
 class KZemLibrary;
 class KZemObject;
 
-/// A library of the system has been loaded from its file, because another document refers to it.
+/// Sent after a system library has been loaded because another document refers to it.
 class ZEMSDK_API KZemEventPopulateSystemLibrary
     : public kzemevents::KZemEvent<KZemEventPopulateSystemLibrary> {
 public:
@@ -22,9 +22,9 @@ private:
     KZemLibrary* mLibrary;
 };
 
-// The library sends none of the following: hosts and plug-ins tell each other.
+// Events that only hosts and plug-ins send to each other.
 
-/// A library of the system is to be brought up to date.
+/// Requests an update of a system library.
 class ZEMSDK_API KZemEventUpdateSystemLibrary : public kzemevents::KZemEvent<KZemEventUpdateSystemLibrary> {
 public:
     explicit KZemEventUpdateSystemLibrary(KZemLibrary* library) : mLibrary(library) {}
@@ -36,7 +36,7 @@ private:
     KZemLibrary* mLibrary;
 };
 
-/// The texts of a library are to be written.
+/// Requests that the translations of a library are written to files.
 class ZEMSDK_API KZemEventWriteLocalization : public kzemevents::KZemEvent<KZemEventWriteLocalization> {
 public:
     explicit KZemEventWriteLocalization(KZemLibrary* library) : mLibrary(library) {}
@@ -48,7 +48,7 @@ private:
     KZemLibrary* mLibrary;
 };
 
-/// Asks which object stands for the file of an asset.
+/// Asks for the object that represents an asset file.
 class ZEMSDK_API KZemEventMapAssetFileToAssetObject
     : public kzemevents::KZemEvent<KZemEventMapAssetFileToAssetObject> {
 public:
@@ -57,7 +57,8 @@ public:
 
     const char* GetFilePath() const { return mFilePath.Buffer(); }
 
-    /// The answer, which a handler sets through the constant event that it gets.
+    /// The object that represents the file, or null if no handler has found one. Handlers of the event set
+    /// this member. It is mutable because they receive a constant event.
     mutable KZemObject* mAsset = nullptr;
 
 private:

@@ -1,4 +1,4 @@
-// Moving assets from one library into another.
+// Moves assets from one library to another.
 
 #include <set>
 #include <vector>
@@ -22,7 +22,7 @@ namespace {
 
 constexpr int kToTheLeaves = 255;
 
-/// The document and all that it lies in.
+/// Returns the document and all documents that contain it.
 std::set<const KZemObject*> GetAncestors(const KZemDocument* document)
 {
     std::set<const KZemObject*> way;
@@ -41,13 +41,14 @@ bool KZemLibrary::ImportAssets(KZemLibrary* source, const KZemCriteria& criteria
 {
     if (!source) return false;
     if (source->GetSrcObjectCount(criteria) == 0) return true;
-    // Connecting an asset where it is and then disconnecting it would lose it.
+    // The code below connects each asset to this library, and then disconnects it from `source`. If both are
+    // the same library, the assets would be lost.
     if (source == this) return false;
 
     const KZemDocumentInfo* info = GetDocumentInfo();
     const KString file = info ? KZemGet<KString>(info->mSrcDocumentUrl) : KString();
     if (!file.IsEmpty()) KZemGatherMediaNames(*source);
-    // A library can't move into itself.
+    // A library can't be moved into itself. So don't move this library or the libraries that contain it.
     const std::set<const KZemObject*> staying = GetAncestors(this);
     KSet2<KZemObject*> moving;
     for (int i = 0; KZemObject* asset = source->GetSrcObject(criteria, i); ++i) {
@@ -60,12 +61,14 @@ bool KZemLibrary::ImportAssets(KZemLibrary* source, const KZemCriteria& criteria
         file.IsEmpty() ? nullptr : KZemProcessorXRefCopyUserLibrary::Create(GetZemSdkManager(), "");
     if (processor) {
         const KString folder = ChangeFileExtension(file, kZemMediaExtension);
-        // A link gives way to a folder of the library's own.
+        // If the media folder is a symbolic link, delete the link. Otherwise the files would be written to
+        // the folder to which the link leads.
         if (KZemLeadsThroughLink(folder)) platform::DeleteFile(folder.Buffer());
         processor->mOutputDirectory.Set(folder);
         processor->mCopyExternalAssets.Set(false);
         KDir().Create(folder);
-        // An asset takes its textures into the new document at once, where their relative names lead nowhere.
+        // Copy the files before the assets are moved. Moving an asset makes its relative paths absolute, and
+        // files with absolute paths aren't copied.
         processor->ProcessImportedObjects(moving);
         processor->Destroy();
     }
@@ -77,7 +80,8 @@ bool KZemLibrary::ImportAssets(KZemLibrary* source, const KZemCriteria& criteria
         ConnectSrcObject(object->GetValue());
         source->DisconnectSrcObject(object->GetValue());
     }
-    // They count from this library already.
+    // Moving the objects may have made their paths absolute. Restore the paths that `processor` has set for
+    // this library.
     for (const KZemNamedPaths& each : names) each.Restore();
     for (auto object = moving.Begin(); object != moving.End() && !file.IsEmpty(); ++object) {
         if (auto* video = KZemCheckedCast<KZemVideo>(object->GetValue())) KZemPropagateMediaName(*video);

@@ -21,7 +21,8 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-/// The whole paths of what a video names; empty when one of them leads nowhere.
+/// Returns the absolute paths of the video's files, separated by `|`. Returns an empty string if a file isn't
+/// found.
 KString GetPaths(const KZemVideo& video)
 {
     const KZemXRefManager& references = video.GetZemSdkManager()->GetXRefManager();
@@ -45,7 +46,7 @@ void NameInLights(const KZemVideo& video, const KString& path)
     }
 }
 
-/// Whether the picture of a clone comes with its original, from the file of a library.
+/// Whether a clone shows the same image as its original, and the original is saved in another file.
 bool ComesWithOriginal(const KZemTexture& texture)
 {
     const KZemTexture* original = KZemCheckedCast<KZemTexture>(texture.GetReferenceTo());
@@ -55,7 +56,7 @@ bool ComesWithOriginal(const KZemTexture& texture)
            original->GetFileName() == texture.GetFileName();
 }
 
-/// Whether a clone reads its picture from an original that lies in the same file.
+/// Whether a clone reads its image from an original in the same document.
 bool ComesWithOriginal(const KZemLight& light)
 {
     const KZemObject* original = light.GetReferenceTo();
@@ -63,7 +64,8 @@ bool ComesWithOriginal(const KZemLight& light)
            original->GetRootDocument() == light.GetRootDocument();
 }
 
-/// The nodes of a light, whose videos are its own, or itself where it has none, as in a library.
+/// Returns the nodes of a light that have no video yet. If the light has no node, as in a library, returns
+/// the light itself. Returns an empty list if the light already has a video.
 std::vector<KZemObject*> GetUsersWithoutVideo(KZemLight& light)
 {
     std::vector<KZemObject*> users;
@@ -77,7 +79,8 @@ std::vector<KZemObject*> GetUsersWithoutVideo(KZemLight& light)
     return isKnown ? std::vector<KZemObject*>() : users;
 }
 
-/// Those of other documents don't come with this one.
+/// Returns a video of the texture, or null if there is none. If `document` isn't null, skips videos of other
+/// documents, because they aren't saved with this one.
 const KZemVideo* FindVideo(const KZemTexture& texture, const KZemDocument* document)
 {
     for (const KZemVideo* video : KZemSources<KZemVideo>(texture)) {
@@ -138,7 +141,8 @@ std::vector<KZemVideo*> KZemConnectVideosOfLights(KZemDocument& document, bool a
             users.empty() ? nullptr : KZemVideo::Create(light->GetZemSdkManager(), ExtractFileName(file));
         if (!video) continue;
         video->SetFileName(file);
-        // The video tells a light its name.
+        // Connecting the video to a light sets `FileName`. If the light inherited this value from its
+        // original, it has to inherit it again.
         const bool isInherited = light->FileName.GetValueInheritType() != eInheritTypeLocal;
         for (KZemObject* user : users) user->ConnectSrcObject(video);
         if (isInherited) light->FileName.SetValueInheritType(eInheritTypeInherit);
@@ -168,7 +172,8 @@ void KZemPropagateMediaName(KZemVideo& video)
     const KZemNamesFromFile names;
     const KString paths = GetPaths(video);
     if (paths.IsEmpty()) return;
-    // This tells the textures. The URL itself stays.
+    // `SetFileName` also sets the names in the textures that use the video. Only these names should change,
+    // so the URL of the video is restored below.
     const KString urls = KZemGet<KString>(video.mPath);
     video.SetFileName(paths);
     const KZemDocument* document = video.GetDocument();

@@ -10,26 +10,34 @@ class KZemDocument;
 class KZemTexture;
 class KZemVideo;
 
-// Textures and lights name their files in texts of their own, and videos in a URL. Only URLs are seen when
-// files are copied, and only they may count from a media folder.
+// Functions that create videos for textures and lights, and copy file names between these objects.
+//
+// Textures and lights store the names of their files as strings, but videos store them in a URL property. The
+// videos are necessary because code that copies files processes only URL properties. Besides, only names in
+// URL properties can be relative to a media folder.
 
-/// Cameras may name the file of their background, which newer files know by its texture only. Those without
-/// one get it; the new textures are answered.
+/// Creates a background texture for each camera that has the name of a background image, but no background
+/// texture. Newer native files contain the image only as a texture. Returns the new textures.
 std::vector<KZemTexture*> KZemTextureBackgrounds(KZemDocument& document);
 
-/// A document gives videos to its own textures that have none. Those that show the video of another document
-/// get theirs from this, and so do clones, unless their picture comes with the original from another file;
-/// the new videos are answered.
+/// Creates videos for the textures that `KZemDocument::ConnectVideos` skips: reference clones, and textures
+/// whose video belongs to another document. A clone gets no video if its original is saved in another file
+/// and shows the same image. Returns the new videos.
 std::vector<KZemVideo*> KZemConnectMissingVideos(KZemDocument& document);
 
-/// The same for lights. A document gives videos to nodes with lights of their own: these are for the lights
-/// of libraries, and for clones whose original lies in another file, or all where a file keeps no clones.
+/// Creates videos for the lights that `KZemDocument::ConnectVideos` skips: reference clones, and lights
+/// without a node, as in libraries. Returns the new videos.
+///
+/// By default, a clone gets no video if it reads the name of its image from an original in the same document.
+/// Pass false for `areClonesKept` if clones are written as ordinary lights, which need their own videos.
 std::vector<KZemVideo*> KZemConnectVideosOfLights(KZemDocument& document, bool areClonesKept = true);
 
-/// Before a copy: whatever the textures, lights and videos of a document name stands in the URL of a video.
+/// Makes sure that videos contain the names of all files that the textures, lights and cameras of the
+/// document use. Call this function before files are copied.
 ZEMSDK_API void KZemGatherMediaNames(KZemDocument& document);
 
-/// After it: textures and lights have the whole path of what their video names.
+/// `KZemPropagateMediaName` and `KZemPropagateMediaNames` copy the absolute paths of videos to their textures
+/// and lights. Call them after files have been copied.
 ZEMSDK_API void KZemPropagateMediaName(KZemVideo& video);
 ZEMSDK_API void KZemPropagateMediaNames(KZemDocument& document);
 

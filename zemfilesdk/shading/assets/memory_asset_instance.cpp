@@ -1,4 +1,4 @@
-// The instances of the asset platform in memory, with their properties and values.
+// The asset instances of `KZemMemoryAssetLibraryManager`, with their properties and values.
 
 #include <stdexcept>
 #include <utility>
@@ -200,7 +200,8 @@ void Instance::ShareLifeWith(Instance& other)
     Group* small = other.mGroup;
     if (large == small) return;
     if (large->mMembers.size() < small->mMembers.size()) std::swap(large, small);
-    // Room first: nothing may fail while the members move.
+    // Allocate the memory before the members are moved. Otherwise an exception could leave some of them in
+    // each group.
     size_t place = large->mMembers.size();
     large->mMembers.resize(place + small->mMembers.size());
     for (auto& member : small->mMembers) {
