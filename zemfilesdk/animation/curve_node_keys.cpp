@@ -11,12 +11,13 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-// An offset for key indexes with a fraction, such as 2.5 for a time halfway between the keys 2 and 3. With
-// this offset, the search for the next or previous key skips a key at the given time itself.
+// `KFCurve::KeyFind` returns an index with a fraction, such as 2.5 halfway between the keys 2 and 3. The
+// search for the next or previous key adds or subtracts this offset, so that it skips a key at exactly the
+// given time.
 constexpr double kBesideKey = 0.000001;
 
-// Returns the index of the key at `time`, or -1 if there is none. With a `tolerance`, also accepts a key near
-// `time`: the distance must be less than this fraction of the time between two keys.
+// Returns the index of the key at `time`, or -1 if there is none. If `tolerance` isn't 0, also accepts a key
+// near `time`: the distance must be less than this fraction of the time between the two keys around `time`.
 int FindKey(const KFCurve& curve, KTime time, int* hint, double tolerance)
 {
     const KFCurvePlace place = curve.KeyFindPlace(time, hint);
@@ -222,8 +223,8 @@ void KFCurveNode::GetContinuousRotation(double* output, const double* input, KTi
     std::copy_n(static_cast<const double*>(angles), 3, output);
 }
 
-// Returns the middle axis of a rotation order. Two sets of Euler angles describe the same rotation: if the
-// first has the angle a for the middle axis, the second has 180 - a.
+// Returns the middle axis of a rotation order, such as Y for XYZ. Two different sets of Euler angles describe
+// each rotation: if one has the angle a for this axis, the other has 180 - a.
 static int GetMiddleAxis(int order)
 {
     return KmEulerAxis[order >= 0 && order < eKgeSphericXYZ ? order : int(eKgeXYZ)][1];
@@ -257,7 +258,7 @@ void KFCurveNode::Replace(KFCurveNode* source, KTime start, KTime stop, bool use
         mCurve->Replace(source->mCurve, start, stop, useExactGivenSpan, keyStartEndOnNoKey, timeOffset);
     if (GetCount() != source->GetCount()) return;
 
-    // An infinite end of the span means the first or the last key of the source.
+    // If the start or the stop is infinite, use the time of the first or the last key of the source.
     const KTime sourceStart = start <= KFCURVE_MINUS_INFINITE_TIME ? source->GetFirstKeyTime() : start;
     const KTime sourceStop = stop >= KFCURVE_INFINITE_TIME ? source->GetLastKeyTime() : stop;
     const KTime ownStart = KFCurveMoveTime(sourceStart, timeOffset);
@@ -290,13 +291,14 @@ void KFCurveNode::Replace(KFCurveNode* source, KTime start, KTime stop, bool use
             const int middle = GetMiddleAxis(mRotationOrder);
             const auto getOffset = [this](double* offset, const double* angles, const double* reference) {
                 const bool isMirrored = GetContinuousOffset(offset, angles, reference);
-                // The last two angles of `eKgeSphericXYZ` define a swing. Adding a full turn to one of them
-                // would change the rotation.
+                // In the order `eKgeSphericXYZ`, the last two angles define a swing. Adding a full turn to
+                // one of them would change the rotation, so use no offset.
                 if (mRotationOrder == eKgeSphericXYZ) offset[1] = offset[2] = 0;
                 return isMirrored;
             };
 
-            // Avoid a jump at the start of the span: if there are earlier keys, adjust the copied angles.
+            // If there are keys before the span, adjust the copied angles, so that they don't jump at the
+            // start of the span.
             double spanOffset[3] = {}, behindOffset[3];
             bool isSpanMirrored = false;
             const bool isOpen = start <= KFCURVE_MINUS_INFINITE_TIME;
@@ -305,7 +307,7 @@ void KFCurveNode::Replace(KFCurveNode* source, KTime start, KTime stop, bool use
                 for (int i = 0; i < 3; ++i)
                     last[i] = spanOffset[i] + (isSpanMirrored && i == middle ? -last[i] : last[i]);
             }
-            // Avoid a jump at the end of the span: adjust the angles after the span.
+            // Adjust the angles after the span, so that they don't jump at the end of the span.
             const bool isBehindMirrored = getOffset(behindOffset, ownBehind + own, last);
             for (int i = 0; i < 3; ++i) {
                 KFCurve *curve = Get(i)->mCurve, *sourceCurve = source->Get(i)->mCurve;

@@ -211,7 +211,8 @@ void KFCurveNode::LayerCombine(double* values, int valueCount, const double* lay
             for (int i = 0; i < count; ++i) values[i] *= layerValues[i];
             break;
         case KFCURVENODE_LAYER_EULER:
-            // If the node has a curve of its own, the value of this curve comes before the angles.
+            // The angles are the last three values. If the node has a curve of its own, the value of this
+            // curve comes before them.
             if (count >= 3) {
                 double* angles = values + valueCount - 3;
                 KgeRMatrix base, layer;
@@ -261,8 +262,8 @@ void KFCurveNode::TimeWarpSet(KFCurveNode* timeWarp)
 static std::atomic<KSet*> gTimeWarps{nullptr};
 static thread_local KSet* tReadTimeWarps = nullptr;
 
-/// Returns the time warps of the take that this thread is reading. If it isn't reading a take, returns those
-/// that the host has set with `KFCurve_SetTWSet`.
+/// Returns the time warps of the take that this thread is reading. If the thread isn't reading a take,
+/// returns the time warps that the host has set with `KFCurve_SetTWSet`.
 static KSet* GetTimeWarps()
 {
     return tReadTimeWarps ? tReadTimeWarps : gTimeWarps.load();

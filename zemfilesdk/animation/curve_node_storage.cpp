@@ -19,7 +19,8 @@ namespace {
 const struct {
     const char* mName;
     KDataType* const& mDataType;
-    const char* mLongName;  // Part of longer names, such as "Lcl Translation". Null for the rotation.
+    // Other names that contain this string match too, such as "Lcl Translation". Can be null.
+    const char* mLongName;
     int mLayerType;
 } kTransforms[] = {
     // If a channel matches several rows, the last one determines its layer type.
@@ -28,9 +29,8 @@ const struct {
     {"S", KDataTypeLclScaling::DataType, "Scaling", KFCURVENODE_LAYER_MULTIPLY},
 };
 
-// The version of files in which the layers of transform channels with long names, such as "Lcl Rotation", are
-// added up. In other versions, the layers of scalings are multiplied, and those of rotations are combined as
-// rotations.
+// In files of this version, the layers of transform channels such as "Lcl Rotation" are simply added. In all
+// other versions, the layers of scalings are multiplied, and those of rotations are combined as rotations.
 constexpr int kVersionWithPlainLayers = 4000;
 
 // Nodes with more channels than this keep their `ChannelIndex` after reading, so that the next reader doesn't
@@ -168,8 +168,8 @@ private:
             while (next < namesakes->size() && mRead.count((*namesakes)[next])) ++next;
             const bool isLeft = next < namesakes->size();
             const int channel = isLeft ? (*namesakes)[next] : namesakes->front();
-            // If all channels with this name have been read, read the first one again. But a record named " "
-            // gets a new channel.
+            // If all channels with this name have been read, read the first one again. The exception is the
+            // name " ", which all channels of a matrix have: a further record gets a new channel.
             if (name == mParent->Get(channel)->GetName()) return isLeft || name != " " ? channel : -1;
             // The names differ only in case, such as "Heat" and "heat". Prefer a channel with exactly the
             // name of the record. If there is none, the record could be for a different channel, so use
@@ -207,8 +207,8 @@ private:
     /// A new channel that doesn't have an owner yet.
     std::unique_ptr<KFCurveNode> mMade;
     std::set<int> mRead;
-    /// For channels that share a name: where the search for the next unread channel continues. Each key is
-    /// the first channel in a list from `ChannelIndex::Find`, and its value is a position in this list.
+    /// For names that several channels share: where to continue the search for the next unread channel. Maps
+    /// the first channel with the name to a position in the list that `ChannelIndex::Find` returns.
     std::map<int, size_t> mReadNamesakes;
 };
 

@@ -15,7 +15,7 @@ bool HasSlopes(const KFCurve& curve, int index)
     return (curve.KeyGetTangeantMode(index) & (KFCURVE_TAN_USER | KFCURVE_TAN_AUTO)) != 0;
 }
 
-/// The indexes of the first and the last key in a time span, which includes both ends.
+/// The indexes of the first and the last key in a time span, including keys exactly at its ends.
 struct KeyRange {
     KeyRange(const KFCurve& curve, KTime start, KTime stop)
         : mFirst(curve.KeyFindPlace(start).GetFirstKeyFrom()), mLast(curve.KeyFindPlace(stop).mKey)
@@ -54,7 +54,7 @@ struct Seams {
 };
 
 /// A time span of the source curve, and the times to which it is copied. If the start or the stop is
-/// infinite, it becomes the time of the first or the last key.
+/// infinite, it becomes the time of the first or the last key of the source.
 struct Span {
     Span(const KFCurve& source, KTime start, KTime stop, KTime offset)
         : mIsStartOpen(start <= KFCURVE_MINUS_INFINITE_TIME), mIsStopOpen(stop >= KFCURVE_INFINITE_TIME),
@@ -77,9 +77,9 @@ struct Span {
     KTime mOffset;
 };
 
-/// Changes the values of one Euler angle to describe the same rotation in another way. Adds `mOffset` to each
-/// value, or subtracts the value from `mOffset` if `mIsMirrored` is true. Does nothing if `mOffset` is
-/// practically 0.
+/// Changes the values of one Euler angle so that they describe the same rotation with other numbers, such as
+/// 370 degrees instead of 10. Adds `mOffset` to each value, or subtracts the value from `mOffset` if
+/// `mIsMirrored` is true. Does nothing if `mOffset` is practically 0.
 struct AngleChange {
     bool IsNone() const { return std::abs(mOffset) <= 1e-7f; }
     float Apply(float value) const { return mIsMirrored ? mOffset - value : value + mOffset; }
@@ -91,8 +91,8 @@ struct AngleChange {
         for (int i = first; i <= last; ++i) curve.KeySetValue(i, Apply(curve.KeyGetValue(i)));
         if (!mIsMirrored) return;
         slopes.Restore(-1.0);
-        // The last key of a curve stores a left slope for the next key that is appended. Negate this slope
-        // too.
+        // The last key of a curve also stores a slope for the left side of a key that might be appended
+        // later. Negate this slope too.
         if (first <= last && last == curve.KeyGetCount() - 1 && curve.KeyGet(last).HasUserTangeants())
             curve.KeySetDataFloat(last, eNextLeftDerivative,
                                   -curve.KeyGetDataFloat(last, eNextLeftDerivative));
@@ -109,9 +109,9 @@ void Pin(KFCurve& curve, KTime time, bool isBeforeSpan)
     const KFCurvePlace place = curve.KeyFindPlace(time);
     const float value = curve.Evaluate(time);
     if (place.IsOnKey()) {
-        // The neighbors are about to change, and the slopes of automatic and TCB keys depend on them. So turn
-        // the key into a user key, which has fixed slopes. Before the span, do this with linear and constant
-        // keys too, because their left slopes can also depend on the neighbors.
+        // The adjacent keys are about to change, and the slopes of automatic and TCB tangents depend on them.
+        // So give this key user tangents, whose slopes are fixed. Before the span, do this for linear and
+        // constant keys too, because their left slopes can also depend on the adjacent keys.
         const KFCurveKey key = curve.KeyGet(place.mKey);
         if (key.HasUserTangeants() || (!key.IsCubic() && !isBeforeSpan)) return;
         curve.CandidateSet(time, value);
@@ -174,15 +174,15 @@ int KFCurve::CopyKeys(const KFCurve& source, int first, int last, KTime offset,
     for (int i = first; i <= last; ++i) {
         KFCurveKey key = source.KeyGet(i);
         key.SetTime(KFCurveMoveTime(key.GetTime(), offset));
-        // `KFCurveMoveTime` never moves a time past infinity, so several keys can get the same time. Keep the
-        // last of them.
+        // `KFCurveMoveTime` limits the results to the range between the two infinite times, so several keys
+        // can get the same time. Keep the last of them.
         if (!keys.empty() && keys.back().GetTime() == key.GetTime()) keys.pop_back();
         keys.push_back(key);
     }
     const int start = KeyAdd(keys[0].GetTime(), keys[0]);
     KFCurveRestoreLeftSide(*this, start, source.KeyGetLeftDerivativeInfo(first));
 
-    // Make room for all other copied keys at once, so that the later keys of this curve are moved only once.
+    // Make room for all remaining copies at once, so that the later keys of this curve are moved only once.
     const int others = int(keys.size()) - 1;
     InitBuffers(mKeyCount + others);
     for (int i = mKeyCount - 1; i > start; --i) *InternalKeyGetPtr(i + others) = *InternalKeyGetPtr(i);
@@ -232,8 +232,8 @@ void KFCurve::ReplaceForEulerXYZ(const KFCurve* source, KTime start, KTime stop,
     const int last = CopyKeys(*source, span.mKeys.mFirst, span.mKeys.mLast, timeOffset, seams.mNextLeft);
     AngleChange{spanValueOffset, spanMirror}.Apply(*this, first, last);
 
-    // Restore the slopes at both ends of the span. But if an end is infinite and `useExactGivenSpan` is true,
-    // keep the slope of the source there.
+    // Restore the old slopes at both ends of the span. But if `start` or `stop` is infinite and
+    // `useExactGivenSpan` is true, keep the slope of the source there.
     if (!(useExactGivenSpan && span.mIsStartOpen) && HasSlopes(*this, first))
         KeySetLeftDerivative(first, seams.mLeftSlope);
     if (!(useExactGivenSpan && span.mIsStopOpen) && last < mKeyCount - 1 && HasSlopes(*this, last))

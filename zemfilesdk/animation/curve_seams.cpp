@@ -10,9 +10,9 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-// Two slopes count as equal if replacing one with the other would hardly change the curve. The limit applies
-// to their difference, multiplied by the duration of the segment. It is a fraction of the range of values
-// around the segment.
+// The largest difference between two slopes that count as equal, because the curve looks the same with both.
+// The difference is multiplied by the duration of the segment, and is relative to the range of values around
+// the segment.
 constexpr double kSlopeTolerance = 4e-6;
 
 // Whether a segment looks the same if the slope at one of its ends is `slope` instead of `wanted`. `segment`
@@ -70,11 +70,12 @@ bool StoresNextLeft(const KFCurveKey& key)
     return key.HasUserTangeants() || key.HasAutoTangeants();
 }
 
-// Gives a cubic key broken user tangents with these slopes. `nextLeft` is the left slope that the next key
-// should have.
+// Changes the tangents of a cubic key to `KFCURVE_TAN_USER_BREAK`, with the given slopes. `nextLeft` is the
+// left slope that the next key should have.
 //
-// If the previous key is a TCB key, its tension, continuity and bias determine the left slope. If this
-// results in another slope, the previous key gets user tangents too, and so on.
+// If the previous key is a TCB key, it can't store the left slope of this key: the slope then results from
+// the tension, continuity and bias of the previous key. If this slope is wrong, the previous key is changed
+// in the same way, and so on.
 void MakeUserKey(KFCurve& curve, KFCurveKeySlopes slopes, float nextLeft)
 {
     while (true) {
@@ -83,8 +84,8 @@ void MakeUserKey(KFCurve& curve, KFCurveKeySlopes slopes, float nextLeft)
         curve.KeySetTangeantMode(index, KFCURVE_TAN_USER_BREAK);
         curve.KeySetDataFloat(index, eRightDerivative, slopes.mRight);
         SetLeft(curve, index + 1, nextLeft);
-        // If the next key is automatic, its left slope is stored as an auto value. If no auto value results
-        // in `nextLeft`, give the next key user tangents too.
+        // If the next key is automatic, its left slope is stored as an auto value, which is relative to the
+        // adjacent keys. If no auto value results in `nextLeft`, give the next key user tangents too.
         if (!HasLeft(curve, index + 1, nextLeft) && curve.KeyGet(index + 1).HasAutoTangeants()) {
             MakeUserKey(curve, {index + 1, nextLeft, curve.KeyGetRightDerivative(index + 1)},
                         GetSlopes(curve, index + 2).mLeft);
@@ -96,7 +97,7 @@ void MakeUserKey(KFCurve& curve, KFCurveKeySlopes slopes, float nextLeft)
     }
 }
 
-// Calculates the tension, continuity and bias that give a TCB key these slopes. If there are none, or if they
+// Sets the tension, continuity and bias with which a TCB key has the given slopes. If this is impossible, or
 // would change the left slope of the next key, restores the key and returns false.
 bool RefitTCB(KFCurve& curve, const KFCurveKeySlopes& slopes, float nextLeft)
 {
@@ -111,8 +112,8 @@ bool RefitTCB(KFCurve& curve, const KFCurveKeySlopes& slopes, float nextLeft)
 
 void KFCurveRestoreSlopes(KFCurve& curve, const KFCurveKeySlopes& slopes)
 {
-    // Don't change a key that already has these slopes. Setting them again could give an automatic key auto
-    // values that differ slightly from 0, because of rounding errors.
+    // Don't change a key that already has these slopes. Because of rounding errors, setting them again could
+    // change its automatic tangents slightly.
     if (HasSlopes(curve, slopes)) return;
     const int index = slopes.mIndex;
     const KFCurveKey key = curve.KeyGet(index);
@@ -128,8 +129,8 @@ void KFCurveRestoreSlopes(KFCurve& curve, const KFCurveKeySlopes& slopes)
         MakeUserKey(curve, GetSlopes(curve, index - 1), slopes.mLeft);
         KFCurveSetSlopes(curve, index, slopes.mLeft, slopes.mRight);
     }
-    // Very small slopes become 0 when they are converted to auto values. Only keys with user tangents can
-    // store them.
+    // Automatic keys can't store very small slopes: they become 0 when they are converted to auto values. So
+    // give the key user tangents.
     if (key.IsCubic() && !HasSlopes(curve, slopes)) MakeUserKey(curve, slopes, nextLeft);
 }
 

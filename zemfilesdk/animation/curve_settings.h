@@ -10,8 +10,8 @@ class KFCurve;
 // Curve settings. They apply to the whole process. No lock guards them, so don't change a setting while
 // another thread reads a file, or filters or evaluates curves. Setters don't check the values.
 
-/// Returns the time between keys when native readers bake layers and time warps into plain curves. The
-/// default is 1/30 second, which readers also use if the period isn't positive.
+/// Returns the time between keys when readers of native files bake layers and time warps into plain curves.
+/// The default is 1/30 second, which the readers also use if the period isn't positive.
 ZEMSDK_API KTime KFCURVE_GetPlotPeriod();
 ZEMSDK_API void KFCURVE_SetPlotPeriod(KTime period);
 /// `PlotOnFrame` and `PlotTranslationOnRootOnly` are only stored for hosts. The library doesn't use them.
@@ -26,8 +26,9 @@ enum EKFCurveRotationFilter : int {
     KFCURVE_ROTATION_FILTER_GIMBAL_KILLER = 1,
     KFCURVE_ROTATION_FILTER_UNROLL = 2
 };
-/// Returns the `EKFCurveRotationFilter` that `KFCURVE_ApplyRotationFilter` applies. Native readers also apply
-/// it to rotations that they bake. The default is `KFCURVE_ROTATION_FILTER_UNROLL`.
+/// Returns the `EKFCurveRotationFilter` that `KFCURVE_ApplyRotationFilter` applies. Readers of native files
+/// also apply this filter to rotations that they bake into plain curves. The default is
+/// `KFCURVE_ROTATION_FILTER_UNROLL`.
 ZEMSDK_API int KFCURVE_GetRotationFilterToApply();
 ZEMSDK_API void KFCURVE_SetRotationFilterToApply(int filter);
 /// Returns the quality tolerance of new unroll filters (`KFCurveFilterUnroll::SetQualityTolerance`). The
@@ -38,7 +39,8 @@ ZEMSDK_API void KFCURVE_SetRotationFilterUnrollQuality(double quality);
 ZEMSDK_API bool KFCURVE_GetRotationFilterUnrollTestForPath();
 ZEMSDK_API void KFCURVE_SetRotationFilterUnrollTestForPath(bool on);
 
-/// Whether native readers remove redundant keys from the curves that they bake. True by default.
+/// Whether readers of native files remove redundant keys when they bake layers and time warps into plain
+/// curves. True by default.
 ZEMSDK_API bool KFCURVE_GetUseConstantKeyReducer();
 ZEMSDK_API void KFCURVE_SetUseConstantKeyReducer(bool on);
 /// `UseConstantKeyReducerOnDevices` and `ConstantKeyReducerKeepOneKey` are only stored for hosts. The library
@@ -69,13 +71,13 @@ ZEMSDK_API bool KFCURVE_GetPreciseTimeDiscontinuities();
 ZEMSDK_API void KFCURVE_SetPreciseTimeDiscontinuities(bool on);
 
 // Conversions between derivatives and auto values. A derivative (`bezier`) is the slope on one side of a key,
-// in value per second. An auto value describes this slope relative to `toLeft` and `toRight`, the slopes to
-// the neighboring keys: 100 means the slope to the neighbor on the same side, -100 the slope to the opposite
-// neighbor, and 0 their mean. Below -500 and above 500, a quadratic term is added. The functions write their
-// results to the first one or two parameters.
+// in value per second. An auto value describes this slope relative to `toLeft` and `toRight`, the slopes of
+// the straight lines to the neighboring keys: 100 means the slope of the line on the same side, -100 the
+// slope of the line on the opposite side, and 0 their mean. Below -500 and above 500, a quadratic term is
+// added. The functions write their results to the first one or two parameters.
 
-/// Calculates the slopes from a key to its neighbors. The first and the last key have only one neighbor, so
-/// both results are the slope to this neighbor. For a single key, both are 0.
+/// Calculates the slopes of the straight lines from a key to its neighbors. The first and the last key have
+/// only one neighbor, so both results are the slope to this neighbor. For a single key, both are 0.
 ZEMSDK_API void KFCURVE_ComputeToLeftAndToRight(double& toLeft, double& toRight, const KFCurve* curve,
                                                 int index);
 
@@ -97,9 +99,10 @@ ZEMSDK_API void KFCURVE_ComputeAutoFromBezier(double& leftAuto, double& rightAut
                                               double& rightBezier, const double& toLeft,
                                               const double& toRight);
 
-// Conversions for a key of a curve. The functions calculate `toLeft` and `toRight` from the neighbors of the
-// key. If the curve has no keys, the results are 0. The exception is `KFCURVE_ComputeAutoFromBezierForKey`,
-// which then sets the derivatives to 0 and leaves the auto values unchanged.
+// Conversions between derivatives and auto values for a key of a curve. These functions calculate the slopes
+// to the neighboring keys themselves. If the curve has no keys, the results are 0. The exception is
+// `KFCURVE_ComputeAutoFromBezierForKey`, which then sets the derivatives to 0 and leaves the auto values
+// unchanged.
 
 ZEMSDK_API void KFCURVE_ComputeLeftBezierFromAutoForKey(double& bezier, const double& autoValue,
                                                         const KFCurve* curve, int index);

@@ -53,14 +53,15 @@ float GetTCBRightDerivative(const KFCurve& curve, int index)
     return float(0.5 * (1 - t) * ((1 + c) * (1 + b) * in + (1 - c) * (1 - b) * out));
 }
 
-// Whether a key has unbroken user tangents, which have the same slope on both sides.
+// Whether a key has user tangents with a single slope for both sides.
 bool HasOneSlope(const KFCurve& curve, int index)
 {
     return curve.KeyGetInterpolation(index) == KFCURVE_INTERP_CUBIC &&
            curve.KeyGetTangeantMode(index) == KFCURVE_TAN_USER;
 }
 
-// Whether the value that `key` stores for the left side of `next` is an auto value.
+// Whether `key` stores the left slope of `next` as an auto value, which is relative to the adjacent keys, and
+// not as a derivative.
 bool StoresLeftAuto(const KFCurveKey& key, const KFCurveKey& next)
 {
     if (!key.IsCubic() || key.IsTCB()) return false;
@@ -180,9 +181,10 @@ float KFCurve::KeyGetRightDerivative(int index) const
     }
 }
 
-// The previous key stores the left slope of this key: as an auto value if this key is automatic, and as a
-// derivative if this key has user tangents. If this key isn't cubic, the tangent mode of the previous key
-// decides. TCB keys can't store the left slope of the next key, so the slope after a TCB key is calculated.
+// The previous key stores the left slope of this key. If this key is automatic, the stored number is an auto
+// value, which is relative to the adjacent keys. If this key has user tangents, the number is a derivative.
+// If this key isn't cubic, the tangent mode of the previous key decides between the two. TCB keys can't store
+// such a number, so the slope after a TCB key is calculated.
 float KFCurve::KeyGetLeftDerivative(int index) const
 {
     if (mKeyCount < 2) return 0.0f;
@@ -554,7 +556,8 @@ void KFCurve::KeySetRightDerivativeInfo(int index, const KFCurveTangeantInfo& in
     KeySetRightTangeantWeightedMode(index, info.mWeighted);
     KeySetRightTangeantVelocity(index, info.mVelocity);
     KeySetRightTangeantVelocityMode(index, info.mHasVelocity);
-    // Without a next key, the slope can't be converted to an auto value.
+    // The slope can't be converted to an auto value without a next key, because auto values are relative to
+    // both adjacent keys.
     const bool takesSlope = forceDerivative && index < mKeyCount - 1;
     if (key.HasAutoTangeants() && !takesSlope) {
         KeySetRightAuto(index, info.mAuto);
@@ -584,8 +587,8 @@ void KFCurve::KeySetLeftDerivativeInfo(int index, const KFCurveTangeantInfo& inf
 void KFCurveRestoreLeftSide(KFCurve& curve, int index, const KFCurveTangeantInfo& info)
 {
     if (index <= 0 || index >= curve.KeyGetCount()) return;
-    // Get the stored value, because `KeyGetRightDerivative` ignores it for the last key. It becomes the right
-    // slope of the key as soon as another key is appended.
+    // Read the stored slope, because `KeyGetRightDerivative` ignores it for the last key. The curve uses the
+    // stored slope as soon as another key is appended.
     const float right = curve.KeyGetDataFloat(index, eRightDerivative);
     curve.KeySetLeftDerivativeInfo(index, info);
     if (HasOneSlope(curve, index)) curve.KeySetRightDerivative(index, right);
@@ -638,9 +641,9 @@ void KFCurveSlopes::Restore(double factor) const
     for (const KClampedKey& key : mClampedKeys) ReplaceClamp(key);
 }
 
-// Removes `KFCURVE_TAN_CLAMP` from a key if the flag would now set the slope to 0 on other sides than before.
-// Sides that were flat stay flat. This is necessary after scaling, because the flag compares the values of
-// adjacent keys with a fixed tolerance.
+// Removes `KFCURVE_TAN_CLAMP` from a key if, after scaling the curve, this flag would make other sides of the
+// key flat than before. This can happen because the flag compares the values of adjacent keys with a fixed
+// tolerance. Sides that were flat stay flat.
 void KFCurveSlopes::ReplaceClamp(const KClampedKey& before) const
 {
     const int index = before.mKey;

@@ -85,8 +85,8 @@ KFCurveKey GetSample(const KFCurve& source, KTime time, KeyKind kind, int& hint)
     return key;
 }
 
-// Sets the left slopes of the keys to those of `source`. Skips keys whose left slope isn't stored as a
-// derivative, such as automatic keys.
+// Sets the left slope of each key to the slope of `source` at this time. Skips keys whose left slope isn't
+// stored as a derivative, such as automatic keys.
 void TakeLeftSlopes(const KFCurve& source, Keys& keys)
 {
     int hint = 0;
@@ -111,7 +111,8 @@ void Sample(const KFCurve& source, KFCurve& dest, KTime start, KTime stop, KTime
     ReplaceKeys(dest, keys);
 }
 
-// Whether a key can be converted to this user tangent mode without changing the curve.
+// Whether a key can be converted to `tangentMode` without changing the curve. Returns false if this isn't a
+// mode with user tangents.
 bool FitsUserMode(const KFCurveKey& key, uint32_t tangentMode)
 {
     if (tangentMode == KFCURVE_TAN_USER_BREAK) return key.HasAutoTangeants() || key.HasUserTangeants();
@@ -137,8 +138,8 @@ float GetOuterSlope(const KFCurve& curve, bool isBefore)
 
 enum ESeam { eSeamBefore, eSeamAfter };
 
-// Returns the tangents of the part of a `base` segment that remains when other keys are inserted. This part
-// ends at `time` for `eSeamBefore`, and starts at `time` for `eSeamAfter`.
+// When other keys are inserted into `base`, a part of the segment around `time` remains. Returns the tangents
+// at both ends of this part. It ends at `time` for `eSeamBefore`, and starts at `time` for `eSeamAfter`.
 Sides GetRest(const KFCurve& base, KTime time, ESeam seam)
 {
     const KFCurvePlace place = base.KeyFindPlace(time);
@@ -212,8 +213,8 @@ KFCurve& KFCurveUtils::ConvertCurve(const KFCurve& source, KFCurve& dest, uint32
         const bool hasNext = i + 1 < count;
         const bool isSameInterpolation = key.GetInterpolation() == interpolation;
         if (isSameInterpolation && (!key.IsCubic() || key.GetTangeantMode() == tangentMode)) {
-            // The next key becomes automatic. Its left derivative, which this key stores, would then be read
-            // as an auto value, so set it to 0.
+            // The next key becomes automatic. It would interpret its left derivative, which this key stores,
+            // as an adjustment of its automatic slope. So set the stored value to 0.
             if (key.HasAutoTangeants() && hasNext && KFCurveStoresLeftDerivative(key, source.KeyGet(i + 1)))
                 key.SetDataFloat(eNextLeftDerivative, 0.0f);
             keys.push_back(key);

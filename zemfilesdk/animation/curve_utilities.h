@@ -58,10 +58,10 @@ public:
 
     /// Replaces the part of `base` between the first and the last key of `inserted` with the keys of
     /// `inserted`, and writes the result to `out`. Both curves keep their slopes where they meet. Keys whose
-    /// tangent mode can't represent these slopes, mostly TCB keys, get broken user tangents.
+    /// tangent mode can't represent these slopes, mostly TCB keys, get `KFCURVE_TAN_USER_BREAK` instead.
     ///
-    /// If `inserted` covers all keys of `base`, `out` becomes a copy of `inserted`, with its settings. If
-    /// only `base` has keys, `out` becomes a copy of `base`. If neither has keys, `out` isn't changed.
+    /// If `inserted` covers all keys of `base`, `out` becomes a copy of `inserted`, including its settings.
+    /// If only `base` has keys, `out` becomes a copy of `base`. If neither has keys, `out` isn't changed.
     static void Merge(const KFCurve& base, const KFCurve& inserted, KFCurve& out);
 
     /// Replaces all keys of `dest` with samples of `source` at `start`, `start` + `period` and so on until
@@ -75,9 +75,11 @@ public:
     /// segments, and outside the keys of `source`, become automatic keys.
     static void Resample(const KFCurve& source, KFCurve& dest, const KTime& start, const KTime& stop,
                          const KTime& period, bool keyOnEnd = false);
-    /// Replaces the keys from `start` to `stop` with automatic keys at intervals of `period`. An infinite
-    /// time means the time of the first or the last key. If `keysOnFrame` is true, the keys are at multiples
-    /// of `period`. This option has no effect if `start` is earlier than `period`.
+    /// Replaces the keys from `start` to `stop` with samples at intervals of `period`, which have automatic
+    /// tangents. An infinite time means the time of the first or the last key.
+    ///
+    /// The first sample is at `start`. If `keysOnFrame` is true, it is moved forward to the next multiple of
+    /// `period`, unless `start` is negative or less than one period after time 0.
     static void Resample(KFCurve& curve, KTime period, KTime start = KFCURVE_MINUS_INFINITE_TIME,
                          KTime stop = KFCURVE_INFINITE_TIME, bool keysOnFrame = false);
 
@@ -91,7 +93,7 @@ public:
     /// Combines the interpolation of all keys with a bitwise OR. Records the error `eMultipleTypes` if the
     /// keys differ. If there are no keys, returns false and records `eNoKey`.
     static bool GetGlobalInterpolation(uint32_t& interpolation, const KFCurve& curve);
-    /// Combines the tangent modes of all keys as `GetGlobalInterpolation` combines the interpolation.
+    /// Combines the tangent modes of all keys in the same way as `GetGlobalInterpolation`.
     static bool GetGlobalTangeant(uint32_t& tangentMode, const KFCurve& curve);
     /// Counts the keys of each `EKeyKind`. `counts` needs room for `eKindCount` numbers.
     static bool GetInterpolationAndTangeantCount(const KFCurve& curve, int* counts);

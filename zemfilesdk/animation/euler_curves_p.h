@@ -20,9 +20,9 @@ public:
     static bool AreUsable(const KgeRVector& angles);
     static double GetSquareDistance(const KgeRVector& a, const KgeRVector& b);
 
-    /// Replaces Euler angles with the equivalent angles that are closest to `reference`. Returns true if this
-    /// subtracts the middle angle of the rotation order from 180 degrees. The slopes of the middle angle then
-    /// have to be negated.
+    /// Replaces Euler angles with those that describe the same rotation and are closest to `reference`.
+    /// Returns true if this subtracts the middle angle of the rotation order from 180 degrees. The caller
+    /// must then negate the slopes of the middle angle.
     static bool SelectNearest(KgeRVector& angles, const KgeRVector& reference, int order);
 
     /// Puts three curves into a temporary rotation node, and applies a filter to this node. Returns the
@@ -38,15 +38,15 @@ public:
     bool AreInSync();
     void Synchronize();
 
-    /// Returns the angles at a key. The copies must be in sync.
+    /// Returns the angles at a key. All three copies must have keys at the same times.
     KgeRVector GetAngles(int index) const;
 
     /// Replaces the keys of the original curves from `start` to `stop` with those of the copies. All copies
     /// need a key at both times. If the original curves have keys before `start`, the copies must still have
     /// the original angles at `start`.
     ///
-    /// Outside the span, the rotation stays the same. Later angles are replaced with equivalent ones if they
-    /// would jump otherwise.
+    /// Outside the span, the rotation stays the same. If the angles would jump at `stop`, the later angles
+    /// are replaced with others that describe the same rotation, such as 370 degrees instead of 10.
     void WriteBack(KTime start, KTime stop);
 
 private:

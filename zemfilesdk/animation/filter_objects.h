@@ -119,8 +119,8 @@ public:
     void SetKeepOneKey(bool keep) { mFilter.SetKeepOneKey(keep); }
 };
 
-/// Converts the transform curves of a node to other pivots, offsets and rotation orders. The resulting
-/// animation of the node stays the same.
+/// Recalculates the transform curves of a node for new pivots, offsets and rotation orders, so that the
+/// animation of the node looks the same as before.
 class ZEMSDK_API KZemKFCurveFilterMatrixConverter
     : public KZemKFCurveFilterOwner<KFCurveFilterMatrixConverter> {
     KZEM_DECLARE_OBJECT(KZemKFCurveFilterMatrixConverter);
@@ -175,8 +175,8 @@ public:
     void SetScale(double scale) { mFilter.SetScale(scale); }
 };
 
-/// Removes jumps from Euler angles: replaces the angles of each key with the equivalent angles that are
-/// closest to those of the previous key.
+/// Removes jumps from Euler angles. Replaces the angles of each key with those that describe the same
+/// rotation and are closest to the angles of the previous key.
 class ZEMSDK_API KZemKFCurveFilterUnroll : public KZemKFCurveFilterOwner<KFCurveFilterUnroll> {
     KZEM_DECLARE_OBJECT(KZemKFCurveFilterUnroll);
 

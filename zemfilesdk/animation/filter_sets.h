@@ -6,8 +6,8 @@
 
 namespace zemsdk_vq_infra {
 
-/// The parameters for solving characters, with their names, limits and default values. The library provides
-/// this table for hosts, and doesn't solve characters itself.
+/// The parameters of a solver, which calculates the poses of characters: their names, limits and default
+/// values. The library only provides this table for hosts. It has no solver itself.
 class ZEMSDK_API KFilterSetInfo {
 public:
     static constexpr int kParamCount = 177;

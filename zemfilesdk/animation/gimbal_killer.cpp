@@ -93,7 +93,7 @@ void ReplaceKeysAfter(KFCurve& curve, int index, const std::vector<Pose>& poses,
 {
     if (poses.empty()) return;
     // The key at `index` also stores the left derivative of the next key. The next key becomes automatic, and
-    // would misinterpret the derivative as an auto value, so set it to 0.
+    // would interpret this derivative as an adjustment of its automatic slope. So set the stored value to 0.
     if (KFCurveStoresLeftDerivative(curve.KeyGet(index), curve.KeyGet(index + 1)))
         curve.KeySetDataFloat(index, eNextLeftDerivative, 0.0f);
     curve.Delete(index + 1, curve.KeyGetCount() - 1);

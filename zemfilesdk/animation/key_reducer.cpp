@@ -38,13 +38,14 @@ ValueRange Join(const ValueRange& a, const ValueRange& b)
     return {std::min(a.low, b.low), std::max(a.high, b.high)};
 }
 
-// Finds the key that is farthest from a cubic segment. Between keys that are far apart, the search also
-// compares points on the curve. If such a point is the farthest, the result is a key next to it.
+// When a single cubic segment replaces several keys, finds the key from which the segment differs most.
+// Between keys that are far apart, the search also compares points on the curve. If the segment differs most
+// from such a point, the result is a key next to it.
 //
-// A segment is divided at this key, and the search is repeated for both parts. In steps and zigzags, one part
-// is often very short, so comparing all keys each time would take quadratic time. To avoid this, a tree
-// stores the range of values for groups of points, and the search skips groups that can't contain the
-// farthest point.
+// The caller divides the segment at this key, and repeats the search for both parts. In steps and zigzags,
+// one part is often very short, so comparing all keys each time would take quadratic time. To avoid this, a
+// tree stores the range of values for groups of points, and the search skips groups that can't contain the
+// result.
 class WorstKeySearch {
 public:
     WorstKeySearch(const KFCurve& source, int first, int last) : mOrigin(first)
@@ -159,18 +160,18 @@ private:
         return miss > mWorstMiss || (miss == mWorstMiss && point < mWorstPoint);
     }
 
-    // Returns an upper limit for the distances between the segment and the points of the group. To find it,
-    // calculates the control values for the part of the segment at these points: a Bezier curve stays between
-    // its smallest and its largest control value.
+    // Returns an upper limit for the distances between the segment and the points of a group. To find it,
+    // calculates the Bezier control values for the part of the segment that contains these points. This part
+    // stays between its smallest and its largest control value.
     double GetLargestMiss(int level, const Group& group) const
     {
         if (!std::isfinite(mControls[0] + mControls[1] + mControls[2] + mControls[3])) return INFINITY;
         const double from = GetFraction(group.first), to = GetFraction(group.last);
         const auto [low, high] = std::minmax({GetBlossom(from, from, from), GetBlossom(from, from, to),
                                               GetBlossom(from, to, to), GetBlossom(to, to, to)});
-        // `Evaluate` rounds to floats at every step, so extend the range by these errors. But don't extend it
-        // beyond the control values of the whole segment, because the results of `Evaluate` stay between
-        // them.
+        // `Evaluate` rounds to floats at every step, so extend the range by the possible errors. But don't
+        // extend it beyond the control values of the whole segment, because the results of `Evaluate` stay
+        // between them.
         const auto [lowest, highest] = std::minmax({mControls[0], mControls[1], mControls[2], mControls[3]});
         const double rounding = 4 * FLT_EPSILON * std::max(std::abs(lowest), std::abs(highest));
         const ValueRange& values = mLevels[size_t(level)][size_t(group.index)];
@@ -213,16 +214,16 @@ public:
     {
     }
 
-    // Writes the key `from` of the source to `curve`, at `index`. `next` is the source key that comes after
-    // `from` in the reduced curve.
+    // Sets the key `index` of `curve`, based on the source key `from`. `next` is the index of the source key
+    // that follows in the reduced curve.
     void operator()(KFCurve& curve, int index, int from, int next) const
     {
         const bool isAutomatic = from == mLast && mEndsAutomatic;
         const float right = isAutomatic     ? 0.0f
                             : from == mLast ? mSource.KeyGetLeftDerivative(from)
                                             : mSource.KeyGetRightDerivative(from);
-        // If the last key has automatic tangents, it would misinterpret a left derivative as an auto value,
-        // so use 0.
+        // If the last key has automatic tangents, it would interpret a left derivative as an adjustment of
+        // its automatic slope, so use 0.
         const float nextLeft = next == mLast && mEndsAutomatic ? 0.0f : mSource.KeyGetLeftDerivative(next);
         const bool isSmooth = from == mFirst || mSource.KeyGetLeftDerivative(from) == right;
         const uint32_t mode = isAutomatic ? KFCURVE_TAN_AUTO
@@ -233,8 +234,8 @@ public:
         if (next != from + 1 || !IsNextDistant(mSource, from)) {
             curve.KeySet(index, time, value, KFCURVE_INTERP_CUBIC, mode, right, nextLeft);
         } else if (mSource.KeyGetInterpolation(from) == KFCURVE_INTERP_CONSTANT) {
-            // No key was removed from this segment. Keep steps and tangent weights, which a plain cubic
-            // segment can't reproduce.
+            // No key was removed between this key and the next. Keep the constant interpolation or the
+            // tangent weights, because a plain cubic segment has another shape.
             curve.KeySet(index, time, value, KFCURVE_INTERP_CONSTANT, mSource.KeyGetConstantMode(from));
         } else {
             curve.KeySet(index, time, value, KFCURVE_INTERP_CUBIC, mode, right, nextLeft,

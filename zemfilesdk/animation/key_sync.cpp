@@ -43,8 +43,9 @@ std::vector<KTime> GetKeyTimes(KFCurve* const* curves, int count, KTime start, K
 
 // Inserts keys at the times where the curve has none.
 //
-// Inserting a key moves all later keys in memory, which would be slow for a long curve. So each new key is
-// inserted into a copy of the curve that ends two keys later. `KeyInsert` doesn't read keys beyond these.
+// Inserting a key moves all later keys in memory, which would be slow for a long curve. So the keys are
+// inserted into a copy, to which the old keys are appended only as needed. At each insertion, the copy ends
+// two keys after the new key: `KeyInsert` reads no later keys.
 void InsertKeys(KFCurve& curve, const std::vector<KTime>& times)
 {
     constexpr int kKeysAhead = 2;
@@ -72,8 +73,8 @@ void InsertKeys(KFCurve& curve, const std::vector<KTime>& times)
     if (work.KeyGetCount() == copied) return;
     copyUpTo(count);
 
-    // New keys only move old ones to higher indexes, so no index gets a later time than before. The keys
-    // therefore stay sorted while they are overwritten one by one.
+    // The keys stay sorted while they are overwritten one by one: inserted keys only move others to higher
+    // indexes, so the new key at an index is never later than the old one.
     const int firstChanged = std::max(curve.KeyFindPlace(times.front()).GetLastKeyBefore() - 1, 0);
     curve.ResizeKeyBuffer(work.KeyGetCount());
     for (int i = firstChanged; i < work.KeyGetCount(); ++i) curve.KeySet(i, &work, i);

@@ -11,8 +11,8 @@ namespace zemsdk_vq_infra {
 /// the layers with these ids, which must be in ascending order.
 std::vector<KFCurveNode*> KFCurveListLayers(KFCurveNode& node, const KArrayTemplate<int>* layerIds = nullptr);
 
-/// Finds the counterpart in `tree` of each node in `model` that has a curve: the node at the same position in
-/// the tree, or null if there is none. The results are in the order of the evaluated values.
+/// For each node in `model` that has a curve, finds the node at the same position in `tree`, or null if there
+/// is none. The results are in the order in which `KFCurveNode::Evaluate` writes the values of `model`.
 std::vector<KFCurveNode*> KFCurveMatchChannels(const KFCurveNode& model, KFCurveNode& tree);
 
 /// Doubles the capacity of the curve whenever its number of keys is a power of 2. Call this before you append
@@ -24,7 +24,7 @@ inline KFCurve& KFCurveReserveAhead(KFCurve& curve)
     return curve;
 }
 
-/// Calculates the values that several layers of a node have together at a given time. Ignores time warps.
+/// Calculates the combined values of several layers of a node at a given time. Ignores time warps.
 ///
 /// The result has one value for each curve of the node, even if some layers have more or fewer curves. It is
 /// valid until the next call of `Combine` or `Solve`.
@@ -43,8 +43,8 @@ public:
     /// of `desired`.
     Values& Solve(KTime time, int layerId, KFCurveNode& desired);
 
-    /// If the values are Euler angles, replaces them with the equivalent angles nearest to those of the
-    /// previous call, or nearest to 0 in the first call.
+    /// If the values are Euler angles, replaces them with those that describe the same rotation and are
+    /// nearest to the angles of the previous call. In the first call, they are nearest to 0.
     void MakeContinuous(Values& values);
 
 private:

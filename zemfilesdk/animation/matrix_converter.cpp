@@ -153,19 +153,20 @@ struct KFCurveFilterMatrixConverter::Products {
     /// Whether rotation and scaling change the position, because there is a pivot or a scaling offset.
     bool mMovesTranslation;
 
-    /// Inverses without pivots and the scaling offset, which have no effect on rotation and scaling.
+    /// Inverse products of the fixed matrices. They leave out pivots and the scaling offset, which have no
+    /// effect on rotation and scaling.
     KgeAMatrix mInverseBeforeScaling, mInverseBeforeRotation, mInverseAfterRotation, mInverseAfterTranslation;
     /// The scale factors of the fixed matrices between scaling and translation.
     KgeSVector mInnerScale;
 };
 
-/// The nine values of a sample. The angles are the equivalent ones that are nearest to those of the previous
-/// sample.
+/// The nine transform values at the time of a sample. Of all angles that describe the rotation, the sample
+/// contains those nearest to the previous sample.
 struct KFCurveFilterMatrixConverter::Sample {
     double mValues[eChannelCount] = {};
-    /// Each rotation can be described by two triples of angles, whose middle angles change in opposite
-    /// directions. If the key and `mValues` contain different triples, this is the channel of the middle
-    /// angle, otherwise -1.
+    /// The channel whose slope must be negated in the key, or -1 if there is none. Each rotation can be
+    /// described by two triples of angles, whose middle angles change in opposite directions. If the key and
+    /// `mValues` contain different triples, this is the channel of the middle angle.
     int mMirroredChannel = -1;
 
     float GetKeySlope(int channel, double slope) const

@@ -5,8 +5,8 @@
 
 namespace zemsdk_vq_infra {
 
-/// Recalculates the nine transform curves of a node for other fixed matrices, such as pivots, or for another
-/// rotation order. The resulting animation of the node stays the same.
+/// Recalculates the nine transform curves of a node after a change of its pivots, its rotation order or other
+/// parts of its transform that aren't animated. The resulting animation of the node stays the same.
 ///
 /// The curves are sampled over the time span of the filter. The samples replace all keys, even those outside
 /// the span.
@@ -14,8 +14,8 @@ class ZEMSDK_API KFCurveFilterMatrixConverter : public KFCurveFilter {
 public:
     enum EError { eNoKey, eLeftUnchanged, eInvalidApplyMethod, eMissingCurve, eErrorCount };
 
-    /// The fixed matrices before and after translation, rotation and scaling. "Before" and "after" refer to
-    /// the order in which the matrices are applied to a point.
+    /// The fixed matrices, which aren't animated. They are applied before and after translation, rotation and
+    /// scaling. "Before" and "after" refer to the order in which the matrices are applied to a point.
     enum EMatrixID : int {
         eAfterAll,
         eAfterTranslation,
@@ -33,7 +33,7 @@ public:
         eMatrixCount
     };
 
-    /// The fixed matrices of the source or of the destination.
+    /// The fixed matrices that the node has before the conversion (the source) or after it (the destination).
     class ZEMSDK_API Cell {
     public:
         Cell() { Reset(); }
@@ -53,8 +53,9 @@ public:
     /// Always fails, because the filter needs nine curves.
     bool Apply(KFCurve& curve) override;
     /// Expects the X, Y and Z curves of the translation, then those of the rotation and of the scaling.
-    /// Converts them even if source and destination are the same, and applies no other filters. Fails if the
-    /// conversion needs more than `KFCurveUtils::kMaxSampleCount` samples.
+    /// Converts them even if source and destination are the same. Doesn't run the filters that
+    /// `GetApplyUnroll` and `GetApplyConstantKeyReducer` enable. Fails if the conversion needs more than
+    /// `KFCurveUtils::kMaxSampleCount` samples.
     bool Apply(KFCurve** curves, int count) override;
     /// Converts the transform curves of a node, and sets the rotation order of its channel "R". Then applies
     /// the filters that `GetApplyUnroll` and `GetApplyConstantKeyReducer` enable. Ignores `recursive`.

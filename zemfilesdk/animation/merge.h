@@ -27,8 +27,8 @@ ZEMSDK_API void KFCURVE_ConstantCurveMerge(KFCurveNode* destination, KFCurveNode
 /// part. If a key is added there, the part is divided again, until the new parts would last 1/120 second or
 /// less. If `subdivisions` is less than 2, nothing is changed.
 ///
-/// If `breakTangents` is true, the tangents of new keys are broken as in `KFCURVE_BreakTangents`, with `step`
-/// and `breakTolerance`.
+/// If `breakTangents` is true, new keys can get different slopes on both sides, to match corners of
+/// `reference`. The slopes are calculated as in `KFCURVE_BreakTangents`, with `step` and `breakTolerance`.
 ///
 /// If `syncChannels` is true, a new key in one channel of the node also adds keys to the other channels at
 /// this time. If the node itself has a curve, these other channels are the curves in `otherCurves`, and their

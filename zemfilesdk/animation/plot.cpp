@@ -48,7 +48,8 @@ public:
     {
     }
 
-    /// Whether the values also depend on a desired node or a time warp, not only on the keys of the layers.
+    /// Whether the values depend on more than the keys of the layers: on a time warp, or on the values that
+    /// the combined layers should have (`mDesired`).
     bool HasOtherSources() const { return mDesired || mSeconds.GetCount() > 0; }
 
     const std::vector<double>& Get(KTime time)
@@ -171,16 +172,16 @@ NodePtr Sample(KFCurveNode& node, Sampler& sampler, KTime start, KTime stop, KTi
     return keys;
 }
 
-/// Merges layers that have only constant keys. `isMerged` says whether the result will be inserted between
-/// keys of the target layer.
+/// Merges layers in which all keys have constant interpolation. `isMerged` is true if the result will be
+/// inserted between keys of the target layer.
 NodePtr MergeSteps(KFCurveNode& node, KTime start, KTime stop, bool isMerged)
 {
     NodePtr steps = MakeEmptyCopy(node);
     KFCURVE_ConstantCurveMerge(steps.get(), &node, start, stop);
     if (start > stop || steps->KeyGetCount() == 0) return steps;
 
-    // Between an end of the span and the nearest merged key, the values can depend on keys outside the span.
-    // In this case, add a key at this end.
+    // Between an end of the span and the nearest key of the result, the layers can have values that come from
+    // keys outside the span. In this case, add a key at this end.
     KFCurveLayerValues layers(node, KFCurveListLayers(node));
     const std::vector<KFCurve*> curves = ListCurves(*steps);
     const auto pin = [&](KTime time, bool isOpenToTarget) {

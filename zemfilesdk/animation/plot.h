@@ -14,8 +14,8 @@ enum EKFCurvePlotFlag : unsigned int {
     /// Destroys the plotted layers. The node itself is the first layer, and only loses its keys. With
     /// `KFCURVE_PLOT_MERGE_SPAN`, the target layer is kept. Ignored if `layerIds` is null.
     KFCURVE_PLOT_REMOVE_LAYERS = 0x2,
-    /// Sets the plotted layers to their neutral values within the span. Takes precedence over
-    /// `KFCURVE_PLOT_REMOVE_LAYERS`.
+    /// Within the span, gives the plotted layers values that have no effect, such as 0 if layers are added.
+    /// Takes precedence over `KFCURVE_PLOT_REMOVE_LAYERS`.
     KFCURVE_PLOT_ZERO_LAYERS = 0x4,
     /// Replaces the keys of the target layer within the span with the result.
     KFCURVE_PLOT_MERGE_SPAN = 0x8,
@@ -30,15 +30,16 @@ struct ZEMSDK_API KSmartPlotOptions {
 
     bool mSmartPlot = false;
 
-    /// Whether to break tangents as `KFCURVE_BreakTangents` does, with `mBreakTolerance` and `mKeyTimeStep`.
-    /// The curves are also sampled `mKeyTimeStep` before and after each key.
+    /// Whether keys can get different slopes on both sides, where the animation has a corner.
+    /// `KFCURVE_BreakTangents` sets these slopes, with `mBreakTolerance` and `mKeyTimeStep`. Even if this is
+    /// false, the curves are also sampled `mKeyTimeStep` before and after each key.
     bool mBreakTangents = true;
     double mBreakTolerance = 1.0;
     KTime mKeyTimeStep{KTime::kSecondTicks / 120};
 
-    /// Whether to add keys as `KFCURVE_IncreaseFidelity` does, with `mFidelityTolerance`,
-    /// `mBreakFidelityTangents` and `mFidelitySubdivisions`. A channel that still changes after its last key
-    /// also gets a key at the end of the span.
+    /// Whether to add keys where the result would differ from the samples. `KFCURVE_IncreaseFidelity` adds
+    /// them, with `mFidelityTolerance`, `mBreakFidelityTangents` and `mFidelitySubdivisions`. A channel that
+    /// still changes after its last key also gets a key at the end of the span.
     bool mIncreaseFidelity = true;
     double mFidelityTolerance = 0.25;
     bool mBreakFidelityTangents = true;
@@ -46,7 +47,8 @@ struct ZEMSDK_API KSmartPlotOptions {
 
     /// Not used by the library.
     bool mReserved = true;
-    /// Whether the result contains all samples, including those at the keys and next to them.
+    /// Whether the result has a key for every sample. By default, it has fewer keys: those of the layers, and
+    /// those that the shape of the curves requires.
     bool mKeepEverySample = false;
 };
 

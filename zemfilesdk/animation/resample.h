@@ -19,8 +19,8 @@ public:
     bool Apply(KFCurveNode& node, bool recursive = true) override;
     void Reset() override;
 
-    /// Whether the first sample is moved forward to a multiple of the period. Start times below one period,
-    /// such as negative ones, aren't moved. The default is false.
+    /// Whether the first sample is moved forward from the start time to the next multiple of the period. It
+    /// isn't moved if the start time is negative or less than one period after time 0. The default is false.
     virtual void SetKeysOnFrame(bool keysOnFrame) { mKeysOnFrame = keysOnFrame; }
     virtual bool GetKeysOnFrame() const { return mKeysOnFrame; }
 

@@ -8,8 +8,9 @@ namespace zemsdk_vq_infra {
 
 class KFCurveNode;
 
-/// Applies the filter from the global curve settings to a rotation node: the gimbal killer, the unroll filter
-/// or none. Other nodes aren't changed.
+/// Filters a rotation node with the gimbal killer or the unroll filter, whichever
+/// `KFCURVE_SetRotationFilterToApply` has selected. Does nothing if no filter is selected, or if the node
+/// isn't a rotation.
 ZEMSDK_API void KFCURVE_ApplyRotationFilter(KFCurveNode* node, KTime start = KFCURVE_MINUS_INFINITE_TIME,
                                             KTime stop = KFCURVE_INFINITE_TIME);
 

@@ -12,7 +12,7 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-// The number of comparisons for each segment between two keys.
+// The number of points between two keys at which the reduced rotation is compared with the original.
 constexpr int kParts = 4;
 constexpr double kDegrees = 57.29577951308232;
 
@@ -94,7 +94,8 @@ public:
         }
     }
 
-    /// Replaces the keys of one of the three curves with the chosen ones.
+    /// Replaces the keys of one angle with those that `Reduce` has chosen. `curve` is the curve of this
+    /// angle.
     void Write(int axis, KFCurve& curve) const
     {
         const auto moves = [axis](const Key& key) {

@@ -4,8 +4,8 @@
 
 namespace zemsdk_vq_infra {
 
-/// Multiplies a curve by a factor: its value, and the values and slopes of the keys from `GetStartKey` to
-/// `GetStopKey`.
+/// Multiplies a curve by a factor: the values and slopes of the keys from `GetStartKey` to `GetStopKey`, and
+/// `KFCurve::GetValue`, the value of a curve without keys.
 class ZEMSDK_API KFCurveFilterScale : public KFCurveFilter {
 public:
     enum EError { eNoKey, eLeftUnchanged, eErrorCount };

@@ -52,8 +52,8 @@ public:
     /// Finds the angles nearest to `reference` that describe the same rotation as `angles`.
     ///
     /// Adds whole turns, and also tries the second triple of angles that describes the rotation. Returns true
-    /// if `out` is this second triple. If the order repeats an axis, only adds whole turns. In the spheric
-    /// order, copies the angles unchanged.
+    /// if `out` is this second triple. If the order repeats an axis, only adds whole turns. In the order
+    /// `eKgeSphericXYZ`, copies the angles unchanged.
     bool V2VRef(KgeRVector& out, const KgeRVector& angles, const KgeRVector& reference) const;
 
 private:
@@ -312,9 +312,9 @@ public:
     /// `DoF2LRM` converts animated angles to the local rotation matrix, and `LRM2DoF` converts the matrix to
     /// angles.
     ///
-    /// Both use the rotation space if the rotation is active. If `GetRotationSpaceForLimitOnly` returns true,
-    /// `forLimits` must be true as well. Without the rotation space, the angles are applied in the order XYZ,
-    /// and there is no pre-rotation or post-rotation.
+    /// If `IsRotationActive` returns false, both ignore the rotation order, the pre-rotation and the
+    /// post-rotation, and apply the angles in the order XYZ. They also do this if
+    /// `GetRotationSpaceForLimitOnly` returns true and `forLimits` is false.
     void DoF2LRM(KgeRMatrix& lrm, const KgeRVector& dof, bool forLimits = false) const;
     void LRM2DoF(KgeRVector& dof, const KgeRMatrix& lrm, bool forLimits = false) const;
     /// Calculates what the pivots and offsets add to the translation.
@@ -343,8 +343,9 @@ public:
     void GX2GSM(KgeSMatrix& gsm, const KgeAMatrix& gx, const KgeRMatrix& grm) const;
     void GX2GXInv(KgeAMatrix& inverse, const KgeAMatrix& gx) const;
 
-    // Weighted sums. The weights aren't normalized. `BlendR` adds angles if the rotation is active, and
-    // quaternions otherwise.
+    // Weighted sums of two translations, rotations or scalings. The weights aren't normalized. `BlendR` adds
+    // the angles if `IsRotationActive` returns true. Otherwise it converts them to quaternions and adds
+    // these.
 
     void BlendT(KgeTVector& out, const KgeTVector& a, const KgeTVector& b, double weightA,
                 double weightB) const;

@@ -6,8 +6,8 @@ namespace zemsdk_vq_infra {
 
 class KgeRVector;
 
-/// Removes jumps from a rotation with three Euler angles. The angles of each key are replaced by the
-/// equivalent ones that are nearest to those of the previous key.
+/// Removes jumps from a rotation with three Euler angles. Replaces the angles of each key with those that
+/// describe the same rotation and are nearest to the angles of the previous key.
 class ZEMSDK_API KFCurveFilterUnroll : public KFCurveFilter {
 public:
     enum EError { eNoKey, eLeftUnchanged, eNeedRotationNode, eUnexpected, eErrorCount };
@@ -24,8 +24,9 @@ public:
     bool Apply(KFCurveNode& node, bool recursive = true) override;
     void Reset() override;
 
-    /// If `GetTestForPath` returns true, angles whose `InterpolationQualityFactor` is below the quality
-    /// tolerance aren't used as the reference for the next key.
+    /// Usually, the filter chooses the angles nearest to those of the previous key. If `GetTestForPath`
+    /// returns true, it skips previous keys whose `InterpolationQualityFactor` is below the quality
+    /// tolerance, and uses an earlier key instead.
     double GetQualityTolerance() const { return mQualityTolerance; }
     void SetQualityTolerance(double tolerance) { mQualityTolerance = tolerance; }
     bool GetTestForPath() const { return mTestForPath; }
