@@ -32,7 +32,7 @@ bool IsInside(const KString& path, const std::string& folder)
 
 std::function<void(const KString&)> SetterOf(const KZemProperty& property)
 {
-    // Nobody is told: it is for this file alone.
+    // With `false`, the property keeps its own value even if this is equal to the inherited one.
     return [property](const KString& text) { KZemProperty(property).Set(&text, eZemString, false); };
 }
 
@@ -101,13 +101,13 @@ void KZemPersistentMedia::Note(KZemObject& member)
     }
 }
 
-/// It names its file twice.
+/// A cache contains both an absolute and a relative path.
 void KZemPersistentMedia::NoteCache(KZemObject& cache)
 {
     const KZemProperty whole = cache.FindProperty(KZemCache::CacheFileAbsolutePathPropertyName);
     const KZemProperty relative = cache.FindProperty(KZemCache::CacheFilePropertyName);
     const KString own = KZemGet<KString>(whole);
-    // One of several files names the others.
+    // An XML file refers to further files, which wouldn't be copied.
     if (whole.GetValueInheritType() != eInheritTypeLocal || ExtractFileExtension(own).Lower() == "xml")
         return;
     const KString copy = Keep(own);
@@ -125,13 +125,14 @@ KString KZemPersistentMedia::Keep(const KString& name)
         KZemIsTemporaryMedium(name) || (IsInside(name, temporary) && !IsInside(mNewFile, temporary));
     if (!goes || !platform::IsRegularFile(name.Buffer())) return name;
 
-    // One file has many names: "x", "./x", and those that lead through links.
+    // The same file can have several paths, such as "x", "./x" and those that contain symbolic links.
     const auto [known, isNew] =
         mCopies.try_emplace(platform::GetIdentity(name.Buffer()) + '/' + ExtractFileName(name).Buffer());
     if (isNew) known->second = Copy(name);
     if (known->second.IsEmpty()) return name;
-    // The next save takes one when the temporary file has gone: the newest content, and of equal copies the
-    // first. Others may belong to a file that is sent and deleted.
+    // If the temporary file is deleted, the next save uses the last copy in this list. So the copy with the
+    // newest content comes last. Among copies with equal content it is the oldest one, because a later one
+    // may belong to a file that the user sends and deletes.
     std::vector<KString>& copies = KZemGetPersistentCopies(mDocument)[name.Buffer()];
     const KString& copy = known->second;
     if (!copies.empty() && copies.back() == copy) return copy;
@@ -144,16 +145,17 @@ KString KZemPersistentMedia::Keep(const KString& name)
     return copy;
 }
 
-/// Empty when that fails.
+/// Copies the file to the media folder of the new file. Returns the path of the copy, or an empty string if
+/// this fails.
 KString KZemPersistentMedia::Copy(const KString& name)
 {
     const KString folder = ChangeFileExtension(mNewFile, kZemMediaExtension);
-    // Copies for a new scene are as open as that will be.
+    // If the scene replaces an existing file, only users who can read this file can read the copies.
     const KString scene = platform::IsRegularFile(mNewFile.Buffer()) ? mNewFile : KString();
     KZemUnpackedFiles::KUnpackedFile unpacked;
     if (!KZemLeadsThroughLink(folder) &&
         mFiles.Put(folder, ExtractFileName(name), KZemFileContent::FromFile(name), unpacked, scene)) {
-        // It may soon be the only one.
+        // The original can be deleted at any time, so make sure that the copy is on the disk.
         platform::WaitForDisk(unpacked.mPath.Buffer());
         return unpacked.mPath;
     }
