@@ -71,7 +71,8 @@ void KZemEntryView::SetNameOfAnyType(const char* name)
     }
 }
 
-// The constructor of the base can't ask a subclass for its entry type.
+// Each constructor calls `Create` itself, because the base class can't call the `EntryType` of a subclass
+// yet.
 #define KZEM_DEFINE_ENTRY_VIEW(Class)                                                                        \
     Class::Class(KZemBindingTableEntry* entry, bool asSource, bool create) : KZemEntryView(entry, asSource)  \
     {                                                                                                        \

@@ -10,7 +10,8 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-/// Takes over the reference of the query's maker.
+/// Creates criteria that own the query: releases the reference that the `Create` function of the query has
+/// returned.
 KZemCriteria Take(KZemQuery* query)
 {
     const KZemCriteria criteria(query);
