@@ -18,7 +18,7 @@ namespace {
 
 constexpr char kBaseSchema[] = "BaseSchema";
 
-/// Returns a random id, which is long enough to be unique in all files.
+/// Returns a random id. It has 128 bits, so that assets in different files don't get the same id.
 std::string MakeId()
 {
     static thread_local std::mt19937_64 generator = [] {
@@ -152,8 +152,8 @@ public:
             const UTF8String given = path.c_str();
             UTF8String stored = given;
             paths.serializePath(given, stored);
-            // A file that is already embedded exists only in this library. So embed it again, whatever the
-            // options are.
+            // This file is embedded in the library that was opened, and may not exist anywhere else. So embed
+            // it again, even if `eEmbedExternalFiles` isn't set.
             if (const auto inside = FindFile(path); inside != mContent.mFiles.end()) {
                 return files.insert(*inside).first->first;
             }
@@ -198,8 +198,8 @@ public:
     void release() override { delete this; }
 
 private:
-    /// Finds an embedded file by its URI. Functions such as `KCleanPath` replace `/` with `\`, so this
-    /// function accepts both separators.
+    /// Finds an embedded file by its URI. Accepts `\` instead of `/` too, because functions such as
+    /// `KCleanPath` can replace these separators.
     EmbeddedFiles::const_iterator FindFile(std::string uri) const
     {
         std::replace(uri.begin(), uri.end(), '\\', '/');

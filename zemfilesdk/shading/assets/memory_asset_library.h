@@ -16,17 +16,18 @@ struct KZemAssetPropertyDefinition {
     int mKind = 0;
     /// Bits of `IProperty::EFlag`. Hosts can add bits of their own.
     unsigned mFlags = 0;
-    /// The number of entries in a new value, such as 3 for a vector or 16 for a matrix. The entries are 0 or
+    /// The number of entries in a new value, such as 3 for a vector or 16 for a matrix. New entries are 0 or
     /// empty.
     int mCount = 1;
     std::string mFirstText = {};
     std::string mSecondText = {};
 };
 
-/// An asset platform for hosts that don't implement their own.
+/// An asset platform for hosts that don't implement the interfaces in `asset_platform.h` themselves. It
+/// creates assets in memory, and stores them in libraries.
 ///
-/// Create the manager, add the schemas of your assets, and register the manager. It must exist until it is
-/// unregistered:
+/// The manager must exist as long as it is registered. Create it, add the schemas of your assets, and then
+/// register it:
 ///
 /// ```
 /// KZemMemoryAssetLibraryManager assets("/projects/house");
@@ -37,16 +38,16 @@ struct KZemAssetPropertyDefinition {
 /// ```
 ///
 /// - A stored library contains the added instances, all instances to which they are connected, and their
-///   schemas. So you can read a library without adding its schemas.
+///   schemas. So you can read a library without calling `AddSchema`.
 /// - `eEmbedExternalFiles` is the only flag of `LibraryOptions` that has an effect.
-/// - `extractFile` replaces a file with other content only if `overwrite` is set. Otherwise it appends a
-///   number to the name of the extracted file.
+/// - If the folder already contains a different file with the same name, `extractFile` replaces that file
+///   only if `overwrite` is set. Otherwise the extracted file gets a number, such as "wood_1.png".
 /// - The path resolver looks for relative paths in the search folders, and then in the root folder. It also
 ///   accepts "file:" URIs. If it doesn't find a file, `resolve` returns false and the unchanged path.
-/// - A search folder with a relative path is relative to the root folder.
-/// - Access to an entry that doesn't exist throws `std::out_of_range`.
-/// - A library can't be stored or read if it is larger than 2 GiB, or if a value has no entries. Lists can be
-///   empty, except for lists of bytes or booleans.
+/// - `addSearchPath` also accepts paths that are relative to the root folder.
+/// - The functions of a value throw `std::out_of_range` if the value has no entry with the given index.
+/// - A library can't be stored or read if its size is 2 GiB or more, or if one of its values has no entries.
+///   Only lists can be empty, but not lists of binary values or booleans.
 /// - Libraries, readers and instances can outlive the manager. They aren't thread-safe.
 class ZEMSDK_API KZemMemoryAssetLibraryManager : public quillmar::platform::assets::IAssetLibraryManager {
 public:
@@ -58,19 +59,21 @@ public:
     explicit KZemMemoryAssetLibraryManager(const char* rootFolder);
     ~KZemMemoryAssetLibraryManager() override;
 
-    /// Adds a schema, from which `createInstance` creates assets. The schema gets an additional string
-    /// property, "BaseSchema", which contains its name. Objects with this property are treated as assets.
+    /// Adds a schema, from which `createInstance` creates assets. Assets have the string property
+    /// "BaseSchema", which contains the name of their schema. If it isn't in `properties`, the function adds
+    /// it.
     ///
     /// Returns false if:
-    /// - `name` is empty, or there is already a schema with this name
+    /// - `name` is null or empty, or there is already a schema with this name
     /// - a property has no name, or the same name as another property
-    /// - the count of a property is below 1. Lists can also have the count 0, except for lists of bytes or
-    ///   booleans
-    /// - `properties` contains "BaseSchema", and it isn't a single string
+    /// - the count of a property is below 1. Lists can also have the count 0, except for lists of binary
+    ///   values or booleans
+    /// - `properties` contains "BaseSchema", but as a list or with a kind other than `eString`, `eIdentifier`
+    ///   or `eText`
     bool AddSchema(const char* name, const char* assetType,
                    std::vector<KZemAssetPropertyDefinition> properties);
     /// Returns the request to register with `KZemSdkManager::SetQMARAssetLibraryRequest`. It contains no
-    /// options, and belongs to this manager.
+    /// options, and is destroyed with this manager.
     quillmar::platform::assets::ILibraryRequest* GetLibraryRequest();
 
     IAssetLibrary* openLibrary(const quillmar::platform::core::string::WideString& path) override;

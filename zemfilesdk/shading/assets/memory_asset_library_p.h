@@ -36,7 +36,7 @@ struct Schema final : IAssetSchema {
     std::vector<KZemAssetPropertyDefinition> mProperties;
 };
 
-/// The entries of a property's value, which the `IValue` of the property reads and changes.
+/// Stores the value of a property: its entries and their unit. Callers access them through an `IValue`.
 struct ValueData {
     using Color = std::array<double, 4>;
     using Bytes = std::vector<std::string>;
@@ -78,7 +78,7 @@ struct Releaser {
 };
 using InstanceReference = std::unique_ptr<Instance, Releaser>;
 
-/// An asset of this platform.
+/// An asset of `KZemMemoryAssetLibraryManager`.
 ///
 /// Connected instances form a group. They share a reference count, and are destroyed together. So instances
 /// that are connected in a cycle can be freed, and destroying a long chain needs no recursion.
@@ -96,7 +96,8 @@ public:
     Instance* newReference() override;
     void release() override;
 
-    /// Merges the groups of both instances. Called when the instances are connected.
+    /// Merges the groups of both instances, so that they are destroyed together. Called when the instances
+    /// are connected.
     void ShareLifeWith(Instance& other);
 
     const std::shared_ptr<const Schema> mSchema;
@@ -137,10 +138,11 @@ struct Content {
 /// `files`.
 using StorePath = std::function<std::string(const std::string& path, EmbeddedFiles& files)>;
 
-/// Returns the content in its stored form. Throws an exception if the content can't be stored.
+/// Returns the bytes of a stored library with this content. Throws an exception if the content can't be
+/// stored.
 std::string Store(const Content& content, const StorePath& storePath);
-/// Reads content that `Store` has returned. If the bytes are damaged, returns false and leaves `content`
-/// unchanged.
+/// Reads the content of a library from bytes that `Store` has returned. If the bytes are damaged, returns
+/// false and leaves `content` unchanged.
 bool Load(std::string bytes, Content& content);
 
 }  // namespace zemsdk_vq_infra::memory_assets

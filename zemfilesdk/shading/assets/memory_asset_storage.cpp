@@ -61,7 +61,7 @@ private:
     uLong mSum = 0;
 };
 
-/// Assigns an index to each item, in the order of the first calls of `NumberOf`.
+/// Assigns an index to each item when `NumberOf` is called for it the first time: 0, 1, 2 and so on.
 template <class T>
 struct Numbering {
     int NumberOf(const T* item)
@@ -213,8 +213,9 @@ public:
         Require(mFile.GetLastErrorID() == KZem::eNoError);
 
         for (const auto& [property, number] : mConnections) property->connect(At(mInstances, number).get());
-        // The file starts with the instances that were added to the library. If an instance that is only
-        // connected has the same id, `Add` ignores it.
+        // In the file, the instances that were added to the library precede those that are only connected to
+        // them. So if two instances have the same id, `Add` keeps the added one and ignores the connected
+        // one.
         for (const InstanceReference& instance : mInstances) content.Add(*instance);
         return content;
     }

@@ -32,7 +32,8 @@ bool IsInside(const KString& path, const std::string& folder)
 
 std::function<void(const KString&)> SetterOf(const KZemProperty& property)
 {
-    // With `false`, the property keeps its own value even if this is equal to the inherited one.
+    // Pass `false`, so that the property keeps a value of its own even if this is equal to the inherited
+    // value.
     return [property](const KString& text) { KZemProperty(property).Set(&text, eZemString, false); };
 }
 
@@ -101,13 +102,13 @@ void KZemPersistentMedia::Note(KZemObject& member)
     }
 }
 
-/// A cache contains both an absolute and a relative path.
+/// Records the new paths of a cache, which stores both the absolute and the relative path of its file.
 void KZemPersistentMedia::NoteCache(KZemObject& cache)
 {
     const KZemProperty whole = cache.FindProperty(KZemCache::CacheFileAbsolutePathPropertyName);
     const KZemProperty relative = cache.FindProperty(KZemCache::CacheFilePropertyName);
     const KString own = KZemGet<KString>(whole);
-    // An XML file refers to further files, which wouldn't be copied.
+    // Don't copy XML files. They refer to further files, which would be missing next to the copy.
     if (whole.GetValueInheritType() != eInheritTypeLocal || ExtractFileExtension(own).Lower() == "xml")
         return;
     const KString copy = Keep(own);
@@ -125,14 +126,16 @@ KString KZemPersistentMedia::Keep(const KString& name)
         KZemIsTemporaryMedium(name) || (IsInside(name, temporary) && !IsInside(mNewFile, temporary));
     if (!goes || !platform::IsRegularFile(name.Buffer())) return name;
 
-    // The same file can have several paths, such as "x", "./x" and those that contain symbolic links.
+    // Copy each file only once, even if the document refers to it by several paths, such as "/tmp/x.png" and
+    // "/tmp/./x.png".
     const auto [known, isNew] =
         mCopies.try_emplace(platform::GetIdentity(name.Buffer()) + '/' + ExtractFileName(name).Buffer());
     if (isNew) known->second = Copy(name);
     if (known->second.IsEmpty()) return name;
-    // If the temporary file is deleted, the next save uses the last copy in this list. So the copy with the
-    // newest content comes last. Among copies with equal content it is the oldest one, because a later one
-    // may belong to a file that the user sends and deletes.
+    // If the temporary file is deleted, the next save uses the last copy in this list that still exists. So
+    // the copy with the newest content has to be the last one. If several copies have this content, the
+    // oldest of them is the last one: the others may belong to scenes that the user only sends to somebody,
+    // and then deletes.
     std::vector<KString>& copies = KZemGetPersistentCopies(mDocument)[name.Buffer()];
     const KString& copy = known->second;
     if (!copies.empty() && copies.back() == copy) return copy;
@@ -150,7 +153,7 @@ KString KZemPersistentMedia::Keep(const KString& name)
 KString KZemPersistentMedia::Copy(const KString& name)
 {
     const KString folder = ChangeFileExtension(mNewFile, kZemMediaExtension);
-    // If the scene replaces an existing file, only users who can read this file can read the copies.
+    // If the scene file already exists, only users who can read it get access to the copies.
     const KString scene = platform::IsRegularFile(mNewFile.Buffer()) ? mNewFile : KString();
     KZemUnpackedFiles::KUnpackedFile unpacked;
     if (!KZemLeadsThroughLink(folder) &&

@@ -23,11 +23,11 @@ class KZemProperty;
 /// The copies are put into the media folder of the new file. While this object exists, the document refers to
 /// the copies. The destructor restores the original file names.
 ///
-/// Media in the library's temporary folder are always copied. Media in the temporary folder of the system are
-/// copied unless the new file is in that folder too.
+/// Media in the temporary folders of this library are copied, unless the writer embeds them. The same applies
+/// to media in the temporary folder of the system, but only if the new file isn't in that folder too.
 class ZEMSDK_API KZemPersistentMedia {
 public:
-    /// The media that the writer embeds in the new file, so that they need no copies. Caches are never
+    /// Which media the writer embeds in the new file. Embedded media aren't copied. Caches are never
     /// embedded.
     enum EPacked { eNothing, eMediaButOfLights, eMedia, eMediaAndTemplates };
 
@@ -50,7 +50,8 @@ private:
 
     /// Returns the first value of `EPacked` at which the media of `member` are embedded.
     static EPacked GetLeastPacked(const KZemObject& member);
-    /// Returns the path of the permanent copy if the file is temporary, and otherwise `name`.
+    /// Copies the file `name` if it is in a temporary folder. Returns the path of the copy, or `name` if
+    /// there is no copy.
     KString Keep(const KString& name);
     KString Copy(const KString& name);
     KString KeepAll(const KZemProperty& urls);
@@ -58,12 +59,12 @@ private:
     void NoteCache(KZemObject& cache);
 
     KZemDocument& mDocument;
-    /// Detects whether the writer of a host has destroyed the document.
+    /// Tells the destructor whether the document still exists. A host's own writer can destroy it.
     const KZemObjectWatch mWatch;
     const KString mNewFile;
     KZemUnpackedFiles mFiles;
-    /// The paths of the copies, or empty strings for files that couldn't be copied. A key consists of the
-    /// identity of the original file, which doesn't depend on the path, and the file name.
+    /// The paths of the copies, or empty strings for files that couldn't be copied. The key is the identity
+    /// of the original file, followed by its name. The identity is the same for all paths to a file.
     std::map<std::string, KString> mCopies;
     KString mMessage;
 

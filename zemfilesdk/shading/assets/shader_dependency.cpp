@@ -30,8 +30,8 @@ constexpr size_t kMaxFileSize = 0x500000;
 constexpr int kLastNumber = 9997;
 constexpr uint32_t kBucketCount = 30;
 
-/// Returns a number by which the included files are sorted. The order is that of a hash table with
-/// `kBucketCount` buckets, because hosts may have stored lists in this order.
+/// Returns the number by which included files are sorted: the index of their bucket in a hash table. Hosts
+/// may have stored lists in this order, so don't change it.
 uint32_t GetBucket(const KString& path)
 {
     uint32_t hash = 0;
@@ -67,8 +67,8 @@ struct KZemProcessorShaderDependency::Private {
     /// The folders of the files that are being processed. Included files are searched for in these folders.
     KZemXRefManager mReferences;
 
-    // Files and folders that this object has created, and deletes when it is destroyed. Don't store them in
-    // properties: a scene file could then make the processor delete any folder of the user.
+    // Files and folders that this object has created, and can delete when it is destroyed. Don't store their
+    // paths in properties: a scene file could then make the processor delete any folder of the user.
 
     std::unordered_set<std::string> mOwnFolders;
     std::vector<std::string> mOwnCopies;
@@ -241,8 +241,9 @@ bool KZemProcessorShaderDependency::internal_ProcessObject(KZemObject* object)
 }
 
 /// Copies a file and all files that it includes, directly or indirectly. Each file is copied only once.
-/// Included files are searched for in the folder of `file` first, and in the folder of the including file
-/// last.
+///
+/// If "a" includes "b", and "b" includes "c", the file "c" is searched for in the folder of "a", and then in
+/// the folder of "b".
 bool KZemProcessorShaderDependency::ProcessFile(const KString& file)
 {
     struct KLevel {
@@ -322,8 +323,8 @@ bool KZemProcessorShaderDependency::RewriteDependencies(const KString& file, con
     }
     std::string text;
     if (!ReadText(file, text)) return false;
-    // Continue after the replaced directive. Its new text can be equal to that of a later directive, which
-    // still has to be replaced.
+    // Continue the search after the replaced directive. Its new text can be equal to the old text of a later
+    // directive, which still has to be replaced.
     size_t place = 0;
     for (size_t i = 0; i < directives.size(); ++i) {
         const KString& directive = dependencies[i].mDirective;

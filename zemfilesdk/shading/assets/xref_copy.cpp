@@ -42,7 +42,8 @@ std::string Identify(const KString& path)
     return error ? whole.string() : real.string();
 }
 
-/// Returns how many of the URLs lead to a file when only the folders of the document are searched.
+/// Returns how many of the URLs lead to a file in the folders of the document. Doesn't search the projects of
+/// the SDK manager, which are additional folders.
 int CountFilesOf(const KZemDocument* document, const KString& urls)
 {
     const KZemXRefManager withoutProjects;
@@ -54,14 +55,14 @@ int CountFilesOf(const KZemDocument* document, const KString& urls)
     return found;
 }
 
-/// Whether the relative path `name` leads to `file` from the folder that contains the media folder.
+/// Whether the relative path `name` leads to `file` from the new document, which is next to the media folder.
 bool LeadsFromNewLocation(const KString& mediaFolder, const KString& name, const KString& file)
 {
     return Identify(MakeFullPathNoClean(ExtractDirectory(KFullPath(mediaFolder)), name)) == Identify(file);
 }
 
 /// Returns the property from which a reference clone reads the value of `property`. Returns an invalid
-/// property if the clone has its own value.
+/// property if the object isn't a clone, or if the clone has its own value.
 KZemProperty FindInherited(const KZemProperty& property)
 {
     const KString name = property.GetHierarchicalName();
@@ -82,28 +83,28 @@ bool IsSystemLibrary(const KZemDocument* document)
 
 }  // namespace
 
-/// Keeps track of the files in the output folder. All paths come from `Identify`, except for wanted paths:
-/// these are the paths that the copies get if no other file has them.
+/// Keeps track of the copies in the output folder. The wanted path of a copy is the one that it gets if no
+/// other file uses this path. All other paths are results of `Identify`.
 struct KZemProcessorXRefCopy::Private {
     struct KCopy {
         std::string mSource;
-        /// The last run that has copied the file, or 0 if the name is only reserved.
+        /// The number of the last run that copied the file, or 0 if the path of the copy is only reserved.
         int mRun = 0;
     };
 
     std::unordered_map<std::string, KCopy> mCopies;
     /// The names of the copies, by the path of the original file and the wanted path.
     std::unordered_map<std::string, KString> mNames;
-    /// The next number to try when a copy needs another name, by wanted path.
+    /// For each wanted path, the number to try next if the path isn't free.
     std::unordered_map<std::string, int> mNextNumbers;
     /// Files to which the objects referred before processing. They must not be replaced.
     std::unordered_set<std::string> mNamedFiles;
 
     /// The properties that were processed in this run. Several reference clones can lead to the same property
-    /// of their original.
+    /// of their original, which must be processed only once.
     std::set<std::pair<const KZemObject*, std::string>> mVisited;
-    /// The number of the current run. A run processes a collection or a single object, and copies each file
-    /// only once.
+    /// The number of the current run, such as the processing of a collection. A run copies each file only
+    /// once.
     int mRun = 0;
     bool mIsRunning = false;
     bool mHasFolder = true;
@@ -152,8 +153,8 @@ struct KZemProcessorXRefCopy::Private {
         return true;
     }
 
-    /// Whether a different file next to the document has the same relative path. It would be found instead of
-    /// the copy, because the folder of a document is searched before its media folder.
+    /// Whether there is a different file with the path `name` relative to the document. That file would be
+    /// found instead of the copy, because the folder of a document is searched before its media folder.
     static bool IsHidden(const KString& folder, const KString& name, const std::string& source)
     {
         const KString whole = KFullPath(folder);
@@ -182,7 +183,7 @@ struct KZemProcessorXRefCopy::Private {
     }
 };
 
-// The general processor.
+// Copying the files of any objects.
 
 KZemProcessorXRefCopy::KZemProcessorXRefCopy(KZemSdkManager& manager, const char* name)
     : KZemProcessor(manager, name), mPrivate(new Private)
@@ -228,7 +229,7 @@ bool KZemProcessorXRefCopy::internal_ProcessCollectionBegin(KZemCollection* coll
     mPrivate->mIsRunning = true;
     if (mPrivate->mHasFolder) return true;
 
-    // Process the members nevertheless, to report each file that can't be copied.
+    // There is no output folder. Process the members nevertheless, to report each file that can't be copied.
     internal_ProcessCollection(collection);
     mPrivate->mIsRunning = false;
     mPrivate->mHasFolder = true;
@@ -274,8 +275,8 @@ bool KZemProcessorXRefCopy::ProcessPathProperty(KZemProperty& property)
     if (!ValidPropertyForXRefCopy(object, property)) return true;
     const KZemProperty source = FindInherited(property);
     if (mPrivate->mIsRunning) {
-        // If the original is in the same document, change its property instead, so that the clone continues
-        // to read the value from there.
+        // If a reference clone reads the value from an original in the same document, change the property of
+        // the original instead. The clone then continues to read the value from there.
         if (source.IsValid() && source.GetZemObject()->GetDocument() == object->GetDocument()) {
             KZemProperty original = source;
             return ProcessPathProperty(original);
@@ -293,7 +294,8 @@ bool KZemProcessorXRefCopy::ProcessPathProperty(KZemProperty& property)
             const KString wanted = KZemXRefManager::GetUrl(property, i);
             const bool isRelative = GetIsRelativePath(wanted);
             name = CopyFile(property, isRelative ? wanted : ExtractFileName(wanted), file);
-            // From the folder of the new document, the relative path would lead to another file or to none.
+            // Use an absolute path. From the folder of the new document, the relative one would lead to
+            // another file or to none.
             if (name.IsEmpty() && isRelative && !LeadsFromNewLocation(mOutputDirectory.Get(), wanted, file))
                 name = KFullPath(file);
         } else if (mMissingUrlHandler) {
@@ -332,9 +334,10 @@ KString KZemProcessorXRefCopy::CopyFile(const KZemProperty& property, const KStr
     return name;
 }
 
-/// Copies files with the same name from the numbered folders next to that of `source`, such as "2/wood.png"
-/// and "3/wood.png" for "1/wood.png". They can be the frames of a video or other sizes of a texture. Does
-/// nothing if the copy isn't in a folder with the same number.
+/// If `source` is in a numbered folder, copies the files with the same name from the folders with higher
+/// numbers. For "1/wood.png", these are "2/wood.png", "3/wood.png" and so on. They can be the frames of a
+/// video or other sizes of a texture. Does nothing if the copy of `source` isn't in a folder with the same
+/// number.
 void KZemProcessorXRefCopy::CopyNumberedNeighbours(const KZemProperty& property, const KString& wanted,
                                                    const KString& name, const KString& source)
 {
@@ -393,7 +396,7 @@ void KZemProcessorXRefCopy::RevertPropertyChanges()
     });
 }
 
-// The processor for libraries of users.
+// Copying the files of a user's library.
 
 KZemProcessorXRefCopyUserLibrary::KZemProcessorXRefCopyUserLibrary(KZemSdkManager& manager, const char* name)
     : KZemProcessorXRefCopy(manager, name)

@@ -10,15 +10,17 @@
 
 namespace zemsdk_vq_infra {
 
-/// Copies the files to which objects refer into one folder, and changes the URL properties of the objects to
-/// the copies.
+/// Copies the files of objects, such as textures, to one folder. Changes the URL properties of the objects,
+/// so that they refer to the copies by paths relative to this folder.
 ///
-/// - If the URL is relative, the copy keeps this path, without `..`. Otherwise it gets the name of the file.
-/// - If the objects refer to another file with the same name, the copy gets a number, such as "wood1.png".
-///   Other existing files with this name are replaced.
+/// - If a URL is relative, the copy has the same relative path in the folder, without `..`. If the URL is
+///   absolute, the copy keeps only the file name.
+/// - If the objects refer to several files with the same name, all copies except the first get a number, such
+///   as "wood1.png".
+/// - An existing file in the folder is replaced, unless one of the objects refers to it.
 /// - If a file isn't found, its URL isn't changed.
 /// - If a file can't be copied, an absolute URL isn't changed. A relative URL becomes absolute, unless it
-///   leads to the same file from the folder that contains the output folder.
+///   leads to the same file from the parent folder of the output folder, where the new document is expected.
 class ZEMSDK_API KZemProcessorXRefCopy : public KZemProcessor {
     KZEM_DECLARE_OBJECT(KZemProcessorXRefCopy);
 
@@ -30,12 +32,12 @@ public:
         virtual void HandleMissingUrl(const KString& url, const KZemProperty& property) = 0;
     };
 
-    /// A changed property, with the value that it had before the first change.
+    /// Records a changed property, with the value that it had before the first change.
     struct KZemPropertyUpdate {
         KZemProperty mProperty;
         KString mOriginalValue;
-        /// Whether the property had no value of its own. It then belongs to a reference clone, and
-        /// `mOriginalValue` is the value of the clone's original.
+        /// Whether the property belongs to a reference clone, and had no value of its own. `mOriginalValue`
+        /// is then the value that the clone read from its original.
         bool mWasInherited = false;
 
         /// Compares the hierarchical names of the properties.
@@ -74,7 +76,8 @@ public:
 
     KZemObject* Clone(KZemObject* container, ECloneType type) const override;
 
-    /// Restores the original values of the properties that were recorded.
+    /// Restores the original values of the properties that were changed while `mTrackUpdatedProperties` was
+    /// set.
     void RevertPropertyChanges();
     KZemPropertyUpdateMap& GetUpdatedProperties() { return mUpdatedProperties; }
 
@@ -100,8 +103,9 @@ private:
     /// Processes objects that are about to be moved to the library to which the output folder belongs.
     /// Doesn't replace any files in this folder.
     void ProcessImportedObjects(const KSet2<KZemObject*>& objects);
-    /// Copies a file to which the property refers as `wanted`. Returns the name of the copy, relative to the
-    /// output folder, or an empty string if the file can't be copied.
+    /// Copies `source`, a file to which the property refers. The copy gets the name `wanted` if possible.
+    /// Returns its actual name, relative to the output folder, or an empty string if the file can't be
+    /// copied.
     KString CopyFile(const KZemProperty& property, const KString& wanted, const KString& source);
     void CopyNumberedNeighbours(const KZemProperty& property, const KString& wanted, const KString& name,
                                 const KString& source);

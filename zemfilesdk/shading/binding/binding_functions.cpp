@@ -152,8 +152,8 @@ bool ConvertToText(EZemType type, const void* value, KString& result)
     return true;
 }
 
-/// Reads the inputs of a function and returns its result. Returning the result has to be the last step of a
-/// function, because a later failure would leak the memory of the result.
+/// Reads the inputs of a function, and returns its result with a `Give...` function. This has to be the last
+/// step: if the function failed afterwards, nobody would free the memory of the result.
 class KZemBuiltInFunction::KCall {
 public:
     KCall(const KZemBindingOperator& op, const KZemObject& object, EZemType* resultType, void** result)
@@ -211,7 +211,7 @@ public:
         return mOperator.EvaluateEntry(&mObject, entryName, mResultType, mResult);
     }
 
-    /// Returns the result of `formula` for the inputs "X", which has the type `X`, and "Y".
+    /// Returns the result of `formula` for the inputs "X" and "Y". The type of the input "X" is `X`.
     template <class X = float, class Formula>
     bool GiveOfXAndY(Formula formula) const
     {
@@ -251,8 +251,8 @@ public:
         return *static_cast<const T*>(mInput);
     }
 
-    /// Stores values in the properties of inputs, if the caller of `ReverseEvaluate` has set `setObject`. If
-    /// one of the properties doesn't exist, returns false without changing the others.
+    /// Stores values in the properties to which inputs refer, if the caller of `ReverseEvaluate` has set
+    /// `setObject`. If one of the properties doesn't exist, returns false without changing the others.
     bool Write(std::initializer_list<KAssignment> assignments) const
     {
         if (!mSetObject) return true;
@@ -271,7 +271,8 @@ public:
         return Write({{"X", x}}) && Give(x);
     }
 
-    /// Stores the input as the distance "X". Stores `neutral` as "Y", so that "Y" doesn't change the result.
+    /// Returns the distance that the caller passes, and stores it as "X". Also stores `neutral` as "Y", so
+    /// that "Y" has no effect on the result of `Evaluate`.
     bool GiveDistance(float neutral) const
     {
         enum { eFromDistance = 0, eFromMetres = 1 };
@@ -285,7 +286,8 @@ public:
         return Write({{"X", zemDistance(value, x.unit())}, {"Y", neutral}}) && Give(value);
     }
 
-    /// Returns the index of the first case after "case_0" that is equal to the input, or 0 if there is none.
+    /// Returns the index of the first case after "case_0" that has the value passed by the caller, or 0 if
+    /// there is none.
     template <class T>
     int FindCase() const
     {

@@ -5,7 +5,7 @@
 
 namespace zemsdk_vq_infra {
 
-// Helpers for binding functions. Hosts can use them in their own functions.
+// Helpers for the functions of binding operators. Hosts can use them in their own functions.
 
 /// Evaluates the input `entryName` and converts its value to `type`. Returns false if the input can't be
 /// evaluated. If its value can't be converted, returns true and leaves `value` unchanged.
@@ -18,12 +18,13 @@ bool EvaluateEntryAs(const KZemBindingOperator* op, const KZemObject* object, co
     return EvaluateEntryAs(op, object, entryName, &value, KZemTypeOf<T>::value);
 }
 
-/// Converts a value to three doubles. A single number is used for all three. Of a vector with four
-/// components, the first three are used. Returns false and leaves `result` unchanged for all other types.
+/// Converts a number, or a vector with three or four components, to three doubles. A number is used for all
+/// three. The fourth component is ignored. Returns false and leaves `result` unchanged if `value` has another
+/// type.
 ZEMSDK_API bool ConvertToDouble3(EZemType type, const void* value, zemVectorTemplate3<double>& result);
 
-/// Converts a value to a string like `zemCopy`, except that integers are truncated to signed 32-bit numbers,
-/// and that only the first row of a matrix is converted. Returns false for a reference.
+/// Converts a value to a string in the format of `zemCopy`. Integers are truncated to signed 32-bit numbers
+/// first. Of a matrix, only the first row is converted. Returns false for a reference, or if `value` is null.
 ZEMSDK_API bool ConvertToText(EZemType type, const void* value, KString& result);
 
 /// Base class of the built-in functions. `Evaluate` and `ReverseEvaluate` return false if an argument is
@@ -110,8 +111,9 @@ class ZEMSDK_API KZemMultiplyBOF : public KZemBuiltInFunction {
 
 /// Returns the distance "X" in meters, multiplied by "Y".
 ///
-/// `ReverseEvaluate` expects a distance if `index` is 0, and a `float` in meters if it is 1. With
-/// `setObject`, stores this value as "X", and 1 as "Y".
+/// If `index` is 0, `ReverseEvaluate` expects a distance and returns it. If `index` is 1, it expects a
+/// `float` in meters, and returns it in the unit of "X". With `setObject`, it also stores this distance as
+/// "X", and 1 as "Y".
 class ZEMSDK_API KZemMultiplyDistBOF : public KZemBuiltInFunction {
     KZEM_DECLARE_REVERSIBLE_FUNCTION("MultiplyDistOp");
 };
@@ -123,8 +125,9 @@ class ZEMSDK_API KZemFloatToVectorBOF : public KZemBuiltInFunction {
 
 /// Returns the sum of the distance "X" in meters and "Y".
 ///
-/// `ReverseEvaluate` expects a distance if `index` is 0, and a `float` in meters if it is 1. With
-/// `setObject`, stores this value as "X", and 0 as "Y".
+/// If `index` is 0, `ReverseEvaluate` expects a distance and returns it. If `index` is 1, it expects a
+/// `float` in meters, and returns it in the unit of "X". With `setObject`, it also stores this distance as
+/// "X", and 0 as "Y".
 class ZEMSDK_API KZemAddDistBOF : public KZemBuiltInFunction {
     KZEM_DECLARE_REVERSIBLE_FUNCTION("AddDistOp");
 };
@@ -134,7 +137,7 @@ class ZEMSDK_API KZemOneOverXBOF : public KZemBuiltInFunction {
     KZEM_DECLARE_REVERSIBLE_FUNCTION("OneOverXOp");
 };
 
-/// Returns "X" to the power of "Y", or NaN if "X" is negative.
+/// Returns "X" to the power of "Y". Returns NaN if "X" is negative, or if both are 0.
 class ZEMSDK_API KZemPowerBOF : public KZemBuiltInFunction {
     KZEM_DECLARE_FUNCTION("PowerOp");
 };
@@ -152,8 +155,8 @@ class ZEMSDK_API KZemVectorDegreeToVectorRadian : public KZemBuiltInFunction {
 /// Returns the point with the spherical coordinates "rho", "theta" and "phi", as three doubles. The angles
 /// are in radians. The polar axis is Y if "YUp" is set, and Z otherwise.
 ///
-/// `ReverseEvaluate` isn't the inverse: it measures theta from the Y axis and phi from the XY plane. It
-/// ignores `setObject`.
+/// `ReverseEvaluate` expects a point and returns its spherical coordinates. But it measures theta from the Y
+/// axis and phi from the XY plane, so it isn't the inverse of `Evaluate`. It ignores `setObject`.
 class ZEMSDK_API KZemSphericalToCartesianBOF : public KZemBuiltInFunction {
     KZEM_DECLARE_REVERSIBLE_FUNCTION("SphericalToCartesian");
 };
@@ -177,13 +180,13 @@ class ZEMSDK_API KZemSpotDistributionChooserBOF : public KZemBuiltInFunction {
 };
 
 /// Returns the global position of a node at time 0, as four doubles. The input "NodePosition" must be a
-/// property of the shaded object, to which the node is connected.
+/// property of the shaded object. The node must be connected as a source of this property.
 class ZEMSDK_API KZemNodePositionBOF : public KZemBuiltInFunction {
     KZEM_DECLARE_FUNCTION("NodePosition");
 };
 
-/// Returns the global position of a node like `KZemNodePositionBOF`, but for the input "NodeDirection".
-/// Doesn't return a direction.
+/// Returns a position instead of a direction: does the same as `KZemNodePositionBOF`, but with the input
+/// "NodeDirection".
 class ZEMSDK_API KZemNodeDirectionBOF : public KZemBuiltInFunction {
     KZEM_DECLARE_FUNCTION("NodeDirection");
 };
@@ -193,7 +196,7 @@ class ZEMSDK_API KZemRoundCornersRadiusSpiderBOF : public KZemBuiltInFunction {
     KZEM_DECLARE_FUNCTION("RoundCornerRadiusSpiderBOF");
 };
 
-/// Returns true if "type" is 5 or "force" is set.
+/// Returns whether a light is linear: its "type" is 5, or "force" is set.
 class ZEMSDK_API KZemLinearLightBOF : public KZemBuiltInFunction {
     KZEM_DECLARE_FUNCTION("LinearLightBOF");
 };

@@ -14,8 +14,8 @@ KZEM_BIND_OBJECT(KZemBindingOperator);
 
 namespace {
 
-/// Exists while an operator is evaluated. Detects cycles, and evaluations that would take too long. The
-/// outermost step of a thread starts a new evaluation.
+/// Exists while an operator is evaluated. Detects cycles, and evaluations that would take too long. If no
+/// other step exists in the thread, a new evaluation starts.
 class KEvaluationStep {
 public:
     explicit KEvaluationStep(bool& isBeingEvaluated) : mFlag(isBeingEvaluated), mWasSet(isBeingEvaluated)
@@ -63,8 +63,8 @@ bool HasSourceType(const KZemBindingTableEntry& entry, std::string_view type)
     return entry.GetEntryType(true) == type;
 }
 
-/// Returns the property or constant that is the source of the entry. Returns an invalid property for a
-/// reference and for other sources.
+/// Returns the property or constant that is the source of the entry. Returns an invalid property if the
+/// source is an operator, for example, or a property of the type `DTReference`.
 KZemProperty FindSource(const KZemBindingOperator& op, const KZemBindingTableEntry& entry,
                         const KZemObject* object)
 {

@@ -8,13 +8,13 @@
 
 namespace zemsdk_vq_infra {
 
-/// Base class of binding tables and binding operators, which contains their entries. Only subclasses have
-/// objects, so `Create` returns null for this class.
+/// Base class of binding tables and binding operators. Contains their entries. The class is abstract:
+/// `Create` returns null.
 class ZEMSDK_API KZemBindingTableBase : public KZemObject {
     KZEM_DECLARE_OBJECT_BASE(KZemBindingTableBase);
 
 public:
-    /// Appends an entry. References to existing entries become invalid.
+    /// Appends an entry. References to existing entries can become invalid.
     KZemBindingTableEntry& AddNewEntry();
     void RemoveAllEntries();
     size_t GetEntryCount() const { return mCount; }
@@ -34,7 +34,7 @@ public:
 
 protected:
     /// Implements `Clone` for the subclass `T`. A deep clone has no name. Reference clones get copies of the
-    /// entries too, because only properties can be read from the original.
+    /// entries too, because they can read only properties from their original.
     template <class T>
     static T* CloneTable(const T& original, KZemObject* container, ECloneType type)
     {
@@ -56,7 +56,7 @@ private:
     KZemBindingTableEntry* FindEntry(KSide side, const char* name) const;
     void Reserve(size_t capacity);
 
-    /// Allocated with `ZemSdkMalloc`.
+    /// An array of entries, which is allocated with `ZemSdkMalloc`.
     KZemBindingTableEntry* mEntries = nullptr;
     size_t mCapacity = 0;
     size_t mCount = 0;

@@ -71,8 +71,8 @@ void KZemEntryView::SetNameOfAnyType(const char* name)
     }
 }
 
-// Each constructor calls `Create` itself, because the base class can't call the `EntryType` of a subclass
-// yet.
+// Each constructor calls `Create` itself, because the constructor of the base class can't call `EntryType` of
+// the subclass.
 #define KZEM_DEFINE_ENTRY_VIEW(Class)                                                                        \
     Class::Class(KZemBindingTableEntry* entry, bool asSource, bool create) : KZemEntryView(entry, asSource)  \
     {                                                                                                        \

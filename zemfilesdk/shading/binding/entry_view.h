@@ -19,7 +19,8 @@ public:
     static constexpr const char* sEntryType = "ZemUnknownEntry";
 
     /// Creates a view of the source if `asSource` is set, and otherwise of the destination. If `create` is
-    /// set, this side gets the entry type of the class. The constructors of subclasses do the same.
+    /// set, this side gets the entry type of the class. This also applies to the constructors of the
+    /// subclasses.
     KZemEntryView(KZemBindingTableEntry* entry, bool asSource, bool create = false);
     virtual ~KZemEntryView();
 
@@ -39,7 +40,7 @@ private:
     KZemBindingTableEntry* mEntry;
 };
 
-/// Reads and writes a reference to a property of the shaded object, by its hierarchical name.
+/// Reads and writes the hierarchical name of a property of the shaded object.
 class ZEMSDK_API KZemPropertyEntryView : public KZemEntryView {
 public:
     static constexpr const char* sEntryType = "KZemPropertyEntry";
@@ -51,7 +52,7 @@ public:
     void SetProperty(const char* name) { SetName(name); }
 };
 
-/// Reads and writes a reference to another binding table.
+/// Reads and writes the name of another binding table.
 class ZEMSDK_API KZemBindingsEntryView : public KZemEntryView {
 public:
     static constexpr const char* sEntryType = "KZemBindingsEntry";
@@ -63,7 +64,7 @@ public:
     void SetBindingTableName(const char* name) { SetName(name); }
 };
 
-/// Reads and writes a reference to a constant of the implementation.
+/// Reads and writes the name of a constant of the implementation.
 class ZEMSDK_API KZemConstantEntryView : public KZemEntryView {
 public:
     static constexpr const char* sEntryType = "KZemConstantEntry";
@@ -75,7 +76,7 @@ public:
     void SetConstantName(const char* name) { SetName(name); }
 };
 
-/// Reads and writes a reference to a binding operator of the implementation, by its "TargetName".
+/// Reads and writes the "TargetName" of a binding operator of the implementation.
 class ZEMSDK_API KZemOperatorEntryView : public KZemEntryView {
 public:
     static constexpr const char* sEntryType = "KZemOperatorEntry";
@@ -87,7 +88,7 @@ public:
     void SetOperatorName(const char* name) { SetName(name); }
 };
 
-/// Reads and writes a reference to a shader parameter.
+/// Reads and writes the name of a shader parameter.
 class ZEMSDK_API KZemMentalShaderParameterView : public KZemEntryView {
 public:
     static constexpr const char* sEntryType = "KZemMentalShaderParameterEntry";
@@ -113,12 +114,12 @@ public:
     /// Reads the layer index, the type and the UV flag from the name. Leaves the arguments unchanged if the
     /// name doesn't have these three parts.
     void GetLayerElement(int& layer, KZemLayerElement::ELayerElementType& type, bool& isUV) const;
-    /// Returns the layer element of this container, or null if there is none.
+    /// Returns the element of `container` to which the name refers, or null if there is none.
     KZemLayerElement* GetLayerElement(KZemLayerContainer* container) const;
 };
 
-/// Reads and writes a semantic, which can end with an index: "TEXCOORD1". Unlike other views, this view
-/// accesses sides of any entry type.
+/// Reads and writes the semantic of a shader parameter, which can end with an index: "TEXCOORD1". Unlike
+/// other views, this view also works if the side has a different entry type.
 class ZEMSDK_API KZemSemanticEntryView : public KZemEntryView {
 public:
     static constexpr const char* sEntryType = "ZemSemanticEntry";

@@ -96,7 +96,7 @@ void ReadOperatorElement(xmlNode* element, KZemImplementation& implementation)
     }
 }
 
-/// Finds the files that are mentioned in a description file.
+/// Finds the files to which a description file refers.
 struct KLocator {
     /// Returns the path of a file, or an empty string if it isn't found.
     KString Find(const KString& location) const
@@ -211,8 +211,8 @@ const KZemImplementation* FollowReferences(const KZemImplementation* implementat
     return implementation;
 }
 
-/// Adds the folder of a description file to the projects of the SDK manager, and removes it in the
-/// destructor.
+/// Adds the folder of a description file to the projects of the SDK manager, so that files are searched for
+/// there. The destructor removes the folder.
 class KImplementationPath {
 public:
     KImplementationPath(KZemXRefManager& projects, const KString& file) : mProjects(projects)
@@ -228,8 +228,8 @@ private:
     KZemXRefManager& mProjects;
 };
 
-/// Returns the implementation from the description file to which the object's property refers. Reads the file
-/// only if this hasn't been done before.
+/// Returns the implementation from a description file, whose path is the value of the object's property
+/// `kind`. Reads the file only if the object has no such implementation yet.
 const KZemImplementation* FindDescribed(const KZemObject& object, const char* kind,
                                         const KZemImplementationFilter& filter,
                                         const KZemResolvePath& resolve)
@@ -269,7 +269,7 @@ KZemImplementation* LoadImplementationFile(const char* path, const KZemImplement
     if (!path || !manager) return nullptr;
     KString file;
     if (resolve) {
-        // Use the resolved path even if `resolve` returns false.
+        // Use the resolved path even if `resolve` returns false: it can lead to a file nevertheless.
         resolve(path, file);
     } else {
         file = path;

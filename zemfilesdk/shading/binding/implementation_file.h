@@ -12,14 +12,16 @@ class KZemImplementation;
 class KZemImplementationFilter;
 class KZemObject;
 
-/// Returns the implementation of an object for a kind: "ImplementationPreview", "ImplementationMentalRay",
-/// "ImplementationCGFX", "ImplementationHLSL" or "ImplementationGeneric". Returns null if there is none.
+/// Returns the implementation of an object that has the given kind, or null if there is none. The kinds are
+/// "ImplementationPreview", "ImplementationMentalRay", "ImplementationCGFX", "ImplementationHLSL" and
+/// "ImplementationGeneric".
 ///
 /// - If the object has several implementations of this kind, the function returns the last one that was
 ///   added.
 /// - If the object has none, its property with the name of the kind can contain the path of a description
 ///   file. The file is read only once.
-/// - If there is no such file either, the function continues with the original of a reference clone.
+/// - If there is no such file either, and the object is a reference clone, the function continues with its
+///   original.
 /// - If the implementation that was found is a reference clone, the function returns its original.
 ZEMSDK_API const KZemImplementation* GetImplementation(const KZemObject* object,
                                                        const char* implementationKind);
@@ -30,8 +32,9 @@ ZEMSDK_API const KZemImplementation* GetImplementation(const KZemObject* object,
 ZEMSDK_API KZemImplementation*
 LoadImplementationFile(const char* path, const KZemImplementationFilter& filter, const KZemObject* object);
 
-/// These overloads of `GetImplementation` and `LoadImplementationFile` use the path resolver of a host to
-/// find the description file. For the files that are mentioned there, they ask the resolver first.
+/// These overloads of `GetImplementation` and `LoadImplementationFile` find the description file with the
+/// path resolver of a host. The description file refers to further files. If the resolver doesn't find them,
+/// the functions search the projects of the SDK manager.
 ZEMSDK_API const KZemImplementation* GetImplementation(const KZemObject* object,
                                                        const char* implementationKind,
                                                        quillmar::platform::assets::IPathResolver& resolver);

@@ -10,8 +10,8 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-/// Creates criteria that own the query: releases the reference that the `Create` function of the query has
-/// returned.
+/// Creates criteria from a new query. Releases the reference of the caller, so that the query is destroyed
+/// with the criteria.
 KZemCriteria Take(KZemQuery* query)
 {
     const KZemCriteria criteria(query);

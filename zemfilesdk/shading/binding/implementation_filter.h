@@ -31,7 +31,7 @@ public:
     /// Returns criteria that select lights, surface materials, textures and environments.
     static KZemCriteria Criteria();
     /// Whether the object is a light, a surface material or a texture. Returns false for an environment,
-    /// unlike `Criteria`.
+    /// although `Criteria` selects environments.
     static bool IsShadingObject(const KZemObject* object);
 };
 

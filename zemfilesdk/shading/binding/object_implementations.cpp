@@ -11,7 +11,7 @@ namespace {
 
 bool IsMatch(const KZemImplementationFilter* filter, const KZemObject* object)
 {
-    // `GetDstObject` selects by the runtime class, but the C++ class can be a different one.
+    // `GetDstObject` selects by the runtime class. So also check the C++ class, which can be a different one.
     return object->Is(KZemImplementation::ClassId) && (!filter || filter->Match(object));
 }
 

@@ -16,7 +16,8 @@ constexpr int kAlpha = 3;
 template <class T>
 constexpr T kFullScale = std::is_floating_point_v<T> ? T(1) : std::numeric_limits<T>::max();
 
-/// Reads one channel. Copies the bytes, because the pixels of a host may not be aligned for type `T`.
+/// Reads one channel. Copies the bytes, because the pixels of a host aren't necessarily aligned for the type
+/// `T`.
 template <class T>
 T Load(const unsigned char* channels, size_t index)
 {

@@ -123,8 +123,8 @@ bool KZemImage::ImageCopy(const KZemImageData& destination, int dstX, int dstY, 
     } else if (rowSize == toStep && rowSize == fromStep) {
         std::memmove(to, from, rowSize * rows);
     } else {
-        // If source and destination are the same image, start with the last row if necessary, so that no row
-        // is overwritten before it is copied.
+        // The rectangles can overlap in the same image. If the pixels move down, start with the last row, so
+        // that no row is overwritten before it is copied.
         const bool lastFirst = destination.mData == source.mData && dstY > srcY;
         for (size_t i = 0; i < rows; ++i) {
             const size_t row = lastFirst ? rows - 1 - i : i;

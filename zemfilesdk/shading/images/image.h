@@ -18,8 +18,8 @@ struct KZemImageData {
     int mHeight = 0;
 };
 
-/// The filter that weights the neighboring pixels when an image is resized. The default widths are 0.5 (box),
-/// 1 (triangle) and 3 pixels (Gaussian) to each side.
+/// The filter that weights the neighboring pixels when an image is resized. By default, the filters extend to
+/// each side by 0.5 (box), 1 (triangle) or 3 pixels (Gaussian) of the smaller image.
 enum EScalingFilterMode : int { eBoxFilter = 0, eTriangleFilter = 1, eGaussianFilter = 2 };
 
 /// An image, which can be copied and resized, and loaded from or saved to TIFF files.
@@ -41,11 +41,11 @@ public:
 
     KZemImagePixelFormat GetPixelFormat() const;
 
-    /// Sets the format and the size. The memory for the pixels changes when they are locked the next time.
+    /// Sets the format and the size. The memory for the pixels is resized when they are locked the next time.
     /// Always returns true.
     bool Init(const KZemImagePixelFormat& format, int width, int height);
-    /// These overloads of `Init` copy the format, the size and the pixels of another image. They return false
-    /// if the pixels can't be copied. The format and the size may have changed nevertheless.
+    /// These overloads of `Init` copy the format, the size and the pixels of `source`. They return false if
+    /// the pixels can't be copied. The format and the size may have changed nevertheless.
     ///
     /// `source` can describe a part of this image's own pixels. If it extends beyond their end, the function
     /// returns false and changes nothing.
@@ -62,8 +62,9 @@ public:
     virtual void UnlockWrite();
 
     // Copying rectangles. The pixels are converted to the format of the destination. Parts of the rectangle
-    // outside one of the images are ignored. The functions return false if an image has no pixels, or if the
-    // first pixel is outside its image. Source and destination can overlap in the same image.
+    // outside one of the images are ignored. The functions return false if an image has no pixels, or if one
+    // of the positions (`dstX`, `dstY`) and (`srcX`, `srcY`) is outside its image. Source and destination can
+    // overlap in the same image.
 
     static bool ImageCopy(const KZemImageData& destination, int dstX, int dstY, const KZemImageData& source,
                           int srcX, int srcY, int width, int height);
@@ -119,7 +120,7 @@ protected:
 
 private:
     /// Returns the number of bytes from `address` to the end of this image's own pixels, or 0 if `address`
-    /// isn't among them. Doesn't lock the pixels.
+    /// isn't among them. Must not lock the pixels, because this could free them.
     virtual size_t GetOwnSizeFrom(const void* address) const;
     KString ResolveFileName(const char* fileName) const;
 };
