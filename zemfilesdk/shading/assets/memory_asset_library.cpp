@@ -18,7 +18,7 @@ namespace {
 
 constexpr char kBaseSchema[] = "BaseSchema";
 
-/// 128 random bits: what a file remembers of one asset never fits another.
+/// Returns a random id. It has 128 bits, so that assets in different files don't get the same id.
 std::string MakeId()
 {
     static thread_local std::mt19937_64 generator = [] {
@@ -33,7 +33,8 @@ std::string MakeId()
     return id;
 }
 
-/// "wood.png", "wood_1.png", "wood_2.png"...
+/// Inserts the number before the extension: "wood.png" becomes "wood_1.png". Returns the name unchanged if
+/// the number is 0.
 std::string Numbered(std::string name, int number)
 {
     const size_t mark = name.find_last_of("./\\");
@@ -70,7 +71,7 @@ public:
 
     bool resolve(const UTF8String& path, UTF8String& resolved) override
     {
-        // The values of assets hold absolute paths as "file:" URIs.
+        // Assets store absolute paths as "file:" URIs.
         const KString name = zemURI(path.value()).ConvertToFileName();
         for (size_t i = 0; i <= mFolders.size(); ++i) {
             const KString file = MakeFullPath(i < mFolders.size() ? mFolders[i] : mRoot, name);
@@ -102,7 +103,8 @@ private:
     std::vector<KString> mFolders;
 };
 
-/// Takes files into a library that is being stored: each once, under a name and a URI of its own.
+/// Embeds files in a library that is being stored. Each file is embedded only once, and gets a unique name
+/// and URI.
 class Embedder {
 public:
     const std::string& Embed(const std::string& path, EmbeddedFiles& files)
@@ -115,7 +117,8 @@ public:
         do {
             file->mName = Numbered(name, mNextNumbers[name]++);
         } while (!mNames.insert(file->mName).second);
-        // With the id, a URI that is left over from another library leads nowhere.
+        // The random id makes the URI unique. Otherwise an outdated URI from another library could lead to
+        // this file.
         uri = kEmbeddedUriPrefix + MakeId() + "/" + file->mName;
         files[uri] = file;
         return uri;
@@ -149,7 +152,8 @@ public:
             const UTF8String given = path.c_str();
             UTF8String stored = given;
             paths.serializePath(given, stored);
-            // What lies inside an opened library has no other place.
+            // This file is embedded in the library that was opened, and may not exist anywhere else. So embed
+            // it again, even if `eEmbedExternalFiles` isn't set.
             if (const auto inside = FindFile(path); inside != mContent.mFiles.end()) {
                 return files.insert(*inside).first->first;
             }
@@ -194,7 +198,8 @@ public:
     void release() override { delete this; }
 
 private:
-    /// Cleaning a URI may have turned its separators.
+    /// Finds an embedded file by its URI. Accepts `\` instead of `/` too, because functions such as
+    /// `KCleanPath` can replace these separators.
     EmbeddedFiles::const_iterator FindFile(std::string uri) const
     {
         std::replace(uri.begin(), uri.end(), '\\', '/');
@@ -217,7 +222,7 @@ public:
         std::string bytes(size_t(size), '\0');
         if (stream.read(bytes.data(), bytes.size()) != bytes.size()) return false;
         if (!Load(std::move(bytes), mContent)) return false;
-        // Only an opened library hands them out.
+        // Readers can't extract embedded files, so don't keep them in memory.
         mContent.mFiles.clear();
         return true;
     }
@@ -325,7 +330,7 @@ const IAssetSchema* KZemMemoryAssetLibraryManager::findSchema(const UTF8String& 
 IAssetInstance* KZemMemoryAssetLibraryManager::createInstance(const IAssetSchema* schema,
                                                               const UTF8String& id, const UTF8String& name)
 {
-    // A schema that came with a stored library makes no instances: its counts are a stranger's.
+    // Reject schemas that were read from a library: their counts are unchecked, and could be huge.
     if (!schema || findSchema(schema->name()) != schema) return nullptr;
     const auto& own = mPrivate->mSchemas.at(schema->name().value());
     InstanceReference instance = Instance::Create(own, id.isEmpty() ? MakeId() : id.value(), name.value());

@@ -16,10 +16,11 @@ namespace zemsdk_vq_infra::memory_assets {
 using namespace quillmar::platform::assets;
 using IProperty = IPropertyConstTable::IProperty;
 
-/// A scene keeps a stored library in a blob, whose size is an `int`.
+/// The maximum size of a stored library in bytes. Scenes store libraries in blobs, whose size is an `int`.
 constexpr int64_t kMaxStoredSize = INT32_MAX;
 
-/// Whether its value may be empty. Of any other, whoever takes an asset reads the first entry unasked.
+/// Whether the value of the property can be empty. All other values need at least one entry, because code
+/// that converts assets reads the first entry without checking the count.
 inline bool IsList(const KZemAssetPropertyDefinition& definition)
 {
     return (definition.mFlags & IProperty::eList) != 0 && definition.mKind != IProperty::eBinary &&
@@ -35,7 +36,7 @@ struct Schema final : IAssetSchema {
     std::vector<KZemAssetPropertyDefinition> mProperties;
 };
 
-/// What a property holds; its `IValue` is a view on this.
+/// Stores the value of a property: its entries and their unit. Callers access them through an `IValue`.
 struct ValueData {
     using Color = std::array<double, 4>;
     using Bytes = std::vector<std::string>;
@@ -47,7 +48,7 @@ struct ValueData {
 class Instance;
 
 struct Property final : IProperty {
-    /// The value begins without entries.
+    /// Creates a property whose value has no entries.
     Property(Instance& owner, const KZemAssetPropertyDefinition& definition);
 
     UTF8String name() const override { return mDefinition.mName.c_str(); }
@@ -77,8 +78,10 @@ struct Releaser {
 };
 using InstanceReference = std::unique_ptr<Instance, Releaser>;
 
-/// Instances that are connected, in whichever direction, count their references together and go together: a
-/// circle doesn't keep itself alive, and a long chain goes without recursion.
+/// An asset of `KZemMemoryAssetLibraryManager`.
+///
+/// Connected instances form a group. They share a reference count, and are destroyed together. So instances
+/// that are connected in a cycle can be freed, and destroying a long chain needs no recursion.
 class Instance final : public IAssetInstance {
 public:
     static InstanceReference Create(std::shared_ptr<const Schema> schema, std::string id, std::string name);
@@ -93,6 +96,8 @@ public:
     Instance* newReference() override;
     void release() override;
 
+    /// Merges the groups of both instances, so that they are destroyed together. Called when the instances
+    /// are connected.
     void ShareLifeWith(Instance& other);
 
     const std::shared_ptr<const Schema> mSchema;
@@ -115,12 +120,13 @@ struct EmbeddedFile {
     std::string mName;
     std::string mBytes;
 };
-/// By URI.
+/// Embedded files by their URIs.
 using EmbeddedFiles = std::map<std::string, std::shared_ptr<const EmbeddedFile>>;
 
-/// What a library holds.
+/// The instances and embedded files of a library.
 struct Content {
-    /// False when another instance has its id.
+    /// Adds a reference to the instance, unless the library already contains it. Returns false if the library
+    /// contains another instance with the same id.
     bool Add(Instance& instance);
 
     std::vector<InstanceReference> mInstances;
@@ -128,12 +134,15 @@ struct Content {
     EmbeddedFiles mFiles;
 };
 
-/// Gives the form in which a path is stored, and adds the file behind it when that goes along.
+/// Returns the form in which a library stores a path. If the file has to be embedded, also adds it to
+/// `files`.
 using StorePath = std::function<std::string(const std::string& path, EmbeddedFiles& files)>;
 
-/// The bytes of a stored library. Throws when they can't be made.
+/// Returns the bytes of a stored library with this content. Throws an exception if the content can't be
+/// stored.
 std::string Store(const Content& content, const StorePath& storePath);
-/// False for any bytes that `Store` didn't make; the content is then as it was.
+/// Reads the content of a library from bytes that `Store` has returned. If the bytes are damaged, returns
+/// false and leaves `content` unchanged.
 bool Load(std::string bytes, Content& content);
 
 }  // namespace zemsdk_vq_infra::memory_assets

@@ -1,13 +1,14 @@
-// The stored form of a library of the asset platform in memory: a binary native file with these records.
+// Stores and reads the libraries of `KZemMemoryAssetLibraryManager`. The format is a binary native file with
+// these records:
 //
-//     AssetLibrary  the version
-//     Schema        name, asset type, then for each property: name, kind, flags, count, both texts
-//     Instance      the number of its schema, id, name, then for each property: whether connections count,
-//                   the unit, the entries, the numbers of the connected instances
+//     AssetLibrary  version of the format
+//     Schema        name, asset type, and for each property: name, kind, flags, count, both texts
+//     Instance      index of the schema, id, name, and for each property: whether connections are enabled,
+//                   unit, entries, indices of the connected instances
 //     File          URI, name, bytes
-//     Checksum      the CRC-32 of all values before it
+//     Checksum      CRC-32 of all earlier values
 //
-// Every list begins with its length. Texts are raw values, which the engine leaves as they are.
+// Each list starts with its length. Strings are stored as raw data, which `KZem` writes and reads unchanged.
 
 #include <climits>
 #include <cstring>
@@ -48,7 +49,7 @@ public:
     void Add(int value) { Add(uint64_t(value)); }
 
 private:
-    /// The lowest byte first, on any machine.
+    /// Adds the bytes in little-endian order, so that the checksum is the same on all machines.
     void Add(uint64_t number)
     {
         unsigned char bytes[sizeof number];
@@ -60,7 +61,7 @@ private:
     uLong mSum = 0;
 };
 
-/// Gives things numbers in the order in which they are met.
+/// Assigns an index to each item when `NumberOf` is called for it the first time: 0, 1, 2 and so on.
 template <class T>
 struct Numbering {
     int NumberOf(const T* item)
@@ -81,7 +82,7 @@ public:
     std::string Write(const Content& content)
     {
         for (const InstanceReference& instance : content.mInstances) mInstances.NumberOf(instance.get());
-        // The list grows while it is walked.
+        // This loop adds connected instances to the list, and then visits them too.
         for (size_t i = 0; i < mInstances.mItems.size(); ++i) {
             const Instance& instance = *mInstances.mItems[i];
             mSchemas.NumberOf(instance.schema());
@@ -212,7 +213,9 @@ public:
         Require(mFile.GetLastErrorID() == KZem::eNoError);
 
         for (const auto& [property, number] : mConnections) property->connect(At(mInstances, number).get());
-        // Those that were added come first, and keep their ids against any that are only connected.
+        // In the file, the instances that were added to the library precede those that are only connected to
+        // them. So if two instances have the same id, `Add` keeps the added one and ignores the connected
+        // one.
         for (const InstanceReference& instance : mInstances) content.Add(*instance);
         return content;
     }
@@ -230,7 +233,7 @@ private:
         return list[size_t(number)];
     }
 
-    /// The number of such records.
+    /// Calls `read` for each record with this name. Returns the number of these records.
     template <class Read>
     int ForRecords(const char* name, Read read)
     {
@@ -305,7 +308,8 @@ private:
     {
         for (double& channel : color) Get(channel);
     }
-    /// The length is a claim: the list grows with what is really there.
+    /// Grows the list with each entry. Allocating the whole list first would be unsafe, because a damaged
+    /// file can contain a huge length.
     template <class T>
     void Get(std::vector<T>& list)
     {

@@ -6,8 +6,8 @@
 
 namespace zemsdk_vq_infra {
 
-/// Another name for a file whose own is taken: "maps/wood.png" with the number 2 is "maps/wood2.png". With 0
-/// it stays.
+/// Returns an alternative name for a file by inserting a number before the extension: "maps/wood.png" with
+/// the number 2 becomes "maps/wood2.png". Returns the name unchanged if the number is 0.
 inline KString KZemNumberFileName(const KString& name, int number)
 {
     if (number == 0) return name;

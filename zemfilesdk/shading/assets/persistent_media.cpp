@@ -32,7 +32,8 @@ bool IsInside(const KString& path, const std::string& folder)
 
 std::function<void(const KString&)> SetterOf(const KZemProperty& property)
 {
-    // Nobody is told: it is for this file alone.
+    // Pass `false`, so that the property keeps a value of its own even if this is equal to the inherited
+    // value.
     return [property](const KString& text) { KZemProperty(property).Set(&text, eZemString, false); };
 }
 
@@ -101,13 +102,13 @@ void KZemPersistentMedia::Note(KZemObject& member)
     }
 }
 
-/// It names its file twice.
+/// Records the new paths of a cache, which stores both the absolute and the relative path of its file.
 void KZemPersistentMedia::NoteCache(KZemObject& cache)
 {
     const KZemProperty whole = cache.FindProperty(KZemCache::CacheFileAbsolutePathPropertyName);
     const KZemProperty relative = cache.FindProperty(KZemCache::CacheFilePropertyName);
     const KString own = KZemGet<KString>(whole);
-    // One of several files names the others.
+    // Don't copy XML files. They refer to further files, which would be missing next to the copy.
     if (whole.GetValueInheritType() != eInheritTypeLocal || ExtractFileExtension(own).Lower() == "xml")
         return;
     const KString copy = Keep(own);
@@ -125,13 +126,16 @@ KString KZemPersistentMedia::Keep(const KString& name)
         KZemIsTemporaryMedium(name) || (IsInside(name, temporary) && !IsInside(mNewFile, temporary));
     if (!goes || !platform::IsRegularFile(name.Buffer())) return name;
 
-    // One file has many names: "x", "./x", and those that lead through links.
+    // Copy each file only once, even if the document refers to it by several paths, such as "/tmp/x.png" and
+    // "/tmp/./x.png".
     const auto [known, isNew] =
         mCopies.try_emplace(platform::GetIdentity(name.Buffer()) + '/' + ExtractFileName(name).Buffer());
     if (isNew) known->second = Copy(name);
     if (known->second.IsEmpty()) return name;
-    // The next save takes one when the temporary file has gone: the newest content, and of equal copies the
-    // first. Others may belong to a file that is sent and deleted.
+    // If the temporary file is deleted, the next save uses the last copy in this list that still exists. So
+    // the copy with the newest content has to be the last one. If several copies have this content, the
+    // oldest of them is the last one: the others may belong to scenes that the user only sends to somebody,
+    // and then deletes.
     std::vector<KString>& copies = KZemGetPersistentCopies(mDocument)[name.Buffer()];
     const KString& copy = known->second;
     if (!copies.empty() && copies.back() == copy) return copy;
@@ -144,16 +148,17 @@ KString KZemPersistentMedia::Keep(const KString& name)
     return copy;
 }
 
-/// Empty when that fails.
+/// Copies the file to the media folder of the new file. Returns the path of the copy, or an empty string if
+/// this fails.
 KString KZemPersistentMedia::Copy(const KString& name)
 {
     const KString folder = ChangeFileExtension(mNewFile, kZemMediaExtension);
-    // Copies for a new scene are as open as that will be.
+    // If the scene file already exists, only users who can read it get access to the copies.
     const KString scene = platform::IsRegularFile(mNewFile.Buffer()) ? mNewFile : KString();
     KZemUnpackedFiles::KUnpackedFile unpacked;
     if (!KZemLeadsThroughLink(folder) &&
         mFiles.Put(folder, ExtractFileName(name), KZemFileContent::FromFile(name), unpacked, scene)) {
-        // It may soon be the only one.
+        // The original can be deleted at any time, so make sure that the copy is on the disk.
         platform::WaitForDisk(unpacked.mPath.Buffer());
         return unpacked.mPath;
     }

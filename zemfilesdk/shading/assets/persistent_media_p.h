@@ -17,12 +17,18 @@ class KZemDocument;
 class KZemObject;
 class KZemProperty;
 
-/// A file that is saved names nothing that goes before it: media in the library's temporary folder, and those
-/// in the system's unless the new file lies there too. They get copies in the media folder of the new file,
-/// which a document names as long as one of these lives. Then it has its own names again.
+/// Copies media from temporary folders when a document is saved. Otherwise the new file would refer to media
+/// that can soon be deleted.
+///
+/// The copies are put into the media folder of the new file. While this object exists, the document refers to
+/// the copies. The destructor restores the original file names.
+///
+/// Media in the temporary folders of this library are copied, unless the writer embeds them. The same applies
+/// to media in the temporary folder of the system, but only if the new file isn't in that folder too.
 class ZEMSDK_API KZemPersistentMedia {
 public:
-    /// What travels within the new file, and needs no copy beside it. Nothing packs caches.
+    /// Which media the writer embeds in the new file. Embedded media aren't copied. Caches are never
+    /// embedded.
     enum EPacked { eNothing, eMediaButOfLights, eMedia, eMediaAndTemplates };
 
     KZemPersistentMedia(KZemDocument& document, const KString& newFile, EPacked packed = eNothing);
@@ -30,7 +36,8 @@ public:
     KZemPersistentMedia& operator=(const KZemPersistentMedia&) = delete;
     ~KZemPersistentMedia();
 
-    /// The media that couldn't be copied, a line for each. The file names them where they are.
+    /// Returns a message with a line for each file that couldn't be copied. The new file refers to the
+    /// temporary files instead.
     const KString& GetMessage() const { return mMessage; }
 
 private:
@@ -41,9 +48,10 @@ private:
         KString mPersistent;
     };
 
-    /// The least that has to be packed for the member's media to travel within the new file.
+    /// Returns the first value of `EPacked` at which the media of `member` are embedded.
     static EPacked GetLeastPacked(const KZemObject& member);
-    /// The lasting copy of a file; the name itself for any other.
+    /// Copies the file `name` if it is in a temporary folder. Returns the path of the copy, or `name` if
+    /// there is no copy.
     KString Keep(const KString& name);
     KString Copy(const KString& name);
     KString KeepAll(const KZemProperty& urls);
@@ -51,18 +59,18 @@ private:
     void NoteCache(KZemObject& cache);
 
     KZemDocument& mDocument;
-    /// A host's writer may destroy what it has written.
+    /// Tells the destructor whether the document still exists. A host's own writer can destroy it.
     const KZemObjectWatch mWatch;
     const KString mNewFile;
     KZemUnpackedFiles mFiles;
-    /// By what the files are, whatever way their names go, with the last part of those. Empty for what
-    /// couldn't be copied.
+    /// The paths of the copies, or empty strings for files that couldn't be copied. The key is the identity
+    /// of the original file, followed by its name. The identity is the same for all paths to a file.
     std::map<std::string, KString> mCopies;
     KString mMessage;
 
     std::vector<KName> mNames;
-    /// Set after the others, and put back before them: they tell their videos, which may have another name
-    /// for the same file.
+    /// The file names of textures and cameras. Setting them also changes the names in their videos. So the
+    /// destructor restores them before `mNames`, which contains the original names of the videos.
     std::vector<KName> mPropagatedNames;
 };
 

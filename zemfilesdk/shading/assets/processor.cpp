@@ -56,7 +56,7 @@ bool KZemProcessor::internal_ProcessCollection(KZemCollection* collection)
 {
     const int count = collection->GetSrcObjectCount(KZemObject::ClassId);
     for (int i = 0; i < count; ++i) {
-        // A visit may have taken members away.
+        // `internal_ProcessObject` can remove members, so there may no longer be `count` members.
         KZemObject* member = collection->GetSrcObject(KZemObject::ClassId, i);
         if (!member) break;
         internal_ProcessObject(member);

@@ -30,8 +30,8 @@ constexpr size_t kMaxFileSize = 0x500000;
 constexpr int kLastNumber = 9997;
 constexpr uint32_t kBucketCount = 30;
 
-/// The included files follow in the order of a table with so many buckets, in each the newest first. Hosts
-/// may have stored lists in that order.
+/// Returns the number by which included files are sorted: the index of their bucket in a hash table. Hosts
+/// may have stored lists in this order, so don't change it.
 uint32_t GetBucket(const KString& path)
 {
     uint32_t hash = 0;
@@ -61,13 +61,14 @@ struct KZemProcessorShaderDependency::Private {
         KString mPath;
     };
 
-    /// Of the current table, in the order in which they were made.
+    /// The copies for the current binding table, in the order in which they were created.
     std::vector<KCopy> mCopies;
     std::unordered_map<std::string, KString> mPaths;
-    /// The folders of the files that are being processed, by the names of those.
+    /// The folders of the files that are being processed. Included files are searched for in these folders.
     KZemXRefManager mReferences;
 
-    // What this object made. No property may say so: scene files set properties, and clones copy them.
+    // Files and folders that this object has created, and can delete when it is destroyed. Don't store their
+    // paths in properties: a scene file could then make the processor delete any folder of the user.
 
     std::unordered_set<std::string> mOwnFolders;
     std::vector<std::string> mOwnCopies;
@@ -89,10 +90,11 @@ struct KZemProcessorShaderDependency::Private {
         return platform::IsFolder(path.Buffer());
     }
 
-    /// The path is empty when the file can't be copied.
+    /// Copies a file to the folder. Returns the path of the copy, or an empty string if the file can't be
+    /// copied.
     KString Copy(const KString& source, const KString& folder)
     {
-        // Reading a device would fill the disk.
+        // Only regular files: copying a device such as "/dev/zero" would fill the disk.
         if (!platform::IsRegularFile(source.Buffer())) return KString();
         const KString name = KZemMakeSafeName(ExtractFileName(source));
         const KString ownFolder = KFullPath(folder);
@@ -102,7 +104,7 @@ struct KZemProcessorShaderDependency::Private {
             KString safePath;
             platform::FileStatus status;
             if (platform::GetStatus(path.Buffer(), status)) continue;
-            // A link that leads nowhere would take the copy there.
+            // Avoid broken symbolic links: the copy would be written to the path to which the link leads.
             if (!KZemMakeSafePath(folder, numbered, safePath)) continue;
             if (!mOwnFolders.count(ownFolder.Buffer())) mOwnCopies.push_back(KFullPath(path).Buffer());
             const auto write = [&](const std::string& place) { return KCopyFile(place.c_str(), source); };
@@ -119,7 +121,7 @@ struct KZemProcessorShaderDependency::Private {
         mOwnFolders.clear();
     }
 
-    /// The copies of the URLs, then all others.
+    /// Returns the paths of all copies, separated by `|`. The copies of the files in `urls` come first.
     KString ListCopies(const KZemProperty& urls) const
     {
         KString list;
@@ -185,7 +187,7 @@ KZemProcessorShaderDependency::operator=(const KZemProcessorShaderDependency& ot
     if (this == &other) return *this;
     KZemProcessor::operator=(other);
     CopyPropertiesFrom(other);
-    // That folder goes with the other processor.
+    // The other processor deletes its temporary folder when it is destroyed, so don't use the same folder.
     const KString& temporary = other.mPrivate->mTemporaryFolder;
     if (!temporary.IsEmpty() && mRootProcessPath.Get() == temporary) mRootProcessPath.Set("");
     return *this;
@@ -203,7 +205,8 @@ bool KZemProcessorShaderDependency::internal_ProcessCollection(KZemCollection* c
     return isGood;
 }
 
-/// With a separator at its end; empty when there is none.
+/// Returns the folder for the copies, with a separator at its end, and creates it if necessary. Returns an
+/// empty string if this fails.
 KString KZemProcessorShaderDependency::GetFolder()
 {
     KString folder = mRootProcessPath.Get();
@@ -237,8 +240,10 @@ bool KZemProcessorShaderDependency::internal_ProcessObject(KZemObject* object)
     return true;
 }
 
-/// Copies a file and all that it includes, each once. Include names are looked for in the folders of all
-/// files on the way from the first one.
+/// Copies a file and all files that it includes, directly or indirectly. Each file is copied only once.
+///
+/// If "a" includes "b", and "b" includes "c", the file "c" is searched for in the folder of "a", and then in
+/// the folder of "b".
 bool KZemProcessorShaderDependency::ProcessFile(const KString& file)
 {
     struct KLevel {
@@ -272,8 +277,8 @@ bool KZemProcessorShaderDependency::ProcessFile(const KString& file)
             if (!enter(path)) level.mIsGood = false;
             continue;
         }
-        // A copy with includes that lead nowhere is no success. Without a whole list of them it may stay as
-        // it is.
+        // The copy is useless if its `#include` directives can't be changed. But if the file is too large or
+        // includes a file that isn't found, the copy can stay unmodified, and this isn't a failure.
         if (level.mIsGood && !RewriteDependencies(level.mFile, level.mCopy, level.mDependencies)) {
             level.mIsGood = !level.mIsScanned;
         }
@@ -318,7 +323,8 @@ bool KZemProcessorShaderDependency::RewriteDependencies(const KString& file, con
     }
     std::string text;
     if (!ReadText(file, text)) return false;
-    // Each moves on behind the one before: what a directive became may be how another one reads.
+    // Continue the search after the replaced directive. Its new text can be equal to the old text of a later
+    // directive, which still has to be replaced.
     size_t place = 0;
     for (size_t i = 0; i < directives.size(); ++i) {
         const KString& directive = dependencies[i].mDirective;

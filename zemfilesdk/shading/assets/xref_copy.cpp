@@ -32,7 +32,8 @@ namespace {
 constexpr char kUrlSeparator[] = "|";
 constexpr int kLastNumberedFolder = 10;
 
-/// One text for each file, whichever way leads there. The file needn't exist.
+/// Returns an absolute path without symbolic links, which is the same for all paths to the file. The file
+/// needn't exist.
 std::string Identify(const KString& path)
 {
     std::error_code error;
@@ -41,7 +42,8 @@ std::string Identify(const KString& path)
     return error ? whole.string() : real.string();
 }
 
-/// How many of the URLs lie with the document.
+/// Returns how many of the URLs lead to a file in the folders of the document. Doesn't search the projects of
+/// the SDK manager, which are additional folders.
 int CountFilesOf(const KZemDocument* document, const KString& urls)
 {
     const KZemXRefManager withoutProjects;
@@ -53,13 +55,14 @@ int CountFilesOf(const KZemDocument* document, const KString& urls)
     return found;
 }
 
-/// Whether the relative name of a file holds for the document beside the media folder too.
+/// Whether the relative path `name` leads to `file` from the new document, which is next to the media folder.
 bool LeadsFromNewLocation(const KString& mediaFolder, const KString& name, const KString& file)
 {
     return Identify(MakeFullPathNoClean(ExtractDirectory(KFullPath(mediaFolder)), name)) == Identify(file);
 }
 
-/// The property whose text a reference clone shows as its own; invalid for one that has its own.
+/// Returns the property from which a reference clone reads the value of `property`. Returns an invalid
+/// property if the object isn't a clone, or if the clone has its own value.
 KZemProperty FindInherited(const KZemProperty& property)
 {
     const KString name = property.GetHierarchicalName();
@@ -80,26 +83,28 @@ bool IsSystemLibrary(const KZemDocument* document)
 
 }  // namespace
 
-/// What lies in the folder, and whose it is. Files go by the texts of `Identify`.
+/// Keeps track of the copies in the output folder. The wanted path of a copy is the one that it gets if no
+/// other file uses this path. All other paths are results of `Identify`.
 struct KZemProcessorXRefCopy::Private {
     struct KCopy {
         std::string mSource;
-        /// In which it was made last; 0 while only its place is taken.
+        /// The number of the last run that copied the file, or 0 if the path of the copy is only reserved.
         int mRun = 0;
     };
 
     std::unordered_map<std::string, KCopy> mCopies;
-    /// The names of copies, by source and wanted path.
+    /// The names of the copies, by the path of the original file and the wanted path.
     std::unordered_map<std::string, KString> mNames;
-    /// Where the search for a free name goes on, by wanted path.
+    /// For each wanted path, the number to try next if the path isn't free.
     std::unordered_map<std::string, int> mNextNumbers;
-    /// Files that objects named before anything was copied.
+    /// Files to which the objects referred before processing. They must not be replaced.
     std::unordered_set<std::string> mNamedFiles;
 
-    /// The properties of this run. A clone in the same document leads to that of its original, which comes
-    /// only once.
+    /// The properties that were processed in this run. Several reference clones can lead to the same property
+    /// of their original, which must be processed only once.
     std::set<std::pair<const KZemObject*, std::string>> mVisited;
-    /// Within a run each file is copied once.
+    /// The number of the current run, such as the processing of a collection. A run copies each file only
+    /// once.
     int mRun = 0;
     bool mIsRunning = false;
     bool mHasFolder = true;
@@ -127,7 +132,8 @@ struct KZemProcessorXRefCopy::Private {
         return mReplacesFiles ? platform::IsRegularFile(place) : platform::HaveSameContent(place, source);
     }
 
-    /// Finds the first name that is free or the file's own already. False when none is safe.
+    /// Finds a name for the copy of `source`: `wanted`, or the first numbered name that isn't used by another
+    /// file. Returns false if the name is empty or leads through a symbolic link.
     bool FindName(const KString& folder, const KString& wanted, const std::string& source, KString& name)
     {
         if (wanted.IsEmpty()) return false;
@@ -147,7 +153,8 @@ struct KZemProcessorXRefCopy::Private {
         return true;
     }
 
-    /// Relative names are looked for beside a document before its media folder.
+    /// Whether there is a different file with the path `name` relative to the document. That file would be
+    /// found instead of the copy, because the folder of a document is searched before its media folder.
     static bool IsHidden(const KString& folder, const KString& name, const std::string& source)
     {
         const KString whole = KFullPath(folder);
@@ -161,7 +168,7 @@ struct KZemProcessorXRefCopy::Private {
         const std::string place = Identify(path);
         const auto copy = mCopies.find(place);
         if (copy != mCopies.end() && copy->second.mRun == mRun) return true;
-        // Reading a device would fill the disk.
+        // Only regular files: copying a device such as "/dev/zero" would fill the disk.
         if (!mHasFolder || !platform::IsRegularFile(source)) return false;
         const bool isThere = FileExist(path);
         if (mReplacesFiles || !isThere) {
@@ -176,7 +183,7 @@ struct KZemProcessorXRefCopy::Private {
     }
 };
 
-// Copying for any library.
+// Copying the files of any objects.
 
 KZemProcessorXRefCopy::KZemProcessorXRefCopy(KZemSdkManager& manager, const char* name)
     : KZemProcessor(manager, name), mPrivate(new Private)
@@ -222,7 +229,7 @@ bool KZemProcessorXRefCopy::internal_ProcessCollectionBegin(KZemCollection* coll
     mPrivate->mIsRunning = true;
     if (mPrivate->mHasFolder) return true;
 
-    // The members are visited all the same, for the messages about the files that can't be copied.
+    // There is no output folder. Process the members nevertheless, to report each file that can't be copied.
     internal_ProcessCollection(collection);
     mPrivate->mIsRunning = false;
     mPrivate->mHasFolder = true;
@@ -268,7 +275,8 @@ bool KZemProcessorXRefCopy::ProcessPathProperty(KZemProperty& property)
     if (!ValidPropertyForXRefCopy(object, property)) return true;
     const KZemProperty source = FindInherited(property);
     if (mPrivate->mIsRunning) {
-        // What a clone reads through to its original stays so.
+        // If a reference clone reads the value from an original in the same document, change the property of
+        // the original instead. The clone then continues to read the value from there.
         if (source.IsValid() && source.GetZemObject()->GetDocument() == object->GetDocument()) {
             KZemProperty original = source;
             return ProcessPathProperty(original);
@@ -286,7 +294,8 @@ bool KZemProcessorXRefCopy::ProcessPathProperty(KZemProperty& property)
             const KString wanted = KZemXRefManager::GetUrl(property, i);
             const bool isRelative = GetIsRelativePath(wanted);
             name = CopyFile(property, isRelative ? wanted : ExtractFileName(wanted), file);
-            // The name would lead nowhere from the new place, or to another file.
+            // Use an absolute path. From the folder of the new document, the relative one would lead to
+            // another file or to none.
             if (name.IsEmpty() && isRelative && !LeadsFromNewLocation(mOutputDirectory.Get(), wanted, file))
                 name = KFullPath(file);
         } else if (mMissingUrlHandler) {
@@ -296,8 +305,9 @@ bool KZemProcessorXRefCopy::ProcessPathProperty(KZemProperty& property)
         updated += name.IsEmpty() ? url : name;
         isInFolder = isInFolder || name.Find('/') >= 0;
     }
-    // A clone goes on reading the same name from its original. Once that is away, a copy is found by the last
-    // part of its name alone, and none in a folder.
+    // If the path hasn't changed, a reference clone can continue to read it from its original. But if the
+    // copy is in a subfolder, the clone needs its own value: when the document is opened without the
+    // original, only the file name is searched for, without the subfolder.
     const bool isRead = source.IsValid() && updated == original && !isInFolder;
     if (!mUpdateProperties.Get() || isRead) return true;
     if (mTrackUpdatedProperties.Get())
@@ -324,8 +334,10 @@ KString KZemProcessorXRefCopy::CopyFile(const KZemProperty& property, const KStr
     return name;
 }
 
-/// The frames of a video, or the sizes of a texture, may lie in folders 1, 2, 3 ... beside each other. They
-/// come along as far as the copy has such a folder too.
+/// If `source` is in a numbered folder, copies the files with the same name from the folders with higher
+/// numbers. For "1/wood.png", these are "2/wood.png", "3/wood.png" and so on. They can be the frames of a
+/// video or other sizes of a texture. Does nothing if the copy of `source` isn't in a folder with the same
+/// number.
 void KZemProcessorXRefCopy::CopyNumberedNeighbours(const KZemProperty& property, const KString& wanted,
                                                    const KString& name, const KString& source)
 {
@@ -384,7 +396,7 @@ void KZemProcessorXRefCopy::RevertPropertyChanges()
     });
 }
 
-// Copying for the libraries of users.
+// Copying the files of a user's library.
 
 KZemProcessorXRefCopyUserLibrary::KZemProcessorXRefCopyUserLibrary(KZemSdkManager& manager, const char* name)
     : KZemProcessorXRefCopy(manager, name)
@@ -429,7 +441,7 @@ bool KZemProcessorXRefCopyUserLibrary::ValidPropertyForXRefCopy(KZemObject* obje
     if (!mCopyExternalAssets.Get()) return CountFilesOf(document, urls) > 0;
     if (IsSystemLibrary(document)) return false;
 
-    // A clone that reads through to an asset of the system shares the files of that.
+    // A clone of an asset from a system library can use the files of that library, so they needn't be copied.
     const int count = KZemXRefManager::GetUrlCount(urls);
     for (const KZemObject* original = object->GetReferenceTo(); original;
          original = original->GetReferenceTo()) {

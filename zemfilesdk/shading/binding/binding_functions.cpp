@@ -69,7 +69,8 @@ struct KInput {
     void* mValue = nullptr;
 };
 
-/// A value for the property behind an input. It must outlive this.
+/// A new value for the property or constant to which an input refers. `value` must exist as long as this
+/// object.
 struct KAssignment {
     template <class T>
     KAssignment(const char* entryName, const T& value)
@@ -151,8 +152,8 @@ bool ConvertToText(EZemType type, const void* value, KString& result)
     return true;
 }
 
-/// Where a function takes its inputs from and where its result goes. Handing out the result is the last thing
-/// that a function does, so that none is left behind by a failure.
+/// Reads the inputs of a function, and returns its result with a `Give...` function. This has to be the last
+/// step: if the function failed afterwards, nobody would free the memory of the result.
 class KZemBuiltInFunction::KCall {
 public:
     KCall(const KZemBindingOperator& op, const KZemObject& object, EZemType* resultType, void** result)
@@ -171,7 +172,7 @@ public:
         return mOperator.EvaluateEntry(&mObject, entryName, &input.mType, &input.mValue);
     }
 
-    /// The property or the constant behind an input; invalid when there is none.
+    /// Returns the property or constant to which an input refers, or an invalid property if there is none.
     KZemProperty Find(const char* entryName) const
     {
         KZemProperty property;
@@ -179,7 +180,8 @@ public:
         return property;
     }
 
-    /// The same without constants, and with references.
+    /// Returns the property of the shaded object to which an input refers. Unlike `Find`, doesn't return
+    /// constants, but also returns properties of type reference.
     KZemProperty FindOnObject(const char* entryName) const
     {
         const KZemBindingTableEntry* entry = mOperator.GetEntryForDestination(entryName);
@@ -209,7 +211,7 @@ public:
         return mOperator.EvaluateEntry(&mObject, entryName, mResultType, mResult);
     }
 
-    /// The formula's result for the inputs "X", as an X, and "Y".
+    /// Returns the result of `formula` for the inputs "X" and "Y". The type of the input "X" is `X`.
     template <class X = float, class Formula>
     bool GiveOfXAndY(Formula formula) const
     {
@@ -249,7 +251,8 @@ public:
         return *static_cast<const T*>(mInput);
     }
 
-    /// Does nothing unless the caller asked for it. When one of the properties is missing, none is written.
+    /// Stores values in the properties to which inputs refer, if the caller of `ReverseEvaluate` has set
+    /// `setObject`. If one of the properties doesn't exist, returns false without changing the others.
     bool Write(std::initializer_list<KAssignment> assignments) const
     {
         if (!mSetObject) return true;
@@ -268,7 +271,8 @@ public:
         return Write({{"X", x}}) && Give(x);
     }
 
-    /// The whole input goes to "X"; "Y" gets the value that changes nothing.
+    /// Returns the distance that the caller passes, and stores it as "X". Also stores `neutral` as "Y", so
+    /// that "Y" has no effect on the result of `Evaluate`.
     bool GiveDistance(float neutral) const
     {
         enum { eFromDistance = 0, eFromMetres = 1 };
@@ -282,7 +286,8 @@ public:
         return Write({{"X", zemDistance(value, x.unit())}, {"Y", neutral}}) && Give(value);
     }
 
-    /// 0 when no other case equals the input.
+    /// Returns the index of the first case after "case_0" that has the value passed by the caller, or 0 if
+    /// there is none.
     template <class T>
     int FindCase() const
     {
@@ -322,7 +327,7 @@ bool KZemBuiltInFunction::RunBack(const KReverseCall&) const
     return false;
 }
 
-// Choosing among inputs.
+// Functions that return one of their inputs.
 
 bool KZemAssignBOF::Run(const KCall& call) const
 {
@@ -338,7 +343,8 @@ bool KZemConditionalBOF::Run(const KCall& call) const
 bool KZemConditionalBOF::RunBack(const KReverseCall& call) const
 {
     const int predicate = call.GetInput<int>();
-    // The predicate may be computed, and have no property to write to.
+    // Ignore the result of `Write`: if another operator computes the predicate, there is no property to
+    // change.
     call.Write({{"predicate", predicate}});
     return call.Give(predicate);
 }

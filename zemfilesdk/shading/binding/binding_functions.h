@@ -5,10 +5,10 @@
 
 namespace zemsdk_vq_infra {
 
-// Inputs, for the functions below and for those of a host.
+// Helpers for the functions of binding operators. Hosts can use them in their own functions.
 
-/// Converts the input of that name to the type. False only when the input can't be evaluated: one that
-/// doesn't convert leaves `value` as it was.
+/// Evaluates the input `entryName` and converts its value to `type`. Returns false if the input can't be
+/// evaluated. If its value can't be converted, returns true and leaves `value` unchanged.
 ZEMSDK_API bool EvaluateEntryAs(const KZemBindingOperator* op, const KZemObject* object,
                                 const char* entryName, void* value, EZemType type);
 
@@ -18,15 +18,17 @@ bool EvaluateEntryAs(const KZemBindingOperator* op, const KZemObject* object, co
     return EvaluateEntryAs(op, object, entryName, &value, KZemTypeOf<T>::value);
 }
 
-/// A number three times, or the first three of three or four. False, with the result unchanged, for all else.
+/// Converts a number, or a vector with three or four components, to three doubles. A number is used for all
+/// three. The fourth component is ignored. Returns false and leaves `result` unchanged if `value` has another
+/// type.
 ZEMSDK_API bool ConvertToDouble3(EZemType type, const void* value, zemVectorTemplate3<double>& result);
 
-/// As `zemCopy` writes it, but whole numbers are cut to a signed 32 bits and a matrix to its first row. False
-/// for a reference.
+/// Converts a value to a string in the format of `zemCopy`. Integers are truncated to signed 32-bit numbers
+/// first. Of a matrix, only the first row is converted. Returns false for a reference, or if `value` is null.
 ZEMSDK_API bool ConvertToText(EZemType type, const void* value, KString& result);
 
-/// What the functions of the library share: null arguments fail, and so does the way back unless the class
-/// has one.
+/// Base class of the built-in functions. `Evaluate` and `ReverseEvaluate` return false if an argument is
+/// null. `ReverseEvaluate` also returns false for functions that don't support it.
 class ZEMSDK_API KZemBuiltInFunction : public KZemBindingOperator::Function {
 public:
     bool Evaluate(const KZemBindingOperator* op, const KZemObject* object, EZemType* resultType,
@@ -54,133 +56,152 @@ private:                                                                        
     KZEM_DECLARE_FUNCTION(name);                                                                             \
     bool RunBack(const KReverseCall& call) const override
 
-// The functions. Texts in quotes are the names of inputs; numbers are floats unless something else is said.
+// Built-in functions. Names in double quotes are inputs. Numbers are of type `float`, unless the description
+// mentions another type.
 
-/// "X" as it is.
+/// Returns the input "X" unchanged.
 class ZEMSDK_API KZemAssignBOF : public KZemBuiltInFunction {
     KZEM_DECLARE_FUNCTION("AssignOp");
 };
 
-/// "ifTrue" or "ifFalse", by "predicate". Back: an int, which becomes the predicate.
+/// Returns the input "ifTrue" or "ifFalse", depending on "predicate". `ReverseEvaluate` expects an `int` and
+/// returns it. With `setObject`, also stores it as "predicate".
 class ZEMSDK_API KZemConditionalBOF : public KZemBuiltInFunction {
     KZEM_DECLARE_REVERSIBLE_FUNCTION("ConditionalOperator");
 };
 
-/// The object's property "color" as four doubles.
+/// Returns the input "color" as four doubles. This input must be a property of the shaded object.
 class ZEMSDK_API KZemExplicitColorAccessorBOF : public KZemBuiltInFunction {
     KZEM_DECLARE_FUNCTION("ExplicitColorAccessorOperator");
 };
 
-/// The object's property "float" as a float.
+/// Returns the input "float" as a `float`. This input must be a property of the shaded object.
 class ZEMSDK_API KZemExplicitFloatAccessorBOF : public KZemBuiltInFunction {
     KZEM_DECLARE_FUNCTION("ExplicitFloatAccessorOperator");
 };
 
-/// "case_N" for the "switch" N, else "default". Back: from a float or three doubles, whichever the property
-/// behind "case_0" holds, to the first case from 1 on that equals it, else 0.
+/// Returns the input "case_N" if the input "switch" has the value N, or "default" if there is no such case.
+///
+/// `ReverseEvaluate` expects a `float` or three doubles, depending on the type of "case_0". It returns the
+/// index of the first case after "case_0" that has this value, or 0 if there is none. With `setObject`, also
+/// stores this index as "switch".
 class ZEMSDK_API KZemSwitchBOF : public KZemBuiltInFunction {
     KZEM_DECLARE_REVERSIBLE_FUNCTION("SwitchOperator");
 };
 
-/// The matrix of "T", "R" in degrees and "S".
+/// Returns the matrix with the translation "T", the rotation "R" in degrees and the scaling "S".
 class ZEMSDK_API KZemTRSToMatrixBOF : public KZemBuiltInFunction {
     KZEM_DECLARE_FUNCTION("TRSToMatrix");
 };
 
-/// "X" + "Y".
+/// Returns "X" + "Y".
 class ZEMSDK_API KZemAddBOF : public KZemBuiltInFunction {
     KZEM_DECLARE_FUNCTION("AddOp");
 };
 
-/// "X" - "Y".
+/// Returns "X" - "Y".
 class ZEMSDK_API KZemSubstractBOF : public KZemBuiltInFunction {
     KZEM_DECLARE_FUNCTION("SubstractOp");
 };
 
-/// "X" * "Y".
+/// Returns "X" * "Y".
 class ZEMSDK_API KZemMultiplyBOF : public KZemBuiltInFunction {
     KZEM_DECLARE_FUNCTION("MultiplyOp");
 };
 
-/// The distance "X" in metres * "Y". Back: from a distance (index 0) or a float in metres (index 1); "Y"
-/// becomes 1.
+/// Returns the distance "X" in meters, multiplied by "Y".
+///
+/// If `index` is 0, `ReverseEvaluate` expects a distance and returns it. If `index` is 1, it expects a
+/// `float` in meters, and returns it in the unit of "X". With `setObject`, it also stores this distance as
+/// "X", and 1 as "Y".
 class ZEMSDK_API KZemMultiplyDistBOF : public KZemBuiltInFunction {
     KZEM_DECLARE_REVERSIBLE_FUNCTION("MultiplyDistOp");
 };
 
-/// "X", "Y" and "Z" as three doubles.
+/// Returns "X", "Y" and "Z" as three doubles.
 class ZEMSDK_API KZemFloatToVectorBOF : public KZemBuiltInFunction {
     KZEM_DECLARE_FUNCTION("FloatToVector");
 };
 
-/// The distance "X" in metres + "Y". Back: from a distance (index 0) or a float in metres (index 1); "Y"
-/// becomes 0.
+/// Returns the sum of the distance "X" in meters and "Y".
+///
+/// If `index` is 0, `ReverseEvaluate` expects a distance and returns it. If `index` is 1, it expects a
+/// `float` in meters, and returns it in the unit of "X". With `setObject`, it also stores this distance as
+/// "X", and 0 as "Y".
 class ZEMSDK_API KZemAddDistBOF : public KZemBuiltInFunction {
     KZEM_DECLARE_REVERSIBLE_FUNCTION("AddDistOp");
 };
 
-/// 1 / "X", both ways.
+/// Returns 1 / "X". `ReverseEvaluate` calculates "X" from the result.
 class ZEMSDK_API KZemOneOverXBOF : public KZemBuiltInFunction {
     KZEM_DECLARE_REVERSIBLE_FUNCTION("OneOverXOp");
 };
 
-/// "X" to the power of "Y"; not a number for a negative "X".
+/// Returns "X" to the power of "Y". Returns NaN if "X" is negative, or if both are 0.
 class ZEMSDK_API KZemPowerBOF : public KZemBuiltInFunction {
     KZEM_DECLARE_FUNCTION("PowerOp");
 };
 
-/// "X" in radians, and back.
+/// Converts "X" from degrees to radians. `ReverseEvaluate` converts radians to degrees.
 class ZEMSDK_API KZemDegreeToRadian : public KZemBuiltInFunction {
     KZEM_DECLARE_REVERSIBLE_FUNCTION("DegreeToRadian");
 };
 
-/// The three angles "X" in radians, and back.
+/// Converts the three angles of "X" from degrees to radians. `ReverseEvaluate` converts radians to degrees.
 class ZEMSDK_API KZemVectorDegreeToVectorRadian : public KZemBuiltInFunction {
     KZEM_DECLARE_REVERSIBLE_FUNCTION("VectorDegreeToVectorRadian");
 };
 
-/// The point at "rho", "theta" and "phi", with the pole on Y or Z by "YUp". The way back is no inverse: it
-/// counts theta from Y and phi from the XY plane, and writes nothing.
+/// Returns the point with the spherical coordinates "rho", "theta" and "phi", as three doubles. The angles
+/// are in radians. The polar axis is Y if "YUp" is set, and Z otherwise.
+///
+/// `ReverseEvaluate` expects a point and returns its spherical coordinates. But it measures theta from the Y
+/// axis and phi from the XY plane, so it isn't the inverse of `Evaluate`. It ignores `setObject`.
 class ZEMSDK_API KZemSphericalToCartesianBOF : public KZemBuiltInFunction {
     KZEM_DECLARE_REVERSIBLE_FUNCTION("SphericalToCartesian");
 };
 
-/// True unless the up axis of the object's scene is Z.
+/// Returns false if the up axis of the object's scene is Z, and true for X or Y.
 class ZEMSDK_API KZemIsYup : public KZemBuiltInFunction {
     KZEM_DECLARE_FUNCTION("IsSceneYUp");
 };
 
-/// The id of the UV map name "StringEntry". Back: from an int N to the id of "UVChannel_N".
+/// Returns the id of the UV map whose name is the input "StringEntry", as an `int`.
+///
+/// `ReverseEvaluate` expects an `int` N and returns the id of the UV map "UVChannel_N". With `setObject`,
+/// stores "UVChannel_", followed by this id, as "StringEntry".
 class ZEMSDK_API KZemSymbolIDBOF : public KZemBuiltInFunction {
     KZEM_DECLARE_REVERSIBLE_FUNCTION("SymbolIDOp");
 };
 
-/// The int "X", with 4 for 1.
+/// Returns the `int` "X", but 4 if "X" is 1.
 class ZEMSDK_API KZemSpotDistributionChooserBOF : public KZemBuiltInFunction {
     KZEM_DECLARE_FUNCTION("SpotDistributionChooser");
 };
 
-/// Where the node that is connected to the property "NodePosition" stands at time 0, as four doubles.
+/// Returns the global position of a node at time 0, as four doubles. The input "NodePosition" must be a
+/// property of the shaded object. The node must be connected as a source of this property.
 class ZEMSDK_API KZemNodePositionBOF : public KZemBuiltInFunction {
     KZEM_DECLARE_FUNCTION("NodePosition");
 };
 
-/// The same for "NodeDirection": a position too.
+/// Returns a position instead of a direction: does the same as `KZemNodePositionBOF`, but with the input
+/// "NodeDirection".
 class ZEMSDK_API KZemNodeDirectionBOF : public KZemBuiltInFunction {
     KZEM_DECLARE_FUNCTION("NodeDirection");
 };
 
-/// "round_corners_radius" with "round_corners_on", else 0.
+/// Returns "round_corners_radius" if "round_corners_on" is set, and otherwise 0.
 class ZEMSDK_API KZemRoundCornersRadiusSpiderBOF : public KZemBuiltInFunction {
     KZEM_DECLARE_FUNCTION("RoundCornerRadiusSpiderBOF");
 };
 
-/// Whether "type" is 5 or "force" is set.
+/// Returns whether a light is linear: its "type" is 5, or "force" is set.
 class ZEMSDK_API KZemLinearLightBOF : public KZemBuiltInFunction {
     KZEM_DECLARE_FUNCTION("LinearLightBOF");
 };
 
-/// The int "type", with 1 for 5.
+/// Returns the `int` "type", but 1 if "type" is 5.
 class ZEMSDK_API KZemLightAreaTypeBOF : public KZemBuiltInFunction {
     KZEM_DECLARE_FUNCTION("LightAreaTypeBOF");
 };

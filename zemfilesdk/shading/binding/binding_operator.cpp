@@ -14,7 +14,8 @@ KZEM_BIND_OBJECT(KZemBindingOperator);
 
 namespace {
 
-/// One operator's part in an evaluation. The outermost of a thread begins the evaluation.
+/// Exists while an operator is evaluated. Detects cycles, and evaluations that would take too long. If no
+/// other step exists in the thread, a new evaluation starts.
 class KEvaluationStep {
 public:
     explicit KEvaluationStep(bool& isBeingEvaluated) : mFlag(isBeingEvaluated), mWasSet(isBeingEvaluated)
@@ -33,7 +34,8 @@ public:
     KEvaluationStep(const KEvaluationStep&) = delete;
     KEvaluationStep& operator=(const KEvaluationStep&) = delete;
 
-    /// Stays true to the end of the evaluation, or a switch would take the failure for a missing case.
+    /// Whether the whole evaluation has failed. This stays true until the outermost step ends. Otherwise, a
+    /// switch function would treat the failure as a missing case and return its default.
     bool IsAbandoned() const { return sState.mIsAbandoned; }
 
 private:
@@ -61,7 +63,8 @@ bool HasSourceType(const KZemBindingTableEntry& entry, std::string_view type)
     return entry.GetEntryType(true) == type;
 }
 
-/// Invalid unless the source of the entry is a property or a constant, and no reference.
+/// Returns the property or constant that is the source of the entry. Returns an invalid property if the
+/// source is an operator, for example, or a property of the type `DTReference`.
 KZemProperty FindSource(const KZemBindingOperator& op, const KZemBindingTableEntry& entry,
                         const KZemObject* object)
 {
@@ -78,7 +81,7 @@ KZemProperty FindSource(const KZemBindingOperator& op, const KZemBindingTableEnt
 
 }  // namespace
 
-// The registry.
+// Function registry.
 
 KZemBindingOperator::Function::~Function() = default;
 
@@ -105,7 +108,7 @@ KZemBindingOperator::FunctionRegistry::FindCreator(const char* name)
     return record ? record->GetValue() : nullptr;
 }
 
-// The object.
+// Construction and copies.
 
 KZemBindingOperator::KZemBindingOperator(KZemSdkManager& manager, const char* name)
     : KZemBindingTableBase(manager, name)
@@ -190,7 +193,7 @@ bool KZemBindingOperator::EvaluateEntry(const KZemObject* object, const char* en
     if (!property.IsValid()) return false;
     const EZemType type = property.GetPropertyDataType().GetType();
     void* created = zemCreate(type);
-    // A compound has no value.
+    // Compound properties have no value.
     if (!created) return false;
     property.Get(created, type);
     *valueType = type;

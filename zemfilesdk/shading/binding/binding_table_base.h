@@ -8,32 +8,33 @@
 
 namespace zemsdk_vq_infra {
 
-/// What binding tables and binding operators share: entries in the order in which they were added. `Create`
-/// gives null for this class itself.
+/// Base class of binding tables and binding operators. Contains their entries. The class is abstract:
+/// `Create` returns null.
 class ZEMSDK_API KZemBindingTableBase : public KZemObject {
     KZEM_DECLARE_OBJECT_BASE(KZemBindingTableBase);
 
 public:
-    /// References to entries last until the next one is added.
+    /// Appends an entry. References to existing entries can become invalid.
     KZemBindingTableEntry& AddNewEntry();
     void RemoveAllEntries();
     size_t GetEntryCount() const { return mCount; }
-    /// The index must be below the count.
+    /// Returns the entry at `index`, which must be less than `GetEntryCount()`.
     KZemBindingTableEntry& GetEntry(size_t index) { return mEntries[index]; }
     const KZemBindingTableEntry& GetEntry(size_t index) const { return mEntries[index]; }
 
-    /// The first entry with exactly that name, or null.
+    /// The `GetEntryFor...` functions return the first entry whose source or destination has this name, or
+    /// null if there is none. Names are case-sensitive.
     const KZemBindingTableEntry* GetEntryForSource(const char* name) const;
     const KZemBindingTableEntry* GetEntryForDestination(const char* name) const;
     KZemBindingTableEntry* GetEntryForSource(const char* name);
     KZemBindingTableEntry* GetEntryForDestination(const char* name);
 
-    /// Copies the entries; the name stays.
+    /// Copies the entries, but not the name.
     KZemBindingTableBase& operator=(const KZemBindingTableBase& other);
 
 protected:
-    /// `Clone` for the subclass T. A deep clone has no name. Entries are no properties that a reference clone
-    /// could read through to, so both kinds get copies.
+    /// Implements `Clone` for the subclass `T`. A deep clone has no name. Reference clones get copies of the
+    /// entries too, because they can read only properties from their original.
     template <class T>
     static T* CloneTable(const T& original, KZemObject* container, ECloneType type)
     {
@@ -55,7 +56,7 @@ private:
     KZemBindingTableEntry* FindEntry(KSide side, const char* name) const;
     void Reserve(size_t capacity);
 
-    /// A block from the memory hooks.
+    /// An array of entries, which is allocated with `ZemSdkMalloc`.
     KZemBindingTableEntry* mEntries = nullptr;
     size_t mCapacity = 0;
     size_t mCount = 0;

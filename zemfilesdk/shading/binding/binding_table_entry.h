@@ -5,11 +5,12 @@
 
 namespace zemsdk_vq_infra {
 
-/// Binds a named source to a named destination. The entry type of each side says what its name stands for;
-/// the views of `entry_view.h` read and write both together.
+/// Binds a source to a destination in a binding table. Each of these two sides has a name and an entry type,
+/// which defines what the name refers to. The views in `entry_view.h` read and write the name and the entry
+/// type together.
 class ZEMSDK_API KZemBindingTableEntry {
 public:
-    /// Without names, and of the type "ZemUnknownEntry" on both sides.
+    /// Creates an entry with empty names and with the entry type "ZemUnknownEntry" on both sides.
     KZemBindingTableEntry();
 
     const char* GetSource() const { return mSource.Buffer(); }
@@ -20,7 +21,7 @@ public:
     const char* GetEntryType(bool asSource) const;
     void SetEntryType(const char* type, bool asSource);
 
-    /// The host's own: copies share it, and nothing here reads or frees it.
+    /// A pointer for the host. The library doesn't use it, but copies it with the entry.
     void* GetUserDataPtr() { return mUserData; }
     const void* GetUserDataPtr() const { return mUserData; }
     void SetUserDataPtr(void* data) { mUserData = data; }

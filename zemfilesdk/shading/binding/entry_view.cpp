@@ -71,7 +71,8 @@ void KZemEntryView::SetNameOfAnyType(const char* name)
     }
 }
 
-// The constructor of the base can't ask a subclass for its entry type.
+// Each constructor calls `Create` itself, because the constructor of the base class can't call `EntryType` of
+// the subclass.
 #define KZEM_DEFINE_ENTRY_VIEW(Class)                                                                        \
     Class::Class(KZemBindingTableEntry* entry, bool asSource, bool create) : KZemEntryView(entry, asSource)  \
     {                                                                                                        \

@@ -9,20 +9,23 @@ namespace zemsdk_vq_infra {
 
 class KZemLayerContainer;
 
-/// Looks at one side of an entry as one kind of thing. The entry may be null, and must outlive the view.
+/// Reads and writes one side of a binding table entry, its source or its destination. Each subclass supports
+/// one entry type. The entry can be null. Otherwise it must exist as long as the view.
 ///
-/// A view is valid while its side has the entry type of the view's class. One that isn't reads as empty and
-/// ignores what is written.
+/// A view is valid while its side has the entry type of the view's class. An invalid view returns empty
+/// names, and doesn't change the entry.
 class ZEMSDK_API KZemEntryView {
 public:
     static constexpr const char* sEntryType = "ZemUnknownEntry";
 
-    /// With `create`, here and in every subclass, the side gets the entry type of the class.
+    /// Creates a view of the source if `asSource` is set, and otherwise of the destination. If `create` is
+    /// set, this side gets the entry type of the class. This also applies to the constructors of the
+    /// subclasses.
     KZemEntryView(KZemBindingTableEntry* entry, bool asSource, bool create = false);
     virtual ~KZemEntryView();
 
     virtual bool IsValid() const;
-    /// Gives the side the entry type of the view. False without an entry.
+    /// Changes the entry type of the side to that of the view. Returns false if the entry is null.
     virtual bool Create();
     virtual const char* EntryType() const;
 
@@ -37,7 +40,7 @@ private:
     KZemBindingTableEntry* mEntry;
 };
 
-/// A property of the object that is shaded, by its hierarchical name.
+/// Reads and writes the hierarchical name of a property of the shaded object.
 class ZEMSDK_API KZemPropertyEntryView : public KZemEntryView {
 public:
     static constexpr const char* sEntryType = "KZemPropertyEntry";
@@ -49,7 +52,7 @@ public:
     void SetProperty(const char* name) { SetName(name); }
 };
 
-/// Another binding table.
+/// Reads and writes the name of another binding table.
 class ZEMSDK_API KZemBindingsEntryView : public KZemEntryView {
 public:
     static constexpr const char* sEntryType = "KZemBindingsEntry";
@@ -61,7 +64,7 @@ public:
     void SetBindingTableName(const char* name) { SetName(name); }
 };
 
-/// A constant of the implementation.
+/// Reads and writes the name of a constant of the implementation.
 class ZEMSDK_API KZemConstantEntryView : public KZemEntryView {
 public:
     static constexpr const char* sEntryType = "KZemConstantEntry";
@@ -73,7 +76,7 @@ public:
     void SetConstantName(const char* name) { SetName(name); }
 };
 
-/// A binding operator of the implementation, by its "TargetName".
+/// Reads and writes the "TargetName" of a binding operator of the implementation.
 class ZEMSDK_API KZemOperatorEntryView : public KZemEntryView {
 public:
     static constexpr const char* sEntryType = "KZemOperatorEntry";
@@ -85,7 +88,7 @@ public:
     void SetOperatorName(const char* name) { SetName(name); }
 };
 
-/// A parameter of a shader.
+/// Reads and writes the name of a shader parameter.
 class ZEMSDK_API KZemMentalShaderParameterView : public KZemEntryView {
 public:
     static constexpr const char* sEntryType = "KZemMentalShaderParameterEntry";
@@ -97,7 +100,8 @@ public:
     void SetParameter(const char* name) { SetName(name); }
 };
 
-/// An element of a layer, written as layer, element type and UV flag: "0,2,0".
+/// Reads and writes a reference to a layer element. The name consists of the layer index, the type of the
+/// element, and 1 for UVs or 0 for other elements: "0,2,0".
 class ZEMSDK_API KZemLayerEntryView : public KZemEntryView {
 public:
     static constexpr const char* sEntryType = "ZemLayerEntry";
@@ -107,13 +111,15 @@ public:
     const char* EntryType() const override;
 
     void SetLayerElement(int layer, KZemLayerElement::ELayerElementType type, bool isUV);
-    /// Leaves all three as they are unless the name has three parts.
+    /// Reads the layer index, the type and the UV flag from the name. Leaves the arguments unchanged if the
+    /// name doesn't have these three parts.
     void GetLayerElement(int& layer, KZemLayerElement::ELayerElementType& type, bool& isUV) const;
-    /// Null when the container has no such element.
+    /// Returns the element of `container` to which the name refers, or null if there is none.
     KZemLayerElement* GetLayerElement(KZemLayerContainer* container) const;
 };
 
-/// A semantic, which may end in an index: "TEXCOORD1". Reads and writes a side of any entry type.
+/// Reads and writes the semantic of a shader parameter, which can end with an index: "TEXCOORD1". Unlike
+/// other views, this view also works if the side has a different entry type.
 class ZEMSDK_API KZemSemanticEntryView : public KZemEntryView {
 public:
     static constexpr const char* sEntryType = "ZemSemanticEntry";
@@ -122,9 +128,10 @@ public:
     const char* EntryType() const override;
 
     void SetSemantic(const char* semantic) { SetNameOfAnyType(semantic); }
-    /// Digits at the end are an index only behind two or more other characters.
+    /// Returns the semantic with or without its index. Digits at the end are an index only if at least two
+    /// characters precede them.
     KString GetSemantic(bool withIndex = true) const;
-    /// 0 when there is none.
+    /// Returns the index at the end of the semantic, or 0 if there is none.
     int GetIndex() const;
 };
 

@@ -46,7 +46,7 @@ KString GetText(xmlNode* element, const char* attribute)
     return XmlHelper::getStringProp(element, attribute, "");
 }
 
-/// A constant that is there already keeps its type.
+/// Creates or changes a constant. An existing constant keeps its type.
 template <class T>
 void SetConstant(const KZemProperty& constants, xmlNode* element, const KZemDataType& type, const T& value)
 {
@@ -73,7 +73,7 @@ void ReadConstantsElement(xmlNode* element, KZemImplementation& implementation)
     }
 }
 
-/// Ignores an element that makes no entry in such a table.
+/// Adds an entry to the table. Ignores elements that aren't supported by this kind of table.
 void ReadMapElement(xmlNode* element, KZemBindingTableBase& table)
 {
     for (const KMapElement& kind : kMapElements) {
@@ -96,14 +96,14 @@ void ReadOperatorElement(xmlNode* element, KZemImplementation& implementation)
     }
 }
 
-/// Finds the files that a description file names.
+/// Finds the files to which a description file refers.
 struct KLocator {
-    /// Empty when there is no such file.
+    /// Returns the path of a file, or an empty string if it isn't found.
     KString Find(const KString& location) const
     {
         KString found;
         if (mResolve) {
-            // Of a bare file name, the name itself comes back as the folder.
+            // If the path has no folder, `KZemExtractDirectory` returns the path itself.
             const KString folder = KZemExtractDirectory(mDescriptionFile);
             if (mResolve(folder == mDescriptionFile ? location : folder + "/" + location, found))
                 return found;
@@ -114,7 +114,8 @@ struct KLocator {
         return mProjects.GetResolvedUrl(location, found) ? found : KString();
     }
 
-    /// A location that isn't found keeps its place in the list.
+    /// Finds several files, separated by `|`. The list contains an empty path for each file that isn't found,
+    /// so that the others keep their positions.
     zemURI FindAll(const KString& locations) const
     {
         zemURI all;
@@ -179,9 +180,10 @@ void ReadRootElement(xmlNode* root, KZemImplementation& implementation, const KL
     }
 }
 
-// The search.
+// Finding implementations.
 
-/// Null for what is no kind.
+/// Returns the filter for a kind of implementations, such as "ImplementationHLSL". Returns null for an
+/// unknown kind.
 const KZemImplementationFilter* FindFilter(const KString& kind)
 {
     struct KRow {
@@ -209,7 +211,8 @@ const KZemImplementation* FollowReferences(const KZemImplementation* implementat
     return implementation;
 }
 
-/// While it lives, the manager looks for files in the folder of a description file too.
+/// Adds the folder of a description file to the projects of the SDK manager, so that files are searched for
+/// there. The destructor removes the folder.
 class KImplementationPath {
 public:
     KImplementationPath(KZemXRefManager& projects, const KString& file) : mProjects(projects)
@@ -225,8 +228,8 @@ private:
     KZemXRefManager& mProjects;
 };
 
-/// The implementation of the file that the object's property names: the one that was read before, or a new
-/// one.
+/// Returns the implementation from a description file, whose path is the value of the object's property
+/// `kind`. Reads the file only if the object has no such implementation yet.
 const KZemImplementation* FindDescribed(const KZemObject& object, const char* kind,
                                         const KZemImplementationFilter& filter,
                                         const KZemResolvePath& resolve)
@@ -240,7 +243,7 @@ const KZemImplementation* FindDescribed(const KZemObject& object, const char* ki
     const KString url = KZemGet<KString>(property);
     if (url.IsEmpty()) return nullptr;
     KZemXRefManager& projects = object.GetZemSdkManager()->GetXRefManager();
-    // Always a whole path, or the parser would take "-" for standard input.
+    // Use an absolute path, because the XML parser would read from standard input if the name is "-".
     const KString path = KZemFindNamedFile(*object.GetZemSdkManager(), object.GetDocument(), url);
     if (path.IsEmpty() && !resolve) return nullptr;
     const KImplementationPath project(projects, path);
@@ -266,7 +269,7 @@ KZemImplementation* LoadImplementationFile(const char* path, const KZemImplement
     if (!path || !manager) return nullptr;
     KString file;
     if (resolve) {
-        // What it gives counts, whatever it answers.
+        // Use the resolved path even if `resolve` returns false: it can lead to a file nevertheless.
         resolve(path, file);
     } else {
         file = path;
@@ -286,7 +289,7 @@ KZemImplementation* LoadImplementationFile(const char* path, const KZemImplement
                     {resolve ? KString(path) : KFullPath(path), resolve, manager->GetXRefManager()});
     if (!filter.Match(implementation)) return nullptr;
 
-    // The object only remembers what its property says, so it may be a constant one.
+    // The connection only caches the content of the description file, so `object` can be const.
     KZemProperty(object->GetRootProperty()).ConnectSrcObject(implementation);
     return implementation;
 }

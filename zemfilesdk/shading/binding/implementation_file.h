@@ -12,22 +12,29 @@ class KZemImplementation;
 class KZemImplementationFilter;
 class KZemObject;
 
-/// The object's implementation of a kind: "ImplementationPreview", "ImplementationMentalRay",
-/// "ImplementationCGFX", "ImplementationHLSL" or "ImplementationGeneric". Null when there is none.
+/// Returns the implementation of an object that has the given kind, or null if there is none. The kinds are
+/// "ImplementationPreview", "ImplementationMentalRay", "ImplementationCGFX", "ImplementationHLSL" and
+/// "ImplementationGeneric".
 ///
-/// The last one of the kind that was added to the object counts. Without any, a property named like the kind
-/// may name a description file, which is read once. After that the search goes on with the object that this
-/// one is a reference to. An implementation that is a reference gives way to its original.
+/// - If the object has several implementations of this kind, the function returns the last one that was
+///   added.
+/// - If the object has none, its property with the name of the kind can contain the path of a description
+///   file. The file is read only once.
+/// - If there is no such file either, and the object is a reference clone, the function continues with its
+///   original.
+/// - If the implementation that was found is a reference clone, the function returns its original.
 ZEMSDK_API const KZemImplementation* GetImplementation(const KZemObject* object,
                                                        const char* implementationKind);
 
-/// Reads a description file and connects the implementation as a source of the object. Null when the file
-/// can't be read, and when the filter rejects the implementation, which then stays with the manager.
+/// Reads an implementation from a description file, and connects it as a source of the object. Returns null
+/// if the file can't be read, or if the filter doesn't match the implementation. In the latter case, the
+/// implementation exists until the SDK manager is destroyed.
 ZEMSDK_API KZemImplementation*
 LoadImplementationFile(const char* path, const KZemImplementationFilter& filter, const KZemObject* object);
 
-/// The same with a host's resolver, which finds the description file and is asked first for the files that it
-/// names.
+/// These overloads of `GetImplementation` and `LoadImplementationFile` find the description file with the
+/// path resolver of a host. The description file refers to further files. If the resolver doesn't find them,
+/// the functions search the projects of the SDK manager.
 ZEMSDK_API const KZemImplementation* GetImplementation(const KZemObject* object,
                                                        const char* implementationKind,
                                                        quillmar::platform::assets::IPathResolver& resolver);

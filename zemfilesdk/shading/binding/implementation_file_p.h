@@ -7,8 +7,9 @@
 
 namespace zemsdk_vq_infra {
 
-/// A host's way to find files: asked for a description file and, before the manager's projects are searched,
-/// for each location in it. Empty when the host gave none.
+/// A function of the host that finds a description file, and the files to which the description file refers.
+/// If the function doesn't find one of the latter, the projects of the SDK manager are searched. Empty if the
+/// host has no such function.
 using KZemResolvePath = std::function<bool(const KString& path, KString& resolved)>;
 
 ZEMSDK_API const KZemImplementation*

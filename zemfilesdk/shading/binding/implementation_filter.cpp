@@ -10,7 +10,8 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-/// Takes over the reference of the query's maker.
+/// Creates criteria from a new query. Releases the reference of the caller, so that the query is destroyed
+/// with the criteria.
 KZemCriteria Take(KZemQuery* query)
 {
     const KZemCriteria criteria(query);

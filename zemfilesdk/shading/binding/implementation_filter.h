@@ -7,7 +7,8 @@
 
 namespace zemsdk_vq_infra {
 
-/// Implementations of a render API and a shading language. Texts compare exactly; "*" stands for any.
+/// Selects implementations by render API, shading language and their versions. "*" matches any value. Other
+/// values are case-sensitive.
 class ZEMSDK_API KZemImplementationFilter : public KZemObjectFilter {
 public:
     static constexpr const char* sCHR_ANY_SHADING_API = "*";
@@ -27,9 +28,10 @@ public:
 
     bool Match(const KZemObject* object) const override;
 
-    /// Selects lights, surface materials, textures and environments.
+    /// Returns criteria that select lights, surface materials, textures and environments.
     static KZemCriteria Criteria();
-    /// Whether it is a light, a surface material or a texture. An environment is none.
+    /// Whether the object is a light, a surface material or a texture. Returns false for an environment,
+    /// although `Criteria` selects environments.
     static bool IsShadingObject(const KZemObject* object);
 };
 

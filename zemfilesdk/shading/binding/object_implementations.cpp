@@ -1,4 +1,5 @@
-// Shading implementations: objects that an object is connected to as a source, one of them the default.
+// The shading implementations of an object. The object is a source of each implementation, and one of them
+// can be the default.
 
 #include "zemfilesdk/core/object_p.h"
 #include "zemfilesdk/shading/binding/implementation.h"
@@ -10,7 +11,7 @@ namespace {
 
 bool IsMatch(const KZemImplementationFilter* filter, const KZemObject* object)
 {
-    // The lookup went by the runtime class, which any object can have.
+    // `GetDstObject` selects by the runtime class. So also check the C++ class, which can be a different one.
     return object->Is(KZemImplementation::ClassId) && (!filter || filter->Match(object));
 }
 

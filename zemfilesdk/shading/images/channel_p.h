@@ -16,7 +16,8 @@ constexpr int kAlpha = 3;
 template <class T>
 constexpr T kFullScale = std::is_floating_point_v<T> ? T(1) : std::numeric_limits<T>::max();
 
-/// A host's block may lie at any address.
+/// Reads one channel. Copies the bytes, because the pixels of a host aren't necessarily aligned for the type
+/// `T`.
 template <class T>
 T Load(const unsigned char* channels, size_t index)
 {
@@ -31,7 +32,8 @@ void Store(unsigned char* channels, size_t index, T value)
     std::memcpy(channels + index * sizeof(T), &value, sizeof(T));
 }
 
-/// Calls `action` with a value of the format's channel type; not at all for an unknown one.
+/// Calls `action` with a value of the format's channel type, such as `uint8_t`. Does nothing if the format is
+/// unknown.
 template <class Action>
 void WithTypeOf(const KZemImagePixelFormat& format, Action action)
 {

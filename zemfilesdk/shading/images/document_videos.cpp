@@ -1,4 +1,4 @@
-// How a document gives a video to each texture and light that names a file.
+// Creates the videos for the textures and lights of a document.
 
 #include <vector>
 
@@ -16,8 +16,8 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-/// The members of a class that have no video and stand for no other object. They are gathered first, since
-/// every new video changes the document's members.
+/// Returns the members of class `T` that have no video and aren't reference clones. The list is complete
+/// before the first video is created, because each new video changes the members of the document.
 template <class T>
 std::vector<T*> GetOriginalsWithoutVideo(const KZemDocument& document)
 {
@@ -54,7 +54,7 @@ void KZemDocument::ConnectVideos()
                      relativeFileName);
     }
 
-    // Empty for a document that was never saved; its files count from the current folder.
+    // Empty if the document has never been saved. `GetRelativeFilePath` then uses the current folder.
     const KZemDocumentInfo* info = GetDocumentInfo();
     const KString documentFile = info ? KZemGet<KString>(info->mDocumentUrl) : KString();
     for (KZemNode* node : GetOriginalsWithoutVideo<KZemNode>(*this)) {

@@ -65,7 +65,7 @@ bool KZemImage::Init(const KZemImagePixelFormat& format, int width, int height)
 bool KZemImage::Init(const KZemImageData& source)
 {
     KZemImageData pixels = source;
-    // The next lock may free the image's own block, so what lies there is set aside.
+    // The next lock can free this image's own pixels. So copy them first if `source` refers to them.
     KZemPixelBlock aside;
     if (const size_t available = GetOwnSizeFrom(pixels.mData); available > 0 && KZemHasPixels(pixels)) {
         if (size_t(pixels.mHeight) > available / KZemRowSize(pixels)) return false;
@@ -123,7 +123,8 @@ bool KZemImage::ImageCopy(const KZemImageData& destination, int dstX, int dstY, 
     } else if (rowSize == toStep && rowSize == fromStep) {
         std::memmove(to, from, rowSize * rows);
     } else {
-        // Within one picture, no row may be written before it has been read.
+        // The rectangles can overlap in the same image. If the pixels move down, start with the last row, so
+        // that no row is overwritten before it is copied.
         const bool lastFirst = destination.mData == source.mData && dstY > srcY;
         for (size_t i = 0; i < rows; ++i) {
             const size_t row = lastFirst ? rows - 1 - i : i;

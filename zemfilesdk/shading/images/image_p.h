@@ -27,7 +27,8 @@ inline bool KZemHasPixels(const KZemImageData& block)
     return block.mData && block.mWidth > 0 && block.mHeight > 0 && block.mFormat.PixelSize() > 0;
 }
 
-/// The pixels of an image, locked while this lives: for reading when `Image` is const, else for writing.
+/// Describes the pixels of an image, and locks them while this object exists: for reading if `Image` is
+/// const, and otherwise for writing.
 template <class Image>
 class KZemLockedPixels : public KZemImageData {
 public:
@@ -51,7 +52,8 @@ private:
 using KZemReadPixels = KZemLockedPixels<const KZemImage>;
 using KZemWritePixels = KZemLockedPixels<KZemImage>;
 
-/// `Clone` of every class of images. Null too when there is no memory for the pixels.
+/// Implements `Clone` for all image classes. Returns null if the clone can't be created or there is no memory
+/// for its pixels.
 template <class T>
 T* KZemCloneImage(const T& original, KZemObject* container, KZemObject::ECloneType type)
 {
