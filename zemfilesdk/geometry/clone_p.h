@@ -4,15 +4,15 @@
 
 namespace zemsdk_vq_infra {
 
-/// Implements `Clone` for geometries. A reference clone reads only properties from its original, so this
-/// function copies the control points and the layers.
+/// Implements `Clone` for geometries. A reference clone reads its properties from the original, but needs its
+/// own control points and layers. This function copies them.
 template <class T>
 T* CloneGeometry(const T& original, KZemObject* container, KZemObject::ECloneType type)
 {
     T* clone = KZemObjectBinding<T>::Clone(original, nullptr, type);
     if (!clone) return nullptr;
     if (type == KZemObject::eReferenceClone) *clone = original;
-    // The deep clone was made with `operator=`, which doesn't copy the takes.
+    // The deep clone was made with `operator=`, which doesn't copy the takes. So copy them separately.
     if (type == KZemObject::eDeepClone) clone->KZemTakeNodeContainer::operator=(original);
     if (container) container->ConnectSrcObject(clone);
     return clone;

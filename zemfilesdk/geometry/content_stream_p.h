@@ -1,8 +1,8 @@
 #pragma once
 
-// Functions to write the content of an object to a stream when it is unloaded, and to read it again. Values
-// have the byte order of the machine. The functions return false if the stream doesn't accept all bytes, or
-// ends too early.
+// Functions that write values to a stream and read them again. Geometries use them to unload their content
+// from memory and to load it again. The values have the byte order of the machine. The functions return false
+// if the stream doesn't accept all bytes, or ends too early.
 
 #include <algorithm>
 #include <cstddef>
@@ -13,8 +13,8 @@
 
 namespace zemsdk_vq_infra::content_stream {
 
-/// The largest number of bytes in one call of a stream. `KZemStream` counts bytes as `int`, so larger arrays
-/// are written and read in pieces.
+/// The largest number of bytes that one call of `KZemStream::Write` or `Read` transfers. These functions
+/// count bytes as `int`, so larger arrays are written and read in pieces.
 constexpr size_t kMaxPieceSize = size_t(1) << 30;
 
 inline bool WriteBytes(KZemStream& stream, const void* data, size_t size)

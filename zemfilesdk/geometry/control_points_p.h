@@ -1,6 +1,6 @@
 #pragma once
 
-// Functions for control points that meshes, curves, surfaces and patches share.
+// Helper functions for the control points of meshes, curves, surfaces and patches.
 
 #include <algorithm>
 #include <climits>
@@ -28,8 +28,8 @@ inline bool IsGridSize(int uCount, int vCount)
     return uCount >= 0 && vCount >= 0 && int64_t(uCount) * vCount <= INT_MAX;
 }
 
-/// Replaces the control points of the geometry with a new grid of `uCount` × `vCount`. If this size is
-/// invalid, sets both counts to 0.
+/// Replaces the control points of the geometry with a new grid of `uCount` × `vCount`. If a count is negative
+/// or the grid would be too large, sets both counts to 0.
 inline void InitGrid(KZemGeometryBase& geometry, int& uCount, int& vCount)
 {
     if (!IsGridSize(uCount, vCount)) uCount = vCount = 0;

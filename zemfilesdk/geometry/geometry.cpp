@@ -96,7 +96,7 @@ KZemNodeAttribute::EAttributeType KZemGeometry::GetAttributeType() const
     return eUnidentified;
 }
 
-// Nodes and documents.
+// Changes of the node and of the document.
 
 void KZemGeometry::SetNode(KZemNode& node)
 {
@@ -167,7 +167,7 @@ KZemDeformer* KZemGeometry::RemoveDeformer(int index)
 void KZemGeometry::CopyDeformers(const KZemGeometry* source)
 {
     if (!source || source == this) return;
-    // Copy the deformers before destroying any, since both geometries could have the same ones.
+    // Copy the deformers before destroying any, since the two geometries could share deformers.
     std::vector<KZemDeformer*> copies;
     for (int i = 0, count = source->GetDeformerCount(); i < count; ++i) {
         const KZemDeformer* deformer = source->GetDeformer(i);

@@ -43,8 +43,8 @@ void SetGrowing(KZemLayerElementArrayTemplate<T>& array, int index, const T& val
     array.SetAt(index, value);
 }
 
-/// Returns the element of layer 0, or null if there is none. The geometry can be constant, because `const`
-/// functions such as `GetNormals` also return arrays that callers can change.
+/// Returns the normals, binormals or tangents of layer 0, or null if there are none. Accepts a `const`
+/// geometry, since `const` functions such as `GetNormals` return arrays that callers can change.
 KVectors* FindVectors(const KZemGeometryBase* geometry, EType type)
 {
     KZemLayer* layer = geometry ? const_cast<KZemGeometryBase*>(geometry)->GetLayer(0) : nullptr;
@@ -149,8 +149,8 @@ KZemGeometryBase& KZemGeometryBase::operator=(const KZemGeometryBase& other)
     DropContent();
     KZemLayerContainer::operator=(other);
     CopyItems(mControlPoints, other.mControlPoints);
-    // If the content of `other` can't be loaded, mark the copy as unloaded too. Otherwise it would be saved
-    // as an empty geometry.
+    // If the content of `other` can't be loaded, mark the copy as unloaded too. Otherwise, the copy would be
+    // saved as an empty geometry.
     SetObjectFlags(eObjectContentLoaded, content.IsLoaded());
     return *this;
 }
@@ -178,7 +178,7 @@ void KZemGeometryBase::SetControlPointCount(int count)
 void KZemGeometryBase::SetControlPointAt(const KZemVector4& point, int index)
 {
     if (!IsIndex(index) || !HasControlPoints()) return;
-    // `point` could refer to an item of the array. The items move when the array grows.
+    // Copy `point` first. It could refer to an item of the array, and the items move when the array grows.
     const KZemVector4 value = point;
     if (index == mControlPoints.GetCount()) {
         if (mControlPoints.Add(value) < 0) throw std::bad_alloc();

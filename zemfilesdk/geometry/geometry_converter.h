@@ -38,13 +38,13 @@ public:
     // To draw a node, use `KZemExportMesh` instead. It finds the material, normal and UV of each corner,
     // whichever way the layers map them.
 
-    /// Divides each polygon in a fixed pattern. If the triangles of this pattern would cover a notch or a
-    /// hole of the polygon, uses ear clipping instead. In the list of edges, the new diagonals follow the
-    /// existing edges.
+    /// Divides each polygon into triangles in a fixed pattern. If the triangles of this pattern would cover a
+    /// notch or a hole of the polygon, uses ear clipping instead. In the list of edges, the new diagonals
+    /// follow the existing edges.
     KZemMesh* TriangulateMesh(const KZemMesh* mesh);
-    /// Divides each polygon by ear clipping, based on the normal of its first corner. Without normals,
-    /// divides polygons like `TriangulateMesh`. Sets `status` to false if there is no result, or if triangles
-    /// are missing. Never sets `status` to true, so initialize it before the call.
+    /// Divides each polygon by ear clipping, based on the normal of its first corner. If the mesh has no
+    /// normals, uses the method of `TriangulateMesh` instead. Sets `status` to false if there is no result,
+    /// or if triangles are missing. Never sets `status` to true, so initialize it before the call.
     KZemMesh* TriangulateMesh2(const KZemMesh* mesh, bool& status);
     /// Divides a single polygon by ear clipping. The indices of its control points start at
     /// `polygonVertices[start]`. Seen from the side to which `normal` points, the control points have to be
@@ -60,8 +60,8 @@ public:
     // Triangles from surfaces, and from any geometry of a node.
 
     /// Returns a mesh of triangles with the skin and the shapes of the surface. `GetUStep` and `GetVStep` of
-    /// the surface determine the number of triangles. Steps below 1 count as 4, and weights that aren't
-    /// positive count as 1.
+    /// the surface determine the number of triangles. Steps below 1 count as 4, and control point weights
+    /// that aren't positive count as 1.
     ///
     /// Returns null if the surface is invalid. Its orders have to be from 1 to 6, each direction needs at
     /// least one patch or knot span, and the mesh can have at most 2^26 control points.
@@ -88,12 +88,12 @@ public:
     bool ConvertNurbsSurfaceToNurbInPlace(KZemNode* node);
     bool ConvertPatchToNurbInPlace(KZemNode* node);
     bool ConvertPatchToNurbsSurfaceInPlace(KZemNode* node);
-    /// Returns a copy of the surface. With `swapUV`, U and V of the copy are swapped. With `swapClusters`,
-    /// they are swapped in the clusters of its skins. The copy has its own shapes, which aren't destroyed
-    /// with it.
+    /// Returns a copy of the surface. `swapUV` swaps U and V of the copy, which changes the order of its
+    /// control points. `swapClusters` adapts the indices in the clusters of its skins to the new order. The
+    /// copy has its own shapes. Destroying the copy doesn't destroy them.
     KZemNurb* FlipNurb(KZemNurb* nurb, bool swapUV, bool swapClusters);
-    /// Like `FlipNurb`, but also copies the nodes of the curves on the surface. These nodes aren't destroyed
-    /// with the copy either.
+    /// Like `FlipNurb`, but also copies the nodes of the curves on the surface. Destroying the copy doesn't
+    /// destroy these nodes either.
     ///
     /// `GetNode` of the copy returns the node of `surface`, although the copy isn't attached to that node. So
     /// destroy the copy before the node.
@@ -117,8 +117,9 @@ public:
     // One mesh for each material.
 
     /// Creates a mesh for each material of the node, and one for polygons without a material, if there are
-    /// any. Attaches these meshes to every node of the original mesh, which stays attached too. They have the
-    /// normals, colors and UVs of layer 0, and their own skins and shapes, but no vertex caches.
+    /// any. Attaches these meshes to every node of the original mesh, which stays attached too. The new
+    /// meshes have the normals, colors and UVs of layer 0, and their own skins and shapes, but no vertex
+    /// caches.
     ///
     /// Returns true without creating a mesh if the materials aren't mapped by polygon, or if there would be
     /// only one new mesh. Returns false if the mesh isn't attached to a node, or if several layers have
@@ -129,34 +130,33 @@ public:
     bool SplitMeshesPerMaterial(KZemScene* scene);
     /// Creates layer elements in layer 0 of the destination, one for each element with normals, colors, UVs
     /// or materials in layer 0 of the source. The new elements have the names and modes of the originals, but
-    /// no values. Only the materials are different: the whole destination gets the material with index 0.
+    /// no values. The materials are an exception: the whole destination gets the material with index 0.
     bool CreateAndCopyLayerElement(KZemMesh* destination, KZemMesh* source);
     /// Appends the values of a corner of the source to the elements that `CreateAndCopyLayerElement` has
-    /// created. Also appends the values of its control point, unless `controlPointExisted` is set. With
-    /// `polygonLevel`, appends the values of the polygon instead.
+    /// created. Also appends the values of the corner's control point, unless `controlPointExisted` is set.
+    /// With `polygonLevel`, appends only the values of the polygon instead.
     bool SetLayerElements(KZemMesh* destination, KZemMesh* source, int polygonIndex, int corner,
                           int sourcePolygonVertex, bool controlPointExisted, bool polygonLevel);
 
-    // Skins and shapes from one geometry to another.
+    // Copying skins and shapes from one geometry to another.
 
     /// Computes how much each control point of the source influences each control point of the destination,
     /// and adds these weights to `mapping`. Then copies the skin and the shapes to the destination. The
-    /// destination has to be a mesh, and `mapping` needs a destination element for each control point of this
-    /// mesh.
+    /// destination has to be a mesh. Create `mapping` with the numbers of control points of both geometries.
     ///
     /// If the source is a mesh, all of its polygons have to be triangles. Each control point of the
-    /// destination is projected onto these triangles along its normal.
+    /// destination is projected onto these triangles, along the normal of the control point.
     ///
-    /// If the source is a surface, the diffuse UV of a control point is its position on the surface. UVs have
-    /// the range of the knots or, with `scaleUV`, a range from 0 to 1. A `KZemNurb` is first converted by
-    /// `ConvertNurbToNurbsSurface`.
+    /// If the source is a surface, the diffuse UVs of the destination have to contain the position of each
+    /// control point on this surface. The UVs have the range of the knots or, with `scaleUV`, a range from 0
+    /// to 1. A `KZemNurb` is first converted by `ConvertNurbToNurbsSurface`, which swaps U and V.
     bool ComputeGeometryControlPointsWeightedMapping(KZemGeometry* source, KZemGeometry* destination,
                                                      KZemWeightedMapping* mapping, bool scaleUV = false);
     /// Attaches the destination to the node as an additional geometry. The source has to be attached already.
     /// With `convertDeformations`, also calls `ConvertGeometryAnimation`.
     ///
-    /// `mapping` can be null. Otherwise, create the mapping with `new`, since a new `KZemGeometryWeightedMap`
-    /// becomes its owner.
+    /// If `mapping` is null, no deformations are converted. Otherwise, create the mapping with `new`, since a
+    /// new `KZemGeometryWeightedMap` becomes its owner.
     bool AddAlternateGeometry(KZemNode* node, KZemGeometry* source, KZemGeometry* destination,
                               KZemWeightedMapping* mapping, bool convertDeformations);
     /// Copies the skin, the shapes and the animation of their weights from the source to the destination,
@@ -174,8 +174,8 @@ public:
     /// Call `ResizePolygon` first: values that don't fit into the arrays of the new mesh are lost.
     void UpdatePolygon(KZemMesh* newMesh, const KZemMesh* oldMesh, int polygonIndex, int* triangleIndices,
                        int& polygonVertexCounter, int& polygonCounter);
-    /// Like the other overload, but `triangleIndices` contains indices of control points. With `keepWhole`,
-    /// the new mesh has the undivided polygon instead of triangles.
+    /// Like the other overload, but `triangleIndices` contains indices of control points instead of corners.
+    /// With `keepWhole`, the new mesh has the undivided polygon instead of triangles.
     void UpdatePolygon(KZemMesh* newMesh, const KZemMesh* oldMesh, int polygonIndex, int* triangleIndices,
                        int& polygonVertexCounter, int& polygonCounter, bool keepWhole);
     /// Resizes the arrays of all layer elements that are mapped by polygon vertex or by polygon. With
@@ -201,8 +201,8 @@ public:
     void InitializeWeightInControlPoints(KZemGeometryBase* geometry);
     /// Sets the fourth component of each normal to 1, in the first layer with normals.
     void InitializeWeightInNormals(KZemLayerContainer* container);
-    /// Samples the shapes of a surface, and adds them to the mesh that was made from it. `uCount` and
-    /// `vCount` are the numbers of control points of the surface.
+    /// Samples the shapes of a surface, and adds the resulting shapes to the mesh that was made from this
+    /// surface. `uCount` and `vCount` are the numbers of control points of the surface in U and V.
     void ConvertShapes(const KZemGeometry* source, KZemGeometry* destination, KZEMSurfaceEvaluator* evaluator,
                        int uCount, int vCount);
 
@@ -210,10 +210,11 @@ public:
 
     KZemNurb* CreateNurbFromPatch(KZemPatch* patch);
     KZemNurbsSurface* CreateNurbsSurfaceFromPatch(KZemPatch* patch);
-    /// Checks the weights in the control points and normals of the shapes. Changes each weight that isn't
-    /// positive to 1.
+    /// In the shapes of the geometry, sets the weight of each control point and normal to 1 if it isn't
+    /// positive. The weight is the fourth component.
     void CheckForZeroWeightInShape(KZemGeometry* geometry);
-    /// Swaps U and V of a grid of control points. `uCount` and `vCount` are the numbers after the swap.
+    /// Swaps U and V of a grid of control points. `uCount` and `vCount` are the size of the grid after the
+    /// swap.
     void FlipControlPoints(KZemGeometryBase* geometry, int uCount, int vCount) const;
     /// Swaps x and y of the control points if the curve is two-dimensional. Always returns false.
     bool FlipNurbsCurve(KZemNurbsCurve* curve) const;
@@ -228,7 +229,7 @@ public:
     void DuplicateControlPoints(KArrayTemplate<KZemVector4>& controlPoints,
                                 KArrayTemplate<int>& polygonVertices);
 
-    // Steps: skins and shapes from one geometry to another.
+    // Steps: copying skins and shapes from one geometry to another.
 
     bool ComputeMeshToMeshControlPointsWeightedMapping(KZemMesh* source, KZemMesh* destination,
                                                        KZemWeightedMapping* mapping);

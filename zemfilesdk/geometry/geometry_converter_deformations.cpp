@@ -1,4 +1,5 @@
-// Copies skins, shapes and the weights of shapes to another geometry, based on a weighted mapping.
+// Copies skins, shapes and the weights of shapes to another geometry. A weighted mapping relates the control
+// points of the two geometries.
 
 #include <algorithm>
 #include <cmath>
@@ -151,7 +152,8 @@ void KZemGeometryConverter::ConvertClusters(const KZemGeometry* source, KZemGeom
     KZemSkin* skin = source->GetDeformerCount(KZemDeformer::eSkin) > 0
                          ? KZemCheckedCast<KZemSkin>(source->GetDeformer(0, KZemDeformer::eSkin))
                          : nullptr;
-    // Create the new skin first: both geometries could have the same skin, which `RemoveSkins` then destroys.
+    // Create the new skin before calling `RemoveSkins`. If `source` and `destination` are the same geometry,
+    // this call destroys the old skin.
     KZemSkin* newSkin = skin ? skin->TypedClone(nullptr, KZemObject::eNoClone) : nullptr;
     if (newSkin) {
         KArrayTemplate<KZemCluster*> clusters, newClusters;
@@ -180,7 +182,8 @@ void KZemGeometryConverter::ConvertShapes(const KZemGeometry* source, KZemGeomet
             for (int point = 0; point < count; ++point) {
                 KZemVector4& sum = shape.GetControlPoints()[point];
                 const int relationCount = mapping->GetRelationCount(kDestination, point);
-                // The control point has no relations, so the shape doesn't move it.
+                // The shape doesn't move control points without relations in the mapping, so copy the
+                // position from the destination.
                 if (relationCount == 0) sum = destination->GetControlPoints()[point];
                 for (int i = 0; i < relationCount; ++i) {
                     const auto [from, weight] = mapping->GetRelation(kDestination, point, i);
@@ -232,8 +235,8 @@ bool KZemGeometryConverter::AddAlternateGeometry(KZemNode* node, KZemGeometry* s
 
     KZemGeometryWeightedMap* map = KZemGeometryWeightedMap::Create(mManager, "");
     if (!map) return false;
-    // Call `ConnectSrcObject` of the destination. `ConnectDstObject` of the map wouldn't move the map to the
-    // scene of the destination.
+    // `ConnectSrcObject` of the destination also moves the map to the scene of the destination.
+    // `ConnectDstObject` of the map wouldn't do that.
     if (!destination->ConnectSrcObject(map) || !map->ConnectSrcObject(source)) {
         map->Destroy();
         return false;
@@ -254,7 +257,8 @@ bool KZemGeometryConverter::ConvertGeometryAnimation(KZemNode* node, KZemGeometr
     if (!content.IsLoaded() || !destination->ContentEnsure()) return false;
 
     // `ConvertClusters` makes all weights of its mapping positive, but `ConvertShapes` needs the negative
-    // ones. So pass a copy to `ConvertClusters`. Cardinal patches have negative weights, for example.
+    // ones. So pass a copy to `ConvertClusters`. The mappings of cardinal patches have negative weights, for
+    // example.
     KZemWeightedMapping* mapping = map->GetValues();
     std::optional<KZemWeightedMapping> forSkin;
     if (source->GetDeformerCount(KZemDeformer::eSkin) > 0 && HasNegativeWeight(*mapping)) forSkin = *mapping;

@@ -42,11 +42,12 @@ bool CanBeMapped(const KZemGeometry* source, const KZemMesh* mesh, const KZemWei
 
 using KHits = std::vector<std::optional<KZemTriangleTree::KHit>>;
 
-/// Projects each control point of `mesh` onto a triangle of `onto`, in both directions along its normal. If
-/// the normals are mapped by corner or polygon, uses the sum of the normals at the control point.
+/// Projects each control point of `mesh` onto a triangle of `onto`, forwards or backwards along the control
+/// point's normal. If the normals are mapped by corner or polygon, uses the sum of the normals at the control
+/// point.
 ///
-/// Returns nothing if `mesh` has no normals. If `onto` has a polygon that isn't a triangle, also returns
-/// nothing if a control point hits none of the triangles before this polygon.
+/// Returns nothing if `mesh` has no normals. If a polygon of `onto` isn't a triangle, the function uses only
+/// the triangles before that polygon, and returns nothing if a control point hits none of them.
 std::optional<KHits> Project(const KZemMesh& mesh, const KZemMesh& onto)
 {
     KZemLayerElementArrayTemplate<KZemVector4>* normalArray = nullptr;
@@ -76,8 +77,8 @@ std::optional<KHits> Project(const KZemMesh& mesh, const KZemMesh& onto)
     return hits;
 }
 
-/// For each control point that hits no triangle, lists the polygons around it, in ascending order. Returns
-/// nothing if one of these polygons refers to a missing control point.
+/// For each control point whose projection hits no triangle, lists the polygons that use the control point,
+/// in ascending order. Returns nothing if one of these polygons refers to a missing control point.
 std::optional<KZemMesh::KZemComponentMap> ListPolygonsAroundMisses(const KZemMesh& mesh, const KHits& hits)
 {
     const int count = int(hits.size());
@@ -106,8 +107,8 @@ std::optional<KZemMesh::KZemComponentMap> ListPolygonsAroundMisses(const KZemMes
     return map;
 }
 
-/// Merges relations with the same source, and removes those with the smallest weights until `limit` are left.
-/// Scales the remaining weights, so that their sum stays the same.
+/// Merges relations that have the same source element, and then keeps only the `limit` relations with the
+/// largest weights. Scales their weights, so that the sum stays the same.
 void Thin(std::vector<KRelation>& relations, size_t limit)
 {
     KZemJoinRelations(relations);
@@ -126,9 +127,9 @@ void Thin(std::vector<KRelation>& relations, size_t limit)
     }
 }
 
-/// Gives each control point that hits no triangle the relations of its neighbors. The weights of a neighbor's
-/// relations are multiplied by the distance to this neighbor, divided by the sum of the distances to all
-/// neighbors.
+/// If the projection of a control point has hit no triangle, the control point gets the relations of its
+/// neighbors. The weights of a neighbor's relations are multiplied by the distance to this neighbor, divided
+/// by the sum of the distances to all neighbors.
 void BorrowFromNeighbours(const KZemMesh& mesh, const KZemMesh::KZemComponentMap& polygons,
                           KZemWeightedMapping& mapping)
 {
@@ -185,9 +186,9 @@ public:
     {
     }
 
-    /// Returns the rows or columns of control points that influence the surface at the parameter `t`, with
+    /// Returns the rows or columns of control points that influence the surface at the parameter `t`, and
     /// their weights. With `scale`, `t` runs from 0 to 1 over the whole surface. Otherwise, `t` has the range
-    /// of the knots. Clamps `t` to this range.
+    /// of the knots. Values outside of the range are clamped.
     const std::vector<KRelation>& Evaluate(double t, bool scale)
     {
         if (scale) t = t * (*mEnd - *mStart) + *mStart;
@@ -223,8 +224,9 @@ private:
     std::vector<KRelation> mLines;
 };
 
-/// Returns control points with their first diffuse UV. If the UVs are mapped by polygon vertex, uses each UV
-/// only for the first control point that has it. Returns nothing if the mesh has no UVs.
+/// Returns pairs of a control point and its first diffuse UV. If the UVs are mapped by polygon vertex, uses
+/// each stored UV only once, for the first control point that refers to it. Returns nothing if the mesh has
+/// no UVs.
 std::optional<std::vector<std::pair<int, KZemVector2>>> ListUVsOfPoints(const KZemMesh& mesh)
 {
     const KZemLayerElementUV* element = mesh.GetLayer(0) ? mesh.GetLayer(0)->GetUVs() : nullptr;

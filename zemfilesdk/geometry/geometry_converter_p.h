@@ -1,6 +1,6 @@
 #pragma once
 
-// Functions that several sources of `KZemGeometryConverter` use.
+// Functions that several source files of `KZemGeometryConverter` share.
 
 #include <functional>
 #include <memory>
@@ -31,8 +31,8 @@ using KZemTemporary = std::unique_ptr<Geometry, KZemDestroyWithShapes>;
 /// invalid.
 KZemMesh* KZemTriangulateSurface(KZemGeometryConverter& converter, KZemNurbsSurface& surface);
 
-/// Which weights of shapes get curves when the geometry of a node is replaced. With `eAll`, a weight without
-/// animation gets a curve with a constant value.
+/// Which shapes get curves for their weights when the geometry of a node is replaced: only those with
+/// animated weights, or all. If a weight isn't animated, its curve has a constant value.
 enum class KZemWeightCurves { eAnimated, eAll };
 
 /// Replaces the geometry of the node with `made`. If this fails, destroys `made` and returns false. Also
@@ -42,15 +42,15 @@ bool KZemInstall(KZemGeometryConverter& converter, KZemNode* node, KZemGeometry*
 
 /// Makes all weights positive, and scales them so that their sum is 1 for each destination element. Unlike
 /// `KZemWeightedMapping::Normalize`, this also works if there are several relations between the same two
-/// elements. Closed surfaces with few control points have such relations, for example.
+/// elements. The mappings of closed surfaces with few control points have such relations, for example.
 void KZemNormalizeDestinations(KZemWeightedMapping& mapping);
 
 /// Merges relations with the same index by adding their weights, and sorts the relations by index.
 void KZemJoinRelations(std::vector<KZemWeightedMapping::KElement>& relations);
 
 /// Computes the control points and normals of `shape` from those of the shape `old`. `points` contains the
-/// control points of `old`. If `old` has fewer control points than its geometry, the missing ones are copied
-/// from the geometry.
+/// control points of `old`. If `old` has fewer control points than its geometry, `points` also contains the
+/// missing ones, copied from the geometry.
 using KZemShapeFiller =
     std::function<void(const KZemShape& old, const std::vector<KZemVector4>& points, KZemShape& shape)>;
 

@@ -40,8 +40,8 @@ const double* AsDoubles(const KZemVector4* points)
     return reinterpret_cast<const double*>(points);
 }
 
-/// Returns the number of samples. Returns 0 if a direction has no patch or knot span, or if there are more
-/// than `kMaxSamples`.
+/// Returns the number of points at which the evaluator samples the surface. Returns 0 if a direction has no
+/// patch or knot span, or if there are more than `kMaxSamples` points.
 int CountSamples(KZEMSurfaceEvaluator& evaluator)
 {
     const uint64_t u = evaluator.GetUVertexCount(), v = evaluator.GetVVertexCount();
@@ -49,7 +49,7 @@ int CountSamples(KZEMSurfaceEvaluator& evaluator)
     return hasSpans && u * v <= kMaxSamples ? int(u * v) : 0;
 }
 
-/// Writes the samples to the control points and normals of `target`, which have to exist already.
+/// Samples the surface, and writes the results to the existing control points and normals of `target`.
 void Evaluate(KZEMSurfaceEvaluator& evaluator, KZemGeometryBase& target, KZemWeightedMapping* mapping)
 {
     KZemLayerElementArrayTemplate<KZemVector4>* array = nullptr;
@@ -122,8 +122,9 @@ private:
                knotCount <= int64_t(mSurface->GetControlPointsCount()) + order + (form == KZemNurb::eOpen);
     }
 
-    /// Returns the knots that the evaluator needs for one direction, U or V. Closed directions store fewer
-    /// knots. The function adds the missing ones by repeating the earlier knot spans.
+    /// Returns the knots that the evaluator needs for one direction, U or V. A surface stores fewer knots
+    /// than that for a closed direction. The function adds the missing knots by repeating the earlier knot
+    /// spans.
     static std::vector<double> ListKnots(KZemNurb::ENurbType form, size_t count, size_t order,
                                          const double* stored, int storedCount)
     {
@@ -243,13 +244,13 @@ void KZemGeometryConverter::TriangulateContinuousSurface(KZemMesh* mesh, KZEMSur
                                                          unsigned int uCount, unsigned int vCount,
                                                          bool reverse)
 {
-    // The two triangles of a quad, first with normal and then with reversed winding. From corner 0 of the
-    // quad, corner 1 is in the next column, corner 2 in the next row, and corner 3 in the next column and
-    // row.
+    // The two triangles of a quad, as indices of its corners. Corners 0 and 1 of the quad are in one row of
+    // the grid, and corners 2 and 3 in the next row. The second pair of triangles is for `reverse`, and has
+    // the opposite winding.
     constexpr int kTriangles[2][2][3] = {{{0, 2, 1}, {1, 2, 3}}, {{0, 1, 2}, {1, 3, 2}}};
     // The order in which the UVs of a quad are stored. The second order is for the last column of a surface
     // that is closed in U. Each order is its own inverse, so `order[corner]` is also the position of a
-    // corner's UV.
+    // corner's UV among the four.
     constexpr int kUVOrders[2][4] = {{0, 1, 2, 3}, {0, 3, 2, 1}};
 
     const uint64_t sampleCount = uint64_t(uCount) * vCount;
@@ -334,12 +335,12 @@ bool KZemGeometryConverter::AddTriangulatedMeshGeometry(KZemNode* node, int step
     auto mapping = std::make_unique<KZemWeightedMapping>(sampler.MakeMapping());
     KZemMesh* mesh = sampler.MakeMesh(*this, mapping.get());
     if (!mesh) return false;
-    // For a `KZemNurb`, the weights of the mapping are multiplied by those of the control points. Without
-    // normalization, they would scale the shapes.
+    // For a `KZemNurb`, the weights in the mapping have been multiplied by the weights of the control points.
+    // Normalize them, since they would otherwise scale the shapes.
     if (surface->GetAttributeType() == KZemNodeAttribute::eNurb) KZemNormalizeDestinations(*mapping);
 
     if (!AddAlternateGeometry(node, surface, mesh, mapping.get(), false)) return false;
-    // The weighted map owns the mapping now.
+    // A `KZemGeometryWeightedMap` owns the mapping now.
     mapping.release();
     return ConvertGeometryAnimation(node, surface, mesh);
 }

@@ -34,8 +34,8 @@ KZemLayerElementNormal* FindNormals(KZemLayerContainer& container)
     return layer ? layer->GetNormals() : nullptr;
 }
 
-/// Returns the smoothing of a layer. Returns null if the smoothing has another mapping mode, isn't direct, or
-/// is locked.
+/// Returns the smoothing of a layer. Returns null if its mapping mode isn't `mapping`, if its reference mode
+/// isn't `eDirect`, or if its values are locked.
 KZemLayerElementSmoothing* FindSmoothing(KZemMesh* mesh, int index, KElement::EMappingMode mapping)
 {
     KZemLayer* layer = mesh ? mesh->GetLayer(index, KElement::eSmoothing) : nullptr;
@@ -63,7 +63,8 @@ void WriteValues(KZemLayerElementSmoothing& element, KElement::EMappingMode mapp
     element.SetMappingMode(mapping);
 }
 
-/// Replaces the first smoothing element of the mesh with an empty one. If there is none, adds it to layer 0.
+/// Replaces the first smoothing element of the mesh with an empty element. If the mesh has no smoothing, adds
+/// the empty element to layer 0.
 KZemLayerElementSmoothing* ReplaceSmoothing(KZemMesh& mesh)
 {
     KZemLayerElementSmoothing* element = KZemLayerElementSmoothing::Create(&mesh, "");
@@ -97,8 +98,8 @@ std::vector<int> CompareNormalsAcrossEdges(const KZemMesh& mesh, const KZemLayer
         return !std::isnan(normal.x) && !std::isnan(otherNormal.x) && normal == otherNormal;
     };
 
-    /// The number of polygon sides found on an edge, and the corners of the first side at the start and the
-    /// end of the edge.
+    /// Counts the polygon sides that lie on an edge. `mStart` and `mEnd` are the corners of the first of
+    /// these sides, at the start and the end of the edge.
     struct KSides {
         int mCount = 0;
         int mStart = 0;
@@ -128,7 +129,8 @@ std::vector<int> CompareNormalsAcrossEdges(const KZemMesh& mesh, const KZemLayer
     return softness;
 }
 
-/// Finds the polygons of an edge, and the edges of a polygon. If the mesh has no edges, adds them.
+/// Finds the polygons of an edge, and the edges of a polygon. If the mesh has no list of edges, creates the
+/// list.
 class KNeighbours {
 public:
     struct KRun {
@@ -193,8 +195,8 @@ public:
 
 private:
     struct KEdgeGroups {
-        /// For hard edges: the groups that contain at least one polygon of the edge, and those that contain
-        /// at least two.
+        /// For hard edges: `mOnce` has the groups that contain at least one polygon of the edge, and `mTwice`
+        /// those that contain at least two.
         uint32_t mOnce = 0;
         uint32_t mTwice = 0;
         /// For soft edges: groups that contain all polygons of the edge.
@@ -222,8 +224,8 @@ private:
         if (group == lowest) mEdgeGroups[edge].mCommon |= group;
     }
 
-    /// Adds a polygon to a group, and forbids this group to its neighbors across hard edges. Searching for
-    /// forbidden groups later would be slow for polygons with thousands of sides.
+    /// Adds a polygon to a group, and marks the group as forbidden for the polygons on the other side of its
+    /// hard edges. Searching for forbidden groups later would be slow for polygons with thousands of sides.
     void Add(int polygon, uint32_t group)
     {
         if (mMasks[polygon] & group) return;
@@ -242,7 +244,8 @@ private:
     const KNeighbours& mNeighbours;
     const std::vector<int> mSoftness;
     std::vector<uint32_t> mMasks;
-    /// For each polygon, the groups of its neighbors across hard edges.
+    /// For each polygon, the groups that it can't join, because a polygon on the other side of a hard edge is
+    /// in them.
     std::vector<uint32_t> mForbidden;
     std::vector<KEdgeGroups> mEdgeGroups;
     bool mIsComplete = true;
@@ -265,9 +268,9 @@ std::vector<KZemLayerElementNormal*> FindCornerNormals(KZemMesh& mesh)
     return elements;
 }
 
-/// Converts the clusters of a skin to new control points. `old` contains the index of the old control point
-/// for each new one. Removes the old clusters from the skin. Returns the new clusters in `converted`, and
-/// doesn't add them to the skin.
+/// Creates clusters for new control points from the clusters of a skin. `old` lists for each new control
+/// point the index of the old control point that it comes from. Removes the old clusters from the skin.
+/// Returns the new clusters in `converted`, and doesn't add them to the skin.
 void ConvertSkin(KZemGeometryConverter& converter, KZemSkin& skin, int pointCount,
                  const std::vector<int>& old, KArrayTemplate<KZemCluster*>& converted)
 {
@@ -300,8 +303,8 @@ bool KZemGeometryConverter::ComputeEdgeSmoothingFromNormals(KZemMesh* mesh) cons
         WriteValues(*smoothing, KElement::eByEdge, std::vector<int>(mesh->GetMeshEdgeCount(), kSoft));
         return true;
     }
-    // If the normals are locked for writing, they can't be read. Then all edges become hard, and the result
-    // is false.
+    // If the normals are locked for writing, they can't be read. All edges then become hard, and the function
+    // returns false.
     WriteValues(*smoothing, KElement::eByEdge, CompareNormalsAcrossEdges(*mesh, *normals));
     return !normals->GetDirectArray().IsWriteLocked() &&
            (normals->GetReferenceMode() == KElement::eDirect || !normals->GetIndexArray().IsWriteLocked());

@@ -29,7 +29,7 @@ namespace {
 using KElement = KZemLayerElement;
 using EType = KElement::ELayerElementType;
 
-/// Calls `action` for the layer elements whose values are copied to the parts: normals, colors and UVs. The
+/// Calls `action` for each layer element that is copied to the new meshes: normals, colors and UVs. The
 /// arguments of `action` are the type, whether the element contains UVs, and the element.
 template <class Action>
 void ForEachCarried(const KZemLayer& layer, Action action)
@@ -41,8 +41,8 @@ void ForEachCarried(const KZemLayer& layer, Action action)
     }
 }
 
-/// Appends values of the source. `old` contains the indices of the control points, corners or polygons to
-/// which these values belong. Missing values are zero.
+/// Appends values of `source` to `element`. `old` contains the indices of the control points, corners or
+/// polygons of the source to which these values belong. Missing values are zero.
 template <class T>
 void Append(KElement& element, const KZemLayerElementTemplate<T>& source, const std::vector<int>& old)
 {
@@ -59,8 +59,9 @@ void Append(KElement& element, const KZemLayerElementTemplate<T>& source, const 
     }
 }
 
-/// Appends values to all elements of layer 0 that have the given mapping mode in both containers. `old`
-/// contains the indices of the control points, corners or polygons in the source.
+/// Appends values of the source to the elements in layer 0 of the destination. Skips elements that don't have
+/// the mapping mode `mapping` in both containers. `old` contains the indices of the control points, corners
+/// or polygons of the source to which the values belong.
 void AppendValues(KZemLayerContainer& destination, const KZemLayerContainer& source,
                   KElement::EMappingMode mapping, const std::vector<int>& old)
 {
@@ -121,8 +122,8 @@ std::vector<std::vector<int>> SortPolygons(const KZemMesh& mesh, const KZemLayer
     return buckets;
 }
 
-/// Undoes `KZemFillUpNormals` in its destructor: removes the normals that this function has added to a mesh
-/// and its shapes. Otherwise, there would be too many normals if the host adds its own later.
+/// When this object is destroyed, it removes the normals that `KZemFillUpNormals` has added to a mesh and its
+/// shapes. Otherwise, there would be too many normals if the host adds its own later.
 class KNormalsHold {
 public:
     explicit KNormalsHold(const KZemMesh& mesh)
@@ -178,9 +179,9 @@ void AppendValues(KZemLayerContainer& destination, const KZemLayerContainer& sou
     AppendValues(destination, source, KElement::eByPolygon, old.mPolygons);
 }
 
-/// Copies polygons of the source to a part, and returns the copied components. `places` is memory that the
-/// calls for all parts share. Before and after each call, it contains -1 for each control point of the
-/// source.
+/// Copies polygons of the source to `part`, the new mesh for one material, and returns the copied components.
+/// `places` is a buffer with an entry for each control point of the source, so that not every call has to
+/// allocate one. All entries have to be -1 before a call, and are -1 again after it.
 KComponents FillPart(KZemMesh& part, const KZemMesh& source, const std::vector<int>& polygons,
                      std::vector<int>& places)
 {
@@ -208,8 +209,8 @@ KComponents FillPart(KZemMesh& part, const KZemMesh& source, const std::vector<i
     return components;
 }
 
-/// Copies the skins. A vertex cache isn't copied, since it contains the positions of all control points of
-/// the source.
+/// Copies the skins, but no vertex caches. A vertex cache contains positions for all control points of the
+/// source, and the new mesh has only some of these.
 void CopySkins(KZemMesh& part, const KZemMesh& source, const std::vector<int>& oldPoints)
 {
     for (int i = 0; i < source.GetDeformerCount(KZemDeformer::eSkin); ++i) {
@@ -220,12 +221,13 @@ void CopySkins(KZemMesh& part, const KZemMesh& source, const std::vector<int>& o
     KZemRemapSkins(part, KZemRemapTable(oldPoints), source.GetControlPointsCount());
 }
 
-/// If the normals of a shape are mapped by control point, but those of its mesh by corner, maps the normals
-/// of the copy by corner too.
+/// Calculates the normals of `copy`, the copy of `shape` for the new mesh `part`, if the normals of `shape`
+/// are mapped by control point, but those of the meshes by corner. The normals of `copy` are then mapped by
+/// corner too.
 ///
-/// A shape with one normal for a control point changes the normals of all corners there. The change is the
-/// difference between the shape's normal and the mean of the corner normals. A part can lack some of the
-/// corners. The mean would then be different, and so would the change.
+/// Normals by control point could look different in the part. `shape` has one normal for a control point, and
+/// changes the normals of all corners there by the difference between this normal and the mean of the corner
+/// normals. If the part lacks some of these corners, it has a different mean.
 void CarryNormalsOfPoints(const KZemMesh& part, const KZemMesh& source, const KZemShape& shape,
                           const std::vector<int>& oldPoints, KZemShape& copy)
 {
@@ -278,8 +280,8 @@ bool KZemGeometryConverter::SplitMeshPerMaterial(KZemMesh* mesh)
     const std::vector<std::vector<int>> buckets = SortPolygons(*mesh, *layer->GetMaterials(), *node);
     if (buckets.size() < 2) return true;
 
-    // Attaching a part can call code of the host, which could destroy any of the nodes and meshes. So keep
-    // only weak pointers.
+    // Attaching a new mesh to a node can call code of the host, which could destroy any of the nodes and
+    // meshes. So keep only weak pointers.
     std::vector<KZemWeakPointer<KZemNode>> users;
     for (KZemNode* user : KZemDestinations<KZemNode>(*mesh)) users.emplace_back(user);
     std::vector<KZemWeakPointer<KZemMesh>> parts;
@@ -303,7 +305,7 @@ bool KZemGeometryConverter::SplitMeshPerMaterial(KZemMesh* mesh)
         for (const auto& user : users) {
             if (user.Get() && part.Get()) user.Get()->AddNodeAttribute(part.Get());
         }
-        // A part has no weights for its shapes until it is attached to a node.
+        // Copy the weights of the shapes only now, since a new mesh has none until it is attached to a node.
         if (source.Get() && part.Get() && part.Get()->GetShapeCount() > 0)
             KZemCopyShapeWeights(*source.Get(), *part.Get());
     }

@@ -1,4 +1,5 @@
-// Converts patches to NURBS surfaces and the two classes of NURBS surfaces to each other, and swaps U and V.
+// Converts patches to NURBS surfaces, and the two classes of NURBS surfaces to each other. Also swaps U and V
+// of surfaces.
 
 #include <algorithm>
 #include <type_traits>
@@ -141,9 +142,9 @@ void SwapDirections(Surface& surface)
     TransposePoints(surface, v.mCount, u.mCount);
 }
 
-/// With `swapUV`, swaps U and V of the surface. With `swapClusters`, swaps them in the clusters of its skins.
-/// Each of the two flags also transposes the shapes, since native files contain the shapes of flipped
-/// surfaces like that.
+/// `swapUV` swaps U and V of the surface, which transposes its grid of control points. `swapClusters` adapts
+/// the indices in the clusters of its skins to the transposed grid. If either flag is set, the shapes are
+/// transposed too, since native files store the shapes of such surfaces that way.
 template <class Surface>
 void Flip(Surface& surface, bool swapUV, bool swapClusters)
 {
@@ -163,8 +164,8 @@ void Flip(Surface& surface, bool swapUV, bool swapClusters)
 
 // Conversion between `KZemNurb` and `KZemNurbsSurface`.
 
-/// Converts a NURBS surface to the other class. The normals of the two classes point in opposite directions.
-/// With `flip`, swaps U and V, so that the surface still faces the same way.
+/// Converts a `KZemNurb` to a `KZemNurbsSurface`, or the reverse. The normals of the two classes point in
+/// opposite directions. With `flip`, swaps U and V, so that the surface still faces the same way.
 template <class Result, class Source>
 Result* ChangeForm(KZemSdkManager* manager, const Source& source, bool flip)
 {
@@ -198,8 +199,9 @@ KDirection ConvertDirection(KZemPatch::EPatchType type, bool isClosed, int count
     if (isClosed && type == KZemPatch::eLinear) {
         form = KZemNurb::eClosed;
     } else if (isClosed && (type == KZemPatch::eBSpline || count % kBezierStride == 0)) {
-        // The number of control points of a closed Bezier direction is a multiple of 3. With one more, the
-        // last segment is already complete, so the direction stays open.
+        // In a closed Bezier direction, the last segment ends at the first control point, so the number of
+        // control points is a multiple of 3. With any other number, the direction is converted as an open
+        // one.
         form = KZemNurb::ePeriodic;
     }
 

@@ -27,9 +27,9 @@ void ShareCurveNodes(const KZemProperty& source, KZemProperty destination)
     }
 }
 
-/// If "Default" is animated, creates the other takes of the source in the destination. Without them, the
-/// destination would play "Default" instead. Call this before copying any animation, since new takes start as
-/// copies of "Default".
+/// If the take "Default" is animated, creates the other takes of the source in the destination. Without them,
+/// the destination would play "Default" instead. Call this before copying any animation, since new takes
+/// start as copies of "Default".
 void CopyOtherTakesBesideDefault(const KZemGeometry& source, KZemGeometry& destination)
 {
     KTime start, stop;
@@ -40,8 +40,8 @@ void CopyOtherTakesBesideDefault(const KZemGeometry& source, KZemGeometry& desti
     }
 }
 
-/// Whether the curves of a take have to be copied. In "Default", which has the index 0, curves without keys
-/// only repeat the value of the property.
+/// Whether the curves of a take have to be copied. Curves without keys aren't copied from the take "Default",
+/// which has the index 0, since they only repeat the value of the property there.
 bool HasOwnAnimation(const KFCurveNode* curves, int take)
 {
     return curves && (take > 0 || curves->KeyGetCount(true) > 0);

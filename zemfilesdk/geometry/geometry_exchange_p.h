@@ -7,8 +7,9 @@ namespace zemsdk_vq_infra {
 class KZemGeometry;
 class KZemNode;
 
-/// Copies the weights of shapes to the shapes with the same names, including their animation in all takes.
-/// The destination has to be attached to a node, since its shapes have no weights otherwise.
+/// Copies the weights of the source's shapes, and the animation of these weights in all takes. Shapes of the
+/// destination get the weight of the shape with the same name. Attach the destination to a node first, since
+/// its shapes have no weights otherwise.
 void KZemCopyShapeWeights(KZemGeometry& source, KZemGeometry& destination);
 
 /// Replaces the geometry of the node with `replacement`. Copies the animation of the old geometry and of its

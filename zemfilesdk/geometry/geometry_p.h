@@ -23,7 +23,7 @@ struct KZemGeometryPrivate {
         const KString& GetPropertyName() const { return mSavedName.IsEmpty() ? mName : mSavedName; }
     };
 
-    /// Returns null if the index is out of range.
+    /// Returns the shape with this index, or null if the index is out of range.
     KShape* FindShape(int index) const
     {
         return index >= 0 && index < int(mShapes.size()) ? mShapes[index].get() : nullptr;

@@ -140,7 +140,7 @@ const char* KZemGeometry::GetShapeName(int index) const
 void KZemGeometry::CopyShapes(const KZemGeometry* source)
 {
     if (!source || source == this) return;
-    // Copy the shapes before destroying any, since both geometries could have the same ones.
+    // Copy the shapes before destroying any, since the two geometries could share shapes.
     std::vector<KShape> copies;
     for (const auto& shape : source->mGeometry->mShapes) {
         KZemShape* copy = KZemShape::Create(GetZemSdkManager(), "");

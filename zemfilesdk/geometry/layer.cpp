@@ -38,7 +38,7 @@ KZemLayerElement* Create(KZemLayerContainer* owner)
     return Element::Create(owner, "");
 }
 
-/// Returns the copy of a layer element. Throws `std::bad_alloc` if there was no memory for all of its values.
+/// Returns `copy`. If memory ran out while its values were copied, throws `std::bad_alloc` instead.
 template <class T>
 KZemLayerElement* ThrowUnlessFilled(KZemLayerElementTemplate<T>& copy)
 {
@@ -188,7 +188,7 @@ KZemLayer::~KZemLayer()
     Clear();
 }
 
-// Access by type.
+// Elements by type.
 
 const KZemLayerElement* KZemLayer::GetLayerElementOfType(EType type, bool isUV) const
 {
@@ -223,7 +223,7 @@ void KZemLayer::SetSlot(int slot, KZemLayerElement* element)
     if (element) element->mSlots.push_back(place);
     if (KZemLayerElement* previous = std::exchange(*place, element)) {
         // Search from the end, which is usually faster. A container deletes its last layer first, and the
-        // slots of this layer are at the end of the list.
+        // slots of this layer are at the end of the element's list.
         std::vector<KZemLayerElement**>& places = previous->mSlots;
         places.erase(std::find(places.rbegin(), places.rend(), place).base() - 1);
     }
@@ -306,7 +306,7 @@ void KZemLayer::Clone(const KZemLayer& source, KZemSdkManager*)
 {
     if (this == &source) return;
     const KZemMembershipHold hold;
-    // Copy the elements before clearing this layer, since both layers could have the same ones.
+    // Copy the elements before clearing this layer, since the two layers could share elements.
     KZemLayerElement* copies[kSlotCount] = {};
     for (int i = 0; i < kSlotCount; ++i) {
         if (source.mSlots[i]) copies[i] = kSlots[i].mKind.mCopy(&mOwner, *source.mSlots[i]);
@@ -365,7 +365,7 @@ std::vector<KZemTexture*> KZemLayer::ListTextures() const
     return textures;
 }
 
-// Access by name.
+// Getters and setters for each type of element.
 
 #define KZEM_LAYER_GETTERS(Name, Element, type, isUV)                                                        \
     Element* KZemLayer::Get##Name()                                                                          \
