@@ -86,13 +86,12 @@ int FindNextCorner(const KZemMesh& mesh, int corner)
     return corner + 1 < polygon.mStart + polygon.mSize ? corner + 1 : polygon.mStart;
 }
 
-/// Finds the sides that join the same two control points. First calls `prepare(count)` with the number of
-/// different pairs of control points. Then calls `action(corner, first)` for each side. The side starts at
-/// `corner`, and the first side between the same control points starts at `first`. Calls neither function if
-/// there are no corners.
+/// Groups the sides of a mesh by the two control points that they join. First calls `prepare(count)` with the
+/// number of groups. Then calls `action(corner, first)` for each side. The side starts at `corner`, and the
+/// first side of its group starts at `first`. Calls neither function if there are no corners.
 ///
-/// The sides are sorted into buckets by the lower index of their two control points. Within a bucket, they
-/// are compared by the higher index. This is fast even if thousands of sides meet at one control point.
+/// Each side is put into the bucket of its control point with the lower index. Within a bucket, the sides are
+/// compared by their other control point. This is fast even if thousands of sides meet at one control point.
 template <class Prepare, class Action>
 void MatchSides(const KZemMesh& mesh, Prepare prepare, Action action)
 {
@@ -119,21 +118,21 @@ void MatchSides(const KZemMesh& mesh, Prepare prepare, Action action)
     const auto lowerPoint = [&](int corner, int next) {
         return size_t(std::min(points[corner], points[next]));
     };
-    // `places` contains the index in `sides` at which each bucket starts. Filling a bucket moves its entry to
-    // the start of the next bucket.
+    // Sort the sides into buckets. At first, `places[i]` is the index in `sides` at which bucket i starts.
+    // Adding a side to the bucket increments this index, so that it finally is the end of the bucket.
     std::vector<int> places(pointCount + 1);
     ForEachSide(mesh, [&](int corner, int next) { ++places[lowerPoint(corner, next) + 1]; });
     std::partial_sum(places.begin(), places.end(), places.begin());
 
-    // `sides` is used for three purposes, one after the other, because allocating more memory would take
-    // longer than the calculation. First, it contains the higher control point of each side.
+    // `sides` is reused for three kinds of data, because allocating an array for each would take longer than
+    // the calculation. First, it contains the higher control point index of each side.
     const std::unique_ptr<int[]> sides(new int[cornerCount]);
     ForEachSide(mesh, [&](int corner, int next) {
         sides[places[lowerPoint(corner, next)]++] = std::max(points[corner], points[next]);
     });
 
-    // Then `sides` contains, for each side, the index in `sides` of the first side between the same control
-    // points.
+    // Next, replace the entry of each side by an index in `sides`: that of the first side between the same
+    // control points.
     std::vector<int> seenAt(pointCount, -1);
     int place = 0, pairCount = 0;
     for (size_t lower = 0; lower < pointCount; ++lower) {
@@ -149,8 +148,8 @@ void MatchSides(const KZemMesh& mesh, Prepare prepare, Action action)
     }
     prepare(pairCount);
 
-    // Finally, the entry of each first side contains the corner at which that side starts. The other sides
-    // between the same control points read the corner from there.
+    // Finally, if a side is the first one between its control points, replace its entry by the corner at
+    // which it starts. Later sides between the same control points find the corner there.
     ForEachSide(mesh, [&](int corner, int next) {
         const int own = places[lowerPoint(corner, next)]++;
         const int first = sides[own];
@@ -159,8 +158,8 @@ void MatchSides(const KZemMesh& mesh, Prepare prepare, Action action)
     });
 }
 
-/// Returns the table of sides, or null if it doesn't exist. Also returns null if the table is outdated,
-/// because the number of corners or control points has changed since it was created.
+/// Returns the table of sides, or null if it doesn't exist or is outdated. It is outdated if the number of
+/// corners or control points has changed since it was created.
 KZemMeshSideTable* GetSideTable(const KZemMesh& mesh, const KZemMeshEdgeTables& tables)
 {
     KZemMeshSideTable* table = tables.mSides.get();
@@ -187,8 +186,8 @@ void Unlist(KZemMeshSideTable* table, int edge, int corner)
 /// Returns the corner at which a side between two control points starts, or -1 if there is none. The side can
 /// lead from `start` to `end` or from `end` to `start`. The two control points must exist.
 ///
-/// If there are several sides, returns the one with the lowest corner at `start`. If two sides share this
-/// corner, returns the one that ends there.
+/// If there are several such sides, compares their corners at the control point `start`, and chooses the side
+/// whose corner has the lowest index. If two sides share this corner, chooses the side that ends there.
 int FindSide(const KZemMesh& mesh, const KZemMeshSideTable& table, int start, int end)
 {
     const int* offsets = table.mOffsets.GetArray();
@@ -236,15 +235,15 @@ bool IsListed(const KZemMesh& mesh, int start, int end)
     return mesh.GetMeshEdgeIndex(start, end, reversed) >= 0;
 }
 
-/// Returns the control point of the next corner in the polygon. `corner` is an index within the polygon, and
-/// must be valid.
+/// Returns the control point of the corner that follows `corner` in the polygon. `corner` is an index within
+/// the polygon, and must be valid.
 int GetNextPoint(const KZemMesh& mesh, int polygon, int corner)
 {
     return mesh.GetPolygonVertex(polygon, (corner + 1) % mesh.GetPolygonSize(polygon));
 }
 
-/// Returns the creases of the edges or of the control points, depending on `type`. Returns null if they have
-/// no value for `index`.
+/// Returns the crease values of the edges or of the control points, depending on `type`. Returns null if
+/// there is no value for `index`.
 KZemLayerElementArrayTemplate<double>* FindCreases(const KZemMesh& mesh,
                                                    KZemLayerElement::ELayerElementType type, int index)
 {
@@ -316,9 +315,10 @@ std::vector<int64_t> KZemListCornerDirections(const KZemMesh& mesh)
 KZemMovedEdges KZemMoveEdges(const KZemMesh& mesh, const std::vector<int>& places, int newCornerCount)
 {
     const int cornerCount = mesh.GetPolygonVertexCount();
-    // If a side is removed, its edge moves to the first remaining side between the same control points.
-    // `heirs` contains the new corner of that remaining side, at the index of the first of all sides between
-    // these control points. Both vectors are filled when `findHeir` is first called.
+    // If the side of an edge is removed, the edge moves to the first remaining side between the same control
+    // points. `findHeir` returns the new corner at which that side starts, or -1 if no side remains. All
+    // sides between the same control points share an entry in `heirs`, and `firstSides` contains its index.
+    // Both vectors are filled by the first call.
     std::vector<int> firstSides, heirs;
     const auto findHeir = [&](int corner) {
         if (heirs.empty()) {
@@ -503,8 +503,9 @@ void KZemMesh::BeginAddMeshEdgeIndex()
     table->mPrevious.SetCount(cornerCount);
     for (int corner = 0; corner < cornerCount; ++corner) table->mPrevious[table->mNext[corner]] = corner;
 
-    // List the corners at each control point. At first, each offset is the end of the control point's range
-    // in `mUses`. The range is filled from its end, which moves the offset to its start.
+    // List the corners at each control point. At first, `offsets[i]` is the end of the range in `mUses` for
+    // control point i. The range is filled from its end, and each corner decrements the offset, so that it
+    // finally is the start of the range.
     table->mOffsets.SetCount(pointCount + 1);
     int* offsets = table->mOffsets.GetArray();
     for (int corner = 0; corner < cornerCount; ++corner) {

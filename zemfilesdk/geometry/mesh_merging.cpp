@@ -23,7 +23,7 @@ using KElement = KZemLayerElement;
 
 constexpr double kMergeDistance = 0.0001;
 
-/// Finds points that are within the merge distance of each other.
+/// Finds points whose distance from each other is less than `kMergeDistance`.
 ///
 /// The points are stored in the cells of a grid. Each cell lists its newest point first, so a search can stop
 /// at the first match. This is fast even if thousands of points have the same position.
@@ -35,15 +35,16 @@ public:
         mNewest.assign(size_t(1) << mBits, -1);
     }
 
-    /// Adds the point with this index. Returns the most recently added other point within the merge distance,
+    /// Adds point `index` to the grid. Returns the most recently added other point within the merge distance,
     /// or -1 if there is none.
     int Add(int index)
     {
         const KZemVector4& point = mPoints[index];
         if (!std::isfinite(point.x) || !std::isfinite(point.y) || !std::isfinite(point.z)) return -1;
 
-        // For each axis, find the cell of the point, and the adjacent cell if the merge distance reaches into
-        // it. `reached` has a bit for each axis with such an adjacent cell.
+        // Points in adjacent cells can be within the merge distance too. For each axis, find the cell of the
+        // point, and the adjacent cell if the merge distance reaches into it. `reached` has a bit for each
+        // axis with such an adjacent cell.
         std::array<double, 3> own, other;
         int reached = 0;
         for (int axis = 0; axis < 3; ++axis) {
@@ -69,16 +70,16 @@ public:
 private:
     static constexpr double kReach = 1.01 * kMergeDistance;
     static constexpr double kCellSize = 5 * kMergeDistance;
-    /// Above this value, adjacent doubles are further apart than the merge distance, so only equal
-    /// coordinates merge.
+    /// Above this value, adjacent doubles are further apart than the merge distance. So points with such
+    /// large coordinates are only merged if these coordinates are equal.
     static constexpr double kCoarse = 1e13;
 
-    /// Returns the cell of a coordinate. Round coordinates are in the middle of a cell, so that searches
-    /// rarely need the adjacent cells.
+    /// Returns the cell of a coordinate. Round coordinates, such as 0.5, are in the middle of a cell, so that
+    /// searches rarely need the adjacent cells.
     static double GetCell(double x) { return std::abs(x) < kCoarse ? std::floor(x / kCellSize + 0.5) : x; }
 
-    /// Returns the newest point of a cell, or -1 if the cell is empty. Cells with the same hash share a list
-    /// of points.
+    /// Returns the newest point in the list that a cell uses, or -1 if the list is empty. Cells with the same
+    /// hash share a list, so the point can be in another cell.
     int& GetNewest(const std::array<double, 3>& cell)
     {
         uint64_t hash = 0;
@@ -98,9 +99,11 @@ private:
     std::vector<int> mOlder;
 };
 
-/// Returns for each control point the one that replaces it. Control points that are kept replace themselves.
-/// These include all points that no corner uses. Returns an empty list if `list` is invalid, or if a corner
-/// refers to a missing control point.
+/// Returns for each control point the one that it is merged into. For control points that are kept, this is
+/// the control point itself. Control points that no corner uses are always kept.
+///
+/// Returns an empty result if `list` isn't a valid merge list, or if a corner refers to a missing control
+/// point.
 std::vector<int> FindSurvivors(const KZemMesh& mesh, const KArrayTemplate<int>& list)
 {
     const int count = mesh.GetControlPointsCount();
@@ -125,8 +128,8 @@ std::vector<int> FindSurvivors(const KZemMesh& mesh, const KArrayTemplate<int>& 
     return survivors;
 }
 
-/// Whether control points that merge have different values in this element, as at a UV seam. If the values
-/// stayed mapped by control point, merging would lose some of them.
+/// Whether control points that will be merged have different values in this element, as at a UV seam. If the
+/// values stayed mapped by control point, merging would lose some of them.
 bool HasSeam(const KZemElementView& view, const std::vector<int>& survivors)
 {
     KZemLayerElementArray& array = *view.GetComponentArrays().front();
@@ -144,11 +147,12 @@ bool HasSeam(const KZemElementView& view, const std::vector<int>& survivors)
     return differs;
 }
 
-/// Changes the mapping of layer elements from control points to corners, so that merged points can keep
-/// different values. Always does this for the normals and the diffuse UVs of layer 0. Does it for other
-/// normals, tangents, binormals, colors and UVs only if merging would lose values.
+/// Changes the mapping of layer elements from control points to corners, so that the corners at a merged
+/// control point can keep different values. Always does this for the normals and the diffuse UVs of layer 0.
+/// All tangents, binormals and colors, and the normals and UVs of other layers and channels, are only changed
+/// if merging would lose values.
 ///
-/// If the normals of the mesh are then mapped to corners, changes the normals of its shapes too.
+/// If the normals of layer 0 are mapped to corners afterwards, the normals of the mesh's shapes are too.
 void MoveValuesToCorners(KZemMesh& mesh, const std::vector<int>& survivors)
 {
     const int* points = mesh.GetPolygonVertices();

@@ -42,7 +42,8 @@ void ForEachCorner(const KZemMesh& mesh, Action action)
     }
 }
 
-/// Returns the normal of a corner. `cross` is the cross product of the two sides at the corner.
+/// Returns the normal of a corner. `cross` is the cross product of the two sides at the corner, and
+/// `longestCross` is the product of the lengths of these sides.
 ///
 /// At a concave corner, `cross` points to the wrong side of the polygon, so the function inverts it. At a
 /// straight corner, `cross` is almost 0. The function then returns the normal of the polygon, with the
@@ -94,10 +95,11 @@ std::optional<std::vector<KZemVector4>> AverageCornerNormals(const KZemMesh& mes
     return normals;
 }
 
-/// Lists the polygons at each edge. Each edge has two lists, one for each of its directions, which are
-/// numbered as in `KZemListCornerDirections`. The list of a direction contains a polygon for each corner at
-/// its start that has an adjacent corner at its end. So the two lists only differ if a polygon uses a control
-/// point twice.
+/// Lists the polygons at each edge. Each edge has two lists, one for each direction. The directions are
+/// numbered as in `KZemListCornerDirections`.
+///
+/// The list for the direction from A to B contains a polygon once for each of its corners at A that has an
+/// adjacent corner at B. So the two lists of an edge only differ if a polygon uses a control point twice.
 struct KPolygonsByEdgeDirection {
     KPolygonsByEdgeDirection(const KZemMesh& mesh, const std::vector<int64_t>& ways)
         : mOffsets(2 * size_t(mesh.GetMeshEdgeCount()) + 2)
@@ -111,9 +113,10 @@ struct KPolygonsByEdgeDirection {
                 if (back >= 0 && back != ahead) action(back, polygon);
             });
         };
-        // Count the polygons of direction `way` in `mOffsets[way + 2]`. After the summation, its list starts
-        // at `mOffsets[way + 1]`. Filling the list moves this offset to the end, where the next list starts.
-        // So each list finally starts at `mOffsets[way]`.
+        // First, `mOffsets[way + 2]` is the number of polygons in the list of direction `way`. The summation
+        // turns `mOffsets[way + 1]` into the start of this list. Filling the list increments this offset up
+        // to the end of the list, which is the start of the next one. So finally, each list starts at
+        // `mOffsets[way]`.
         forEachWay([&](int64_t way, int) { ++mOffsets[way + 2]; });
         std::partial_sum(mOffsets.begin(), mOffsets.end(), mOffsets.begin());
         mPolygons.resize(mOffsets.back());

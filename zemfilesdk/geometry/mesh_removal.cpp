@@ -1,4 +1,5 @@
-// Removes polygons from a mesh, reverses their winding, and finds polygons that use a control point twice.
+// Removes polygons from meshes, reverses the winding of meshes, and finds polygons that use a control point
+// twice.
 
 #include <algorithm>
 #include <cstring>
@@ -23,8 +24,8 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-/// Replaces the items of an array. Hosts can have pointers to the items, so this keeps the memory of the
-/// array unless it has to grow.
+/// Replaces the items of an array. Keeps the memory of the array unless it has to grow, since hosts can have
+/// pointers to the items.
 template <class T>
 void AssignItems(KArrayTemplate<T>& array, const std::vector<T>& items)
 {
@@ -48,8 +49,8 @@ void Rearrange(KZemMesh& mesh, const std::vector<int>& doomed, EWinding way = EW
 {
     mesh.EndAddMeshEdgeIndex();
     mesh.EndGetMeshEdgeVertices();
-    // Changing the direct array of the materials would also change the materials of the node. So convert
-    // direct materials to indexed ones, and change only the indices.
+    // Removing or moving materials in the direct array would also change the materials of the node. So
+    // convert elements without indices to indexed ones, and change only the indices.
     for (int i = 0; i < mesh.GetLayerCount(); ++i) {
         const KZemLayerElementMaterial* materials = mesh.GetLayer(i)->GetMaterials();
         if (materials && (!doomed.empty() || IsMappedToCorners(*materials)))
@@ -179,8 +180,8 @@ private:
         for (const KZemElementView& view : KZemViewElements(container)) {
             if (!IsMappedToCorners(*view.mElement)) continue;
             if (view.mType == KZemLayerElement::eMaterial) {
-                // `Rearrange` converts direct materials to indexed ones. So save the reference mode and the
-                // indices.
+                // For materials, `Rearrange` changes only the indices and possibly the reference mode. So
+                // save these instead of the materials.
                 mModes.emplace_back(view.mElement, view.mElement->GetReferenceMode());
                 Keep(*view.mIndices);
             } else {

@@ -1,4 +1,4 @@
-// Splits control points of a mesh, so that corners don't share them.
+// Splits control points that several corners of a mesh share.
 
 #include <algorithm>
 #include <climits>
@@ -26,7 +26,7 @@ using KRecord = KZemMesh::KDuplicateVertex;
 
 /// Describes which control points a split creates, and which corners use them.
 struct KSplit {
-    /// Describes a split that changes nothing: there are no new control points yet.
+    /// Starts without new control points: every corner keeps its control point.
     explicit KSplit(const KZemMesh& mesh)
         : mOldPoints(mesh.GetControlPointsCount()), mCornerOfPoint(mOldPoints.size(), -1),
           mPointOfCorner(mesh.GetPolygonVertices(), mesh.GetPolygonVertices() + mesh.GetPolygonVertexCount())
@@ -35,12 +35,14 @@ struct KSplit {
     }
 
     // `mOldPoints` and `mCornerOfPoint` have an entry for each control point after the split. `mOldPoints`
-    // contains the old control point that is copied, and `mCornerOfPoint` the corner that provides the
-    // values, or -1. `mPointOfCorner` contains the control point of each corner after the split.
+    // contains the old control point that is copied. `mCornerOfPoint` contains the corner from which the
+    // control point gets its normal, UV and so on, or -1 if there is none. `mPointOfCorner` contains the
+    // control point of each corner after the split.
     std::vector<int> mOldPoints;
     std::vector<int> mCornerOfPoint;
     std::vector<int> mPointOfCorner;
-    /// For each corner, the edge between the same control points as the side that starts there, or -1.
+    /// For each corner, the edge of the side that starts there: the one that joins the same two control
+    /// points. It is -1 if there is no such edge.
     std::vector<int> mEdgeOfCorner;
 };
 
@@ -74,8 +76,9 @@ KSplit SplitAllCorners(const KZemMesh& mesh)
     return split;
 }
 
-/// Calls `action(oldPoint, newPoint, record)` for each record in the list. The first record of a control
-/// point keeps that point, so `oldPoint` and `newPoint` are equal.
+/// Calls `action(oldPoint, newPoint, record)` for each record in the list. A record describes a corner, and
+/// the two points are its control points before and after the split. The first corner in the list of a
+/// control point keeps that point, so `oldPoint` and `newPoint` are equal.
 template <class Action>
 void ForEachRecord(const KZemMesh::KSplitList& list, Action action)
 {
@@ -114,8 +117,8 @@ std::optional<KSplit> ReadSplit(const KZemMesh& mesh, const KZemMesh::KSplitList
     return split;
 }
 
-/// Returns the value of a layer element for each new control point. The element belongs to the mesh or to one
-/// of its shapes, and must still have its values from before the split.
+/// Returns the value of a layer element for each control point after the split. The element belongs to the
+/// mesh or to one of its shapes, and must still have its values from before the split.
 template <class T>
 std::vector<T> ReadForPoints(const KZemMesh& mesh, const KZemLayerElementTemplate<T>& element,
                              const KSplit& split)
@@ -184,8 +187,11 @@ private:
     std::vector<T> mValues;
 };
 
-/// Adds an edge for each changed side that has none of its own, since polygons no longer share edges after
-/// the split. Also removes the smoothing of the mesh unless it is mapped by polygon.
+/// Adds an edge for each side that the split changes, unless an edge already starts at the same corner. This
+/// is necessary because polygons no longer share edges after the split. Does nothing if the mesh has no
+/// edges.
+///
+/// Also removes the smoothing of the mesh unless it is mapped by polygon.
 void SplitEdges(KZemMesh& mesh, const KSplit& split, KZemLayerRemap& remap)
 {
     const int oldCount = mesh.GetMeshEdgeCount();
@@ -208,7 +214,7 @@ void SplitEdges(KZemMesh& mesh, const KSplit& split, KZemLayerRemap& remap)
 }
 
 /// Whether `uvs` is unused, but the mesh has other UVs that are used. Mapping the unused UVs by control point
-/// would fill them with zeros, and they would hide the other UVs.
+/// would fill them with zeros, which would then be used instead of the other UVs.
 bool WouldHideOthers(const KZemMesh& mesh, const KZemLayerElementUV& uvs)
 {
     if (!KZemIsUnused(uvs)) return false;
@@ -221,8 +227,8 @@ bool WouldHideOthers(const KZemMesh& mesh, const KZemLayerElementUV& uvs)
     return false;
 }
 
-/// Splits the control points of the mesh. If `list` isn't null, its normals and UVs replace those of the
-/// mesh. Normals with a length of 0 in the list are ignored.
+/// Splits the control points of the mesh. If `list` isn't null, the normals and UVs in the list replace those
+/// of the mesh. Normals with a length of 0 in the list are ignored.
 void Apply(KZemMesh& mesh, KSplit split, KElement::ELayerElementType channel,
            const KZemMesh::KSplitList* list)
 {
@@ -255,8 +261,9 @@ void Apply(KZemMesh& mesh, KSplit split, KElement::ELayerElementType channel,
         KZemShape& shape = *mesh.GetShape(i);
         KZemLayer* shapeLayer = shape.GetLayer(0);
         if (!shapeLayer) continue;
-        // The normals of a shape need the same mapping mode as those of the mesh. So keep them unchanged if
-        // the mesh has normals that are mapped by polygon.
+        // The normals of a shape need the same mapping mode as those of the mesh. If the normals of the mesh
+        // are mapped by polygon, the split doesn't change them. So it must not change those of the shape
+        // either.
         const bool movesOwn = movesNormals || !element;
         shapeNormals.emplace_back(mesh, movesOwn ? shapeLayer->GetNormals() : nullptr, split);
         shapeUVs.emplace_back(mesh, shapeLayer->GetUVs(), split);

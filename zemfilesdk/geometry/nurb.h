@@ -15,8 +15,8 @@ class ZEMSDK_API KZemNurb : public KZemGeometry {
     KZEM_DECLARE_OBJECT(KZemNurb);
 
 public:
-    /// How the surface continues at the end of a direction. Closed and periodic directions continue with the
-    /// first control points, so don't repeat these at the end.
+    /// How the surface continues at the end of a direction, U or V. Closed and periodic directions continue
+    /// with the first control points, so don't repeat these at the end.
     enum ENurbType : int {
         /// With n control points and order k, the direction has n + 2k - 1 knots and n spans.
         ePeriodic = 0,
@@ -42,8 +42,8 @@ public:
     int GetUOrder() const { return mU.mOrder; }
     int GetVOrder() const { return mV.mOrder; }
 
-    /// Sets the number of samples per knot span when the surface is converted to a mesh. Values below 1, such
-    /// as the default, mean 4.
+    /// Sets how finely the surface is sampled when it is converted to a mesh: the number of samples per knot
+    /// span. Values below 1, such as the default, mean 4.
     void SetStep(int uStep, int vStep);
     int GetUStep() const { return mU.mStep; }
     int GetVStep() const { return mV.mStep; }
@@ -71,14 +71,15 @@ public:
     double* GetUKnotVector() const { return mU.GetKnots(); }
     double* GetVKnotVector() const { return mV.GetKnots(); }
 
-    /// Returns the multiplicities that native files contain: one value for each control point in the
-    /// direction, 1 by default. Returns null if there are no control points.
+    /// Returns an array with a multiplicity for each control point in the direction, 1 by default. The
+    /// library only stores these values in native files, and doesn't use them otherwise. Returns null if
+    /// there are no control points.
     int* GetUMultiplicityVector() const { return mUMultiplicities.Get(mU.mCount); }
     int* GetVMultiplicityVector() const { return mVMultiplicities.Get(mV.mCount); }
 
-    // Saving with U and V exchanged. `SetApplyFlipUV` exchanges U and V of the surface in native files.
-    // `SetApplyFlipLinks` does this for the control points in the clusters of its skins. The object in memory
-    // doesn't change.
+    // Saving with U and V exchanged. `SetApplyFlipUV` exchanges U and V of the surface in native files, which
+    // changes the order of the control points. `SetApplyFlipLinks` adapts the clusters of its skins in the
+    // files: it renumbers their control points for the new order. The object in memory doesn't change.
 
     void SetApplyFlipUV(bool flip) { mApplyFlipUV = flip; }
     bool GetApplyFlipUV() const { return mApplyFlipUV; }

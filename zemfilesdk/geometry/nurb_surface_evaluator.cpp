@@ -16,8 +16,8 @@ namespace {
 /// The number of doubles for each control point in the work buffer.
 constexpr unsigned int kWorkPointSize = 3;
 
-/// Whether `copy` contains exactly these values. Compares bits: a NaN isn't equal to itself, so it would
-/// always look like a change.
+/// Whether `copy` contains exactly these values. Compares the bits, since a NaN isn't equal to itself and
+/// would always look like a change.
 bool IsCopyOf(const std::vector<double>& copy, const double* values, size_t count)
 {
     return copy.size() == count &&
@@ -30,7 +30,8 @@ void KZEMNURBSurfaceEvaluator::SetArray(int kind, double* array)
 {
     if (kind == eWorkBuffer) mWorkBuffer = array;
     if (kind == eWeights) {
-        // `HasBasisChanged` notices if the weights are different, but not if they have been removed.
+        // `HasBasisChanged` detects changed weights, but can't detect that the array has been removed. So set
+        // the flag in this case.
         mHasBasisChanged |= mWeights && !array;
         mWeights = array;
     }
@@ -51,8 +52,8 @@ unsigned int KZEMNURBSurfaceEvaluator::CountKnotSpans(const double* knots, unsig
     return spans;
 }
 
-// Uses the Cox-de Boor recursion, starting with order 1. `values` and `slopes` contain the results for one
-// order at a time, and those for the next order replace them.
+// Uses the Cox-de Boor recursion, starting with order 1. The results for each order replace those for the
+// previous order in `values` and `slopes`.
 void KZEMNURBSurfaceEvaluator::ComputeFunctions(double t, size_t count, size_t order, const double* knots,
                                                 std::vector<double>& values, std::vector<double>& slopes)
 {
@@ -156,8 +157,9 @@ void KZEMNURBSurfaceEvaluator::ComputeBasis(KDirection& direction, KSpans& spans
         --spansLeft;
 
         // All basis functions are 0 at a repeated last knot, so the last sample of an open direction has to
-        // be slightly before the end of the span. `spacing` is slightly reduced for this purpose. With large
-        // knots, rounding removes the difference, so `limit` is needed too.
+        // be slightly before the end of the span. For this purpose, `spacing` is slightly reduced. If the
+        // knots are large numbers, rounding can undo this reduction, so `limit` also keeps the sample before
+        // the end.
         const double spacing = (end - start) / (direction.mStep + kTolerance);
         const double limit = std::nextafter(end, start);
         const size_t samples = size_t(direction.mStep) + (spansLeft == 0 && !direction.IsClosed());
@@ -175,7 +177,7 @@ void KZEMNURBSurfaceEvaluator::ComputeBasis(KDirection& direction, KSpans& spans
 
 void KZEMNURBSurfaceEvaluator::ComputeUBasis()
 {
-    // `mRationalTerms` is outdated until `Prepare` has updated it.
+    // The new basis functions make `mRationalTerms` outdated. Set the flag, so that `Prepare` updates it.
     mHasBasisChanged = true;
     ComputeBasis(mU, mUSpans);
 }
@@ -206,8 +208,8 @@ void KZEMNURBSurfaceEvaluator::SumOverGrid(const double* grid, Store store) cons
         if (isReached[n / kSize]) reached.push_back(n);
     }
 
-    // All samples in a row are on one curve. First calculate the control points of this curve, then evaluate
-    // it for each column.
+    // All samples in a row have the same V, so they are on one curve. First calculate the control points of
+    // this curve, then evaluate it for each column.
     std::vector<double> curve(rowSize), curveSlopes(rowSize);
     for (size_t j = 0, index = 0; j < mVSpans.mSampleCount; ++j) {
         for (const size_t n : reached) curve[n] = curveSlopes[n] = 0;
@@ -286,8 +288,9 @@ void KZEMNURBSurfaceEvaluator::EvaluateWeightedMapping(KZemWeightedMapping* mapp
         std::fill_n(base + i * kWorkPointSize, kWorkPointSize, mTableWeights[i]);
     }
 
-    // `GetPatchWeights` expects sixteen control points at a time. So arrange the control points that affect a
-    // surface point in rows of at least four, and fill up the last group of sixteen with products of 0.
+    // `points` contains the control points that affect a surface point, in rows of at least four.
+    // `GetPatchWeights` expects sixteen control points at a time, so the size is rounded up to a multiple of
+    // sixteen. Unused entries have no effect, since their basis functions in `products` are 0.
     const size_t width = std::max(mU.mOrder, 4u);
     const size_t size = (width * mV.mOrder + kPatchPoints - 1) / kPatchPoints * kPatchPoints;
     std::vector<const double*> points(size, base);

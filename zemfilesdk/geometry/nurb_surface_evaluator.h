@@ -15,8 +15,9 @@ namespace zemsdk_vq_infra {
 /// With n control points and order k, the evaluator reads n + k knots in an open direction, and n + 2k - 1
 /// knots in a closed one.
 ///
-/// In a mapping, the weight of a control point is the product of its own weight and its basis functions. Call
-/// `KZemWeightedMapping::Normalize` if the weights for each surface point have to add up to 1.
+/// If you pass a mapping to `Evaluate`, the weight of a control point for a surface point is the control
+/// point's own weight multiplied by its basis functions. Call `KZemWeightedMapping::Normalize` if the weights
+/// for each surface point have to add up to 1.
 class ZEMSDK_API KZEMNURBSurfaceEvaluator : public KZEMSurfaceEvaluator {
 public:
     /// The arrays that `SetArray` accepts. Other values are ignored.
@@ -34,8 +35,8 @@ public:
     void SetArray(int kind, double* array) override;
 
     /// Returns the number of samples in the direction, at most `UINT_MAX`. This is the number of knot spans
-    /// that aren't empty, times the step, plus 1 if the direction is open. If a direction has no such span,
-    /// no points are written, even if the result is 1.
+    /// that aren't empty, times the step, plus 1 if the direction is open. If all spans are empty, the result
+    /// can be 1, but no points are written.
     unsigned int GetUVertexCount() override;
     unsigned int GetVVertexCount() override;
 
@@ -63,7 +64,7 @@ protected:
     bool HasBasisChanged() const override;
 
 private:
-    /// The data that a direction, U or V, has only in a NURBS surface.
+    /// The additional data of a NURBS surface in one direction, U or V.
     struct KSpans {
         const double* mKnots = nullptr;
         /// For each entry of `KDirection::mValues`, the column (U) or row (V) of control points to which the
@@ -71,7 +72,7 @@ private:
         std::vector<unsigned int> mLines;
         size_t mSampleCount = 0;
 
-        // The settings and knots for which the tables were calculated.
+        // The settings and knots for which the tables of basis functions were calculated.
         std::array<unsigned int, 4> mTableLayout = {};
         std::vector<double> mTableKnots;
     };
@@ -87,8 +88,8 @@ private:
                                  std::vector<double>& values, std::vector<double>& slopes);
 
     /// Calls `store(index, sum, uDerivative, vDerivative)` for each surface point. `grid` contains `kSize`
-    /// doubles for each control point. `sum` is the sum of the control points, each multiplied by its basis
-    /// functions.
+    /// values for each control point. `sum` is the sum of these values, each multiplied by the basis
+    /// functions of its control point. The derivatives are those of `sum`.
     template <size_t kSize, class Store>
     void SumOverGrid(const double* grid, Store store) const;
     size_t CountControlPoints() const { return size_t(mU.mCount) * mV.mCount; }
@@ -100,8 +101,9 @@ private:
     double* mWorkBuffer = nullptr;
     std::vector<double> mOwnWorkBuffer;
 
-    /// For each surface point, the sum of the control points' weights multiplied by their basis functions,
-    /// and the U and V derivatives of this sum.
+    /// For each surface point, the interpolated weight and its U and V derivatives. The interpolated weight
+    /// is the sum of the control points' weights, each multiplied by the basis functions of its control
+    /// point.
     std::vector<KTriple> mRationalTerms;
     /// The weights of the control points for which `mRationalTerms` was calculated.
     std::vector<double> mTableWeights;

@@ -10,7 +10,8 @@
 namespace zemsdk_vq_infra {
 
 /// An array whose length depends on other values, such as the order of a surface. `Get` expects the current
-/// length and resizes the array. So a wrong order in a file allocates no memory until the array is used.
+/// length and resizes the array. So if a file contains a wrong, very large order, no memory is allocated
+/// until the array is used.
 template <class T, int kNewValue>
 class KZemFittedArray {
 public:
@@ -52,7 +53,8 @@ private:
 /// The order, knots and other data of one direction of a NURBS surface, U or V.
 template <class EForm>
 struct KZemNurbsDirection {
-    /// Sets the number of control points and the form. Resets all knots to 0.
+    /// Sets the number of control points, and whether the direction is open, closed or periodic. Resets all
+    /// knots to 0.
     void Init(int count, EForm form)
     {
         mCount = count;

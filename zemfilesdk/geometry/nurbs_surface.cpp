@@ -139,7 +139,8 @@ void KZemNurbsSurface::CopyCurvesOnSurface(const KZemNurbsSurface& other)
         const KZemNode* curve = other.GetCurveOnSurface(i);
         KZemNode* copy = curve ? curve->TypedClone(nullptr, eDeepClone) : nullptr;
         if (!copy) continue;
-        // `TypedClone` copies neither the attributes of a node nor the values of its properties.
+        // `TypedClone` copies neither the attributes of a node nor the values of its properties, so copy them
+        // here.
         *copy = *curve;
         copy->CopyPropertiesFrom(*curve);
         AddCurveOnSurface(copy);

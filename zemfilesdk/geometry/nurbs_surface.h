@@ -19,8 +19,8 @@ class ZEMSDK_API KZemNurbsSurface : public KZemGeometry {
     KZEM_DECLARE_OBJECT(KZemNurbsSurface);
 
 public:
-    /// How the surface continues at the end of a direction. Closed and periodic directions continue with the
-    /// first control points, so don't repeat these at the end.
+    /// How the surface continues at the end of a direction, U or V. Closed and periodic directions continue
+    /// with the first control points, so don't repeat these at the end.
     enum ENurbType : int {
         /// With n control points and order k, the direction has n + 2k - 1 knots and n spans.
         ePeriodic = 0,
@@ -30,8 +30,8 @@ public:
         eOpen = 2,
     };
 
-    /// Also copies the curves on the other surface. This surface loses its previous curves, but their nodes
-    /// aren't destroyed.
+    /// Also copies the curves on `other`. The curves that were on this surface are removed from it, but their
+    /// nodes aren't destroyed.
     KZemNurbsSurface& operator=(const KZemNurbsSurface& other);
     KZemObject* Clone(KZemObject* container, ECloneType type) const override;
 
@@ -48,8 +48,8 @@ public:
     int GetUOrder() const { return mU.mOrder; }
     int GetVOrder() const { return mV.mOrder; }
 
-    /// Sets the number of samples per knot span when the surface is converted to a mesh. Values below 1, such
-    /// as the default, mean 4.
+    /// Sets how finely the surface is sampled when it is converted to a mesh: the number of samples per knot
+    /// span. Values below 1, such as the default, mean 4.
     void SetStep(int uStep, int vStep);
     int GetUStep() const { return mU.mStep; }
     int GetVStep() const { return mV.mStep; }
@@ -77,9 +77,9 @@ public:
     double* GetUKnotVector() const { return mU.GetKnots(); }
     double* GetVKnotVector() const { return mV.GetKnots(); }
 
-    // Saving with U and V exchanged. `SetApplyFlipUV` exchanges U and V of the surface in native files.
-    // `SetApplyFlipLinks` does this for the control points in the clusters of its skins. The object in memory
-    // doesn't change.
+    // Saving with U and V exchanged. `SetApplyFlipUV` exchanges U and V of the surface in native files, which
+    // changes the order of the control points. `SetApplyFlipLinks` adapts the clusters of its skins in the
+    // files: it renumbers their control points for the new order. The object in memory doesn't change.
     void SetApplyFlipUV(bool flip) { mApplyFlipUV = flip; }
     bool GetApplyFlipUV() const { return mApplyFlipUV; }
     void SetApplyFlipLinks(bool flip) { mApplyFlipLinks = flip; }
@@ -114,8 +114,8 @@ private:
     bool mApplyFlipUV = false;
     bool mApplyFlipLinks = false;
     bool mFlipNormals = false;
-    /// True while another surface copies the curves. The node of a curve can have this surface as its
-    /// attribute, so copying the node copies the surface again. That second copy gets no curves, which
+    /// True while another surface copies the curves of this one. The node of a curve can have this surface as
+    /// its attribute, so copying the node copies the surface again. That second copy gets no curves, which
     /// prevents an endless recursion.
     mutable bool mAreCurvesBeingCopied = false;
 };

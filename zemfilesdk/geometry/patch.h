@@ -45,8 +45,8 @@ public:
     EPatchType GetPatchUType() const { return mU.mType; }
     EPatchType GetPatchVType() const { return mV.mType; }
 
-    /// Sets the number of samples from one control point to the next when the surface is converted to a mesh.
-    /// Values below 1, such as the default, mean 4.
+    /// Sets how finely the surface is sampled when it is converted to a mesh: the number of samples from one
+    /// control point to the next. Values below 1, such as the default, mean 4.
     void SetStep(int uStep, int vStep);
     int GetUStep() const { return mU.mStep; }
     int GetVStep() const { return mV.mStep; }
@@ -66,9 +66,9 @@ public:
     void SetSurfaceMode(ESurfaceMode mode);
     ESurfaceMode GetSurfaceMode() const { return mSurfaceMode; }
 
-    /// Writes the content that can be unloaded from memory: the control points, the layers, and everything
-    /// that the functions above set, except `SetClosed`. The getters for the types, counts and other settings
-    /// also work while the content is unloaded.
+    /// `ContentWriteTo` and `ContentReadFrom` write and read the content that can be unloaded from memory:
+    /// the control points, the layers, the patch types and counts, and all settings above except that of
+    /// `SetClosed`. The getters for the types, counts and settings also work while the content is unloaded.
     bool ContentWriteTo(KZemStream& stream) const override;
     bool ContentReadFrom(const KZemStream& stream) override;
 

@@ -32,7 +32,8 @@ bool KZemReversesWinding(const KZemXMatrix& transform)
 {
     const double* m = transform;
     const double determinant = KgeDeterminant(m);
-    // Due to rounding, a matrix that flattens polygons can have a determinant slightly below 0.
+    // Due to rounding, a matrix that flattens polygons can have a determinant slightly below 0. Such a matrix
+    // doesn't count as reversing the winding.
     return determinant < 0 &&
            -determinant > kKgeSingular * KgeLength(m) * KgeLength(m + 4) * KgeLength(m + 8);
 }

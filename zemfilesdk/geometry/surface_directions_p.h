@@ -23,8 +23,8 @@ ZEMSDK_API bool KZemReversesWinding(const KZemXMatrix& transform);
 ZEMSDK_API KZemVector4 KZemTransformNormal(const KZemXMatrix& transform, const KZemVector4& normal);
 
 /// Transforms a normal, tangent or binormal, depending on `type`. Normals stay perpendicular to the surface,
-/// like in `KZemTransformNormal`. Tangents and binormals are transformed like the difference between two
-/// points. Keeps the length and the w.
+/// as in `KZemTransformNormal`. Tangents and binormals are transformed like the difference between two
+/// points. Keeps the length and the w of `direction`.
 KZemVector4 KZemTransformDirection(KZemLayerElement::ELayerElementType type, const KZemXMatrix& transform,
                                    const KZemVector4& direction);
 

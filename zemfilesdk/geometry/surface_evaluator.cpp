@@ -246,8 +246,8 @@ void KZEMSurfaceEvaluator::VisitPoints(Visit visit) const
         std::vector<KSampleSource> places(CountVertices(direction));
         const size_t samples = size_t(direction.mStep) * direction.mStride;
         for (size_t i = 0; i < places.size(); ++i) {
-            // In an open direction, the last sample is the end of the last patch. It isn't the start of
-            // another patch.
+            // In an open direction, the last sample is the end of the last patch, since no other patch starts
+            // there.
             const size_t patch = i / samples - (!direction.IsClosed() && i + 1 == places.size());
             places[i].mSample = i - patch * samples;
             for (size_t a = 0; a < kSide; ++a) {
@@ -312,7 +312,8 @@ void KZEMSurfaceEvaluator::StorePoint(size_t index, const KTriple& point, const 
 void KZEMSurfaceEvaluator::UpdateDegenerateBorders()
 {
     // A line is a column (U) or a row (V) of `length` control points. `across` is the distance between
-    // adjacent lines in doubles, and `along` the distance between adjacent points of a line.
+    // adjacent lines, and `along` the distance between adjacent points of a line. Both are numbers of
+    // doubles.
     const auto update = [this](KDirection& direction, size_t across, size_t length, size_t along) {
         const auto isCollapsed = [&](size_t line) {
             if (!mControlPoints || length == 0 || line >= direction.mCount) return false;
@@ -327,8 +328,8 @@ void KZEMSurfaceEvaluator::UpdateDegenerateBorders()
         };
         const size_t count = direction.mCount;
         // With some basis functions, such as cardinal splines, the surface starts at the second line instead
-        // of the first. In a short direction, the second line is also close to the other end, so it isn't
-        // checked.
+        // of the first. So check the second line too, unless the direction is so short that this line is also
+        // close to the other end.
         const bool isLong = count > 3;
         direction.mIsBottomDegenerate = isCollapsed(0) || (isLong && isCollapsed(1));
         direction.mIsTopDegenerate = isCollapsed(count - 1) || (isLong && isCollapsed(count - 2));
@@ -347,8 +348,9 @@ void KZEMSurfaceEvaluator::FixDegenerateNormals()
 
     if (!mOutputNormals || mColumns == 0 || mRows == 0) return;
     const auto fill = [this](size_t first, size_t count, size_t distance, size_t vFrom, size_t uFrom) {
-        // A border also counts as degenerate if only the second line of control points is a single point. So
-        // keep the normals if the border itself isn't a single point.
+        // The flags for degenerate borders are also set if only the second line of control points is a single
+        // point. Depending on the basis functions, the border itself might then be longer. In that case, its
+        // normals are correct, so keep them.
         const auto& along = distance == 1 ? mUDerivatives : mVDerivatives;
         const auto& across = distance == 1 ? mVDerivatives : mUDerivatives;
         for (size_t i = 0; i < count; ++i) {

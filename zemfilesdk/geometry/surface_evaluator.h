@@ -29,9 +29,9 @@ public:
     KZEMSurfaceEvaluator(const KZEMSurfaceEvaluator&) = delete;
     KZEMSurfaceEvaluator& operator=(const KZEMSurfaceEvaluator&) = delete;
 
-    /// Writes the surface points and normals to the arrays of `SetOutputPoints` and `SetOutputNormals`. If
-    /// `mapping` isn't null, adds the weight of each control point (source) for each surface point
-    /// (destination). Does nothing if there are no control points.
+    /// Writes the surface points and normals to the arrays that `SetOutputPoints` and `SetOutputNormals` have
+    /// set. If `mapping` isn't null, also adds weights to it: how much each control point (source) affects
+    /// each surface point (destination). Does nothing if there are no control points.
     virtual void Evaluate(KZemWeightedMapping* mapping = nullptr);
 
     /// Sets whether the direction is closed. Only the value 1 closes it: the surface then continues with the
@@ -46,8 +46,9 @@ public:
     virtual void SetVStep(unsigned int step);
 
     /// Whether the surface shrinks to a point at the start (bottom) or the end (top) of a direction, as at
-    /// the pole of a sphere. This is assumed if all control points in one of the two outermost columns (U) or
-    /// rows (V) coincide. If there are fewer than four columns or rows, only the outermost one counts.
+    /// the pole of a sphere. This is assumed if all control points in the outermost column (U) or row (V)
+    /// have the same position, or all those in the column or row next to it. If there are fewer than four
+    /// columns or rows, only the outermost one is checked.
     virtual bool IsUBottomDegenerate();
     virtual bool IsUTopDegenerate();
     virtual bool IsVBottomDegenerate();
@@ -161,8 +162,9 @@ private:
     void SetCardinalBasis(KDirection& direction, double tension);
     static unsigned int CountVertices(const KDirection& direction);
     static void ComputeBasis(KDirection& direction);
-    /// Calls `visit(index, points, offset)` for each surface point. `points` are the sixteen control points
-    /// of the patch. `offset` is the index of the first of their sixteen entries in the product tables.
+    /// Calls `visit(index, points, offset)` for each surface point. `points` contains pointers to the sixteen
+    /// control points of the patch. `offset` is the index in the product tables, such as `mValueProducts`, at
+    /// which the sixteen entries for the surface point start.
     template <class Visit>
     void VisitPoints(Visit visit) const;
 

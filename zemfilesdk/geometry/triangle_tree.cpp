@@ -12,9 +12,10 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-/// The minimum determinant for a hit. If the determinant is smaller, the line is almost parallel to the
-/// triangle, or the triangle has almost no area. The determinant is divided by the lengths of the two sides
-/// and of the direction, so that the unit of the mesh doesn't matter.
+/// The minimum determinant for a hit. The determinant is that of the line's direction and two sides of the
+/// triangle. It is divided by the lengths of these three vectors, so that the unit of the mesh doesn't
+/// matter. If the result is smaller than this minimum, the line is almost parallel to the triangle, or the
+/// triangle has almost no area.
 constexpr double kMinDeterminant = 1e-6;
 /// Boxes are enlarged by this fraction of the coordinates. Otherwise, hits on the border of a box could be
 /// missed due to rounding.
@@ -176,8 +177,9 @@ std::optional<KZemTriangleTree::KHit> KZemTriangleTree::FindHit(const KZemVector
 {
     const double length = direction.Length();
     if (!IsFinite(point) || !IsFinite(direction) || length == 0 || mTriangles.empty()) return {};
-    // If the line hits a point where triangles meet, rounding can make their distances slightly different.
-    // `size` is the tolerance for this, in the unit of the mesh.
+    // If the line hits a point where triangles meet, these triangles should have the same distance, but
+    // rounding can make the distances slightly different. `size` is the tolerance for this, in the unit of
+    // the mesh.
     const KBox& all = mNodes[0].mCorners;
     double size = GetMargin(point);
     for (int axis = 0; axis < 3; ++axis)

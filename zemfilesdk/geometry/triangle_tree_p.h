@@ -48,7 +48,8 @@ private:
     };
 
     struct KTriangle {
-        /// The sum of the three corners. The tree is divided by these sums.
+        /// The sum of the three corners, which is three times the center. The triangles are divided among the
+        /// branches of the tree by these sums.
         KTriple mCentre;
         int mPolygon;
     };
@@ -61,8 +62,8 @@ private:
         /// The bounds of the triangles in the node.
         KBox mCorners;
         /// The bounds of the triangles' normals. A normal is the cross product of two sides, divided by the
-        /// lengths of both. It is short if the triangle is narrow. The bounds show whether all triangles are
-        /// too narrow or too parallel to the line to be hit.
+        /// lengths of both, so it is short if the triangle is narrow. The bounds show whether all triangles
+        /// are too narrow to be hit, or too parallel to the line.
         KBox mNormals;
         /// The triangles of the node are `mTriangles[mBegin]` to `mTriangles[mEnd - 1]`.
         int mBegin = 0;
