@@ -62,8 +62,9 @@ void KZemLayerContainer::Destruct(bool recursive, bool dependents)
 {
     DropLayers();
     while (mUnlistedElements.GetCount() > 0) mUnlistedElements.RemoveLast()->mOwner = nullptr;
-    // Clear the list first: otherwise, each element would search the list for itself when it is destroyed. An
-    // element can be in the list twice, so `gone` remembers those that were deleted.
+    // Clear the list first. Otherwise, each destroyed element would search the list to remove itself. An
+    // element can be in the list twice, so `gone` contains the deleted elements: they must not be deleted
+    // again.
     const KArrayTemplate<KZemLayerElement*> listed = mLayerElements;
     mLayerElements.Clear();
     std::unordered_set<const KZemLayerElement*> gone;
@@ -93,11 +94,11 @@ KZemNodeAttribute::EAttributeType KZemLayerContainer::GetAttributeType() const
 bool KZemLayerContainer::ContentEnsure() const
 {
     if (ContentIsLoaded()) return true;
-    // Loading the content doesn't change the value of the object, so this function can be const.
+    // Loading only brings existing content back into memory, so this function can be `const`.
     auto* away = const_cast<KZemLayerContainer*>(this);
     const int result = away->ContentLoad();
-    // Undo the lock of `ContentLoad`, since no matching `ContentUnload` follows. Otherwise, the content could
-    // stay in memory when the host unloads it.
+    // `ContentLoad` has also locked the content, and no matching `ContentUnload` follows. So unlock it here.
+    // Otherwise, it could stay in memory when the host unloads it.
     if (result == 1) away->ContentDecrementLockCount();
     return result != 0;
 }
@@ -157,8 +158,8 @@ void KZemLayerContainer::CopyLayers(const KZemLayerContainer* source)
 {
     if (!source || source == this || !source->ContentEnsure() || !ContentEnsure()) return;
     DropLayers();
-    // Elements in more slots than this are copied only once. If each layer got its own copy, a small file
-    // could need gigabytes of memory.
+    // If an element is in more slots than this, it is copied only once, and the new layers share the copy. If
+    // each layer got its own copy, a small file could need gigabytes of memory.
     constexpr size_t kManyLayers = 100;
     std::unordered_map<const KZemLayerElement*, KZemLayerElement*> shared;
     for (int i = 0; i < source->GetLayerCount(); ++i) {
@@ -175,8 +176,8 @@ void KZemLayerContainer::CopyLayers(const KZemLayerContainer* source)
             continue;
         }
 
-        // A temporary layer with the elements that still have to be copied. `forget` empties its slots:
-        // otherwise, its destructor would destroy the original elements.
+        // A temporary layer with the elements that still have to be copied. Before the layer is destroyed,
+        // `forget` empties its slots. Otherwise, the original elements would be destroyed too.
         KZemLayer unknown(*this);
         const auto forget = [](KZemLayer* named) {
             for (int slot = 0; slot < KZemLayer::kSlotCount; ++slot) named->SetSlot(slot, nullptr);
@@ -375,7 +376,8 @@ bool KZemLayerContainer::ConnecNotify(const KZemConnectEvent& event)
     }
     KZemObject* destination = event.GetDst().GetZemObject();
     if (const KZemNode* node = KZemCheckedCast<KZemNode>(destination)) {
-        // The layers of a copy can contain materials of another scene. These must stay in that scene.
+        // If this geometry is a copy, its layers can contain materials of another scene. `hold` keeps these
+        // materials in that scene.
         const KZemMembershipHold hold;
         for (int i = 0; i < mLayers.GetCount(); ++i) {
             if (KZemLayerElementMaterial* materials = mLayers[i]->GetMaterials()) {
@@ -384,8 +386,8 @@ bool KZemLayerContainer::ConnecNotify(const KZemConnectEvent& event)
             }
         }
     } else if (KZemDocument* document = GetDocument(); document && document == destination) {
-        // The connection has already made the container a member of the document. `SetDocument` does nothing
-        // for members, so move the textures and materials here.
+        // The container has just been connected to the document, which makes it a member. The textures and
+        // materials of the container have to move to the document too.
         SetDocumentOfParts(document);
     }
     return true;
@@ -403,8 +405,8 @@ void KZemLayerContainer::JoinClones(const KZemObject&, const KZemFindClone& find
             return clone ? clone : item;
         };
         if (array.IsLent()) {
-            // Also replace the objects in the loan, so that the items still count as lent and follow the
-            // materials of the clone's node.
+            // The array shares its items with a node. `KLoan` lists these items, so replace them there too.
+            // Otherwise, the array wouldn't follow changes of the clone's node.
             KLoanAccess::KLoan::Exchange(*static_cast<LayerElementArrayImp*>(array.GetImplementation()),
                                          [&](void* item) { return getClone(static_cast<Item*>(item)); });
             return;
@@ -434,7 +436,7 @@ void KZemLayerContainer::SetDocument(KZemDocument* document)
 void KZemLayerContainer::SetDocumentOfParts(KZemDocument* document)
 {
     const auto take = [&](KZemObject* item) {
-        // If the item is connected to other objects than its document, `TakeAlong` checks whether these
+        // If the item is connected to objects other than its document, `TakeAlong` checks whether these
         // objects still need it. Otherwise, check whether other containers have the item in their layers.
         const bool isConnected = item->GetPropertyHandle().GetDstCount(nullptr) > 1;
         if (item->GetDocument() != document && (isConnected || !KZemIsInLayers(*item, this)))

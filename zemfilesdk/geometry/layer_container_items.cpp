@@ -25,8 +25,9 @@ namespace {
 
 using KUsers = std::vector<const KZemLayerContainer*>;
 
-/// Counts how many layer containers have joined each document. If the count has changed, the results of an
-/// earlier search are outdated. Documents can share a counter, which at worst repeats a search.
+/// Counts the layer containers that join each document. If the count has changed since a search of the
+/// document, the results of this search are outdated. Several documents can share a counter: this only causes
+/// unnecessary searches.
 std::atomic<uint64_t> gJoinCounts[256] = {};
 
 std::atomic<uint64_t>& JoinCountOf(const KZemDocument& document)
@@ -34,14 +35,16 @@ std::atomic<uint64_t>& JoinCountOf(const KZemDocument& document)
     return gJoinCounts[document.GetUniqueID() % std::size(gJoinCounts)];
 }
 
-/// The results of the last search for layer containers in this thread.
+/// The results of this thread's last search: which layer containers of a document use which materials and
+/// textures.
 struct KFoundUsers {
     /// The unique id of the document that was searched.
     uint64_t mDocument = kZemNoDocument;
-    /// The version of the SDK manager's `mLayerItemChanges` after the search.
+    /// The version of the SDK manager's `mLayerItemChanges` after the search. A different version means that
+    /// layers have changed since then.
     uint64_t mVersion = 0;
     uint64_t mJoinCount = 0;
-    /// For the unique id of each material or texture, the containers that use it in their layers.
+    /// Maps the unique id of each material or texture to the containers whose layers use it.
     std::unordered_map<uint64_t, KUsers> mUsers;
 };
 

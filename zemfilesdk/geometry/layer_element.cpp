@@ -39,8 +39,8 @@ int KZemLayerElement::DecRefCount()
 
 void KZemLayerElement::Destroy()
 {
-    // Skip this if `Destruct` is about to delete the element: the destructor removes it from the owner's
-    // list, and needs no memory for that.
+    // If `Destruct` is going to delete the element, the destructor removes it from the owner's list. Unlike
+    // `RemoveFromLayerElementsList`, this needs no memory.
     if (mOwner && mRefCount > 1) mOwner->RemoveFromLayerElementsList(this);
     Destruct();
 }

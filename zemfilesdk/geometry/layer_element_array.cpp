@@ -90,8 +90,8 @@ bool Succeeds(Change change)
     }
 }
 
-/// Reads `count` items in pieces of increasing size, so that a wrong count in a damaged stream can't allocate
-/// much more memory than the stream has data.
+/// Reads `count` items in pieces of increasing size. If a damaged stream contains a count that is much too
+/// high, the data ends before too much memory is allocated.
 bool ReadBlock(const KZemStream& stream, LayerElementArrayImp& items, int count)
 {
     constexpr int kFirstPiece = 1 << 16;
@@ -591,7 +591,7 @@ bool KZemLayerElementArray::IsEqual(const KZemLayerElementArray& other) const
            size <= GetByteCount(*other.mImplementation, count) && std::memcmp(items, otherItems, size) == 0;
 }
 
-// Copying, lending and unloading items.
+// Copying items, sharing them with nodes, and unloading them.
 
 void KZemLayerElementArray::CopyItems(const KZemLayerElementArray& other)
 {
@@ -672,8 +672,8 @@ void KZemLayerElementArray::KeepToNode()
 }
 
 // While the content is unloaded, materials and textures can be destroyed, and the geometry can get another
-// node. So `WriteItems` also stores the number of destroyed objects and the state of the lent items. They are
-// needed to update the items later.
+// node. To update the items later, `WriteItems` also stores how many objects have been destroyed so far, and
+// which items are shared with a node.
 
 bool KZemLayerElementArray::WriteItems(KZemStream& stream) const
 {
@@ -710,8 +710,8 @@ bool KZemLayerElementArray::ReadItems(const KZemStream& stream)
     items.mLoan = isRead ? std::move(loan) : nullptr;
 
     if (items.mLoan && mOutstandingMode == 0) {
-        // Unlock the array without calling `OnUnlock`. Otherwise, materials that were removed from the node
-        // in the meantime would be connected to it again.
+        // Unlock the array without calling `OnUnlock`, which would connect all materials in the array to the
+        // node. Some of them could have been removed from the node while the content was unloaded.
         mWriteLock = false;
     } else {
         ReadWriteUnlock();

@@ -34,7 +34,7 @@ public:
         eLockMismatch = 4,       ///< An existing lock prevents `GetLocked`.
         eNoWriteAccess = 5,      ///< The array is locked for reading, or `RemoveIt` has found nothing.
         eNoReadAccess = 6,       ///< The array is locked for writing, or a search has found nothing.
-        eNotOwner = 7,           ///< The pointer for `Release` doesn't come from `GetLocked` of this array.
+        eNotOwner = 7,           ///< `Release` got a pointer that isn't from `GetLocked` of this array.
         eDirectLockExists = 8,   ///< The pointer from `GetLocked` hasn't been released yet.
     };
 };
@@ -65,14 +65,14 @@ protected:
     /// Updates the lent items after a change of the node's list. If the array is empty, copies the whole list
     /// into it. `node` is the unique id of the node.
     void Follow(uint64_t node, const std::vector<void*>& list);
-    /// Marks all items that are in the node's list as lent by this node.
+    /// Marks the items that are also in the node's list as lent by this node.
     void Lend(uint64_t node, const std::vector<void*>& list);
-    /// Whether the array is an unchanged copy of a node's whole list. If this list becomes longer or shorter,
-    /// so does such an array.
+    /// Whether the array is an unchanged copy of a node's whole list. When this list becomes longer or
+    /// shorter, such an array does too.
     bool IsMirror() const;
-    /// Whether all items are still the objects that the node has lent.
+    /// Whether the array still contains exactly the items that the node has lent, in the same order.
     bool IsAsLent() const;
-    /// Whether the array contains objects that no node has lent.
+    /// Whether the array contains objects that it doesn't share with a node.
     bool HasOwnItems() const;
     void*& GetObject(int item) const;
 
@@ -113,8 +113,8 @@ public:
     LockAccessStatus::ELockAccessStatus GetStatus() const { return mStatus; }
     void ClearStatus() { mStatus = LockAccessStatus::eSuccess; }
 
-    // Locks. Write locks aren't counted: a single unlock ends them, and so do functions that change items,
-    // such as `SetAt`. But a write lock of `GetLocked` lasts until `Release`.
+    // Locks. Only read locks are counted. A write lock ends at the first unlock. Functions that change items,
+    // such as `SetAt`, also end it. But a write lock of `GetLocked` lasts until `Release`.
     /// Locks the array for reading. Returns the new number of read locks, or 0 if the array is locked for
     /// writing.
     int ReadLock() const;
@@ -187,14 +187,14 @@ protected:
     void SetStatus(LockAccessStatus::ELockAccessStatus status) const { mStatus = status; }
 
     void* GetImplementation() { return mImplementation.get(); }
-    /// Replaces the object that stores the items. `implementation` must be a `LayerElementArrayImp`, which
-    /// the array then owns.
+    /// Replaces the object that stores the items. `implementation` must point to a `LayerElementArrayImp`,
+    /// which the array then owns.
     void SetImplementation(void* implementation);
 
     virtual void ConvertDataType(EZemType type, void** data, size_t* stride);
 
     /// Returns the address of an item, or null if the index, the type or a lock prevents it. Locks the array
-    /// for writing, but unlocks it before returning.
+    /// for writing, but only during the call.
     void* GetReference(int index, EZemType type);
     /// Sets `*item` to the address of an item, or to null if there is no such item. The array must be locked
     /// for writing.
@@ -204,9 +204,12 @@ protected:
 
     /// Replaces all items with copies of those in `other`.
     void CopyItems(const KZemLayerElementArray& other);
-    /// Makes items null when their materials or textures are destroyed. Call this for arrays of materials or
-    /// textures.
+    /// Ensures that an item becomes null when its material or texture is destroyed. Call this for arrays of
+    /// materials or textures.
     void WatchForDestroyedItems();
+
+    // Materials and textures that the array shares with a node. These items are called lent: they change when
+    // the node's list of materials or textures changes.
 
     /// Sets `items` to the address of the items and returns their number, without calling `OnLock`. Returns 0
     /// if the array is only a copy of a node's whole list.
@@ -214,10 +217,10 @@ protected:
     /// Replaces all items without calling `OnUnlock`, so that the node's materials stay unchanged. Returns
     /// false if the array is locked or memory runs out.
     bool ReplaceOwnItems(const void* items, int count);
-    /// Updates the lent items from the node's list. Returns true if this node has lent all items. Otherwise,
-    /// no item counts as lent afterwards. `node` is the unique id of the node.
+    /// Updates the lent items from the node's list. Returns true if all items are shared with this node.
+    /// Otherwise, no item counts as lent afterwards. `node` is the unique id of the node.
     bool FollowNode(uint64_t node, const void* list, int count);
-    /// Marks all items that are in the node's list as lent by this node.
+    /// Marks the items that are also in the node's list as lent by this node.
     void Lend(uint64_t node, const void* list, int count);
     bool IsLent() const { return mImplementation && mImplementation->mLoan; }
     /// Returns for each item its index in the node's list, or -1 if the item isn't lent. Returns an empty
@@ -231,8 +234,8 @@ private:
     friend bool KZemExchangeGeometry(KZemNode& node, KZemGeometry& replacement);
     friend bool KZemIsInLayers(const KZemObject& item, const KZemObject* mover);
 
-    /// Prevents lent items that were copied from another array from being added to the node. By default, they
-    /// are added if the node has no materials or textures.
+    /// Ensures that items that were copied from another array aren't added to the node. By default, they are
+    /// added when the scene is saved, if the node has no materials or textures.
     void KeepToNode();
 
     struct KConvertedCopy {
@@ -272,7 +275,8 @@ private:
     bool mWatchesItems = false;
     /// The result of `KZemDestroyedObjects::GetCount` when the array was last checked for destroyed objects.
     mutable uint64_t mDestroyedSeen = 0;
-    /// Counts changes of the items. Null until `KZemIsInLayers` has read them.
+    /// The counter to increment when items change, so that `KZemIsInLayers` reads them again. Null until
+    /// `KZemIsInLayers` has read the items.
     mutable KChangeCounter* mItemChanges = nullptr;
 };
 
@@ -392,8 +396,8 @@ public:
     int FindBefore(int before, T item) const { return FindBefore(before, &item, kType); }
 
 private:
-    // The public functions synchronize an array of materials with its node. The friends below must not do
-    // that, so they use the private functions that follow.
+    // The public functions synchronize an array of materials with its node. The friends below must leave the
+    // node unchanged, so they use the private functions that follow.
     friend class KZemLayerContainer;
     friend class KZemMaterialConverter;
     friend class KZemScene;

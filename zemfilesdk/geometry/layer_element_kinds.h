@@ -3,7 +3,7 @@
 // Layer elements with plain values, such as normals and UVs.
 //
 // `Create` returns a new element with the mapping mode `eNone` and the reference mode `eDirect`. The element
-// belongs to `owner`, which can be null, but isn't in a layer yet. If memory runs out, `Create` returns null.
+// isn't in a layer yet. It belongs to `owner`, which can be null. If memory runs out, `Create` returns null.
 
 #include "zemfilesdk/export.h"
 #include "zemfilesdk/geometry/layer_element_template.h"
@@ -80,7 +80,7 @@ class ZEMSDK_API KZemLayerElementSmoothing : public KZemLayerElementTemplate<int
 public:
     static KZemLayerElementSmoothing* Create(KZemLayerContainer* owner, const char* name);
 
-    /// Does nothing: the values are always direct.
+    /// Does nothing, so that the reference mode stays `eDirect`.
     void SetReferenceMode(EReferenceMode) {}
 
 protected:
@@ -93,7 +93,7 @@ class ZEMSDK_API KZemLayerElementCrease : public KZemLayerElementTemplate<double
 public:
     static KZemLayerElementCrease* Create(KZemLayerContainer* owner, const char* name);
 
-    /// Does nothing: the values are always direct.
+    /// Does nothing, so that the reference mode stays `eDirect`.
     void SetReferenceMode(EReferenceMode) {}
 
 protected:
@@ -101,7 +101,7 @@ protected:
     ~KZemLayerElementCrease() override = default;
 };
 
-/// Whether parts of a geometry are visible, such as the edges of a mesh.
+/// Defines which parts of a geometry are visible, for example which edges of a mesh.
 class ZEMSDK_API KZemLayerElementVisibility : public KZemLayerElementTemplate<bool> {
 public:
     static KZemLayerElementVisibility* Create(KZemLayerContainer* owner, const char* name);

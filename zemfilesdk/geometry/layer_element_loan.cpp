@@ -1,4 +1,4 @@
-// Materials and textures that nodes lend to layer element arrays.
+// Materials and textures that layer element arrays share with nodes.
 
 #include <algorithm>
 #include <unordered_map>

@@ -8,12 +8,13 @@
 
 namespace zemsdk_vq_infra {
 
-/// The materials or textures that a node has lent to an array, and their indices in the node's list. See
-/// `LayerElementArrayImp` for an explanation of lent items.
+/// Describes which items of an array are shared with a node, and their indices in the node's list of
+/// materials or textures. These items are called lent. When the list changes, `LayerElementArrayImp::Follow`
+/// updates them.
 struct LayerElementArrayImp::KLoan {
     static constexpr int kNoIndex = -1;
 
-    /// Returns the object that the node has lent for an item, or null if there is none.
+    /// Returns the object in `mList` that belongs to an item of the array, or null if there is none.
     void* Get(int item) const
     {
         const int place = size_t(item) < mIndices.size() ? mIndices[size_t(item)] : kNoIndex;
@@ -23,19 +24,19 @@ struct LayerElementArrayImp::KLoan {
     /// Sets pointers in `mList` to null if their objects were destroyed after
     /// `KZemDestroyedObjects::GetCount` returned `seen`.
     void ClearDestroyedItems(uint64_t seen);
-    /// Updates `mIndices` after objects in the node's list were destroyed, which moves later objects to lower
-    /// indices. `list` is the node's current list. Does nothing if the later objects have kept their indices
-    /// because other objects have replaced the destroyed ones.
+    /// Updates `mIndices` if objects in `mList` were destroyed. `list` is the node's current list, in which
+    /// the later objects have moved to lower indices. Does nothing if other objects have replaced the
+    /// destroyed ones, so that the later objects have kept their indices.
     void CloseUpLike(const std::vector<void*>& list);
 
-    /// Replaces each object in the array and in `mList` by the result of `getOther`. Pointers to destroyed
+    /// Replaces each object in the array and in `mList` with the result of `getOther`. Pointers to destroyed
     /// objects must already be null.
     static void Exchange(LayerElementArrayImp& items, const std::function<void*(void*)>& getOther);
 
     bool WriteTo(KZemStream& stream) const;
     bool ReadFrom(const KZemStream& stream);
 
-    /// The unique id of the node that has lent the items.
+    /// The unique id of the node that shares its materials or textures with the array.
     uint64_t mNode = 0;
     /// The node's materials or textures when the array was last updated.
     std::vector<void*> mList;

@@ -27,8 +27,8 @@ std::vector<KZemObject*> GetMaterialsOf(KZemObject& node)
     return materials;
 }
 
-/// Returns the node's materials as items of an array. A source whose runtime class is a material, but whose
-/// C++ class isn't, becomes null, so that the other materials keep their indices.
+/// Returns the node's materials as items of an array. A connected object can have the runtime class of a
+/// material, but another C++ class. Its item is null, so that the other materials keep their indices.
 std::vector<void*> GetItemsOf(KZemObject& node)
 {
     std::vector<void*> items;
@@ -84,16 +84,16 @@ void LayerElementArrayProxyImp::OnUnlock()
         mLoan.reset();
         return;
     }
-    // A listener can change the array while the materials are connected below. These changes must not be
-    // connected too, so ignore the node then.
+    // Connecting the materials below notifies listeners. If one of them changes the array, this function is
+    // called again. Don't connect anything in this nested call: continue as if there were no node.
     KZemObject* node = mIsConnecting ? nullptr : GetNode();
     if (IsAsLent() && (!node || mLoan->mIsCopy ||
                        (mLoan->mNode == node->GetUniqueID() && mLoan->mList == GetItemsOf(*node)))) {
         return;
     }
     if (!node) {
-        // Without a node, lent items can still be reordered or removed. If there are any other items, none of
-        // the items counts as lent anymore.
+        // Lent items, which the array shares with a node, stay lent if some of them are reordered or removed.
+        // But if the array also contains other items, none of its items counts as lent anymore.
         const bool isCopy = mLoan && mLoan->mIsCopy;
         if (mLoan) Lend(mLoan->mNode, mLoan->mList);
         if (HasOwnItems()) mLoan.reset();

@@ -9,16 +9,18 @@ class KZemObject;
 
 /// The materials of a geometry, usually mapped by polygon.
 ///
-/// The direct array follows the materials of a node that uses the geometry. While the array is empty, each
-/// access first copies the node's materials into it. Each change of the array also changes the node, which
-/// then has the materials of the array in the same order, followed by its other materials. If a material of
-/// the node is replaced later, it is also replaced in the array. A destroyed material becomes null.
+/// The direct array is synchronized with the materials of a node that uses the geometry. While the array is
+/// empty, each access first copies the node's materials into it. Each change of the array also changes the
+/// node, which then has the materials of the array in the same order, followed by its other materials. If a
+/// material of the node is replaced later, it is also replaced in the array. If a material is destroyed, its
+/// item becomes null.
 ///
-/// Copying the array to another element doesn't change the materials of that element's node. Instead, the
-/// copy follows them. If the node has no materials, it gets those of the copy when the scene is saved.
+/// If you copy such an array to the element of another node, the materials of that node stay unchanged.
+/// Instead, they replace the copied items. But if that node has no materials, it gets the copied ones when
+/// the scene is saved.
 class ZEMSDK_API KZemLayerElementMaterial : public KZemLayerElementTemplate<KZemSurfaceMaterial*> {
 public:
-    /// The direct array, which follows the materials of a node.
+    /// The direct array, which is synchronized with the materials of a node.
     class ZEMSDK_API LayerElementArrayProxy : public KZemLayerElementArrayTemplate<KZemSurfaceMaterial*> {
     public:
         explicit LayerElementArrayProxy(const KZemLayerElement& element);
@@ -31,8 +33,8 @@ public:
 
     static KZemLayerElementMaterial* Create(KZemLayerContainer* owner, const char* name);
 
-    /// Changes the owner. If several nodes use the owner, `instance` is the index of the node whose materials
-    /// the direct array follows. Doesn't access the node yet.
+    /// Changes the owner. If several nodes use the owner, `instance` is the index of the node with which the
+    /// direct array is synchronized. Doesn't access the node yet.
     virtual void SetOwner(KZemLayerContainer* owner, int instance);
     virtual void SetInstance(int instance);
 
@@ -46,8 +48,8 @@ protected:
 private:
     friend class KZemGeometryConverter;
 
-    /// Whether `KZemGeometryConverter::ConvertMaterialReferenceMode` has added indices to direct materials.
-    /// `RevertMaterialReferenceModeConversion` removes them again.
+    /// Whether the reference mode was `eDirect` until `KZemGeometryConverter::ConvertMaterialReferenceMode`
+    /// added indices. `RevertMaterialReferenceModeConversion` removes these indices again.
     bool mWasDirect = false;
 };
 
@@ -55,7 +57,8 @@ private:
 /// materials of a node.
 class ZEMSDK_API LayerElementArrayProxyImp : public LayerElementArrayImp {
 public:
-    /// The array follows a node of the container that owns `element`. This owner can change later.
+    /// `element` is the layer element that has the array. The array is synchronized with a node of the
+    /// element's owner, which can change later.
     explicit LayerElementArrayProxyImp(const KZemLayerElement& element);
 
     void SetInstance(int instance);

@@ -33,8 +33,9 @@ public:
         return *this;
     }
 
-    /// Compares the names, the modes and the arrays in use. `KZemLayerElementArray::IsEqual` compares the
-    /// arrays, so elements whose arrays have never had items aren't equal.
+    /// Compares the names, the modes, and the arrays that the reference mode uses.
+    /// `KZemLayerElementArray::IsEqual` compares the arrays, so elements whose arrays have never had items
+    /// aren't equal.
     bool operator==(const KZemLayerElementTemplate& other) const
     {
         return (!other.UsesDirectArray() || AreEqual(*mDirectArray, *other.mDirectArray)) &&
@@ -42,7 +43,8 @@ public:
                KZemLayerElement::operator==(other);
     }
 
-    // Arrays. They aren't constant even if the element is, since `GetLocked` changes the lock of an array.
+    // Arrays. They aren't `const` even if the element is, since reading an array with `GetLocked` also locks
+    // it.
     KZemLayerElementArrayTemplate<T>& GetDirectArray() { return *mDirectArray; }
     KZemLayerElementArrayTemplate<T>& GetDirectArray() const { return *mDirectArray; }
     KZemLayerElementArrayTemplate<int>& GetIndexArray() { return *mIndexArray; }
@@ -57,9 +59,12 @@ public:
                mIndexArray->GetStatus() == LockAccessStatus::eSuccess;
     }
 
-    /// Changes the mapping mode of the indices from `eByPolygon` to `eByPolygonVertex`. Returns 1 on success
-    /// or if there is nothing to do, 0 if the owner isn't a mesh or the indices can't be changed, and -1 for
-    /// direct elements or other modes.
+    /// Changes the mapping mode of an element with indices. Supports only the change from `eByPolygon` to
+    /// `eByPolygonVertex`.
+    ///
+    /// Returns 1 on success, if the element already has this mode, or if the mode of the element is unknown.
+    /// Returns 0 if the owner isn't a mesh or the indices can't be changed. Returns -1 if the element has no
+    /// indices, or if the change isn't supported.
     int RemapIndexTo(EMappingMode mode) { return KZemRemapLayerElementIndices(*this, *mIndexArray, mode); }
 
     int MemorySize() const override { return MemorySizeWith(0); }

@@ -25,8 +25,8 @@ std::unique_ptr<KZemLayerElementArray> MakeFieldArray(EZemType type)
     }
 }
 
-// `WriteDataType` and `ReadDataType` store a data type as its index in `KZemDataTypeTable`, together with its
-// value type. A data type that isn't in the table is read as the basic type for its values.
+// `WriteDataType` writes the index of a data type in `KZemDataTypeTable`, and its value type. If the table
+// doesn't contain the data type, `ReadDataType` returns the basic data type for its values.
 
 bool WriteDataType(KZemStream& stream, const KZemDataType& type)
 {

@@ -54,8 +54,8 @@ void AppendViews(const KZemLayerContainer& container, std::unordered_set<const K
     }
 }
 
-/// Updates the items of an array. New components get the item `fresh`. Components for which the array was too
-/// short get the item `missing`.
+/// Updates the items of an array. Components that the edit has added get the item `fresh`. Old components
+/// without an item, because the array was too short, get the item `missing`.
 void RemapArray(KArray& array, const KZemRemapTable& table, const void* fresh, const void* missing)
 {
     if (KZemIsLocked(array)) return;
@@ -64,8 +64,8 @@ void RemapArray(KArray& array, const KZemRemapTable& table, const void* fresh, c
     const std::vector<int>& old = table.mOld;
     size_t count = old.size(), surplus = 0;
     if (table.mThinnedFrom) {
-        // If the array was too short, don't add the missing entries at its end. `old` can be unsorted, since
-        // polygons can be reordered, so a binary search isn't possible.
+        // If the array was too short, don't add the missing entries at its end. Polygons can be reordered, so
+        // `old` isn't always sorted, and a binary search isn't possible.
         while (count > 0 && old[count - 1] >= oldCount) --count;
         surplus = std::max(oldCount - *table.mThinnedFrom, 0);
     }
@@ -82,8 +82,9 @@ void RemapArray(KArray& array, const KZemRemapTable& table, const void* fresh, c
     KZemAssignItems(array, moved.get(), int(count + surplus));
 }
 
-/// Returns an index with which new components have the given value. Adds the value to the element, unless the
-/// indices themselves are the values. Returns -1 for materials and textures, since new components have none.
+/// Adds a value for new components to an indexed element, and returns the index of this value. If the indices
+/// themselves are the values, adds nothing and returns the value. Returns -1 for materials and textures,
+/// since new components have none.
 int AddFreshValue(const KZemElementView& view, const void* value)
 {
     const bool isObject = view.mType == KElement::eMaterial || view.mType >= KElement::eDiffuseTextures;
@@ -130,8 +131,9 @@ void RemapPoints(KZemGeometryBase& owner, const KZemGeometryBase& fallback, cons
     std::copy(moved.begin(), moved.end(), owner.GetControlPoints());
 }
 
-/// Lists the new control points that come from each old one, in ascending order. The first one is
-/// `mFirst[old]`, and the next one after `point` is `mNext[point]`. -1 marks the end of a list.
+/// Contains a linked list for each old control point, with the new control points that come from it in
+/// ascending order. The list of `old` starts with `mFirst[old]`. The next control point after `point` is
+/// `mNext[point]`, or -1 at the end of the list.
 struct KNewPointsByOld {
     KNewPointsByOld(const std::vector<int>& old, int oldCount) : mFirst(oldCount, -1), mNext(old.size(), -1)
     {
@@ -145,8 +147,8 @@ struct KNewPointsByOld {
     std::vector<int> mNext;
 };
 
-/// Updates the control points of a cluster. If several new control points come from an old one, the first
-/// replaces the old one, and the others are appended.
+/// Updates the control points of a cluster. If several new control points come from the same old one, the
+/// first of them replaces the old one, and the others are appended.
 void RemapCluster(KZemCluster& cluster, const KNewPointsByOld& newPointsByOld)
 {
     int kept = 0;
@@ -222,7 +224,7 @@ void KZemRemapElement(const KZemElementView& view, const KZemRemapTable& table)
     const void* fresh = isSoftness ? static_cast<const void*>(&kSoft) : kZero;
     if (view.mElement->GetReferenceMode() == KElement::eDirect) {
         // Vertex colors are multiplied with the material, so missing ones become white, which has no effect.
-        // Colors by control point can also be masks, so missing ones become zero.
+        // But colors that are mapped by control point can also be masks, so missing ones become zero.
         const KZemColor white;
         const bool isWhite = view.mType == KElement::eVertexColor &&
                              view.mElement->GetMappingMode() != KElement::eByControlPoint;

@@ -3,9 +3,10 @@
 // Updates layer elements, control points and skins when an edit adds, removes or reorders components of a
 // mesh.
 //
-// The edit only has to create tables that list the old component of each new component. The functions below
-// then move the values of every type and mode of element. They don't change arrays that the host has locked.
-// If memory runs out, they throw `std::bad_alloc`.
+// The edit only has to create tables. For each component that exists after the edit, a table contains the
+// index of the old component that it comes from. The functions below then update layer elements of every type
+// and mode. They don't change arrays that the host has locked. If memory runs out, they throw
+// `std::bad_alloc`.
 
 #include <algorithm>
 #include <optional>
@@ -19,10 +20,10 @@ namespace zemsdk_vq_infra {
 class KZemGeometry;
 class KZemLayer;
 
-/// Lists for each new component the old component that it comes from.
+/// For each component that exists after an edit, the index of the old component that it comes from.
 struct KZemRemapTable {
-    /// Marks new components that don't come from an old component. Their values are zero, except that new
-    /// edges are smooth.
+    /// Marks an added component, which doesn't come from an old one. Its values are zero, but added edges are
+    /// smooth.
     static constexpr int kNew = -1;
 
     KZemRemapTable(std::vector<int> old = {}, std::optional<int> thinnedFrom = {})
@@ -31,12 +32,14 @@ struct KZemRemapTable {
     }
 
     std::vector<int> mOld;
-    /// The old number of components. Set this only if the table removes or reorders components without adding
-    /// any. Each array then loses the entries of removed components, and otherwise keeps its length, even if
-    /// it was shorter or longer than this number.
+    /// The old number of components. It only matters for arrays that had too few or too many entries before
+    /// the edit.
     ///
-    /// By default, each array gets as many entries as the table. If an array was too short, the missing
-    /// entries become zero, white or the index -1.
+    /// Without this number, such an array gets exactly one entry for each component: missing entries are
+    /// added as zero, white or the index -1, and surplus entries are removed.
+    ///
+    /// With this number, missing entries stay missing, and surplus entries are kept. Don't set it if the edit
+    /// adds components.
     std::optional<int> mThinnedFrom;
 };
 
@@ -78,9 +81,9 @@ void KZemRemapLayers(KZemGeometry& geometry, const KZemLayerRemap& remap);
 /// Updates the control points of the geometry and its shapes. Control points that a shape lacks are copied
 /// from the geometry.
 void KZemRemapControlPoints(KZemGeometry& geometry, const KZemRemapTable& table);
-/// Updates the clusters of all skins: each new control point gets the weights of the old one that it comes
-/// from. Removes the weights of control points that the geometry doesn't have. Call this before the number of
-/// control points changes.
+/// Updates the clusters of all skins. Each control point that exists after the edit gets the weights of the
+/// old one that it comes from. Removes the weights of control points that the geometry doesn't have. Call
+/// this before the number of control points changes.
 void KZemRemapSkins(KZemGeometry& geometry, const KZemRemapTable& table);
 /// Updates skins that were copied from a geometry with `oldCount` control points.
 void KZemRemapSkins(KZemGeometry& geometry, const KZemRemapTable& table, int oldCount);
@@ -137,7 +140,8 @@ bool KZemIsUnused(const KZemLayerElementTemplate<T>& element)
            std::all_of(indices.begin(), indices.end(), [](int index) { return index < 0; });
 }
 
-/// Finds the values of an element by component. Uses the index array unless the element is direct.
+/// Reads the value of a layer element for a component, such as a control point or a polygon. Uses the index
+/// array unless the reference mode is `eDirect`.
 template <class T>
 class KZemValueReader {
 public:
