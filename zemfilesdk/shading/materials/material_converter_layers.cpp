@@ -1,4 +1,4 @@
-// The way from the materials to the layers, and back after an export.
+// Copies textures from materials to the layers of meshes before an export, and restores the scene afterwards.
 
 #include <bitset>
 #include <string_view>
@@ -13,7 +13,7 @@ using namespace material_conversion;
 
 namespace {
 
-/// A texture of a material, as the layers get it.
+/// A texture of a material, with its texture channel, blend mode and UV set for the layers.
 struct KAssignedTexture {
     bool operator==(const KAssignedTexture& other) const
     {
@@ -26,7 +26,8 @@ struct KAssignedTexture {
     KString mUVSet;
 };
 
-/// A texture element while it is being filled.
+/// The new content of a `KZemLayerElementTexture`. It is written as soon as the textures of all polygons are
+/// known.
 struct KFilling {
     void Set(int polygon, KZemTexture* texture)
     {
@@ -36,13 +37,13 @@ struct KFilling {
     }
 
     std::vector<KZemTexture*> mTextures;
-    /// How many of them the layers had before.
+    /// How many textures at the start of `mTextures` were already in the layers.
     size_t mPreviousCount = 0;
     std::unordered_map<const KZemTexture*, int> mIndexByTexture;
     std::vector<int> mIndices;
 };
 
-/// A UV set that was taken off its layer.
+/// A UV set that has been removed from its layer, and whether it has been put into another one.
 struct KLooseUVs {
     KZemLayerElementUV* mUVs;
     bool mIsUsed = false;
@@ -53,8 +54,8 @@ KZemPropertyHandle FindChannel(const KZemSurfaceMaterial& material, int channel)
     return material.GetPropertyHandle().Find(kChannels[channel].mProperty, true);
 }
 
-/// One bit for each channel whose property has a source. Few properties have connections at all, and only
-/// those are looked at.
+/// Returns the texture channels whose property in the material has a source. Visits only connected
+/// properties, because there are few of them.
 std::bitset<kChannelCount> FindFedChannels(const KZemSurfaceMaterial& material)
 {
     std::bitset<kChannelCount> fed;
@@ -69,7 +70,8 @@ std::bitset<kChannelCount> FindFedChannels(const KZemSurfaceMaterial& material)
     return fed;
 }
 
-/// A scene has such a set for each of its nodes, so it is a sorted list: one block, or none.
+/// Whether a sorted list contains the item. The converter needs a list for each node, and a sorted vector
+/// uses less memory than a set.
 template <class T>
 bool Holds(const std::vector<T>& sorted, const T& item)
 {
@@ -84,24 +86,27 @@ void Sort(std::vector<T>& items)
 
 }  // namespace
 
-/// What the nodes of a scene share on the way from the materials to the layers.
+/// The state of a conversion that copies textures from materials to layers. All nodes of the scene share it.
 struct KZemMaterialConverter::KAssignment {
     struct KMaterial {
         std::bitset<kChannelCount> mFedChannels;
-        /// By channel, each stack from the lowest up.
+        /// Sorted by texture channel. The textures of a layered texture are listed from bottom to top.
         std::vector<KAssignedTexture> mTextures;
     };
 
     struct KMesh {
-        /// The node for which it is converted.
+        /// The node whose materials provide the textures. Other nodes can share the mesh.
         const KZemNode* mNode = nullptr;
-        /// The count of materials from which on a node passes the check for sure, or -1.
+        /// The material indices of the mesh are valid for nodes with at least this many materials. -1 if the
+        /// indices haven't been checked, or are invalid.
         int mCheckedCount = -1;
-        /// By material index, whose textures the layers got; null where no polygon has the index.
+        /// The materials whose textures have been copied to the layers, by material index. Null if no polygon
+        /// uses the index.
         std::vector<const KMaterial*> mMaterialsByIndex;
     };
 
-    /// Searches a material once, however many polygons and nodes wear it.
+    /// Returns the textures of a material. Searches each material only once, because many polygons and nodes
+    /// can use it.
     const KMaterial& Describe(const KZemSurfaceMaterial& material)
     {
         const auto [entry, isNew] = mMaterials.try_emplace(&material);
@@ -125,7 +130,8 @@ struct KZemMaterialConverter::KAssignment {
         return described;
     }
 
-    /// The materials of a node whose textures are in the layers of each of its geometries, sorted.
+    /// Returns a sorted list of the node's materials. Leaves out a material if its textures are missing in
+    /// the layers of at least one of the node's geometries.
     const std::vector<const KZemSurfaceMaterial*>& GetMaterialsInLayers(const KZemNode& node)
     {
         const auto [entry, isNew] = mMaterialsInLayers.try_emplace(&node);
@@ -146,7 +152,8 @@ struct KZemMaterialConverter::KAssignment {
         return entry->second;
     }
 
-    /// Writes the elements, and notes which textures come from materials. False without memory.
+    /// Writes the new content of the texture elements, and records for `RestoreScene` which textures come
+    /// from materials. Returns false if there isn't enough memory.
     bool Store(KZemMesh& mesh, const std::unordered_map<KZemLayerElementTexture*, KFilling>& fillings)
     {
         if (fillings.empty()) return true;
@@ -155,7 +162,8 @@ struct KZemMaterialConverter::KAssignment {
             all = WriteItems(element->GetDirectArray(), filling.mTextures) &&
                   WriteItems(element->GetIndexArray(), filling.mIndices) && all;
         }
-        // A single node is restored before anything connects its textures.
+        // The rest records which textures `RestoreScene` has to disconnect from nodes. Callers that convert a
+        // single node don't connect textures to it.
         if (mIsOfOneNode) return all;
         KSceneChanges::KMeshUsers users;
         for (const auto& [element, filling] : fillings) {
@@ -237,7 +245,7 @@ bool KZemMaterialConverter::AssignTexturesToLayerElements(KZemNode& node, KAssig
         known.mNode = first != nodes.end() ? *first : &node;
     }
     const bool isFirst = known.mNode == &node;
-    // Many instances don't have the polygons of their mesh checked as many times.
+    // Don't check the polygons of a mesh again for each node that shares it.
     if (!isFirst && known.mCheckedCount >= 0 && node.GetMaterialCount() >= known.mCheckedCount) return true;
 
     KMeshChanges& changes = assignment.mChanges.mMeshes.emplace_back();
@@ -282,7 +290,8 @@ void KZemMaterialConverter::DisconnectTextures(KZemSurfaceMaterial& material, KA
 
 // The layers of a mesh.
 
-/// False without memory. The materials then keep their textures.
+/// Adds the textures of the node's materials to a mesh whose layers have no textures. Returns false if there
+/// isn't enough memory. The materials then keep their textures.
 bool KZemMaterialConverter::FillLayers(const KZemNode& node, KMeshChanges& changes, KAssignment& assignment)
 {
     KZemMesh& mesh = *changes.mMesh.Get();
@@ -327,7 +336,7 @@ bool KZemMaterialConverter::FillLayers(const KZemNode& node, KMeshChanges& chang
         return true;
     };
 
-    // A texture lies on the first UV set where none has the name that it asks for.
+    // If the mesh has no UV set with the name in `mUVSet`, the texture uses the first UV set.
     const auto listTextures = [&loose](const KAssignment::KMaterial& material) {
         std::vector<KAssignedTexture> textures = material.mTextures;
         for (KAssignedTexture& assigned : textures) {
@@ -354,7 +363,7 @@ bool KZemMaterialConverter::FillLayers(const KZemNode& node, KMeshChanges& chang
         int channel = kNone;
         int layer = kNone;
         for (const KAssignedTexture& assigned : textures[size_t(index)]) {
-            // A texture lies above the one before it in its stack.
+            // Each texture of a layered texture needs a higher layer than the previous one.
             const int first = std::exchange(channel, assigned.mChannel) == assigned.mChannel ? layer + 1 : 0;
             layer = FindLayerForTexture(assigned.mUVSet, kChannels[channel].mKind, assigned.mMode, changes,
                                         first);
@@ -375,7 +384,8 @@ bool KZemMaterialConverter::FillLayers(const KZemNode& node, KMeshChanges& chang
     return all;
 }
 
-/// The polygons that wear nothing on a channel of the layers show what their material has there.
+/// Adds the textures of the node's materials to a mesh whose layers already have textures. A polygon that
+/// already has a texture on a texture channel gets no other texture on this channel.
 bool KZemMaterialConverter::FillGaps(const KZemNode& node, KMeshChanges& changes, KAssignment& assignment)
 {
     const auto hasTextures = [&](const KZemSurfaceMaterial* material) {
@@ -400,7 +410,7 @@ bool KZemMaterialConverter::FillGaps(const KZemNode& node, KMeshChanges& changes
         }
     });
 
-    /// The layers of a texture have its UVs, which further ones take from there.
+    // Returns the UV set with this name. If there is none, returns the first UV set of the mesh, or null.
     const auto findUVs = [&mesh](const KString& name) {
         KZemLayerElementUV* first = nullptr;
         for (int i = 0; KZemLayer* layer = mesh.GetLayer(i); ++i) {
@@ -417,7 +427,7 @@ bool KZemMaterialConverter::FillGaps(const KZemNode& node, KMeshChanges& changes
         for (int i = first; KZemLayer* layer = mesh.GetLayer(i); ++i) {
             const KZemLayerElementTexture* element = layer->GetTextures(kind);
             const KZemLayerElementUV* other = layer->GetUVs(kind) ? layer->GetUVs(kind) : layer->GetUVs();
-            // One of another owner would be lost when it gives way.
+            // Replace an element only if the mesh owns it. `RestoreMesh` couldn't put back any other element.
             const bool fits =
                 !element || (element->GetOwner() == &mesh && element->GetBlendMode() == assigned.mMode);
             const auto original = originals.find(other);
@@ -455,7 +465,8 @@ bool KZemMaterialConverter::FillGaps(const KZemNode& node, KMeshChanges& changes
 
     const std::vector<int> indices = readByPolygon(*GetMaterialElement(mesh));
     std::vector<const KAssignment::KMaterial*> described(own.size());
-    // Each texture of a stack, above the layer of the one below it, goes to the same place for all polygons.
+    // Caches the layer and the texture element of each texture, because all polygons share them. The key also
+    // contains the lowest layer that the texture can use.
     std::map<std::pair<const KAssignedTexture*, int>, std::pair<int, KFilling*>> known;
     for (size_t polygon = 0; polygon < polygonCount; ++polygon) {
         const int index = indices[polygon];
@@ -480,8 +491,9 @@ bool KZemMaterialConverter::FillGaps(const KZemNode& node, KMeshChanges& changes
     return assignment.Store(mesh, fillings);
 }
 
-/// Nested stacks come out flat. Each is entered once: files connect them in circles, and as deep as they
-/// like.
+/// Lists the textures of a layered texture from bottom to top, including those of nested layered textures.
+/// Files can nest them deeply or in cycles, so the function isn't recursive, and visits each layered texture
+/// only once.
 void KZemMaterialConverter::GetTextureList(KTextureList& list, const KZemLayeredTexture& layered)
 {
     std::unordered_set<const KZemLayeredTexture*> entered = {&layered};
@@ -502,8 +514,8 @@ void KZemMaterialConverter::GetTextureList(KTextureList& list, const KZemLayered
     }
 }
 
-/// The first layer from `firstLayer` on whose channel has no other UV set and no other blend mode, else a new
-/// one; -1 without memory. The polygon's own textures so far all lie below.
+/// Returns the index of the first layer, starting at `firstLayer`, that has no conflicting UV set or blend
+/// mode on this texture channel. If there is none, creates a layer. Returns -1 if there isn't enough memory.
 int KZemMaterialConverter::FindLayerForTexture(const KString& uvSet, Element::ELayerElementType kind,
                                                EBlendMode mode, KMeshChanges& mesh, int firstLayer)
 {
@@ -515,7 +527,7 @@ int KZemMaterialConverter::FindLayerForTexture(const KString& uvSet, Element::EL
     return mesh.CreateLayer();
 }
 
-/// The arrays are written when all polygons are known.
+/// Sets the modes of a new texture element. `KAssignment::Store` writes its textures and indices later.
 void KZemMaterialConverter::InitTextureElement(KZemLayerElementTexture& element, int count, EBlendMode mode)
 {
     element.SetReferenceMode(Element::eIndexToDirect);
@@ -523,12 +535,12 @@ void KZemMaterialConverter::InitTextureElement(KZemLayerElementTexture& element,
     element.SetBlendMode(mode);
 }
 
-// Back.
+// Restoring the scene.
 
 void KZemMaterialConverter::RestoreScene()
 {
-    // Everything is undone in the reverse order, so that each place is counted in the list that it was read
-    // in.
+    // Undo the changes in reverse order. The recorded index of a connection is valid only after all later
+    // changes have been undone.
     for (; !mChanges.empty(); mChanges.pop_back()) {
         KSceneChanges& changes = mChanges.back();
         for (const KSceneChanges::KMeshUsers& users : changes.mMeshUsers) {
@@ -553,7 +565,7 @@ void KZemMaterialConverter::RestoreScene()
     }
 }
 
-/// Touches only layers and elements that the mesh still has.
+/// Undoes the changes to the layers of a mesh. Ignores layers and elements that the mesh no longer has.
 void KZemMaterialConverter::RestoreMesh(const KMeshChanges& changes)
 {
     KZemMesh* mesh = changes.mMesh.Get();
@@ -563,7 +575,7 @@ void KZemMaterialConverter::RestoreMesh(const KMeshChanges& changes)
     std::vector<const Element*> present;
     for (int i = 0; i < container.mLayerElements.GetCount(); ++i)
         present.push_back(container.mLayerElements[i]);
-    // A slot may hold an element of another owner, or of none.
+    // Also add the elements that the layers refer to, because these can have another owner, or none.
     for (int i = 0; const KZemLayer* layer = container.GetLayer(i); ++i) {
         for (const KChannel& channel : kChannels) {
             if (const Element* uvs = layer->GetUVs(channel.mKind)) present.push_back(uvs);
@@ -582,7 +594,7 @@ void KZemMaterialConverter::RestoreMesh(const KMeshChanges& changes)
         const auto& [layer, kind, element] = *slot;
         if (!hasLayer(layer)) continue;
         layer->SetTextures(kind, has(element) ? element : nullptr);
-        // It was counted for this slot before.
+        // `SetTextures` has incremented the reference count, although the count already included this layer.
         if (has(element)) element->DecRefCount();
     }
     for (Element* element : changes.mNewElements) {

@@ -5,7 +5,7 @@
 
 namespace zemsdk_vq_infra {
 
-/// The base of what feeds a property of a material, such as a texture.
+/// The base class of objects that provide the value of a material's property, such as textures.
 class ZEMSDK_API KZemShadingNode : public KZemShadingObject {
     KZEM_DECLARE_OBJECT(KZemShadingNode);
 };

@@ -21,7 +21,7 @@ bool KZemSwatchScene::ConstructProperties(bool forceSet)
         {KZemMember<&KZemSwatchScene::asset_render>, "asset_render", DTString, ""},
     };
     table.Construct(*this, forceSet);
-    // By this answer the properties stay each scene's own: the class has no defaults.
+    // Returns false, so the values don't become defaults of the class. Each object stores its own.
     return KZemObject::ConstructProperties(forceSet);
 }
 
