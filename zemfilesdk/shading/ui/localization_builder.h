@@ -13,7 +13,8 @@ class KZemProperty;
 class KZemSdkManager;
 struct KZemLocalizationBuilderPrivate;
 
-/// Collects the texts that users see in objects and in all that these depend on, for a translator:
+/// Collects texts that are shown to users, such as the names of objects and the labels of widgets, and writes
+/// them to a file for translators:
 ///
 /// ```
 /// KZemLocalizationBuilder builder(*manager);
@@ -21,12 +22,12 @@ struct KZemLocalizationBuilderPrivate;
 /// builder.writeLocalization("wood-fra.xlf");
 /// ```
 ///
-/// Texts that are translated already keep their translation. Several calls collect into one localisation, and
-/// no object twice.
+/// `buildLocalization` also visits all objects on which an object depends. You can call it several times to
+/// collect more texts. It skips objects that it has already visited, and keeps existing translations.
 class ZEMSDK_API KZemLocalizationBuilder {
 public:
-    /// The builder deletes the localisation. Without one the file names no language, and serves the locale
-    /// that its own name tells.
+    /// `localization` can contain existing translations. The builder deletes it. If it is null, the written
+    /// file doesn't specify a language, so it can be loaded for any locale.
     explicit KZemLocalizationBuilder(KZemSdkManager& manager, KZemLocalization* localization = nullptr);
     ~KZemLocalizationBuilder();
     KZemLocalizationBuilder(const KZemLocalizationBuilder&) = delete;
@@ -34,7 +35,7 @@ public:
 
     bool buildLocalization(const KZemProperty& property);
     bool buildLocalization(const KZemObject& object);
-    /// The texts of the plug-in's settings.
+    /// Adds the texts of the plug-in's settings.
     bool buildLocalization(const KZemPlugin& plugin);
 
     bool writeLocalization(const char* fileName) const;
