@@ -13,7 +13,8 @@ using namespace material_conversion;
 
 namespace {
 
-/// A texture of a material, with its texture channel, blend mode and UV set for the layers.
+/// A texture of a material that is copied to the layers of a mesh. `mChannel` is an index in `kChannels`, and
+/// `mUVSet` is the name of a UV set.
 struct KAssignedTexture {
     bool operator==(const KAssignedTexture& other) const
     {
@@ -26,8 +27,8 @@ struct KAssignedTexture {
     KString mUVSet;
 };
 
-/// The new content of a `KZemLayerElementTexture`. It is written as soon as the textures of all polygons are
-/// known.
+/// Collects the new content of a `KZemLayerElementTexture`. It is written to the element after all polygons
+/// have been visited.
 struct KFilling {
     void Set(int polygon, KZemTexture* texture)
     {
@@ -37,13 +38,14 @@ struct KFilling {
     }
 
     std::vector<KZemTexture*> mTextures;
-    /// How many textures at the start of `mTextures` were already in the layers.
+    /// The number of textures at the start of `mTextures` that the layer already had before the conversion.
     size_t mPreviousCount = 0;
     std::unordered_map<const KZemTexture*, int> mIndexByTexture;
     std::vector<int> mIndices;
 };
 
-/// A UV set that has been removed from its layer, and whether it has been put into another one.
+/// A UV set that has been removed from its layer. `mIsUsed` becomes true when the UV set is put into a layer
+/// again for a texture.
 struct KLooseUVs {
     KZemLayerElementUV* mUVs;
     bool mIsUsed = false;
@@ -54,8 +56,8 @@ KZemPropertyHandle FindChannel(const KZemSurfaceMaterial& material, int channel)
     return material.GetPropertyHandle().Find(kChannels[channel].mProperty, true);
 }
 
-/// Returns the texture channels whose property in the material has a source. Visits only connected
-/// properties, because there are few of them.
+/// Returns the channels, such as diffuse or bump, whose property in the material has a source. Checks only
+/// connected properties, because a material has few of them.
 std::bitset<kChannelCount> FindFedChannels(const KZemSurfaceMaterial& material)
 {
     std::bitset<kChannelCount> fed;
@@ -70,7 +72,7 @@ std::bitset<kChannelCount> FindFedChannels(const KZemSurfaceMaterial& material)
     return fed;
 }
 
-/// Whether a sorted list contains the item. The converter needs a list for each node, and a sorted vector
+/// Whether a sorted list contains the item. The converter has such a list for each node, and a sorted vector
 /// uses less memory than a set.
 template <class T>
 bool Holds(const std::vector<T>& sorted, const T& item)
@@ -86,27 +88,28 @@ void Sort(std::vector<T>& items)
 
 }  // namespace
 
-/// The state of a conversion that copies textures from materials to layers. All nodes of the scene share it.
+/// The state of a conversion from materials to layers. All converted nodes use the same state, because they
+/// can share materials and meshes.
 struct KZemMaterialConverter::KAssignment {
     struct KMaterial {
         std::bitset<kChannelCount> mFedChannels;
-        /// Sorted by texture channel. The textures of a layered texture are listed from bottom to top.
+        /// The textures of the material, sorted by channel. The textures of a layered texture are listed from
+        /// bottom to top.
         std::vector<KAssignedTexture> mTextures;
     };
 
     struct KMesh {
         /// The node whose materials provide the textures. Other nodes can share the mesh.
         const KZemNode* mNode = nullptr;
-        /// The material indices of the mesh are valid for nodes with at least this many materials. -1 if the
-        /// indices haven't been checked, or are invalid.
+        /// The mesh passes `HasGoodMappingModes` for nodes with at least this many materials. -1 if it hasn't
+        /// passed for any node yet.
         int mCheckedCount = -1;
-        /// The materials whose textures have been copied to the layers, by material index. Null if no polygon
-        /// uses the index.
+        /// The materials whose textures have been copied to the layers, by material index. An entry is null
+        /// if no polygon uses its index.
         std::vector<const KMaterial*> mMaterialsByIndex;
     };
 
-    /// Returns the textures of a material. Searches each material only once, because many polygons and nodes
-    /// can use it.
+    /// Returns the textures of a material. Caches them, because many polygons and nodes can use the material.
     const KMaterial& Describe(const KZemSurfaceMaterial& material)
     {
         const auto [entry, isNew] = mMaterials.try_emplace(&material);
@@ -130,8 +133,8 @@ struct KZemMaterialConverter::KAssignment {
         return described;
     }
 
-    /// Returns a sorted list of the node's materials. Leaves out a material if its textures are missing in
-    /// the layers of at least one of the node's geometries.
+    /// Returns a sorted list of the node's materials whose textures are in the layers of every geometry of
+    /// the node.
     const std::vector<const KZemSurfaceMaterial*>& GetMaterialsInLayers(const KZemNode& node)
     {
         const auto [entry, isNew] = mMaterialsInLayers.try_emplace(&node);
@@ -162,8 +165,8 @@ struct KZemMaterialConverter::KAssignment {
             all = WriteItems(element->GetDirectArray(), filling.mTextures) &&
                   WriteItems(element->GetIndexArray(), filling.mIndices) && all;
         }
-        // The rest records which textures `RestoreScene` has to disconnect from nodes. Callers that convert a
-        // single node don't connect textures to it.
+        // `RestoreScene` needs the following records to undo `KZemScene::ConnectTextures`. A caller that
+        // converts a single node restores it before `ConnectTextures` is called.
         if (mIsOfOneNode) return all;
         KSceneChanges::KMeshUsers users;
         for (const auto& [element, filling] : fillings) {
@@ -290,8 +293,8 @@ void KZemMaterialConverter::DisconnectTextures(KZemSurfaceMaterial& material, KA
 
 // The layers of a mesh.
 
-/// Adds the textures of the node's materials to a mesh whose layers have no textures. Returns false if there
-/// isn't enough memory. The materials then keep their textures.
+/// Adds the textures of the node's materials to a mesh whose layers have no textures. If there isn't enough
+/// memory, returns false, and the materials keep their textures.
 bool KZemMaterialConverter::FillLayers(const KZemNode& node, KMeshChanges& changes, KAssignment& assignment)
 {
     KZemMesh& mesh = *changes.mMesh.Get();
@@ -336,7 +339,8 @@ bool KZemMaterialConverter::FillLayers(const KZemNode& node, KMeshChanges& chang
         return true;
     };
 
-    // If the mesh has no UV set with the name in `mUVSet`, the texture uses the first UV set.
+    // Returns the textures of a material. If the mesh doesn't have the UV set of a texture, assigns the first
+    // UV set instead.
     const auto listTextures = [&loose](const KAssignment::KMaterial& material) {
         std::vector<KAssignedTexture> textures = material.mTextures;
         for (KAssignedTexture& assigned : textures) {
@@ -363,7 +367,8 @@ bool KZemMaterialConverter::FillLayers(const KZemNode& node, KMeshChanges& chang
         int channel = kNone;
         int layer = kNone;
         for (const KAssignedTexture& assigned : textures[size_t(index)]) {
-            // Each texture of a layered texture needs a higher layer than the previous one.
+            // If the previous texture has the same channel, both belong to a layered texture. This texture
+            // then needs a higher layer.
             const int first = std::exchange(channel, assigned.mChannel) == assigned.mChannel ? layer + 1 : 0;
             layer = FindLayerForTexture(assigned.mUVSet, kChannels[channel].mKind, assigned.mMode, changes,
                                         first);
@@ -384,8 +389,8 @@ bool KZemMaterialConverter::FillLayers(const KZemNode& node, KMeshChanges& chang
     return all;
 }
 
-/// Adds the textures of the node's materials to a mesh whose layers already have textures. A polygon that
-/// already has a texture on a texture channel gets no other texture on this channel.
+/// Adds the textures of the node's materials to a mesh whose layers already have textures. A polygon gets a
+/// texture only on channels (diffuse, bump and so on) on which it has none yet.
 bool KZemMaterialConverter::FillGaps(const KZemNode& node, KMeshChanges& changes, KAssignment& assignment)
 {
     const auto hasTextures = [&](const KZemSurfaceMaterial* material) {
@@ -410,7 +415,8 @@ bool KZemMaterialConverter::FillGaps(const KZemNode& node, KMeshChanges& changes
         }
     });
 
-    // Returns the UV set with this name. If there is none, returns the first UV set of the mesh, or null.
+    // Returns the UV set with this name, or otherwise the first UV set of the mesh. Returns null if the mesh
+    // has no UV sets.
     const auto findUVs = [&mesh](const KString& name) {
         KZemLayerElementUV* first = nullptr;
         for (int i = 0; KZemLayer* layer = mesh.GetLayer(i); ++i) {
@@ -427,7 +433,8 @@ bool KZemMaterialConverter::FillGaps(const KZemNode& node, KMeshChanges& changes
         for (int i = first; KZemLayer* layer = mesh.GetLayer(i); ++i) {
             const KZemLayerElementTexture* element = layer->GetTextures(kind);
             const KZemLayerElementUV* other = layer->GetUVs(kind) ? layer->GetUVs(kind) : layer->GetUVs();
-            // Replace an element only if the mesh owns it. `RestoreMesh` couldn't put back any other element.
+            // Replace an element only if the mesh owns it. Otherwise, the mesh would lose the element, and
+            // `RestoreMesh` couldn't put it back.
             const bool fits =
                 !element || (element->GetOwner() == &mesh && element->GetBlendMode() == assigned.mMode);
             const auto original = originals.find(other);
@@ -465,8 +472,8 @@ bool KZemMaterialConverter::FillGaps(const KZemNode& node, KMeshChanges& changes
 
     const std::vector<int> indices = readByPolygon(*GetMaterialElement(mesh));
     std::vector<const KAssignment::KMaterial*> described(own.size());
-    // Caches the layer and the texture element of each texture, because all polygons share them. The key also
-    // contains the lowest layer that the texture can use.
+    // Caches the layer and the `KFilling` of each texture, because they are the same for all polygons. The
+    // key also contains the index of the lowest layer that the texture can use.
     std::map<std::pair<const KAssignedTexture*, int>, std::pair<int, KFilling*>> known;
     for (size_t polygon = 0; polygon < polygonCount; ++polygon) {
         const int index = indices[polygon];
@@ -491,9 +498,9 @@ bool KZemMaterialConverter::FillGaps(const KZemNode& node, KMeshChanges& changes
     return assignment.Store(mesh, fillings);
 }
 
-/// Lists the textures of a layered texture from bottom to top, including those of nested layered textures.
-/// Files can nest them deeply or in cycles, so the function isn't recursive, and visits each layered texture
-/// only once.
+/// Adds the textures of a layered texture to `list` from bottom to top, including those of nested layered
+/// textures. Files can nest layered textures deeply or in cycles, so the function isn't recursive, and visits
+/// each of them only once.
 void KZemMaterialConverter::GetTextureList(KTextureList& list, const KZemLayeredTexture& layered)
 {
     std::unordered_set<const KZemLayeredTexture*> entered = {&layered};
@@ -514,8 +521,8 @@ void KZemMaterialConverter::GetTextureList(KTextureList& list, const KZemLayered
     }
 }
 
-/// Returns the index of the first layer, starting at `firstLayer`, that has no conflicting UV set or blend
-/// mode on this texture channel. If there is none, creates a layer. Returns -1 if there isn't enough memory.
+/// Returns the index of the first layer, starting at `firstLayer`, to which a texture with this UV set and
+/// blend mode can be added. If there is none, creates a layer. Returns -1 if there isn't enough memory.
 int KZemMaterialConverter::FindLayerForTexture(const KString& uvSet, Element::ELayerElementType kind,
                                                EBlendMode mode, KMeshChanges& mesh, int firstLayer)
 {
@@ -539,8 +546,8 @@ void KZemMaterialConverter::InitTextureElement(KZemLayerElementTexture& element,
 
 void KZemMaterialConverter::RestoreScene()
 {
-    // Undo the changes in reverse order. The recorded index of a connection is valid only after all later
-    // changes have been undone.
+    // Undo the changes in reverse order, because the recorded index of a connection is valid only after all
+    // later changes have been undone.
     for (; !mChanges.empty(); mChanges.pop_back()) {
         KSceneChanges& changes = mChanges.back();
         for (const KSceneChanges::KMeshUsers& users : changes.mMeshUsers) {
@@ -575,7 +582,7 @@ void KZemMaterialConverter::RestoreMesh(const KMeshChanges& changes)
     std::vector<const Element*> present;
     for (int i = 0; i < container.mLayerElements.GetCount(); ++i)
         present.push_back(container.mLayerElements[i]);
-    // Also add the elements that the layers refer to, because these can have another owner, or none.
+    // Also add the elements that the layers use, because the mesh doesn't have to be their owner.
     for (int i = 0; const KZemLayer* layer = container.GetLayer(i); ++i) {
         for (const KChannel& channel : kChannels) {
             if (const Element* uvs = layer->GetUVs(channel.mKind)) present.push_back(uvs);

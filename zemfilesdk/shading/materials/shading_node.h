@@ -5,7 +5,7 @@
 
 namespace zemsdk_vq_infra {
 
-/// The base class of objects that provide the value of a material's property, such as textures.
+/// The base class of textures and other objects that provide the value of a material's property.
 class ZEMSDK_API KZemShadingNode : public KZemShadingObject {
     KZEM_DECLARE_OBJECT(KZemShadingNode);
 };

@@ -51,7 +51,8 @@ bool KZemSurfaceLambert::ConstructProperties(bool forceSet)
     };
     KZemSurfaceMaterial::ConstructProperties(forceSet);
     table.Construct(*this, forceSet);
-    // Set only the default of the class: a reference clone has to keep the shading model of its original.
+    // Set the shading model only in the defaults of the class: a reference clone has to keep the shading
+    // model of its original.
     if (forceSet) {
         const KString model = kLambert;
         mShadingModel.Set(&model, eZemString, false);

@@ -5,7 +5,8 @@
 
 namespace zemsdk_vq_infra {
 
-/// A matte material. Colors are between 0 and 1, and each is multiplied by its factor.
+/// A matte material. The components of its colors range from 0 to 1. Each color is multiplied by its factor,
+/// such as `GetDiffuseFactor`.
 ///
 /// The C++ class `KZemSurfacePhong` is derived from `KZemSurfaceLambert`, but
 /// `KZemCheckedCast<KZemSurfaceLambert>` returns null for a Phong material. So code that supports both
@@ -37,8 +38,8 @@ public:
     /// Returns the property for a height map. Connect a normal map to `FindProperty(sNormalMap)` instead.
     KZemTypedProperty<zemVectorTemplate3<double>> GetBump() const { return mBump; }
     KZemTypedProperty<double> GetBumpFactor() const { return mBumpFactor; }
-    /// The opacity is 1 - color × factor. By default, the color is black and the factor is 0, so set both to
-    /// make a material transparent.
+    /// Returns the color that makes the material transparent: the opacity is 1 - color × factor. By default,
+    /// the color is black and the factor is 0, so set both.
     KZemTypedProperty<zemVectorTemplate3<double>> GetTransparentColor() const { return mTransparentColor; }
     KZemTypedProperty<double> GetTransparencyFactor() const { return mTransparencyFactor; }
     KZemTypedProperty<zemVectorTemplate3<double>> GetDisplacementColor() const { return mDisplacementColor; }

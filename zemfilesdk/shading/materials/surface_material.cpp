@@ -62,7 +62,7 @@ KZemSurfaceMaterial& KZemSurfaceMaterial::operator=(const KZemSurfaceMaterial& o
     const KZemNotificationBatch changes;
     if (this != &other) {
         CopyPropertiesFrom(other);
-        // Copy the takes after the properties, because setting a property also changes its curves.
+        // Copy the takes after the properties, because setting a property would change the copied curves.
         KZemShadingObject::operator=(other);
     }
     return *this;

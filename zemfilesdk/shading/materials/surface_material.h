@@ -15,12 +15,12 @@ class KZemColor;
 /// first texture of a property is used, so disconnect it before you connect another.
 ///
 /// Hosts can change the static default values of the material classes. Do this before you create the first
-/// material of a class: while it has objects, new ones get the previous defaults.
+/// material of a class. As long as the class has objects, new materials get the previous defaults.
 class ZEMSDK_API KZemSurfaceMaterial : public KZemShadingObject {
     KZEM_DECLARE_OBJECT(KZemSurfaceMaterial);
 
 public:
-    // Names of the properties of all material classes.
+    // Names of the properties. Some properties exist only in certain material classes.
     static const char* const sShadingModel;
     static const char* const sMultiLayer;
     static const char* const sEmissive;
@@ -67,7 +67,7 @@ protected:
 
     bool ConstructProperties(bool forceSet) override;
 
-    /// Copies the property into red, green and blue of `color`, and keeps its alpha.
+    /// Copies the value of the property to `color`, but keeps the alpha of `color`.
     bool GetColorParameter(KZemProperty property, KZemColor& color) const;
     bool SetColorParameter(KZemProperty property, const KZemColor& color);
     bool GetDoubleParameter(KZemProperty property, double& value) const;

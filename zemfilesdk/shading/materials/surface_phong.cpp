@@ -35,7 +35,8 @@ bool KZemSurfacePhong::ConstructProperties(bool forceSet)
     };
     KZemSurfaceLambert::ConstructProperties(forceSet);
     table.Construct(*this, forceSet);
-    // Set only the default of the class: a reference clone has to keep the shading model of its original.
+    // Set the shading model only in the defaults of the class: a reference clone has to keep the shading
+    // model of its original.
     if (forceSet) {
         const KString model = kPhong;
         mShadingModel.Set(&model, eZemString, false);

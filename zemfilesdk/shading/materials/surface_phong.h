@@ -23,7 +23,7 @@ public:
 
     KZemTypedProperty<zemVectorTemplate3<double>> GetSpecularColor() const { return mSpecularColor; }
     KZemTypedProperty<double> GetSpecularFactor() const { return mSpecularFactor; }
-    /// The exponent of the specular highlight. Higher values make the highlight smaller.
+    /// Returns the exponent of the specular highlight. Higher values make the highlight smaller.
     KZemTypedProperty<double> GetShininess() const { return mShininess; }
     KZemTypedProperty<zemVectorTemplate3<double>> GetReflectionColor() const { return mReflectionColor; }
     KZemTypedProperty<double> GetReflectionFactor() const { return mReflectionFactor; }

@@ -29,8 +29,8 @@ constexpr KZemTexture::ETextureUse kStoredUses[] = {
     KZemTexture::eUseBumpNormalMap,
 };
 
-/// The values of the property "CurrentMappingType". They don't match the indices of its labels, but existing
-/// files contain these values.
+/// The values of the property "CurrentMappingType". They don't match the order of its labels in
+/// `ConstructProperties`, but existing files contain these values.
 enum EStoredMapping {
     eStoredUV = 0,
     eStoredPlanarZ = 1,
@@ -167,7 +167,7 @@ KZemTexture& KZemTexture::operator=(const KZemTexture& other)
     const KZemNotificationBatch changes;
     if (this != &other) {
         CopyPropertiesFrom(other);
-        // Copy the takes after the properties, because setting a property also changes its curves.
+        // Copy the takes after the properties, because setting a property would change the copied curves.
         KZemShadingNode::operator=(other);
         mImage = other.mImage;
         mSettings = other.mSettings;

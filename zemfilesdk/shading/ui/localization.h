@@ -34,7 +34,8 @@ public:
     // Access by index. The texts are sorted by id.
 
     int GetLocalizedCount() const;
-    /// Copies a text into those arguments that aren't null. Returns false if the index is out of range.
+    /// Copies the id, the source and the translation of a text into the arguments that aren't null. Returns
+    /// false if the index is out of range.
     bool GetLocalizedMessageByIndex(int index, KString* id, KString* source, KString* target) const;
 
 private:

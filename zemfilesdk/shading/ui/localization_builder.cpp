@@ -50,7 +50,7 @@ std::vector<KString> GetTexts(const KZemObject& object, const char* name, bool i
     return texts;
 }
 
-/// Whether the object is a source of at most one object, such as its document, and of no property.
+/// Whether the object is a source of at most one other object, and not of a property such as a color.
 bool IsUnshared(const KZemObject& object)
 {
     return object.GetDstObjectCount() < 2 && object.GetDstPropertyCount() == 0;
@@ -146,7 +146,7 @@ void KZemLocalizationBuilderPrivate::CollectName(const KZemObject& object)
     }
 }
 
-/// Adds a text with its existing translation, if there is one for the key or for the text itself.
+/// Adds a text. If there already is a translation for the key or for the text itself, keeps this translation.
 void KZemLocalizationBuilderPrivate::Add(const char* key, const char* text)
 {
     const char* known = mLocalization->HasLocalizedMessage(key) ? key : text;
@@ -177,8 +177,8 @@ bool KZemLocalizationBuilder::buildLocalization(const KZemProperty& property)
 bool KZemLocalizationBuilder::buildLocalization(const KZemObject& object)
 {
     mPrivate->Walk(object.GetRootProperty());
-    // `Walk` skips objects that a document shares with other objects. Add those of this document here, but
-    // not those of nested documents.
+    // `Walk` skips members of a document that are also sources of other objects. Add those of this document
+    // here, but not those of nested documents.
     for (const KZemObject* source : KZemSources(object)) {
         if (!mPrivate->IsVisited(*source)) mPrivate->Walk(source->GetRootProperty());
     }

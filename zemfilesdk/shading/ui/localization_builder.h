@@ -22,12 +22,13 @@ struct KZemLocalizationBuilderPrivate;
 /// builder.writeLocalization("wood-fra.xlf");
 /// ```
 ///
-/// `buildLocalization` also visits all objects on which an object depends. You can call it several times to
-/// collect more texts. It skips objects that it has already visited, and keeps existing translations.
+/// `buildLocalization` also visits the sources of an object, such as the members of a document, and the
+/// original of a reference clone. You can call it several times to collect more texts. It skips objects that
+/// it has already visited, and keeps existing translations.
 class ZEMSDK_API KZemLocalizationBuilder {
 public:
-    /// `localization` can contain existing translations. The builder deletes it. If it is null, the written
-    /// file doesn't specify a language, so it can be loaded for any locale.
+    /// The builder owns `localization`, which can contain existing translations. If `localization` is null,
+    /// the written file doesn't specify a language. Such a file can be loaded for any locale.
     explicit KZemLocalizationBuilder(KZemSdkManager& manager, KZemLocalization* localization = nullptr);
     ~KZemLocalizationBuilder();
     KZemLocalizationBuilder(const KZemLocalizationBuilder&) = delete;

@@ -69,7 +69,7 @@ struct KZemLocalizationManagerPrivate {
 
     /// Loads a file. Returns null if the file is missing or damaged.
     ///
-    /// Interfaces translate many texts, and each of them can lead to this call. So a damaged file isn't
+    /// Interfaces translate many texts, and each translation can call this function. So a damaged file isn't
     /// parsed again until its content changes or the time `kPause` has passed.
     std::unique_ptr<KZemLocalization> Load(const char* locale, const KString& file)
     {
@@ -111,7 +111,7 @@ struct KZemLocalizationManagerPrivate {
     KString mFolder;
     KString mPrefix;
     bool mIsInitialized = false;
-    /// The names of the files in the folder that start with the prefix.
+    /// The files in the folder whose names start with the prefix.
     std::set<KString, KNoCaseOrder> mFiles;
     /// The localizations by locale. A localization is null until it is loaded.
     std::map<KString, std::unique_ptr<KZemLocalization>, KNoCaseOrder> mLocales;

@@ -46,6 +46,7 @@ public:
     KZemLocalization* GetLocalization(const char* locale) const;
     /// Returns false and keeps the current locale if the new one can't be loaded.
     bool SetCurrentLocalization(const char* locale);
+    /// Returns null if no locale has been set, and the file for "eng" can't be loaded.
     KZemLocalization* GetCurrentLocalization() const;
 
 private:

@@ -21,7 +21,7 @@ struct KZemLocalizationPrivate {
 
     explicit KZemLocalizationPrivate(const char* localeName) : mLocaleName(localeName) {}
 
-    /// Returns the copy of the string in `mPool`. Adds it if necessary. For null, returns an empty string.
+    /// Returns the copy of `text` in `mPool`, and adds it if necessary. For null, returns an empty string.
     const char* Keep(const char* text);
     const KEntry* Find(const char* id) const;
 

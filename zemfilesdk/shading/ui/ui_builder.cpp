@@ -18,15 +18,15 @@ constexpr int kMaxLevels = 256;
 /// Limits the number of widgets in an interface, and the number of properties that are collected for it.
 constexpr int kMaxItems = 1'000'000;
 
-/// Whether the object is a source of at most one object, and of no property.
+/// Whether the object is a source of at most one other object, and not of a property such as a color.
 bool HasOneOwner(const KZemObject& object)
 {
     const KZemProperty& root = object.GetRootProperty();
     return root.GetDstObjectCount() < 2 && root.GetDstPropertyCount() == 0;
 }
 
-/// Applies the three functors to each node. A single pass is faster, because large interfaces don't fit into
-/// the processor's cache.
+/// Applies the three functors to the node and all its descendants. A single pass is faster than three,
+/// because large interfaces don't fit into the processor's cache.
 void Bind(KZemUINode& node, const KZemDependencyBindFunctor& rules, const KZemScriptBindFunctor& scripts,
           const KZemUIUpdateFunctor& updates)
 {
@@ -45,8 +45,8 @@ int KZemUIBuilder::KZemStringCompare::operator()(const KString& a, const KString
 }
 
 /// Enters an object or a property during a recursive walk, and leaves it in the destructor. If the walk is
-/// already inside the object or has reached a limit, `MayGoOn` returns false, and the caller has to turn
-/// back.
+/// already inside the object or has reached a limit, `MayGoOn` returns false. The caller must then skip the
+/// object or property.
 class KZemUIBuilder::KStep {
 public:
     /// `object` is null if the walk stays in the same object and enters one of its properties.

@@ -15,8 +15,8 @@ class KZemObject;
 class KZemUINode;
 class KZemUIObject;
 
-/// Builds a user interface for the properties of an object. It needs a description of the interface, and a
-/// root node of the host's class:
+/// Builds a user interface for the properties of an object. The builder needs a description of the interface,
+/// and a root node of the host's class:
 ///
 /// ```
 /// KZemUIDefinitionBuilder descriptions;
@@ -37,27 +37,27 @@ public:
     KZemUIBuilder();
     KZemUIBuilder(const KZemUIBuilder&) = delete;
     KZemUIBuilder& operator=(const KZemUIBuilder&) = delete;
-    /// Doesn't destroy the instances.
+    /// Doesn't destroy the interfaces that the builder has created.
     virtual ~KZemUIBuilder();
 
 private:
-    /// Binds the node to the property with this name. Override the function to choose properties in another
-    /// way.
+    /// Binds the node to the property with this name. Override this function to choose the property in
+    /// another way.
     virtual void BindProperty(const char* name, const KZemObject& object, KZemUINode& node);
 
 public:
-    /// Creates the nodes as descendants of `root`. Returns null if `root` already has an interface that was
-    /// built by this builder.
+    /// Creates an interface, whose nodes are descendants of `root`. Returns null if this builder has already
+    /// created an interface for `root`.
     KZemUIInstance* Build(const KZemUIObject& description, const KZemObject& object, KZemUINode& root);
-    /// Destroys the instance and all descendants of its root node. Does nothing if the instance was built by
-    /// another builder.
+    /// Destroys the instance and all descendants of its root node. Does nothing if another builder has
+    /// created the instance.
     void Destroy(KZemUIInstance* instance);
 
 protected:
     void RecursiveBuild(const KZemUIObject& description, const KZemObject& object, KZemUINode& parent,
                         const char* prefix);
-    /// Returns the property with a name such as "Diffuse|Red". It can belong to the object of the current
-    /// `Build` or to an object that is connected to it. Ignores the first argument.
+    /// Returns the property with a name such as "Diffuse|Red". Searches the object of the current `Build` and
+    /// the objects that are connected to it. Ignores the first argument.
     KZemProperty FindProperty(KZemProperty, const char* name) const;
 
 private:

@@ -9,7 +9,7 @@ KZEM_BIND_OBJECT(KZemUIWidgetDefinition);
 
 namespace {
 
-/// Creates a clone with the runtime class of the original, because only this class determines the kind of
+/// Creates a clone with the runtime class of the original, because this class determines the kind of a
 /// widget.
 template <class T>
 KZemObject* CloneOfSameKind(const T& original, KZemObject* container, KZemObject::ECloneType type)

@@ -7,7 +7,7 @@ namespace zemsdk_vq_infra {
 
 /// Describes how a host shows the properties of an object: as a page with widgets. The attribute "Title"
 /// contains the title of the page. The widgets at the top level are sources of the page, and child widgets
-/// are sources of their parent widget.
+/// are sources of their parent widget. Widgets are shown in the order of these sources.
 class ZEMSDK_API KZemUIDefinition : public KZemUIObject {
     KZEM_DECLARE_OBJECT(KZemUIDefinition);
 

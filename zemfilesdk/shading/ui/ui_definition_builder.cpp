@@ -142,7 +142,8 @@ void KZemUIDefinitionBuilder::Build(const KZemObject& object, const char* proper
             KZemGet<KString>(current->FindProperty(propertyName ? propertyName : "UIDefinition"));
         if (url.Find(kDecalDefinition) >= 0) return BuildDecal(object, url);
         KZemUIDefinition* definition = url.IsEmpty() ? nullptr : ImportDefinition(object, url, nullptr);
-        // The file can be missing, for example if the scene was moved without it.
+        // The file can be missing, for example if the scene was moved without it. Then use a definition that
+        // is connected to the object.
         if (!definition) {
             definition = KZemCheckedCast<KZemUIDefinition>(current->GetSrcObject(KZemUIDefinition::ClassId));
         }

@@ -14,7 +14,7 @@ class KZemUIWidgetDefinition;
 
 /// Finds the description of an object's user interface, or creates one from the object's properties.
 ///
-/// To choose the widgets for some properties yourself, override `SpecificCreateWidgetDefinition`.
+/// To choose other widgets for some properties, override `SpecificCreateWidgetDefinition`.
 class ZEMSDK_API KZemUIDefinitionBuilder {
 public:
     KZemUIDefinitionBuilder();
@@ -33,8 +33,8 @@ public:
     /// Creates a description from the property and its descendants.
     void Build(const KZemProperty& property);
 
-    /// Returns the result of the last `Build`. If the builder has created this description, the next `Build`
-    /// destroys it, and so does the builder's destructor.
+    /// Returns the description that the last `Build` has found or created. If it was created from properties,
+    /// the next `Build` destroys it, and so does the destructor of the builder.
     const KZemUIDefinition& GetUIDefinition() const;
 
 private:

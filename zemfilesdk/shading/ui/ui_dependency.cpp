@@ -19,8 +19,9 @@ constexpr const char* kChooseList = "KZemUIWidgetChooseList";
 constexpr const char* kNumberWidgets[] = {"KZemUIWidgetPercent", "KZemUIWidgetFloat", "KZemUIWidgetFloatMenu",
                                           "KZemUIWidgetMappableFloat"};
 
-/// Applies one of the two functors to a node and its descendants, and then the rules of the node. `node` is a
-/// copy of the rule's handle, because the host can destroy the rule meanwhile.
+/// Applies one of the two functors to a node and its descendants. Then applies the rules that are registered
+/// with the node. `node` is a copy of the handle in the calling rule, because the host can destroy this rule
+/// meanwhile.
 template <typename OnFunctorT, typename OffFunctorT>
 void Switch(KZemUINodeHandle node, bool on)
 {

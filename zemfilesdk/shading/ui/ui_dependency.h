@@ -14,15 +14,15 @@ namespace zemsdk_vq_infra {
 
 class KZemUIInstance;
 
-/// The condition of a `KZemDependency`.
+/// The condition of a rule (`KZemDependency`).
 class ZEMSDK_API KZemCondition {
 public:
     virtual ~KZemCondition();
     virtual bool Test() const = 0;
     virtual void Destroy() = 0;
 
-    /// These two allocate and free the memory of conditions. They call the handlers that the host has set
-    /// with `SetMallocHandler` and `SetFreeHandler`.
+    /// `AllocateFromZem` and `DeallocateFromZem` allocate and free the memory of conditions. They call the
+    /// handlers that the host has set with `SetMallocHandler` and `SetFreeHandler`.
     static void* AllocateFromZem(size_t size);
     static void DeallocateFromZem(void* memory);
 };
@@ -37,7 +37,7 @@ public:
 
     void AddAlternativeValue(T value);
 
-    /// Always returns false after the object with the property has been destroyed.
+    /// Returns false if the object with the property has been destroyed, even with `isNot`.
     bool Test() const override;
     void Destroy() override;
 
@@ -122,8 +122,8 @@ private:
 /// - `<Dependency on="Coat" requires="true" else="disable"/>` disables its parent widget while the value of
 ///   the widget "Coat" isn't `true`. With `else="hidden"`, it hides the parent widget instead. `not="true"`
 ///   inverts the condition. For a list, `requires` can contain several choices, such as "Mid|High".
-/// - Widgets in a `<ChoiceDetail>` of a list are visible only while the choice with the same "id" is
-///   selected. If the list has the attribute "fullyvisible", they are disabled instead of hidden.
+/// - `<ChoiceDetail id="High">` in a list contains widgets that are visible only while the choice "High" is
+///   selected. If the list has the attribute "fullyvisible", these widgets are disabled instead of hidden.
 class ZEMSDK_API KZemDependencyBindFunctor {
 public:
     explicit KZemDependencyBindFunctor(const KZemUIInstance& instance);
@@ -137,7 +137,7 @@ private:
     KZemCondition* CreateDependencyCondition(const KZemUINode& target, const KZemUINode& rule,
                                              const char* choice) const;
 
-    /// The nodes that `KZemUIInstance::FindNode` would return for each name.
+    /// For each name, the node that `KZemUIInstance::FindNode` would return.
     std::unordered_map<std::string_view, KZemUINode*> mNodes;
 };
 

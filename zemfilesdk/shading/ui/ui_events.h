@@ -24,8 +24,8 @@ public:
     KZemUINode* mNode;
 };
 
-/// Reports that a widget has been changed. Hosts can derive a class to add data, and send the event from
-/// their nodes.
+/// Reports that a widget has been changed. Hosts send this event from their nodes, and can derive a class
+/// from it to add data.
 class ZEMSDK_API KZemUIUpdateEvent : public kzemevents::KZemEvent<KZemUIUpdateEvent> {
 public:
     static const char* ZemEventName() { return "KZemUIUpdateEvent"; }
@@ -45,8 +45,8 @@ public:
     const KZemUIWidgetDefinition* mWidget;
 };
 
-// Functors that connect nodes to a `KZemUIInstance`. Pass the instance to the constructor as a
-// `KZemListener`, its base class.
+// Functors that connect nodes to a `KZemUIInstance`. Their constructors expect the instance as a reference to
+// its base class `KZemListener`.
 
 /// Connects a `KZemUIInstance` to the script events of a node.
 class ZEMSDK_API KZemScriptBindFunctor {

@@ -25,7 +25,7 @@ class KZemUIObject;
 /// ```
 ///
 /// The name of an element is the kind of widget: `<Color>` creates a widget of the class "KZemUIWidgetColor".
-/// If you pass a container, the new definition becomes a source of it.
+/// If you pass a container, the new definition becomes its source.
 class ZEMSDK_API KZemUIImporter : public KZemImporter {
     KZEM_DECLARE_OBJECT(KZemUIImporter);
 
@@ -33,18 +33,18 @@ public:
     using KZemImporter::GetTypeName;  // Otherwise, private functions would hide the inherited ones.
     using KZemImporter::Import;
 
-    /// Creates a definition with the name of the file, without its extension. Returns null if the file can't
-    /// be read or doesn't contain a description.
+    /// Creates a definition that is named after the file, without the extension. Returns null if the file
+    /// can't be read or doesn't contain a description.
     ///
-    /// If the name is "DecalAppearanceUI" and `container` is a `KZemUIDefinition`, adds the widgets to
-    /// `container` instead, and returns it.
+    /// If the name is "DecalAppearanceUI" and `container` is a `KZemUIDefinition`, adds the title and the
+    /// widgets to `container` instead, and returns it.
     KZemUIDefinition* ImportUIDefinitionFromXML(const char* fileName, KZemObject* container = nullptr);
     KZemUIDefinition* ImportUIDefinitionFromXML(_xmlNode* element, const char* name,
                                                 KZemObject* container = nullptr);
     /// Adds the title and the widgets of the page to a definition. Returns false if the element doesn't
     /// contain a description.
     bool Read(_xmlNode* element, KZemUIDefinition& definition);
-    /// Whether the element contains a description, and all of its widgets are of a registered kind.
+    /// Whether the element contains `<qmarui>`, and all widgets in it are of a registered kind.
     bool ValidateUIDefinition(_xmlNode* element);
 
 private:

@@ -11,12 +11,12 @@ namespace zemsdk_vq_infra {
 class KZemUIBuilder;
 
 /// A user interface that `KZemUIBuilder` has built. It finds nodes by name, and passes on the events of all
-/// nodes. So a host has to bind its handlers only to the instance.
+/// nodes. So hosts can bind their handlers to the instance instead of each node.
 class ZEMSDK_API KZemUIInstance : public kzemevents::KZemEmitter, public kzemevents::KZemListener {
 public:
     static KZemUIInstance* Create(KZemUINode* root);
     /// Deletes the instance, but not its nodes. `KZemUIBuilder::Destroy` also deletes the descendants of the
-    /// root.
+    /// root node.
     void Destroy();
 
     /// Returns null if the host has destroyed the root node.
@@ -33,7 +33,7 @@ public:
     void OnScriptEvent(const KZemScriptEvent* event);
     void OnUpdateEvent(const KZemUIUpdateEvent* event);
 
-    // Overloads for `BindHandler`, which expects handlers with a reference as their parameter.
+    // Overloads for `BindHandler`, which expects handlers whose parameter is a reference.
 
     void OnScriptEvent(const KZemScriptEvent& event) { OnScriptEvent(&event); }
     void OnUpdateEvent(const KZemUIUpdateEvent& event) { OnUpdateEvent(&event); }

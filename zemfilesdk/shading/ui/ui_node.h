@@ -130,10 +130,10 @@ public:
     /// Whether the attribute exists and isn't empty.
     bool HasAttribute(const char* name) const;
 
-    // Rules that are applied when the node's property changes. The node owns them.
+    // Rules (`KZemDependency`) that are applied when the node's property changes. The node owns them.
     void RegisterDependency(KZemDependency* dependency);
-    /// Applies all rules of this node. A rule can trigger the rules of other nodes, even in a cycle, so this
-    /// function does nothing if the node is already applying its rules.
+    /// Applies the rules of this node. Does nothing if the node is already applying its rules, because the
+    /// rules of several nodes can trigger each other in a cycle.
     void UpdateDependencies();
     void ClearDependencies();
 
@@ -143,7 +143,7 @@ public:
     /// Sends a `KZemScriptEvent` with the script in the widget's attribute "OnPaint", if there is one.
     void OnPaint(const KZemPaintEvent* event);
 
-    // Overloads for `BindHandler`, which expects handlers with a reference as their parameter.
+    // Overloads for `BindHandler`, which expects handlers whose parameter is a reference.
 
     void OnPropertyChanged(const KZemObjectPropertyChanged& event) { OnPropertyChanged(&event); }
     void OnPaint(const KZemPaintEvent& event) { OnPaint(&event); }

@@ -40,8 +40,9 @@ struct KZemUINodePrivate {
 
 /// Limits how many rules are applied, because the rules of an interface can trigger each other endlessly.
 ///
-/// Create a scope in functions that apply rules. Scopes can be nested. Within the outermost scope of a
-/// thread, rules no longer trigger others after a million rules, or at 256 levels of nesting.
+/// Create a scope in each function that applies rules. Scopes can be nested. While the outermost scope of a
+/// thread exists, rules no longer trigger other rules as soon as a million rules have been applied, or at 256
+/// levels of nesting.
 class KZemUIRuleScope {
 public:
     KZemUIRuleScope();

@@ -7,7 +7,7 @@ namespace zemsdk_vq_infra {
 
 class KZemObject;
 
-/// Returns the key for the translation of a widget's text.
+/// Returns the key under which the translation of a widget's text is stored.
 ///
 /// The key of the label is the widget's attribute "labelid", or "id" if "labelid" is missing or empty. For
 /// other texts, a colon and the name of their attribute are added, as in "Gloss:tooltip". If the widget has

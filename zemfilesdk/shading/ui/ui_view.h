@@ -8,8 +8,8 @@ namespace zemsdk_vq_infra {
 
 class KZemUINode;
 
-/// The base class of the host's views. A view draws the widget of a node. This class provides the translated
-/// texts of the widget.
+/// The base class of the host's views. A view draws the widget of a `KZemUINode`. This class provides the
+/// translated texts of the widget.
 class ZEMSDK_API KZemUIView : public kzemevents::KZemEmitter {
 public:
     explicit KZemUIView(KZemUINode* parent);

@@ -64,8 +64,8 @@ struct KReader {
         return !*language || KCompareNoCase(language, wanted) == 0;
     }
 
-    /// Whether the attribute "xml:lang" of the element is the wanted language. Returns true if the element
-    /// doesn't have this attribute.
+    /// Whether the element is in the wanted language, according to its attribute "xml:lang". Returns true if
+    /// the element doesn't have this attribute.
     static bool HasLanguage(xmlNode* element, const char* wanted)
     {
         xmlChar* language =
