@@ -1,4 +1,4 @@
-// The way from the materials to the layers, and back after an export.
+// Copies textures from materials to the layers of meshes before an export, and restores the scene afterwards.
 
 #include <bitset>
 #include <string_view>
@@ -13,7 +13,8 @@ using namespace material_conversion;
 
 namespace {
 
-/// A texture of a material, as the layers get it.
+/// A texture of a material that is copied to the layers of a mesh. `mChannel` is an index in `kChannels`, and
+/// `mUVSet` is the name of a UV set.
 struct KAssignedTexture {
     bool operator==(const KAssignedTexture& other) const
     {
@@ -26,7 +27,8 @@ struct KAssignedTexture {
     KString mUVSet;
 };
 
-/// A texture element while it is being filled.
+/// Collects the new content of a `KZemLayerElementTexture`. It is written to the element after all polygons
+/// have been visited.
 struct KFilling {
     void Set(int polygon, KZemTexture* texture)
     {
@@ -36,13 +38,14 @@ struct KFilling {
     }
 
     std::vector<KZemTexture*> mTextures;
-    /// How many of them the layers had before.
+    /// The number of textures at the start of `mTextures` that the layer already had before the conversion.
     size_t mPreviousCount = 0;
     std::unordered_map<const KZemTexture*, int> mIndexByTexture;
     std::vector<int> mIndices;
 };
 
-/// A UV set that was taken off its layer.
+/// A UV set that has been removed from its layer. `mIsUsed` becomes true when the UV set is put into a layer
+/// again for a texture.
 struct KLooseUVs {
     KZemLayerElementUV* mUVs;
     bool mIsUsed = false;
@@ -53,8 +56,8 @@ KZemPropertyHandle FindChannel(const KZemSurfaceMaterial& material, int channel)
     return material.GetPropertyHandle().Find(kChannels[channel].mProperty, true);
 }
 
-/// One bit for each channel whose property has a source. Few properties have connections at all, and only
-/// those are looked at.
+/// Returns the channels, such as diffuse or bump, whose property in the material has a source. Checks only
+/// connected properties, because a material has few of them.
 std::bitset<kChannelCount> FindFedChannels(const KZemSurfaceMaterial& material)
 {
     std::bitset<kChannelCount> fed;
@@ -69,7 +72,8 @@ std::bitset<kChannelCount> FindFedChannels(const KZemSurfaceMaterial& material)
     return fed;
 }
 
-/// A scene has such a set for each of its nodes, so it is a sorted list: one block, or none.
+/// Whether a sorted list contains the item. The converter has such a list for each node, and a sorted vector
+/// uses less memory than a set.
 template <class T>
 bool Holds(const std::vector<T>& sorted, const T& item)
 {
@@ -84,24 +88,28 @@ void Sort(std::vector<T>& items)
 
 }  // namespace
 
-/// What the nodes of a scene share on the way from the materials to the layers.
+/// The state of a conversion from materials to layers. All converted nodes use the same state, because they
+/// can share materials and meshes.
 struct KZemMaterialConverter::KAssignment {
     struct KMaterial {
         std::bitset<kChannelCount> mFedChannels;
-        /// By channel, each stack from the lowest up.
+        /// The textures of the material, sorted by channel. The textures of a layered texture are listed from
+        /// bottom to top.
         std::vector<KAssignedTexture> mTextures;
     };
 
     struct KMesh {
-        /// The node for which it is converted.
+        /// The node whose materials provide the textures. Other nodes can share the mesh.
         const KZemNode* mNode = nullptr;
-        /// The count of materials from which on a node passes the check for sure, or -1.
+        /// The mesh passes `HasGoodMappingModes` for nodes with at least this many materials. -1 if it hasn't
+        /// passed for any node yet.
         int mCheckedCount = -1;
-        /// By material index, whose textures the layers got; null where no polygon has the index.
+        /// The materials whose textures have been copied to the layers, by material index. An entry is null
+        /// if no polygon uses its index.
         std::vector<const KMaterial*> mMaterialsByIndex;
     };
 
-    /// Searches a material once, however many polygons and nodes wear it.
+    /// Returns the textures of a material. Caches them, because many polygons and nodes can use the material.
     const KMaterial& Describe(const KZemSurfaceMaterial& material)
     {
         const auto [entry, isNew] = mMaterials.try_emplace(&material);
@@ -125,7 +133,8 @@ struct KZemMaterialConverter::KAssignment {
         return described;
     }
 
-    /// The materials of a node whose textures are in the layers of each of its geometries, sorted.
+    /// Returns a sorted list of the node's materials whose textures are in the layers of every geometry of
+    /// the node.
     const std::vector<const KZemSurfaceMaterial*>& GetMaterialsInLayers(const KZemNode& node)
     {
         const auto [entry, isNew] = mMaterialsInLayers.try_emplace(&node);
@@ -146,7 +155,8 @@ struct KZemMaterialConverter::KAssignment {
         return entry->second;
     }
 
-    /// Writes the elements, and notes which textures come from materials. False without memory.
+    /// Writes the new content of the texture elements, and records for `RestoreScene` which textures come
+    /// from materials. Returns false if there isn't enough memory.
     bool Store(KZemMesh& mesh, const std::unordered_map<KZemLayerElementTexture*, KFilling>& fillings)
     {
         if (fillings.empty()) return true;
@@ -155,7 +165,8 @@ struct KZemMaterialConverter::KAssignment {
             all = WriteItems(element->GetDirectArray(), filling.mTextures) &&
                   WriteItems(element->GetIndexArray(), filling.mIndices) && all;
         }
-        // A single node is restored before anything connects its textures.
+        // `RestoreScene` needs the following records to undo `KZemScene::ConnectTextures`. A caller that
+        // converts a single node restores it before `ConnectTextures` is called.
         if (mIsOfOneNode) return all;
         KSceneChanges::KMeshUsers users;
         for (const auto& [element, filling] : fillings) {
@@ -237,7 +248,7 @@ bool KZemMaterialConverter::AssignTexturesToLayerElements(KZemNode& node, KAssig
         known.mNode = first != nodes.end() ? *first : &node;
     }
     const bool isFirst = known.mNode == &node;
-    // Many instances don't have the polygons of their mesh checked as many times.
+    // Don't check the polygons of a mesh again for each node that shares it.
     if (!isFirst && known.mCheckedCount >= 0 && node.GetMaterialCount() >= known.mCheckedCount) return true;
 
     KMeshChanges& changes = assignment.mChanges.mMeshes.emplace_back();
@@ -282,7 +293,8 @@ void KZemMaterialConverter::DisconnectTextures(KZemSurfaceMaterial& material, KA
 
 // The layers of a mesh.
 
-/// False without memory. The materials then keep their textures.
+/// Adds the textures of the node's materials to a mesh whose layers have no textures. If there isn't enough
+/// memory, returns false, and the materials keep their textures.
 bool KZemMaterialConverter::FillLayers(const KZemNode& node, KMeshChanges& changes, KAssignment& assignment)
 {
     KZemMesh& mesh = *changes.mMesh.Get();
@@ -327,7 +339,8 @@ bool KZemMaterialConverter::FillLayers(const KZemNode& node, KMeshChanges& chang
         return true;
     };
 
-    // A texture lies on the first UV set where none has the name that it asks for.
+    // Returns the textures of a material. If the mesh doesn't have the UV set of a texture, assigns the first
+    // UV set instead.
     const auto listTextures = [&loose](const KAssignment::KMaterial& material) {
         std::vector<KAssignedTexture> textures = material.mTextures;
         for (KAssignedTexture& assigned : textures) {
@@ -354,7 +367,8 @@ bool KZemMaterialConverter::FillLayers(const KZemNode& node, KMeshChanges& chang
         int channel = kNone;
         int layer = kNone;
         for (const KAssignedTexture& assigned : textures[size_t(index)]) {
-            // A texture lies above the one before it in its stack.
+            // If the previous texture has the same channel, both belong to a layered texture. This texture
+            // then needs a higher layer.
             const int first = std::exchange(channel, assigned.mChannel) == assigned.mChannel ? layer + 1 : 0;
             layer = FindLayerForTexture(assigned.mUVSet, kChannels[channel].mKind, assigned.mMode, changes,
                                         first);
@@ -375,7 +389,8 @@ bool KZemMaterialConverter::FillLayers(const KZemNode& node, KMeshChanges& chang
     return all;
 }
 
-/// The polygons that wear nothing on a channel of the layers show what their material has there.
+/// Adds the textures of the node's materials to a mesh whose layers already have textures. A polygon gets a
+/// texture only on channels (diffuse, bump and so on) on which it has none yet.
 bool KZemMaterialConverter::FillGaps(const KZemNode& node, KMeshChanges& changes, KAssignment& assignment)
 {
     const auto hasTextures = [&](const KZemSurfaceMaterial* material) {
@@ -400,7 +415,8 @@ bool KZemMaterialConverter::FillGaps(const KZemNode& node, KMeshChanges& changes
         }
     });
 
-    /// The layers of a texture have its UVs, which further ones take from there.
+    // Returns the UV set with this name, or otherwise the first UV set of the mesh. Returns null if the mesh
+    // has no UV sets.
     const auto findUVs = [&mesh](const KString& name) {
         KZemLayerElementUV* first = nullptr;
         for (int i = 0; KZemLayer* layer = mesh.GetLayer(i); ++i) {
@@ -417,7 +433,8 @@ bool KZemMaterialConverter::FillGaps(const KZemNode& node, KMeshChanges& changes
         for (int i = first; KZemLayer* layer = mesh.GetLayer(i); ++i) {
             const KZemLayerElementTexture* element = layer->GetTextures(kind);
             const KZemLayerElementUV* other = layer->GetUVs(kind) ? layer->GetUVs(kind) : layer->GetUVs();
-            // One of another owner would be lost when it gives way.
+            // Replace an element only if the mesh owns it. Otherwise, the mesh would lose the element, and
+            // `RestoreMesh` couldn't put it back.
             const bool fits =
                 !element || (element->GetOwner() == &mesh && element->GetBlendMode() == assigned.mMode);
             const auto original = originals.find(other);
@@ -455,7 +472,8 @@ bool KZemMaterialConverter::FillGaps(const KZemNode& node, KMeshChanges& changes
 
     const std::vector<int> indices = readByPolygon(*GetMaterialElement(mesh));
     std::vector<const KAssignment::KMaterial*> described(own.size());
-    // Each texture of a stack, above the layer of the one below it, goes to the same place for all polygons.
+    // Caches the layer and the `KFilling` of each texture, because they are the same for all polygons. The
+    // key also contains the index of the lowest layer that the texture can use.
     std::map<std::pair<const KAssignedTexture*, int>, std::pair<int, KFilling*>> known;
     for (size_t polygon = 0; polygon < polygonCount; ++polygon) {
         const int index = indices[polygon];
@@ -480,8 +498,9 @@ bool KZemMaterialConverter::FillGaps(const KZemNode& node, KMeshChanges& changes
     return assignment.Store(mesh, fillings);
 }
 
-/// Nested stacks come out flat. Each is entered once: files connect them in circles, and as deep as they
-/// like.
+/// Adds the textures of a layered texture to `list` from bottom to top, including those of nested layered
+/// textures. Files can nest layered textures deeply or in cycles, so the function isn't recursive, and visits
+/// each of them only once.
 void KZemMaterialConverter::GetTextureList(KTextureList& list, const KZemLayeredTexture& layered)
 {
     std::unordered_set<const KZemLayeredTexture*> entered = {&layered};
@@ -502,8 +521,8 @@ void KZemMaterialConverter::GetTextureList(KTextureList& list, const KZemLayered
     }
 }
 
-/// The first layer from `firstLayer` on whose channel has no other UV set and no other blend mode, else a new
-/// one; -1 without memory. The polygon's own textures so far all lie below.
+/// Returns the index of the first layer, starting at `firstLayer`, to which a texture with this UV set and
+/// blend mode can be added. If there is none, creates a layer. Returns -1 if there isn't enough memory.
 int KZemMaterialConverter::FindLayerForTexture(const KString& uvSet, Element::ELayerElementType kind,
                                                EBlendMode mode, KMeshChanges& mesh, int firstLayer)
 {
@@ -515,7 +534,7 @@ int KZemMaterialConverter::FindLayerForTexture(const KString& uvSet, Element::EL
     return mesh.CreateLayer();
 }
 
-/// The arrays are written when all polygons are known.
+/// Sets the modes of a new texture element. `KAssignment::Store` writes its textures and indices later.
 void KZemMaterialConverter::InitTextureElement(KZemLayerElementTexture& element, int count, EBlendMode mode)
 {
     element.SetReferenceMode(Element::eIndexToDirect);
@@ -523,12 +542,12 @@ void KZemMaterialConverter::InitTextureElement(KZemLayerElementTexture& element,
     element.SetBlendMode(mode);
 }
 
-// Back.
+// Restoring the scene.
 
 void KZemMaterialConverter::RestoreScene()
 {
-    // Everything is undone in the reverse order, so that each place is counted in the list that it was read
-    // in.
+    // Undo the changes in reverse order, because the recorded index of a connection is valid only after all
+    // later changes have been undone.
     for (; !mChanges.empty(); mChanges.pop_back()) {
         KSceneChanges& changes = mChanges.back();
         for (const KSceneChanges::KMeshUsers& users : changes.mMeshUsers) {
@@ -553,7 +572,7 @@ void KZemMaterialConverter::RestoreScene()
     }
 }
 
-/// Touches only layers and elements that the mesh still has.
+/// Undoes the changes to the layers of a mesh. Ignores layers and elements that the mesh no longer has.
 void KZemMaterialConverter::RestoreMesh(const KMeshChanges& changes)
 {
     KZemMesh* mesh = changes.mMesh.Get();
@@ -563,7 +582,7 @@ void KZemMaterialConverter::RestoreMesh(const KMeshChanges& changes)
     std::vector<const Element*> present;
     for (int i = 0; i < container.mLayerElements.GetCount(); ++i)
         present.push_back(container.mLayerElements[i]);
-    // A slot may hold an element of another owner, or of none.
+    // Also add the elements that the layers use, because the mesh doesn't have to be their owner.
     for (int i = 0; const KZemLayer* layer = container.GetLayer(i); ++i) {
         for (const KChannel& channel : kChannels) {
             if (const Element* uvs = layer->GetUVs(channel.mKind)) present.push_back(uvs);
@@ -582,7 +601,7 @@ void KZemMaterialConverter::RestoreMesh(const KMeshChanges& changes)
         const auto& [layer, kind, element] = *slot;
         if (!hasLayer(layer)) continue;
         layer->SetTextures(kind, has(element) ? element : nullptr);
-        // It was counted for this slot before.
+        // `SetTextures` has incremented the reference count, although the count already included this layer.
         if (has(element)) element->DecRefCount();
     }
     for (Element* element : changes.mNewElements) {

@@ -5,7 +5,7 @@
 
 namespace zemsdk_vq_infra {
 
-/// The base of what feeds a property of a material, such as a texture.
+/// The base class of textures and other objects that provide the value of a material's property.
 class ZEMSDK_API KZemShadingNode : public KZemShadingObject {
     KZEM_DECLARE_OBJECT(KZemShadingNode);
 };

@@ -5,7 +5,7 @@
 
 namespace zemsdk_vq_infra {
 
-/// The base of materials and shading nodes. It can be animated and has no data of its own.
+/// The base class of materials and textures, which can be animated.
 class ZEMSDK_API KZemShadingObject : public KZemTakeNodeContainer {
     KZEM_DECLARE_OBJECT(KZemShadingObject);
 

@@ -33,7 +33,7 @@ KZemSurfaceLambert::~KZemSurfaceLambert() = default;
 bool KZemSurfaceLambert::ConstructProperties(bool forceSet)
 {
     using Self = KZemSurfaceLambert;
-    // Not static: a host may change the defaults.
+    // Not static, because a host can change the defaults.
     const KZemPropertyTable table = {
         {KZemMember<&Self::mEmissiveColor>, sEmissive, DTColor3, sEmissiveDefault},
         {KZemMember<&Self::mEmissiveFactor>, sEmissiveFactor, DTDouble, sEmissiveFactorDefault},
@@ -51,7 +51,8 @@ bool KZemSurfaceLambert::ConstructProperties(bool forceSet)
     };
     KZemSurfaceMaterial::ConstructProperties(forceSet);
     table.Construct(*this, forceSet);
-    // For the class alone: a reference clone keeps the shading model of its original.
+    // Set the shading model only in the defaults of the class: a reference clone has to keep the shading
+    // model of its original.
     if (forceSet) {
         const KString model = kLambert;
         mShadingModel.Set(&model, eZemString, false);

@@ -42,7 +42,7 @@ KZemSurfaceMaterial::~KZemSurfaceMaterial() = default;
 
 bool KZemSurfaceMaterial::ConstructProperties(bool forceSet)
 {
-    // Not static: a host may change the defaults.
+    // Not static, because a host can change the defaults.
     const KZemPropertyTable table = {
         {KZemMember<&KZemSurfaceMaterial::mShadingModel>, sShadingModel, DTString, sShadingModelDefault},
         {KZemMember<&KZemSurfaceMaterial::mMultiLayer>, sMultiLayer, DTBool, sMultiLayerDefault},
@@ -62,7 +62,7 @@ KZemSurfaceMaterial& KZemSurfaceMaterial::operator=(const KZemSurfaceMaterial& o
     const KZemNotificationBatch changes;
     if (this != &other) {
         CopyPropertiesFrom(other);
-        // Last: the current take follows what is set.
+        // Copy the takes after the properties, because setting a property would change the copied curves.
         KZemShadingObject::operator=(other);
     }
     return *this;
@@ -76,7 +76,7 @@ bool KZemSurfaceMaterial::operator==(const KZemSurfaceMaterial& other) const
                                         : other.FindPropertyHierarchical(own.GetHierarchicalName());
         const KZemDataType type = own.GetPropertyDataType();
         if (!others.IsValid() || others.GetPropertyDataType() != type) return false;
-        // A compound has no value but those of its children.
+        // A compound property has no value of its own. The loop also visits its children.
         if (type.GetType() != eZemNone && !own.CompareValue(others)) return false;
     }
     return true;

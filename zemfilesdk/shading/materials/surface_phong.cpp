@@ -25,7 +25,7 @@ KZemSurfacePhong::~KZemSurfacePhong() = default;
 bool KZemSurfacePhong::ConstructProperties(bool forceSet)
 {
     using Self = KZemSurfacePhong;
-    // Not static: a host may change the defaults.
+    // Not static, because a host can change the defaults.
     const KZemPropertyTable table = {
         {KZemMember<&Self::mSpecularColor>, sSpecular, DTColor3, sSpecularDefault},
         {KZemMember<&Self::mSpecularFactor>, sSpecularFactor, DTDouble, sSpecularFactorDefault},
@@ -35,7 +35,8 @@ bool KZemSurfacePhong::ConstructProperties(bool forceSet)
     };
     KZemSurfaceLambert::ConstructProperties(forceSet);
     table.Construct(*this, forceSet);
-    // For the class alone: a reference clone keeps the shading model of its original.
+    // Set the shading model only in the defaults of the class: a reference clone has to keep the shading
+    // model of its original.
     if (forceSet) {
         const KString model = kPhong;
         mShadingModel.Set(&model, eZemString, false);

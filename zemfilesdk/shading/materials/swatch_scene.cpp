@@ -21,7 +21,8 @@ bool KZemSwatchScene::ConstructProperties(bool forceSet)
         {KZemMember<&KZemSwatchScene::asset_render>, "asset_render", DTString, ""},
     };
     table.Construct(*this, forceSet);
-    // By this answer the properties stay each scene's own: the class has no defaults.
+    // The base class returns false. So the values don't become defaults of the class, and each object stores
+    // its own.
     return KZemObject::ConstructProperties(forceSet);
 }
 

@@ -56,7 +56,7 @@ void KZemLocalization::AddLocalizedMessage(const char* id, const char* source, c
     if (!target || IsEmpty(key)) return;
     key = mPrivate->Keep(key);
     const KZemLocalizationPrivate::KEntry entry = {key, mPrivate->Keep(source), mPrivate->Keep(target)};
-    // Files are in the order of the ids, so that the end is mostly the place.
+    // Passing the end as a hint makes this fast for files, because their texts are usually sorted by id.
     mPrivate->mEntries.insert_or_assign(mPrivate->mEntries.end(), key, entry);
 }
 

@@ -9,12 +9,13 @@ namespace zemsdk_vq_infra {
 
 struct KZemLocalizationPrivate;
 
-/// The texts of one locale: each has an id, the English source and the translation, its target.
+/// The translations for one locale, such as "fra". Each text has an id, an English source and a translation,
+/// which is called the target.
 ///
-/// It has no lock: whoever adds texts sees to it that no other thread reads them.
+/// Not thread-safe: don't add texts while another thread reads them.
 class ZEMSDK_API KZemLocalization {
 public:
-    /// The caller deletes it.
+    /// Creates a localization without texts. The caller has to delete it.
     static KZemLocalization* Create(const char* localeName);
     ~KZemLocalization();
     KZemLocalization(const KZemLocalization&) = delete;
@@ -22,16 +23,19 @@ public:
 
     const KString& GetLocaleName() const;
 
-    /// Without an id the source is the id too. A text whose id is known replaces the one before; a null
-    /// target adds nothing.
+    /// Adds a text, or replaces the one with the same id. If `id` is null or empty, `source` is also the id.
+    /// Does nothing if `target` is null, or if `id` and `source` are both empty.
     void AddLocalizedMessage(const char* id, const char* source, const char* target);
-    /// Without a default, an unknown id is the answer itself.
+    /// Returns the translation. If the id is unknown, returns `defaultText`, or `id` if `defaultText` is
+    /// null.
     const char* GetLocalizedMessage(const char* id, const char* defaultText = nullptr) const;
     bool HasLocalizedMessage(const char* id) const;
 
-    // The texts in the order of their ids. Null pointers are passed over.
+    // Access by index. The texts are sorted by id.
 
     int GetLocalizedCount() const;
+    /// Copies the id, the source and the translation of a text into the arguments that aren't null. Returns
+    /// false if the index is out of range.
     bool GetLocalizedMessageByIndex(int index, KString* id, KString* source, KString* target) const;
 
 private:

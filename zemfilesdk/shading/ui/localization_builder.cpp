@@ -20,7 +20,7 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-/// On objects whose name no user sees.
+/// Marks objects whose names aren't shown to users.
 constexpr auto kNameIsInternal = static_cast<KZemObject::EObjectFlag>(0x10000000);
 
 struct KTextProperty {
@@ -35,7 +35,8 @@ constexpr KTextProperty kWidgetTexts[] = {
 
 constexpr KTextProperty kObjectTexts[] = {{"keyword", true}, {"description", false}, {"category", true}};
 
-/// None when the object has no such property; of a list, those that aren't empty.
+/// Returns the text of a property, or the non-empty texts if the property is a list. Returns nothing if the
+/// object has no such property.
 std::vector<KString> GetTexts(const KZemObject& object, const char* name, bool isList)
 {
     const KZemProperty property = object.FindProperty(name);
@@ -49,7 +50,7 @@ std::vector<KString> GetTexts(const KZemObject& object, const char* name, bool i
     return texts;
 }
 
-/// An object belongs to a document alone, and not to others too.
+/// Whether the object is a source of at most one other object, and not of a property such as a color.
 bool IsUnshared(const KZemObject& object)
 {
     return object.GetDstObjectCount() < 2 && object.GetDstPropertyCount() == 0;
@@ -68,7 +69,8 @@ struct KZemLocalizationBuilderPrivate {
 
     bool IsVisited(const KZemObject& object) const { return mObjects.count(object.GetUniqueID()) > 0; }
 
-    // By unique id: the host may destroy objects between two calls.
+    // The visited objects and properties. They are identified by unique ids instead of pointers, because the
+    // host can destroy objects between two calls.
     std::set<uint64_t> mObjects;
     std::set<std::pair<uint64_t, KString>> mProperties;
     std::vector<KZemProperty> mPending;
@@ -124,7 +126,7 @@ void KZemLocalizationBuilderPrivate::CollectTexts(const KZemObject& object)
 void KZemLocalizationBuilderPrivate::CollectWidgetTexts(const KZemObject& widget)
 {
     for (const auto& [name, isList] : kWidgetTexts) {
-        // The texts of a list may share a key, which the last one keeps.
+        // Several texts of a list can have the same key. The map then keeps the last one.
         std::map<KString, KString> texts;
         for (const KString& text : GetTexts(widget, name, isList)) {
             texts[KZemGetUITextKey(widget, name, text)] = text;
@@ -144,15 +146,15 @@ void KZemLocalizationBuilderPrivate::CollectName(const KZemObject& object)
     }
 }
 
-/// A text that is translated already, under its key or under itself, keeps its translation.
+/// Adds a text. If there already is a translation for the key or for the text itself, keeps this translation.
 void KZemLocalizationBuilderPrivate::Add(const char* key, const char* text)
 {
     const char* known = mLocalization->HasLocalizedMessage(key) ? key : text;
     Add(key, text, mLocalization->GetLocalizedMessage(known, text));
 }
 
-/// No file can hold a translation for a key that isn't XML text, and one such key would keep all others from
-/// being saved.
+/// Adds a text with a translation. Ignores a key with characters that XML doesn't allow, because it would
+/// prevent the whole file from being saved.
 void KZemLocalizationBuilderPrivate::Add(const char* key, const char* text, const char* translation)
 {
     if (IsXmlText(key)) mLocalization->AddLocalizedMessage(key, text, translation);
@@ -175,8 +177,8 @@ bool KZemLocalizationBuilder::buildLocalization(const KZemProperty& property)
 bool KZemLocalizationBuilder::buildLocalization(const KZemObject& object)
 {
     mPrivate->Walk(object.GetRootProperty());
-    // What a document shares with others belongs to the texts of that document, though not to those of one
-    // that contains it.
+    // `Walk` skips members of a document that are also sources of other objects. Add those of this document
+    // here, but not those of nested documents.
     for (const KZemObject* source : KZemSources(object)) {
         if (!mPrivate->IsVisited(*source)) mPrivate->Walk(source->GetRootProperty());
     }

@@ -13,7 +13,8 @@ class KZemProperty;
 class KZemSdkManager;
 struct KZemLocalizationBuilderPrivate;
 
-/// Collects the texts that users see in objects and in all that these depend on, for a translator:
+/// Collects texts that are shown to users, such as the names of objects and the labels of widgets, and writes
+/// them to a file for translators:
 ///
 /// ```
 /// KZemLocalizationBuilder builder(*manager);
@@ -21,12 +22,13 @@ struct KZemLocalizationBuilderPrivate;
 /// builder.writeLocalization("wood-fra.xlf");
 /// ```
 ///
-/// Texts that are translated already keep their translation. Several calls collect into one localisation, and
-/// no object twice.
+/// `buildLocalization` also visits the sources of an object, such as the members of a document, and the
+/// original of a reference clone. You can call it several times to collect more texts. It skips objects that
+/// it has already visited, and keeps existing translations.
 class ZEMSDK_API KZemLocalizationBuilder {
 public:
-    /// The builder deletes the localisation. Without one the file names no language, and serves the locale
-    /// that its own name tells.
+    /// The builder owns `localization`, which can contain existing translations. If `localization` is null,
+    /// the written file doesn't specify a language. Such a file can be loaded for any locale.
     explicit KZemLocalizationBuilder(KZemSdkManager& manager, KZemLocalization* localization = nullptr);
     ~KZemLocalizationBuilder();
     KZemLocalizationBuilder(const KZemLocalizationBuilder&) = delete;
@@ -34,7 +36,7 @@ public:
 
     bool buildLocalization(const KZemProperty& property);
     bool buildLocalization(const KZemObject& object);
-    /// The texts of the plug-in's settings.
+    /// Adds the texts of the plug-in's settings.
     bool buildLocalization(const KZemPlugin& plugin);
 
     bool writeLocalization(const char* fileName) const;

@@ -28,7 +28,7 @@ struct KNoCaseOrder {
 
 }  // namespace
 
-/// All but the lock is used under it.
+/// The state of a manager. Lock `mLock` before you use anything else.
 struct KZemLocalizationManagerPrivate {
     KString GetFileName(const char* locale) const { return mPrefix + "-" + locale + "." + kExtension; }
 
@@ -67,12 +67,15 @@ struct KZemLocalizationManagerPrivate {
         return loaded ? (mLocales[name] = std::move(loaded)).get() : nullptr;
     }
 
-    /// Whoever shows an interface asks with every text. A file that can't be read is tried again once it has
-    /// changed, or after a while.
+    /// Loads a file. Returns null if the file is missing or damaged.
+    ///
+    /// Interfaces translate many texts, and each translation can call this function. So a damaged file isn't
+    /// parsed again until its content changes or the time `kPause` has passed.
     std::unique_ptr<KZemLocalization> Load(const char* locale, const KString& file)
     {
         if (!FileExist(file)) return nullptr;
-        // Sizes and times don't tell: a file may be mended within one tick of the system's clock.
+        // Compare the content, because the size and the time of a file can stay the same when it is fixed
+        // quickly.
         std::string content;
         if (platform::IsRegularFile(file.Buffer())) platform::ReadFile(file.Buffer(), content);
         const size_t hash = std::hash<std::string>()(content);
@@ -87,7 +90,8 @@ struct KZemLocalizationManagerPrivate {
         return loaded;
     }
 
-    /// Letters of the name may be of the other case: many file systems make no difference.
+    /// Returns the path of the file for the locale. If no file has exactly this name, ignores upper and lower
+    /// case, as many file systems do.
     KString FindFile(const char* locale) const
     {
         const KString name = GetFileName(locale);
@@ -96,20 +100,20 @@ struct KZemLocalizationManagerPrivate {
         return similar != mFiles.end() ? MakeFullPath(mFolder, *similar) : path;
     }
 
-    /// What was in the file, and when it couldn't be read.
+    /// A failed attempt to load a file: the hash of the file's content, and the time of the attempt.
     struct KFailure {
         size_t mHash;
         std::chrono::steady_clock::time_point mTime;
     };
 
-    /// A question leads to others.
+    /// Recursive, because public functions call each other while they hold the lock.
     std::recursive_mutex mLock;
     KString mFolder;
     KString mPrefix;
     bool mIsInitialized = false;
-    /// Those of the folder that begin with the prefix.
+    /// The files in the folder whose names start with the prefix.
     std::set<KString, KNoCaseOrder> mFiles;
-    /// Null while not loaded.
+    /// The localizations by locale. A localization is null until it is loaded.
     std::map<KString, std::unique_ptr<KZemLocalization>, KNoCaseOrder> mLocales;
     KZemLocalization* mCurrent = nullptr;
     std::map<KString, KFailure> mFailures;

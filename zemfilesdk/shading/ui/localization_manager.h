@@ -10,11 +10,11 @@ namespace zemsdk_vq_infra {
 class KZemLocalization;
 struct KZemLocalizationManagerPrivate;
 
-/// One family of translations: the XLIFF files of a folder whose names are a prefix, "-", the locale and
-/// ".xlf", as in "ZEMLOG-fra.xlf". Each is loaded when it is first asked for.
+/// Finds and loads the translations in a folder. There is an XLIFF file for each locale, such as
+/// "ZEMLOG-fra.xlf". Its name consists of a common prefix, `-`, the locale and `.xlf`.
 ///
-/// The first question looks through the folder and makes "eng" the current locale when there is such a file.
-/// Any thread may ask.
+/// The first query lists the folder, and makes "eng" the current locale if there is a file for it. The other
+/// files are loaded when their locales are first used. Several threads can use the same manager.
 class ZEMSDK_API KZemLocalizationManager {
 public:
     KZemLocalizationManager();
@@ -22,30 +22,31 @@ public:
     KZemLocalizationManager(const KZemLocalizationManager&) = delete;
     KZemLocalizationManager& operator=(const KZemLocalizationManager&) = delete;
 
-    // Where the files are. Null and empty texts change nothing. Set both before the first question, or call
-    // `ResetKnownLocales` afterwards.
+    // Location of the files. Set the folder and the prefix before the first query, or call
+    // `ResetKnownLocales` afterwards. Null and empty strings are ignored.
 
     void SetLocalizationRepositoryFolder(const char* folder);
     KString GetLocalizationRepositoryFolder() const;
     void SetLocalizationBaseNamePrefix(const char* prefix);
     KString GetLocalizationBaseNamePrefix() const;
-    /// The full path of the locale's file.
+    /// Returns the path of the file for this locale, whether it exists or not.
     KString GetLocalizationFileName(const char* locale) const;
 
-    /// Looks through the folder, once.
+    /// Lists the folder, unless this has already been done.
     void InitializeKnownLocales() const;
-    /// Deletes all localisations; the next question looks through the folder again.
+    /// Deletes all localizations. The next query lists the folder again.
     void ResetKnownLocales();
     int GetKnownLocaleCount() const;
-    /// Empty out of range.
+    /// Returns an empty string if the index is out of range.
     KString GetKnownLocale(int index) const;
 
-    // The localisations stay the manager's. Case makes no difference in the name of a locale.
+    // Localizations, which the manager owns. The names of locales aren't case-sensitive.
 
-    /// Null when there is no file that can be read.
+    /// Returns null if the file for the locale is missing or can't be read.
     KZemLocalization* GetLocalization(const char* locale) const;
-    /// A locale that can't be loaded leaves the current one.
+    /// Returns false and keeps the current locale if the new one can't be loaded.
     bool SetCurrentLocalization(const char* locale);
+    /// Returns null if no locale has been set, and the file for "eng" can't be loaded.
     KZemLocalization* GetCurrentLocalization() const;
 
 private:

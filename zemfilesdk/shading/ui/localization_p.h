@@ -10,7 +10,7 @@
 namespace zemsdk_vq_infra {
 
 struct KZemLocalizationPrivate {
-    /// The texts are in the pool.
+    /// A text with its translation. The strings are stored in `mPool`.
     struct KEntry {
         const char* mId;
         const char* mSource;
@@ -21,12 +21,13 @@ struct KZemLocalizationPrivate {
 
     explicit KZemLocalizationPrivate(const char* localeName) : mLocaleName(localeName) {}
 
-    /// The one copy of a text. Null is the empty text.
+    /// Returns the copy of `text` in `mPool`, and adds it if necessary. For null, returns an empty string.
     const char* Keep(const char* text);
     const KEntry* Find(const char* id) const;
 
     const KString mLocaleName;
-    /// Nothing is ever removed, and files have texts by the hundred thousand.
+    /// Allocates large blocks, because files can contain hundreds of thousands of texts. Single texts don't
+    /// have to be freed, because they are never removed.
     std::pmr::monotonic_buffer_resource mMemory;
     std::pmr::map<std::string_view, KEntry> mEntries{&mMemory};
     std::pmr::unordered_set<std::string_view> mPool{&mMemory};

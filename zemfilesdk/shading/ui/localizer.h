@@ -7,12 +7,12 @@ namespace zemsdk_vq_infra {
 
 class KZemSdkManager;
 
-/// Translates a host's own texts into the language of the manager.
+/// Translates the host's own texts into the current language of the SDK manager.
 class ZEMSDK_API KZemLocalizer {
 public:
     explicit KZemLocalizer(KZemSdkManager& manager) : mManager(manager) {}
 
-    /// The text itself when there is no translation.
+    /// Returns the text itself if there is no translation.
     KString Translate(const KString& text) const;
 
 private:

@@ -15,17 +15,18 @@ namespace zemsdk_vq_infra {
 namespace {
 
 constexpr int kMaxLevels = 256;
-/// Of the widgets of an interface, and of the properties of its object.
+/// Limits the number of widgets in an interface, and the number of properties that are collected for it.
 constexpr int kMaxItems = 1'000'000;
 
-/// Whether nothing uses the object but what it was found through.
+/// Whether the object is a source of at most one other object, and not of a property such as a color.
 bool HasOneOwner(const KZemObject& object)
 {
     const KZemProperty& root = object.GetRootProperty();
     return root.GetDstObjectCount() < 2 && root.GetDstPropertyCount() == 0;
 }
 
-/// All in one walk, since large interfaces don't fit into the processor's cache.
+/// Applies the three functors to the node and all its descendants. A single pass is faster than three,
+/// because large interfaces don't fit into the processor's cache.
 void Bind(KZemUINode& node, const KZemDependencyBindFunctor& rules, const KZemScriptBindFunctor& scripts,
           const KZemUIUpdateFunctor& updates)
 {
@@ -43,10 +44,12 @@ int KZemUIBuilder::KZemStringCompare::operator()(const KString& a, const KString
     return std::string_view(a.Buffer(), a.GetLen()).compare(std::string_view(b.Buffer(), b.GetLen()));
 }
 
-/// One step of a walk, which goes on below it unless it is in there already or has gone far enough.
+/// Enters an object or a property during a recursive walk, and leaves it in the destructor. If the walk is
+/// already inside the object or has reached a limit, `MayGoOn` returns false. The caller must then skip the
+/// object or property.
 class KZemUIBuilder::KStep {
 public:
-    /// `object` is null for a step within an object.
+    /// `object` is null if the walk stays in the same object and enters one of its properties.
     KStep(KWalk& walk, const KZemObject* object) : mWalk(walk)
     {
         if (mWalk.mLevel == 0) mWalk.mCount = 0;
@@ -90,7 +93,7 @@ KZemUIInstance* KZemUIBuilder::Build(const KZemUIObject& description, const KZem
     instance->mBuilder = this;
     mInstances.Add(instance);
 
-    // The nodes of the host may build interfaces of their own meanwhile.
+    // Save the current state: this can be a nested call, because the host's nodes can build other interfaces.
     const KPropertyMap outerProperties = std::exchange(mProperties, KPropertyMap());
     const KWalk outerWalk = std::exchange(mWalk, KWalk());
     CreatePropertyMap(object.GetRootProperty(), "");
@@ -151,7 +154,8 @@ void KZemUIBuilder::CreatePropertyMap(KZemProperty property, const KString& pref
     const KStep step(mWalk, property.IsRoot() ? property.GetZemObject() : nullptr);
     if (!step.MayGoOn()) return;
 
-    // What is connected comes first, and of two properties of one name the first counts.
+    // Add the properties of connected objects first. If several properties have the same name, the map keeps
+    // the one that was added first.
     for (const KZemObject* source : KZemSources(property)) {
         if (!property.IsRoot() || HasOneOwner(*source)) CreatePropertyMap(source->GetRootProperty(), prefix);
     }

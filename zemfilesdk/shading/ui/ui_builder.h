@@ -15,7 +15,8 @@ class KZemObject;
 class KZemUINode;
 class KZemUIObject;
 
-/// Makes the live interface of an object from its description, with the nodes of the host:
+/// Builds a user interface for the properties of an object. The builder needs a description of the interface,
+/// and a root node of the host's class:
 ///
 /// ```
 /// KZemUIDefinitionBuilder descriptions;
@@ -24,11 +25,11 @@ class KZemUIObject;
 /// KZemUIInstance* ui = builder.Build(descriptions.GetUIDefinition(), *material, root);
 /// ```
 ///
-/// Each widget gets a node, which is bound to the property that its "id" names. From then on the interface
-/// follows the object.
+/// Each widget gets a node, which is bound to the property whose name is the "id" of the widget. Afterwards,
+/// the nodes update their views when the properties change.
 class ZEMSDK_API KZemUIBuilder {
 public:
-    /// Byte by byte.
+    /// Compares strings byte by byte.
     struct ZEMSDK_API KZemStringCompare {
         int operator()(const KString& a, const KString& b) const;
     };
@@ -36,24 +37,27 @@ public:
     KZemUIBuilder();
     KZemUIBuilder(const KZemUIBuilder&) = delete;
     KZemUIBuilder& operator=(const KZemUIBuilder&) = delete;
-    /// The instances stay.
+    /// Doesn't destroy the interfaces that the builder has created.
     virtual ~KZemUIBuilder();
 
 private:
-    /// Gives the node the property of that name. A host may choose it in another way.
+    /// Binds the node to the property with this name. Override this function to choose the property in
+    /// another way.
     virtual void BindProperty(const char* name, const KZemObject& object, KZemUINode& node);
 
 public:
-    /// Null while the root has an interface of this builder.
+    /// Creates an interface, whose nodes are descendants of `root`. Returns null if this builder has already
+    /// created an interface for `root`.
     KZemUIInstance* Build(const KZemUIObject& description, const KZemObject& object, KZemUINode& root);
-    /// Deletes all nodes below the root too. Instances of others are left alone.
+    /// Destroys the instance and all descendants of its root node. Does nothing if another builder has
+    /// created the instance.
     void Destroy(KZemUIInstance* instance);
 
 protected:
     void RecursiveBuild(const KZemUIObject& description, const KZemObject& object, KZemUINode& parent,
                         const char* prefix);
-    /// During a `Build`: a property of the object, or of what is connected to it, by a name such as
-    /// "Diffuse|Red". The first argument isn't used.
+    /// Returns the property with a name such as "Diffuse|Red". Searches the object of the current `Build` and
+    /// the objects that are connected to it. Ignores the first argument.
     KZemProperty FindProperty(KZemProperty, const char* name) const;
 
 private:
@@ -61,7 +65,7 @@ private:
 
     using KPropertyMap = KMap<KString, KZemProperty, KZemStringCompare>;
 
-    /// Where a walk over connections is, which may go in circles.
+    /// The state of a recursive walk over connections, which can contain cycles.
     struct KWalk {
         std::unordered_set<const KZemObject*> mInside;
         int mLevel = 0;

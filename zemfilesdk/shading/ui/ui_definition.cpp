@@ -9,7 +9,8 @@ KZEM_BIND_OBJECT(KZemUIWidgetDefinition);
 
 namespace {
 
-/// Of the original's runtime class: that is all that tells one kind of widget from another.
+/// Creates a clone with the runtime class of the original, because this class determines the kind of a
+/// widget.
 template <class T>
 KZemObject* CloneOfSameKind(const T& original, KZemObject* container, KZemObject::ECloneType type)
 {

@@ -5,22 +5,23 @@
 
 namespace zemsdk_vq_infra {
 
-/// How a host shows the properties of an object: a page with a "Title", and its widgets. Those of the top
-/// level are its sources, in order; the children of a widget are the widget's sources.
+/// Describes how a host shows the properties of an object: as a page with widgets. The attribute "Title"
+/// contains the title of the page. The widgets at the top level are sources of the page, and child widgets
+/// are sources of their parent widget. Widgets are shown in the order of these sources.
 class ZEMSDK_API KZemUIDefinition : public KZemUIObject {
     KZEM_DECLARE_OBJECT(KZemUIDefinition);
 
 public:
-    /// Clones have no widgets.
+    /// The clone has no widgets.
     KZemObject* Clone(KZemObject* container, ECloneType type) const override;
 };
 
-/// One widget of a description. Its kind is its runtime class, such as "KZemUIWidgetColor".
+/// Describes a widget of a page. Its runtime class is the kind of widget, such as "KZemUIWidgetColor".
 class ZEMSDK_API KZemUIWidgetDefinition : public KZemUIObject {
     KZEM_DECLARE_OBJECT(KZemUIWidgetDefinition);
 
 public:
-    /// Clones are of the same kind, and have no children.
+    /// The clone is the same kind of widget, but has no child widgets.
     KZemObject* Clone(KZemObject* container, ECloneType type) const override;
 };
 

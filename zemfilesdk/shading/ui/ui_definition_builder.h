@@ -12,9 +12,9 @@ class KZemUIDefinition;
 class KZemUIObject;
 class KZemUIWidgetDefinition;
 
-/// Finds the description of an object's user interface, or makes one from the object's properties.
+/// Finds the description of an object's user interface, or creates one from the object's properties.
 ///
-/// A host derives from it to choose the widgets of some properties itself.
+/// To choose other widgets for some properties, override `SpecificCreateWidgetDefinition`.
 class ZEMSDK_API KZemUIDefinitionBuilder {
 public:
     KZemUIDefinitionBuilder();
@@ -22,25 +22,29 @@ public:
     KZemUIDefinitionBuilder(const KZemUIDefinitionBuilder&) = delete;
     KZemUIDefinitionBuilder& operator=(const KZemUIDefinitionBuilder&) = delete;
 
-    /// In this order: the file that the object's property of that name tells, "UIDefinition" by default; a
-    /// definition among the object's sources; the same of the object that this one refers to; a new
-    /// description.
+    /// Uses the first description that it finds:
+    ///
+    /// - the file whose path is in the object's property `propertyName`, by default "UIDefinition"
+    /// - a `KZemUIDefinition` among the object's sources
+    /// - for a reference clone, the description of its original
+    ///
+    /// If there is none, or if the object is a document, creates a description from the object's properties.
     void Build(const KZemObject& object, const char* propertyName = nullptr);
-    /// Describes the property and those below it.
+    /// Creates a description from the property and its descendants.
     void Build(const KZemProperty& property);
 
-    /// After a `Build`. A definition that the builder made lives until the next one, or until the builder
-    /// goes.
+    /// Returns the description that the last `Build` has found or created. If it was created from properties,
+    /// the next `Build` destroys it, and so does the destructor of the builder.
     const KZemUIDefinition& GetUIDefinition() const;
 
 private:
-    /// The widget of a property, or null for the usual one.
+    /// Returns the widget for a property, or null to use the default widget.
     virtual KZemUIWidgetDefinition* SpecificCreateWidgetDefinition(KZemProperty property);
 
-    /// Of this name, in place of the one before.
+    /// Destroys the definition that the builder owns, and creates an empty one with this name.
     KZemUIDefinition* RenewOwnedDefinition(const char* name);
     void DestroyOwnedDefinition();
-    /// Follows clones to what they were cloned from.
+    /// Stores the definition or, if it is a reference clone, its original. Clones have no widgets.
     void SetFoundDefinition(KZemUIDefinition* definition);
 
     KZemUIDefinition* ImportDefinition(const KZemObject& object, const char* url,
@@ -55,7 +59,7 @@ private:
     KZemSdkManager* mManager = nullptr;
     KZemWeakPointer<KZemUIDefinition> mOwnedDefinition;
     KZemWeakPointer<KZemUIDefinition> mFoundDefinition;
-    /// How many the definition that is being made has so far.
+    /// The number of widgets in the new definition so far.
     int mWidgetCount = 0;
 };
 

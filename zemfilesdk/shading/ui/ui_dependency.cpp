@@ -19,7 +19,9 @@ constexpr const char* kChooseList = "KZemUIWidgetChooseList";
 constexpr const char* kNumberWidgets[] = {"KZemUIWidgetPercent", "KZemUIWidgetFloat", "KZemUIWidgetFloatMenu",
                                           "KZemUIWidgetMappableFloat"};
 
-/// The host may destroy the rule that calls this: it has a handle of its own.
+/// Applies one of the two functors to a node and its descendants. Then applies the rules that are registered
+/// with the node. `node` is a copy of the handle in the calling rule, because the host can destroy this rule
+/// meanwhile.
 template <typename OnFunctorT, typename OffFunctorT>
 void Switch(KZemUINodeHandle node, bool on)
 {
@@ -31,7 +33,7 @@ void Switch(KZemUINodeHandle node, bool on)
     if (node.Get()) node.Get()->UpdateDependencies();
 }
 
-/// Whether one of the items between the '|' is this one.
+/// Whether a list such as "Mid|High" contains the item.
 bool Lists(std::string_view items, std::string_view item)
 {
     while (!items.empty()) {

@@ -14,28 +14,30 @@ namespace zemsdk_vq_infra {
 
 class KZemUIInstance;
 
-/// What a rule asks for.
+/// The condition of a rule (`KZemDependency`).
 class ZEMSDK_API KZemCondition {
 public:
     virtual ~KZemCondition();
     virtual bool Test() const = 0;
     virtual void Destroy() = 0;
 
-    /// Conditions live in the memory of the hooks of `base/memory.h`.
+    /// `AllocateFromZem` and `DeallocateFromZem` allocate and free the memory of conditions. They call the
+    /// handlers that the host has set with `SetMallocHandler` and `SetFreeHandler`.
     static void* AllocateFromZem(size_t size);
     static void DeallocateFromZem(void* memory);
 };
 
-/// Holds when a property has one of several values, or none of them. T is int, float or bool.
+/// A condition that is true if a property has one of several values or, with `isNot`, none of them. `T` is
+/// `int`, `float` or `bool`.
 template <typename T>
 class ZEMSDK_API KZemPropertyValueCondition : public KZemCondition {
 public:
-    /// Null without memory.
+    /// Returns null if there isn't enough memory.
     static KZemCondition* Create(const KZemProperty& property, T value, bool isNot);
 
     void AddAlternativeValue(T value);
 
-    /// False in any case once the property is gone.
+    /// Returns false if the object with the property has been destroyed, even with `isNot`.
     bool Test() const override;
     void Destroy() override;
 
@@ -56,8 +58,10 @@ extern template class KZemPropertyValueCondition<int>;
 extern template class KZemPropertyValueCondition<float>;
 extern template class KZemPropertyValueCondition<bool>;
 
-/// A rule: switches a node and all below it on or off. It is registered with the node whose property its
-/// condition watches.
+/// A rule that enables, disables, shows or hides a node and its descendants, depending on a condition.
+///
+/// Register it with the node that edits the property of the condition (`KZemUINode::RegisterDependency`). The
+/// rule is then applied when this property changes.
 class ZEMSDK_API KZemDependency {
 public:
     KZemDependency(const KZemDependency&) = delete;
@@ -65,8 +69,9 @@ public:
     /// Destroys the condition.
     virtual ~KZemDependency();
 
-    /// The rules of the node that was switched follow. The host may destroy any node meanwhile, and this rule
-    /// with it.
+    /// Applies this rule, and then the rules that are registered with the changed node. The host can destroy
+    /// nodes meanwhile. If it destroys the node with which this rule is registered, the rule is destroyed
+    /// too.
     virtual void Apply() = 0;
     virtual void Destroy() = 0;
 
@@ -77,10 +82,11 @@ protected:
     const KZemUINodeHandle mNode;
 };
 
-/// Enables and disables.
+/// Enables or disables a node and its descendants.
 class ZEMSDK_API KZemActivationDependency : public KZemDependency {
 public:
-    /// `when` is the result of the condition for which the node is on. Null without a condition.
+    /// Creates a rule that enables the node if the result of the condition equals `when`, and otherwise
+    /// disables it. Returns null if `condition` is null.
     static KZemDependency* Create(KZemUINode& node, KZemCondition* condition, bool when);
 
     void Apply() override;
@@ -93,9 +99,11 @@ private:
     bool mWhen;
 };
 
-/// Shows and hides.
+/// Shows or hides a node and its descendants.
 class ZEMSDK_API KZemVisibilityDependency : public KZemDependency {
 public:
+    /// Creates a rule that shows the node if the result of the condition equals `when`, and otherwise hides
+    /// it. Returns null if `condition` is null.
     static KZemDependency* Create(KZemUINode& node, KZemCondition* condition, bool when);
 
     void Apply() override;
@@ -108,11 +116,14 @@ private:
     bool mWhen;
 };
 
-/// Makes the rules that the widgets of an interface describe. It serves for one walk over the finished tree:
+/// Creates the rules that the description of an interface contains. Call it once for each node, when the
+/// whole tree has been built. There are two kinds of rules:
 ///
-/// - `<Dependency on="Coat" requires="true" else="disable"/>` switches the widget that it stands in. "hidden"
-///   hides it instead, "not" turns the condition round, and a list may require several choices: "Mid|High".
-/// - What stands in a `<ChoiceDetail>` of a list is there while the choice of the same id is chosen.
+/// - `<Dependency on="Coat" requires="true" else="disable"/>` disables its parent widget while the value of
+///   the widget "Coat" isn't `true`. With `else="hidden"`, it hides the parent widget instead. `not="true"`
+///   inverts the condition. For a list, `requires` can contain several choices, such as "Mid|High".
+/// - `<ChoiceDetail id="High">` in a list contains widgets that are visible only while the choice "High" is
+///   selected. If the list has the attribute "fullyvisible", these widgets are disabled instead of hidden.
 class ZEMSDK_API KZemDependencyBindFunctor {
 public:
     explicit KZemDependencyBindFunctor(const KZemUIInstance& instance);
@@ -126,7 +137,7 @@ private:
     KZemCondition* CreateDependencyCondition(const KZemUINode& target, const KZemUINode& rule,
                                              const char* choice) const;
 
-    /// What `KZemUIInstance::FindNode` finds.
+    /// For each name, the node that `KZemUIInstance::FindNode` would return.
     std::unordered_map<std::string_view, KZemUINode*> mNodes;
 };
 

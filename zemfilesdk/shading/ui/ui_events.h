@@ -10,12 +10,13 @@ class KZemObject;
 class KZemUINode;
 class KZemUIWidgetDefinition;
 
-// Nodes send the first two, and their `KZemUIInstance` passes them on to the host.
+// Events of user interfaces. Nodes send `KZemScriptEvent` and `KZemUIUpdateEvent` to their `KZemUIInstance`,
+// which passes them on to the host.
 
-/// A widget has a script for something that happened. The host runs it.
+/// Asks the host to run a script of a widget. A widget can have a script for painting, for example.
 class ZEMSDK_API KZemScriptEvent : public kzemevents::KZemEvent<KZemScriptEvent> {
 public:
-    /// The text outlives the event.
+    /// The event stores only a reference to `script`, which has to exist as long as the event.
     KZemScriptEvent(const KString& script, KZemUINode* node) : mScript(script), mNode(node) {}
     static const char* ZemEventName() { return "KZemScriptEvent"; }
 
@@ -23,13 +24,14 @@ public:
     KZemUINode* mNode;
 };
 
-/// A widget was changed. Hosts derive from it what they want to tell, and their nodes send it.
+/// Reports that a widget has been changed. Hosts send this event from their nodes, and can derive a class
+/// from it to add data.
 class ZEMSDK_API KZemUIUpdateEvent : public kzemevents::KZemEvent<KZemUIUpdateEvent> {
 public:
     static const char* ZemEventName() { return "KZemUIUpdateEvent"; }
 };
 
-/// For hosts: a button was pressed.
+/// Reports that a button has been clicked. The library doesn't send this event, but hosts can.
 class ZEMSDK_API KZemEventButtonWidgetClick : public kzemevents::KZemEvent<KZemEventButtonWidgetClick> {
 public:
     KZemEventButtonWidgetClick(const KZemObject* object, const KZemUIWidgetDefinition* widget)
@@ -38,12 +40,13 @@ public:
     }
     static const char* ZemEventName() { return "KZemEventButtonWidgetClick"; }
 
-    /// The object that the interface shows.
+    /// The object whose properties the interface shows.
     const KZemObject* mObject;
     const KZemUIWidgetDefinition* mWidget;
 };
 
-// Each connects a node to an instance, given as the listener that it is.
+// Functors that connect nodes to a `KZemUIInstance`. Their constructors expect the instance as a reference to
+// its base class `KZemListener`.
 
 /// Connects a `KZemUIInstance` to the script events of a node.
 class ZEMSDK_API KZemScriptBindFunctor {

@@ -30,7 +30,7 @@ xmlNode* FindFields(xmlNode* element)
     return XmlHelper::findFirstChild(XmlHelper::findFirstNode(element, "qmarui"), "Fields");
 }
 
-/// "Parent::id". A name that is too long ends before a character, never within one.
+/// Returns "parentName::id". Shortens a name that is too long, without splitting a UTF-8 character.
 std::string GetWidgetName(const char* parentName, const char* id)
 {
     std::string name = std::string(parentName) + "::" + id;

@@ -18,29 +18,33 @@ class KZemUIObject;
 ///   <PageInfo><Title>Paint</Title></PageInfo>
 ///   <Fields>
 ///     <StackPanel id="Coat">
-///       <Color id="CoatColor" label="Colour"/>
+///       <Color id="CoatColor" label="Color"/>
 ///     </StackPanel>
 ///   </Fields>
 /// </qmarui>
 /// ```
 ///
-/// The element tells the kind of the widget. A container gets the new definition as a source.
+/// The name of an element is the kind of widget: `<Color>` creates a widget of the class "KZemUIWidgetColor".
+/// If you pass a container, the new definition becomes its source.
 class ZEMSDK_API KZemUIImporter : public KZemImporter {
     KZEM_DECLARE_OBJECT(KZemUIImporter);
 
 public:
-    using KZemImporter::GetTypeName;  // Otherwise the private functions below would hide these.
+    using KZemImporter::GetTypeName;  // Otherwise, private functions would hide the inherited ones.
     using KZemImporter::Import;
 
-    /// Named after the file. Null when the file can't be read or is no description.
+    /// Creates a definition that is named after the file, without the extension. Returns null if the file
+    /// can't be read or doesn't contain a description.
     ///
-    /// The file "DecalAppearanceUI" fills its container instead, when that is a definition.
+    /// If the name is "DecalAppearanceUI" and `container` is a `KZemUIDefinition`, adds the title and the
+    /// widgets to `container` instead, and returns it.
     KZemUIDefinition* ImportUIDefinitionFromXML(const char* fileName, KZemObject* container = nullptr);
     KZemUIDefinition* ImportUIDefinitionFromXML(_xmlNode* element, const char* name,
                                                 KZemObject* container = nullptr);
-    /// Adds the page and its widgets to a definition. False when the element is no description.
+    /// Adds the title and the widgets of the page to a definition. Returns false if the element doesn't
+    /// contain a description.
     bool Read(_xmlNode* element, KZemUIDefinition& definition);
-    /// Whether every widget is of a registered kind.
+    /// Whether the element contains `<qmarui>`, and all widgets in it are of a registered kind.
     bool ValidateUIDefinition(_xmlNode* element);
 
 private:

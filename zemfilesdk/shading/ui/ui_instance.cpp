@@ -36,7 +36,8 @@ KZemUINode* KZemUIInstance::RecursiveFindNode(const KZemUINode& node, const char
     return nullptr;
 }
 
-// A handler may destroy the instance: nothing follows.
+// Event handlers. `EmitEvent` has to be their last statement, because it calls the host, which can destroy
+// the instance.
 
 void KZemUIInstance::OnScriptEvent(const KZemScriptEvent* event)
 {

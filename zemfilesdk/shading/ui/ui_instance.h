@@ -10,29 +10,30 @@ namespace zemsdk_vq_infra {
 
 class KZemUIBuilder;
 
-/// An interface that `KZemUIBuilder` has built. It finds the nodes, and hosts bind their handlers to it for
-/// the events of all of them.
+/// A user interface that `KZemUIBuilder` has built. It finds nodes by name, and passes on the events of all
+/// nodes. So hosts can bind their handlers to the instance instead of each node.
 class ZEMSDK_API KZemUIInstance : public kzemevents::KZemEmitter, public kzemevents::KZemListener {
 public:
     static KZemUIInstance* Create(KZemUINode* root);
-    /// Leaves the nodes to the host. `KZemUIBuilder::Destroy` deletes them too.
+    /// Deletes the instance, but not its nodes. `KZemUIBuilder::Destroy` also deletes the descendants of the
+    /// root node.
     void Destroy();
 
-    /// Null once the host has destroyed it.
+    /// Returns null if the host has destroyed the root node.
     KZemUINode* GetRootUINode() const { return mRoot.Get(); }
-    /// Whether they have the same root.
+    /// Whether both instances have the same root node.
     bool operator==(const KZemUIInstance& other) const { return GetRootUINode() == other.GetRootUINode(); }
 
-    /// The first node of that name below the root, parents before their children. Panels that only stack
-    /// others are passed over.
+    /// Returns the first descendant of the root with this name, or null. Checks each node before its
+    /// children. Ignores stack panels, which only arrange other widgets.
     KZemUINode* FindNode(const char* name) const;
 
-    // Pass the event on to the host.
+    // Handlers for the events of the nodes. They pass the events on to the host.
 
     void OnScriptEvent(const KZemScriptEvent* event);
     void OnUpdateEvent(const KZemUIUpdateEvent* event);
 
-    // The forms that `BindHandler` takes.
+    // Overloads for `BindHandler`, which expects handlers whose parameter is a reference.
 
     void OnScriptEvent(const KZemScriptEvent& event) { OnScriptEvent(&event); }
     void OnUpdateEvent(const KZemUIUpdateEvent& event) { OnUpdateEvent(&event); }
@@ -46,7 +47,7 @@ private:
     KZemUINode* RecursiveFindNode(const KZemUINode& node, const char* name) const;
 
     const KZemUINodeHandle mRoot;
-    /// The builder that has this instance in its list.
+    /// The builder that has this instance in its list, or null.
     KZemUIBuilder* mBuilder = nullptr;
 };
 

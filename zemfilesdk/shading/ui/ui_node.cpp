@@ -12,7 +12,8 @@ namespace {
 constexpr int kMaxRuleLevels = 256;
 constexpr int kMaxRules = 1'000'000;
 
-/// What the rules of this thread are doing.
+/// Counters of the current thread: the open `KZemUIRuleScope`s, the nesting level of rules, and the applied
+/// rules.
 struct RuleRun {
     int scopes = 0;
     int levels = 0;
@@ -20,7 +21,7 @@ struct RuleRun {
 };
 thread_local RuleRun tRun;
 
-/// A node that applies its rules, which may destroy it.
+/// Marks a node as applying its rules until the end of the scope. The rules can destroy the node meanwhile.
 class Applying {
 public:
     explicit Applying(KZemUINode& node) : mNode(node)
@@ -38,7 +39,8 @@ public:
 
     bool IsAlive() const { return mNode.Get() != nullptr; }
 
-    /// The rules that nothing set off are always applied: theirs is the first level.
+    /// Whether the node still exists and may apply its next rule. `kMaxRules` limits only rules that other
+    /// rules have triggered. These are at level 2 or deeper.
     bool MayApplyNext() const { return IsAlive() && (++tRun.applied <= kMaxRules || tRun.levels == 1); }
 
 private:
@@ -76,7 +78,7 @@ KZemUINode::KZemUINode(KZemUINode* parent) : mPrivate(std::make_shared<KZemUINod
 
 KZemUINode::~KZemUINode()
 {
-    // While the children go, their parent is still whole.
+    // Destroy the children first, while they can still use this node.
     RecursiveDelete();
     mPrivate->mSelf = nullptr;
     ClearDependencies();
@@ -201,7 +203,7 @@ void KZemUINode::OnPaint(const KZemPaintEvent*)
 void KZemUINode::ExecuteScript(const char* eventName)
 {
     const KString script = RetreiveAttribute(eventName);
-    // A handler may destroy the node: nothing follows.
+    // This has to be the last statement, because a handler can destroy the node.
     if (!script.IsEmpty()) EmitEvent(KZemScriptEvent(script, this));
 }
 

@@ -19,7 +19,7 @@ class KZemUIObject;
 class KZemUIView;
 struct KZemUINodePrivate;
 
-/// Owns the children of a node.
+/// Owns the children of a node. This is a base class of `KZemUINode`.
 template <typename T>
 class KZemUITree {
 public:
@@ -34,11 +34,11 @@ public:
     }
     const KArrayTemplate<T*>& GetChildren() const { return mChildren; }
 
-    /// Destroys all nodes below this one, each after its own children.
+    /// Destroys all descendants of this node. Each node is destroyed after its own children.
     void RecursiveDelete()
     {
         while (mChildren.GetCount() > 0) {
-            // Taken out first: what the host does meanwhile finds none that is gone.
+            // Clear the list first. Otherwise the host's code could find destroyed nodes in it.
             const KArrayTemplate<T*> children = mChildren;
             mChildren.Clear();
             for (int i = 0; i < children.GetCount(); ++i) {
@@ -52,8 +52,8 @@ private:
     KArrayTemplate<T*> mChildren;
 };
 
-/// Points at a node until that goes, and then at nothing. Whoever calls the host can't know which nodes are
-/// left afterwards.
+/// A weak pointer to a node: it becomes null when the node is destroyed. Use a handle if you need a node
+/// after a call to the host's code, because this code can destroy nodes.
 class ZEMSDK_API KZemUINodeHandle {
 public:
     explicit KZemUINodeHandle(const KZemUINode& node);
@@ -64,10 +64,10 @@ private:
     std::shared_ptr<KZemUINode* const> mNode;
 };
 
-/// One widget of a live interface: what describes it, the property that it edits, the host's view, and the
-/// rules that depend on its value. `KZemUIBuilder` makes the tree.
+/// A widget in a user interface. It refers to the description of the widget, to the property that the widget
+/// edits, and to the host's view, which draws the widget. `KZemUIBuilder` creates the tree of nodes.
 ///
-/// A host derives its own class, whose nodes make the view in `SpecificBuild`:
+/// A host derives its own class of nodes, which create their views in `SpecificBuild`:
 ///
 /// ```
 /// class Node : public KZemUINode {
@@ -84,17 +84,18 @@ class ZEMSDK_API KZemUINode : public KZemUITree<KZemUINode>,
                               public kzemevents::KZemListener,
                               public kzemevents::KZemEmitter {
 public:
-    /// A root has no parent.
+    /// `parent` is null for the root.
     explicit KZemUINode(KZemUINode* parent);
     ~KZemUINode() override;
 
-    /// A new node of the host's class below the parent, which adopts it afterwards.
+    /// Creates a node of the host's class. The caller then adds it to the children of `parent`.
     virtual KZemUINode* CreateNode(KZemUINode* parent) = 0;
     /// Deletes this node.
     virtual void Destroy() = 0;
 
 private:
-    /// The node stands in the tree and knows its property; its children are still to come.
+    /// Creates the host's view of the node. The node already has its parent and its property, but no children
+    /// yet.
     virtual void SpecificBuild(KZemUINode* parent) = 0;
 
 public:
@@ -103,43 +104,46 @@ public:
     void SetName(const char* name);
     KZemUINode* GetParentNode() const;
 
-    // The node doesn't keep these alive. Once they are destroyed, it has none.
-    /// A null reference when there is none, as in a root.
+    // Description, object and property. The node doesn't own them, and no longer returns them after they have
+    // been destroyed.
+    /// Returns the description of the widget. If there is none, as for the root, returns a null reference:
+    /// check its address before you use it.
     const KZemUIObject& GetUIDefinition() const;
     void SetUIDefinition(KZemUIObject* definition);
-    /// The object that the interface was built for.
+    /// Returns the object for which the interface was built, or null.
     const KZemObject* GetZemObject() const;
     void SetZemObject(const KZemObject* object);
-    /// Invalid when the widget edits none.
+    /// Returns the property that the widget edits. It is invalid if the widget doesn't edit any.
     KZemProperty& GetProperty();
     const KZemProperty& GetProperty() const;
-    /// From now on the node follows the changes of the property.
+    /// Sets the property that the widget edits. Afterwards, the node updates its view when the property
+    /// changes.
     void SetProperty(KZemProperty property);
 
     KZemUIView* GetView();
     const KZemUIView* GetView() const;
-    /// Deletes the view that was there.
+    /// Replaces the view and deletes the previous one. The node owns its view.
     void AdoptView(KZemUIView* view);
 
-    /// An attribute of the widget, such as "label"; empty when it is missing.
+    /// Returns an attribute of the widget, such as "label". Returns an empty string if it is missing.
     KString RetreiveAttribute(const char* name) const;
-    /// Empty ones don't count.
+    /// Whether the attribute exists and isn't empty.
     bool HasAttribute(const char* name) const;
 
-    // The rules that are applied when the value changes. The node destroys them.
+    // Rules (`KZemDependency`) that are applied when the node's property changes. The node owns them.
     void RegisterDependency(KZemDependency* dependency);
-    /// Applies them all. Rules may set off others, also in circles: a node doesn't start again before it is
-    /// through.
+    /// Applies the rules of this node. Does nothing if the node is already applying its rules, because the
+    /// rules of several nodes can trigger each other in a cycle.
     void UpdateDependencies();
     void ClearDependencies();
 
-    /// When it is the node's property, applies the rules and updates the view. A node without a view does
-    /// neither.
+    /// Applies the rules and updates the view if the changed property is that of this node. Does nothing if
+    /// the node has no view.
     void OnPropertyChanged(const KZemObjectPropertyChanged* event);
-    /// Sends the script that the widget has for "OnPaint".
+    /// Sends a `KZemScriptEvent` with the script in the widget's attribute "OnPaint", if there is one.
     void OnPaint(const KZemPaintEvent* event);
 
-    // The forms that `BindHandler` takes.
+    // Overloads for `BindHandler`, which expects handlers whose parameter is a reference.
 
     void OnPropertyChanged(const KZemObjectPropertyChanged& event) { OnPropertyChanged(&event); }
     void OnPaint(const KZemPaintEvent& event) { OnPaint(&event); }
@@ -155,7 +159,7 @@ private:
     std::shared_ptr<KZemUINodePrivate> mPrivate;
 };
 
-/// Calls the functor for the node and all below it, parents first.
+/// Calls the functor for the node and all its descendants. Parents come before their children.
 template <typename FunctorT>
 void KZemUIApplyRecursive(KZemUINode& node, const FunctorT& functor = FunctorT())
 {
@@ -165,7 +169,7 @@ void KZemUIApplyRecursive(KZemUINode& node, const FunctorT& functor = FunctorT()
         KZemUIApplyRecursive(*node.GetChildren()[i], functor);
 }
 
-// What is applied to subtrees. Nodes without a view stay as they are.
+// Functors for `KZemUIApplyRecursive`.
 
 /// Enables the view of a node.
 struct ZEMSDK_API KZemEnabledFunctor {
@@ -187,7 +191,7 @@ struct ZEMSDK_API KZemHideFunctor {
     void operator()(KZemUINode& node) const;
 };
 
-/// Applies the rules of a node: see `KZemUINode::UpdateDependencies`.
+/// Applies the rules of a node with `KZemUINode::UpdateDependencies`.
 struct ZEMSDK_API KZemUpdateFunctor {
     void operator()(KZemUINode& node) const;
 };

@@ -14,16 +14,18 @@ struct KZemUINodePrivate {
 
     KZemUINodePrivate(KZemUINode* self, KZemUINode* parent) : mSelf(self), mParent(parent) {}
 
-    /// Null for a root.
+    /// Returns the description of the widget, or null if there is none, as for the root.
     const KZemUIObject* GetDefinition() const { return mDefinition.Get(); }
-    /// The kind of the widget, such as "KZemUIWidgetColor"; empty for a root.
+    /// Returns the kind of widget, such as "KZemUIWidgetColor". Returns an empty string for the root.
     const char* GetWidgetClass() const;
     bool IsOfClass(const char* widgetClass) const { return std::strcmp(GetWidgetClass(), widgetClass) == 0; }
-    /// Panels that only stack others have no name to go by.
+    /// Whether the node can be found by its name. Stack panels can't, because they only arrange other
+    /// widgets.
     bool IsNamed() const { return !IsOfClass("KZemUIWidgetStackPanel"); }
     KZemProperty& GetProperty();
 
-    /// Null once the node goes. Handles keep the rest alive with it.
+    /// The node, or null after it has been destroyed. A `KZemUINodeHandle` can keep this struct alive longer
+    /// than the node.
     KZemUINode* mSelf;
     KZemUINode* const mParent;
     KString mName;
@@ -36,9 +38,11 @@ struct KZemUINodePrivate {
     bool mIsApplying = false;
 };
 
-/// Stands around everything that may apply rules. A description can make them set off each other without end,
-/// or so often that it comes to the same: they stop at 256 levels, and after a million in the outermost scope
-/// of a thread.
+/// Limits how many rules are applied, because the rules of an interface can trigger each other endlessly.
+///
+/// Create a scope in each function that applies rules. Scopes can be nested. While the outermost scope of a
+/// thread exists, rules no longer trigger other rules as soon as a million rules have been applied, or at 256
+/// levels of nesting.
 class KZemUIRuleScope {
 public:
     KZemUIRuleScope();

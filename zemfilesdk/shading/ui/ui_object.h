@@ -5,16 +5,16 @@
 
 namespace zemsdk_vq_infra {
 
-/// What descriptions of user interfaces consist of. Its attributes, such as "id" and "label", are string
-/// properties of those names.
+/// The base class of pages and widgets in descriptions of user interfaces. Their attributes, such as "id" and
+/// "label", are string properties with the same names.
 class ZEMSDK_API KZemUIObject : public KZemObject {
     KZEM_DECLARE_OBJECT_BASE(KZemUIObject);
 
 public:
-    /// Copies the names and all properties.
+    /// Copies the name and all properties.
     KZemUIObject& operator=(const KZemUIObject& other);
 
-    /// Empty when there is no such attribute.
+    /// Returns an empty string if there is no such attribute.
     KString GetAttribute(const char* name) const;
     void SetAttribute(const char* name, const char* value);
 };

@@ -7,12 +7,11 @@ namespace zemsdk_vq_infra {
 
 class KZemObject;
 
-/// The key under which a text of a widget is translated; whoever collects texts and whoever looks them up
-/// goes by it.
+/// Returns the key under which the translation of a widget's text is stored.
 ///
-/// The label has the widget's "labelid", or its "id" when that is missing or empty; every other text has that
-/// and the name of its attribute, as in "Gloss:tooltip". The texts of a widget with neither are their own
-/// keys.
+/// The key of the label is the widget's attribute "labelid", or "id" if "labelid" is missing or empty. For
+/// other texts, a colon and the name of their attribute are added, as in "Gloss:tooltip". If the widget has
+/// neither "labelid" nor "id", the key is the text itself.
 ZEMSDK_API KString KZemGetUITextKey(const KZemObject& widget, const char* attribute, const char* text);
 
 }  // namespace zemsdk_vq_infra

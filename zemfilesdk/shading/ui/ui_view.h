@@ -8,8 +8,8 @@ namespace zemsdk_vq_infra {
 
 class KZemUINode;
 
-/// What a host shows for a node. Its class draws the widget; this one has the texts, in the language of the
-/// manager.
+/// The base class of the host's views. A view draws the widget of a `KZemUINode`. This class provides the
+/// translated texts of the widget.
 class ZEMSDK_API KZemUIView : public kzemevents::KZemEmitter {
 public:
     explicit KZemUIView(KZemUINode* parent);
@@ -17,7 +17,7 @@ public:
     KZemUIView& operator=(const KZemUIView&) = delete;
     virtual ~KZemUIView() = 0;
 
-    /// Deletes the view, for the host's own use: the node deletes its view itself.
+    /// Deletes the view. Only hosts call this function: a node deletes its view directly.
     virtual void Destroy() = 0;
 
 private:
@@ -25,7 +25,7 @@ private:
     virtual void SpecificSetVisible(bool visible);
     virtual bool SpecificIsEnabled() const;
     virtual void SpecificSetEnabled(bool enabled);
-    /// The property of the node has another value.
+    /// Called when the value of the node's property has changed.
     virtual void SpecificUpdateProperty();
 
 public:
@@ -39,10 +39,10 @@ public:
     void SetEnabled(bool enabled) { SpecificSetEnabled(enabled); }
     void UpdateProperty() { SpecificUpdateProperty(); }
 
-    /// The "id" of the widget, which isn't translated.
+    /// Returns the "id" of the widget. It isn't translated.
     KString GetName() const;
 
-    // Without a translation, the text of the description.
+    // Translated texts of the widget. Without a translation, they are the texts in the description.
 
     KString GetLabel() const;
     KString GetCaption() const;

@@ -23,7 +23,8 @@ const char* GetText(const xmlNode* element)
     return child && child->type == XML_TEXT_NODE ? reinterpret_cast<const char*>(child->content) : nullptr;
 }
 
-/// Whether it would change if every run of white space became one blank, and those at the ends none.
+/// Whether the text would change if a program removed white space at both ends, and replaced all other white
+/// space with single spaces.
 bool DependsOnWhiteSpace(std::string_view text)
 {
     return text.find_first_of("\t\n\r") != text.npos || text.find("  ") != text.npos ||
@@ -36,7 +37,7 @@ struct KReader {
         return node->type != XML_ELEMENT_NODE || static_cast<KReader*>(reader)->Read(node);
     }
 
-    /// Whether the children are of interest.
+    /// Reads an element. Returns whether its children should be read too.
     bool Read(xmlNode* element)
     {
         if (XmlHelper::isTag(element, "file")) {
@@ -63,7 +64,8 @@ struct KReader {
         return !*language || KCompareNoCase(language, wanted) == 0;
     }
 
-    /// By the element's own "xml:lang". One without it is in any language.
+    /// Whether the element is in the wanted language, according to its attribute "xml:lang". Returns true if
+    /// the element doesn't have this attribute.
     static bool HasLanguage(xmlNode* element, const char* wanted)
     {
         xmlChar* language =
@@ -90,7 +92,7 @@ bool LoadXLIFF(KZemLocalization* localization, const char* fileName)
 {
     if (!localization || !FileExist(fileName)) return false;
     const KXmlSilence silence;
-    // Some tools put translations into CDATA sections.
+    // Read CDATA sections as normal text, because some tools put translations into them.
     xmlNode* root = XmlHelper::getFileRootNode(fileName, XML_PARSE_NOCDATA, nullptr);
     if (!root) return false;
     KReader reader{*localization, {}, {}};
@@ -116,7 +118,7 @@ bool SaveXLIFF(const KZemLocalization* localization, const char* fileName)
     for (const auto& [id, entry] : KZemLocalizationPrivate::Of(*localization).mEntries) {
         writer.StartElement("trans-unit");
         writer.AddAttr("id", entry.mId);
-        // Translators' programs fold white space unless they are told.
+        // Without "xml:space", programs for translators can remove white space from the texts.
         if (DependsOnWhiteSpace(entry.mSource) || DependsOnWhiteSpace(entry.mTarget))
             writer.AddAttr("xml:space", "preserve");
         if (*entry.mSource) writer.WriteElement("source", entry.mSource);
