@@ -1,4 +1,4 @@
-// KZemImage: loading and saving.
+// Loads and saves images as TIFF files.
 
 #include "zemfilesdk/shading/images/channel_p.h"
 #include "zemfilesdk/shading/images/image_p.h"
@@ -7,7 +7,7 @@
 
 namespace zemsdk_vq_infra {
 
-/// What every file is loaded as.
+/// Returns the pixel format of loaded images, which doesn't depend on the file.
 static KZemImagePixelFormat GetLoadedFormat()
 {
     return {KZemImagePixelFormat::e8Bit, KZemImagePixelFormat::eRGBA};
@@ -35,7 +35,7 @@ bool KZemImage::Load(const char* fileName)
     int width = 0;
     int height = 0;
     if (!file || !tiff::GetSides(file.get(), format.PixelSize(), width, height)) return false;
-    // A kind of file that libtiff can't show leaves the image as it is.
+    // Check this before `Init` changes the image: libtiff can't convert all kinds of TIFF files to RGBA.
     char reason[1024] = "";
     if (!TIFFRGBAImageOK(file.get(), reason)) {
         TIFFError(TIFFFileName(file.get()), "%s", reason);
@@ -52,7 +52,8 @@ bool KZemImage::Load(const char* fileName)
                                    kStopOnError)) {
         return false;
     }
-    // libtiff puts red into the low byte of a word.
+    // libtiff stores red in the lowest byte of each 32-bit word. On big-endian machines, this is the last
+    // byte in memory, so reverse the order.
     if constexpr (__BYTE_ORDER__ == __ORDER_BIG_ENDIAN__)
         TIFFSwabArrayOfLong(raster, tmsize_t(width) * height);
     return true;

@@ -18,7 +18,8 @@ KZemObject* KZemTiledImage::Clone(KZemObject* container, ECloneType type) const
 
 void KZemTiledImage::ValidateBuffer() const
 {
-    // Every time: what a reference clone reads through to its original changes without a notification.
+    // Check the size for each lock. If this image is a reference clone, its size and format can change with
+    // those of the original, without a notification.
     mBlock.Fit(Width.Get(), Height.Get(), GetPixelFormat().PixelSize());
 }
 
