@@ -9,11 +9,11 @@ namespace zemsdk_vq_infra {
 
 /// Converts images between a format of the host and TIFF, so that scene files can embed them.
 ///
-/// The host registers functions that read and write its format. If a native file with embedded media is
-/// written, a function reads the image into an `ImageConverterBuffer`, and the library embeds the pixels as
-/// TIFF. When the scene is read, another call converts the pixels back to the host's format.
+/// The host registers functions that read and write its format. When the library writes a native file with
+/// embedded media, it calls a function to read each image into an `ImageConverterBuffer`, and embeds the
+/// pixels as TIFF. When the library reads the file, it calls a function to convert the pixels back.
 ///
-/// If an SDK manager contains several converters, they are tried in the order of their creation.
+/// If an SDK manager contains several converters, the library tries them in the order of their creation.
 class ZEMSDK_API KZemImageConverter : public KZemObject {
     KZEM_DECLARE_OBJECT(KZemImageConverter);
 
@@ -21,28 +21,28 @@ public:
     enum EDirection : int {
         /// Reads the file into the buffer. Used when a scene is written.
         eFileToBuffer = 0,
-        /// Writes the content of the buffer to a file. Used when a scene is read. The file name then has the
+        /// Writes the content of the buffer to a file. Used when a scene is read. `fileName` then has the
         /// extension "tif" or "tiff", so register the function for these extensions too.
         eBufferToFile = 1,
     };
 
-    /// Converts an image in one `EDirection`. Returns 0 on success. Can change `fileName`, for example to the
-    /// name of the file that it has written.
+    /// Converts an image in the given `EDirection`. Returns 0 on success. Can change `fileName`, for example
+    /// to the name of the file that it has written.
     using ConverterFunction = int (*)(int direction, KString& fileName, ImageConverterBuffer& buffer);
 
     /// Registers a function for files with this extension, such as "tga". Case is ignored. If the extension
     /// already has a function, that function is kept.
     void RegisterConverterFunction(const char* extension, ConverterFunction function);
-    /// Removes the function from one extension. If it is registered for several extensions, this is the first
-    /// one in alphabetical order.
+    /// Removes the function from a single extension. If the function is registered for several extensions,
+    /// this is the first one in alphabetical order.
     void UnregisterConverterFunction(ConverterFunction function);
 
-    /// Calls the function that is registered for the extension of `fileName`. Returns false if there is none,
-    /// or if the function fails.
+    /// Calls the function that is registered for the extension of `fileName`. Returns false if the extension
+    /// has no function, or if the function fails.
     bool Convert(int direction, KString& fileName, ImageConverterBuffer& buffer);
 
-    /// Copies the registered functions too. Reference clones also get their own copy, so later changes to the
-    /// original don't affect them.
+    /// Also copies the registered functions, even for a reference clone. So registering or removing functions
+    /// in the original later doesn't affect the clone.
     KZemObject* Clone(KZemObject* container, ECloneType type) const override;
 
 protected:

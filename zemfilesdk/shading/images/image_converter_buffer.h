@@ -18,12 +18,12 @@ public:
     ///
     /// If `useDataBuffer` is true, the buffer allocates memory for the pixels, and sets them to 0. Calling
     /// `Init` again with the same arguments keeps the pixels. If `useDataBuffer` is false, the buffer
-    /// contains no pixels. Converter functions use this if they have written a converted file themselves.
+    /// contains no pixels: use this in a converter function that has written the converted file itself.
     void Init(int width, int height, bool useDataBuffer, int colorSpace, signed char pixelSize);
 
-    /// Whether `Init` has been called successfully. `Init` fails if it can't allocate the pixels: if the
-    /// width, the height or the pixel size is below 1, if the color space is unknown, or if there isn't
-    /// enough memory.
+    /// Whether the buffer can be used. Returns false until `Init` is called, and if the buffer should have
+    /// pixels but couldn't allocate them. This happens if the width, the height or the pixel size is below 1,
+    /// if the color space is unknown, or if there isn't enough memory.
     bool IsValid() const { return mIsInitialized && (!mUseDataBuffer || GetData()); }
     bool UseDataBuffer() const { return mUseDataBuffer; }
 

@@ -8,8 +8,8 @@ namespace zemsdk_vq_infra {
 /// There is no padding between pixels or rows.
 class ZEMSDK_API KZemImagePixelFormat {
 public:
-    /// The type of a channel. Full intensity is 255, 65535 or 1.0. Values of several bytes have the byte
-    /// order of the machine.
+    /// The type of a channel. Full intensity is 255 for `e8Bit`, 65535 for `e16Bit`, and 1.0 for
+    /// `e32BitFloat`. Values of several bytes have the byte order of the machine.
     enum ComponentEncoding : int { e8Bit = 0, e16Bit = 1, e32BitFloat = 2 };
 
     /// The order of the channels in memory, starting with the lowest address.
@@ -30,7 +30,7 @@ public:
     int ChannelNumber() const;
     /// Returns the size of a channel in bytes, or 0 if the component encoding is unknown.
     int ChannelSize() const;
-    /// Returns the size of a pixel in bytes, or 0 if one of the two encodings is unknown.
+    /// Returns the size of a pixel in bytes, or 0 if the pixel encoding or the component encoding is unknown.
     int PixelSize() const { return ChannelNumber() * ChannelSize(); }
 
     bool operator==(const KZemImagePixelFormat& other) const

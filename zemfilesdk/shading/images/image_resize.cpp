@@ -46,8 +46,8 @@ struct KFilter {
     double mSupport;
 };
 
-/// The samples of the old image from which one sample of the new image is computed: the index of the first
-/// one, and the weight of each. The sum of the weights is 1.
+/// The adjacent pixels of an old row or column from which one new pixel is computed: the index of the first
+/// pixel, and the weight of each. The sum of the weights is 1.
 struct KTaps {
     int mFirst = 0;
     std::vector<double> mWeights;
@@ -72,8 +72,8 @@ KTaps MakeTaps(const KFilter& filter, double scale, int oldSize, int sample)
         }
     }
 
-    // Leave out the first and the last samples if their weight is 0. They cost time, and if such a sample is
-    // infinite, the sum would be NaN.
+    // Leave out the pixels at both ends whose weight is 0. They cost time, and the sum would be NaN if such a
+    // pixel is infinite.
     const auto weightOf = [&](int tap) { return filter.WeightAt((centre - tap) * factor); };
     while (left <= right && weightOf(left) == 0.0) ++left;
     while (left <= right && weightOf(right) == 0.0) --right;
@@ -93,7 +93,7 @@ T Round(double sum)
     return T(std::is_floating_point_v<T> ? sum : sum + 0.5);
 }
 
-/// Computes the colors of a row with a new width. `allTaps` has an element for each new pixel.
+/// Computes the colors of one row for the new width. `allTaps` has an element for each new pixel.
 template <class T>
 void MixColumns(const unsigned char* row, size_t pixelSize, const std::vector<KTaps>& allTaps,
                 unsigned char* to)
@@ -116,8 +116,8 @@ void MixColumns(const unsigned char* row, size_t pixelSize, const std::vector<KT
     }
 }
 
-/// Computes the weighted sums of several rows for `count` adjacent channels. The count is a template
-/// parameter so that the compiler can process several channels at once.
+/// Computes the weighted sums of several rows for `count` adjacent channels. `count` is a template parameter
+/// so that the compiler can vectorize the loops.
 template <class T, size_t count>
 void MixRun(const unsigned char* from, size_t rowSize, const std::vector<double>& weights, unsigned char* to)
 {
@@ -167,7 +167,7 @@ bool ResizeInto(const KZemImage& image, KZemImage& destination, EAxis axis, int 
     const int height = axis == EAxis::eHeight ? newSize : from.mHeight;
     destination.Init(from.mFormat, width, height);
     const KZemWritePixels to(destination);
-    // Check the result of `Init`: subclasses can refuse changes to their properties.
+    // Check the new size and format: subclasses of `KZemImage` can refuse changes to their properties.
     if (!to.mData || to.mWidth != width || to.mHeight != height || to.mFormat != from.mFormat) return false;
 
     const int oldSize = axis == EAxis::eWidth ? from.mWidth : from.mHeight;

@@ -7,7 +7,7 @@
 
 namespace zemsdk_vq_infra {
 
-/// Returns the pixel format of loaded images, which doesn't depend on the file.
+/// Returns the pixel format that loaded images have, whatever the format of their file.
 static KZemImagePixelFormat GetLoadedFormat()
 {
     return {KZemImagePixelFormat::e8Bit, KZemImagePixelFormat::eRGBA};
@@ -35,7 +35,8 @@ bool KZemImage::Load(const char* fileName)
     int width = 0;
     int height = 0;
     if (!file || !tiff::GetSides(file.get(), format.PixelSize(), width, height)) return false;
-    // Check this before `Init` changes the image: libtiff can't convert all kinds of TIFF files to RGBA.
+    // libtiff can't convert all kinds of TIFF files to RGBA. Check this before calling `Init`, so that an
+    // unsupported file doesn't change the image.
     char reason[1024] = "";
     if (!TIFFRGBAImageOK(file.get(), reason)) {
         TIFFError(TIFFFileName(file.get()), "%s", reason);
@@ -52,8 +53,8 @@ bool KZemImage::Load(const char* fileName)
                                    kStopOnError)) {
         return false;
     }
-    // libtiff stores red in the lowest byte of each 32-bit word. On big-endian machines, this is the last
-    // byte in memory, so reverse the order.
+    // libtiff stores red in the lowest byte of each 32-bit word. On big-endian machines, this byte is the
+    // last one in memory, so reverse the order of the bytes.
     if constexpr (__BYTE_ORDER__ == __ORDER_BIG_ENDIAN__)
         TIFFSwabArrayOfLong(raster, tmsize_t(width) * height);
     return true;

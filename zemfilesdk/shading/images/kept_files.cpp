@@ -17,7 +17,7 @@ void KZemKeepFiles(KZemObject& object)
     KZemVideo* video = KZemCheckedCast<KZemVideo>(&object);
     for (KZemProperty property : KZemGetPathProperties(object)) {
         // Skip paths that a reference clone reads from its original. They are relative to the original's
-        // document.
+        // document, so they stay valid when the clone moves.
         if (property.GetValueInheritType() != eInheritTypeLocal) continue;
         const KString paths = KZemMakePathsAbsolute(property);
         if (paths.IsEmpty()) continue;
@@ -29,12 +29,13 @@ void KZemKeepFiles(KZemObject& object)
         }
     }
 
-    // If the image is in a temporary folder, an earlier save can have made a permanent copy. Only the
-    // document knows the path of this copy, so store it in the video before the video moves.
+    // If the image is in a temporary folder, an earlier save can have made a permanent copy. Only the old
+    // document knows the path of this copy, so store the path in the video before the video moves.
     const KString copy = video && home ? KZemGetPersistentCopy(*home, video->GetFileName()) : KString();
     if (!copy.IsEmpty()) video->SetMissing(video->GetFileName(), copy);
 
-    // Textures, lights and cameras have additional file names that aren't URL properties.
+    // The file names of textures, lights and cameras aren't URL properties, so the loop above doesn't change
+    // them.
     if (KZemTexture* texture = KZemCheckedCast<KZemTexture>(&object)) {
         if (!texture->GetSrcObject(KZemVideo::ClassId))
             texture->SetFileName(KZemMakePathsAbsolute(texture->GetFileName(), home));

@@ -10,7 +10,7 @@ KZEM_BIND_OBJECT_BASE(KZemPreviewGenerator);
 
 namespace {
 
-/// References and compound properties have no value.
+/// Returns false for references and compound properties, which have no value.
 bool HasValue(const KZemProperty& property)
 {
     const EZemType type = property.GetPropertyDataType().GetType();

@@ -12,37 +12,40 @@ class KZemSwatchScene;
 /// Base class of preview generators. A generator creates a preview, such as a small image, of one object: its
 /// target.
 ///
-/// If the target hasn't changed, generators of the same class share a preview, provided that `Compare` finds
-/// no difference between them. So a subclass has to store its settings in properties, or override `Compare`
-/// and `Clone`.
+/// If several generators of the same class have the same target and swatch scene, they share a preview until
+/// the target changes. They do so only if `Compare` finds no difference between their settings. `Compare` and
+/// `Clone` consider only properties, so a subclass has to store its settings in properties, or override both
+/// functions.
 ///
 /// This class is abstract, so `KZemPreviewGenerator::Create` returns null.
 class ZEMSDK_API KZemPreviewGenerator : public KZemObject {
     KZEM_DECLARE_OBJECT_BASE(KZemPreviewGenerator);
 
 public:
-    /// Returns true to cancel the generation of a preview. Slow generators call it regularly. It can be null.
+    /// A callback that returns true to cancel the generation of a preview. Slow generators call it regularly.
+    /// It can be null.
     using AbortCallback = bool (*)();
 
-    /// Returns a preview of the target. Uses an existing preview if the target hasn't changed since this was
-    /// created. Call `ReleasePreview` for each preview that you get.
+    /// Returns a preview of the target. If a preview exists and the target hasn't changed since its creation,
+    /// returns the existing preview. Call `ReleasePreview` for each preview that you get, even if it is the
+    /// same one again.
     ///
     /// Returns null if the generator has no target, or if no preview could be created.
     const KZemObject* GetPreview(AbortCallback abort = nullptr);
     /// Releases a preview that `GetPreview` has returned. The last release destroys the preview.
     ///
     /// Returns false if the object isn't a preview, or has been released already. Otherwise returns the
-    /// result of `SpecificReleasePreview`, but releases the preview in any case.
+    /// result of `SpecificReleasePreview`. The preview is released even if this result is false.
     bool ReleasePreview(const KZemObject* preview);
 
-    // Functions that subclasses implement.
+    // Functions that subclasses override.
 
     /// Creates a preview of the target. Returns null if this fails, or if `abort` returns true.
     virtual KZemObject* GeneratePreview(AbortCallback abort) = 0;
-    /// Called each time a preview is released. Returns true by default.
+    /// Called each time a preview is released. `ReleasePreview` returns the result, which is true by default.
     virtual bool SpecificReleasePreview(const KZemObject* preview);
-    /// Destroys a preview. This is called for the generator that releases the preview last, which can be
-    /// another one than the generator that created it.
+    /// Destroys a preview. Called on the generator that releases the preview last, even if another generator
+    /// has created the preview.
     virtual bool SpecificDestroyPreview(KZemObject* preview);
 
     // Cloning and comparing.
@@ -57,8 +60,8 @@ public:
     KZemPreviewGenerator& operator=(const KZemPreviewGenerator&) = delete;
 
 protected:
-    // Target and swatch scene. The generator doesn't own them. If one of them is destroyed, its getter
-    // returns null.
+    // Target and swatch scene. The generator doesn't own these objects. If one of them is destroyed, its
+    // getter returns null.
 
     void SetTarget(const KZemObject* target);
     const KZemObject* GetTarget() const;

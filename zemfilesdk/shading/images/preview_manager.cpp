@@ -35,8 +35,8 @@ struct KPreviewKey {
     std::optional<uint64_t> mSwatchScene;
 };
 
-/// A preview that is in use, and the settings of its generator. Both objects can be destroyed without a call
-/// of `ReleasePreview`, for example together with their document, so the pointers are weak.
+/// A preview that is in use, and the settings of its generator. The pointers are weak, because both objects
+/// can be destroyed without a call of `ReleasePreview`, for example together with their document.
 struct KEntry {
     void DestroySettings() const
     {
@@ -46,7 +46,7 @@ struct KEntry {
     KPreviewKey mPreviewKey;
     KZemWeakPointer<KZemObject> mPreview;
     /// A clone of the generator, with the settings that it had when it created the preview. If this is null,
-    /// the preview isn't shared with other generators.
+    /// `FindPreview` ignores the preview, so that it isn't used again.
     KZemWeakPointer<KZemObject> mSettings;
     int mRefCount = 0;
 };
@@ -167,7 +167,8 @@ int KZemPreviewManager::RegisterPreview(const KZemObject* target, KZemPreviewGen
                                         const KZemSwatchScene* swatchScene, KZemObject* preview)
 {
     if (!target || !generator || !preview) return -1;
-    // Remove the entries of previews that have been destroyed, because these can't be released any more.
+    // Remove the entries of destroyed previews. These previews can't be released any more, so their entries
+    // would stay forever.
     for (int i = int(mPrivate->mEntries.size()) - 1; i >= 0; --i) {
         const KEntry* entry = mPrivate->GetEntry(i);
         if (entry && !entry->mPreview.Get()) mPrivate->TakeEntry(i).DestroySettings();

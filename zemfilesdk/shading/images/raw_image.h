@@ -21,9 +21,9 @@ public:
     virtual KZemImageData* WriteLock(int = 0, int = 0);
     virtual void WriteUnlock();
 
-    /// Adapts the memory to the current format and size of the image. Each lock calls this function. If the
-    /// number of bytes changes, all pixels become 0. Otherwise the content of the memory is kept, even if the
-    /// format has changed.
+    /// Adapts the memory to the current format and size of the image. All lock functions call this function.
+    /// If the number of bytes changes, all pixels become 0. Otherwise the content of the memory is kept, even
+    /// if the format has changed.
     virtual void ValidateBuffer() const;
 
     KZemObject* Clone(KZemObject* container, ECloneType type) const override;

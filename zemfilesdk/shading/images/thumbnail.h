@@ -9,8 +9,8 @@
 
 namespace zemsdk_vq_infra {
 
-/// A small image of a scene, a take or a library, which is saved in its file. The pixels are 8-bit RGB or
-/// RGBA.
+/// A small image of a scene, a take or a library, which is saved in the same file. The pixels are 8-bit RGB
+/// or RGBA.
 ///
 /// Thumbnails that were read from a file aren't destroyed with their document. They exist as long as the SDK
 /// manager, unless the host destroys them.
@@ -22,7 +22,7 @@ public:
     enum EDataFormat : int { eFormatRGB = 0, eFormatRGBA = 1 };
 
     /// The width and height in pixels. With `eSizeCustom`, the properties `CustomWidth` and `CustomHeight`
-    /// define them. With any value that isn't listed here, the thumbnail has no image.
+    /// define them. With `eSizeNone` and all values that aren't listed here, the thumbnail has no image.
     enum EImageSize : int { eSizeNone = 0, eSize64 = 64, eSize128 = 128, eSizeCustom = -1 };
 
     // Properties. `SetSize(eSizeCustom)` reads them. Later changes have no effect on the image.
@@ -34,19 +34,20 @@ public:
     void SetDataFormat(EDataFormat format) { mDataFormat = format; }
 
     EImageSize GetSize() const { return mSize; }
-    /// Sets the size, and creates an empty image in which all pixels are 0. There is no image if the width or
-    /// the height is below 1, if the image needs 2 GiB or more, or if there isn't enough memory.
+    /// Sets the size, and replaces the image by an empty one in which all pixels are 0. The thumbnail gets no
+    /// image if the width or the height is below 1, if RGBA pixels would need 2 GiB or more, or if there
+    /// isn't enough memory.
     void SetSize(EImageSize size);
 
-    /// Returns the size of the image in its current format, or 0 if there is no image.
+    /// Returns the size of the image in bytes, in its current format. Returns 0 if there is no image.
     uint32_t GetSizeInBytes() const;
     /// Returns the address of the first pixel, or null if there is no image.
     unsigned char* GetThumbnailImage() const { return mBlock.get(); }
-    /// Copies the pixels from `bytes`, whose size must be that returned by `GetSizeInBytes`. Returns false if
-    /// the size of the thumbnail is `eSizeNone`, or if `bytes` is null although there is an image.
+    /// Copies the pixels from `bytes`, which must contain `GetSizeInBytes()` bytes. Returns false if the size
+    /// of the thumbnail is `eSizeNone`, or if `bytes` is null although the thumbnail has an image.
     bool SetThumbnailImage(const unsigned char* bytes);
 
-    /// Copies the image too. Reference clones also get their own copy of the pixels.
+    /// Also copies the image. Even a reference clone gets its own copy of the pixels.
     KZemObject* Clone(KZemObject* container, ECloneType type) const override;
     /// Copies the image with its current size, even if `CustomWidth` or `CustomHeight` has changed since the
     /// last call of `SetSize`.

@@ -12,15 +12,15 @@ class ZEMSDK_API KZemThumbnailGenerator : public KZemPreviewGenerator {
     KZEM_DECLARE_OBJECT_BASE(KZemThumbnailGenerator);
 };
 
-/// Creates blank thumbnails. Each is a `KZemRawImage` with 100 x 100 RGBA pixels, which are all 0. It is
-/// created in the SDK manager of the target.
+/// Creates blank thumbnails. Each thumbnail is a `KZemRawImage` with 100 x 100 RGBA pixels, which are all 0.
+/// It belongs to the SDK manager of the target.
 class ZEMSDK_API KZemObjectThumbnailGenerator : public KZemThumbnailGenerator {
     KZEM_DECLARE_OBJECT(KZemObjectThumbnailGenerator);
 
 public:
     KZemObject* GeneratePreview(AbortCallback abort) override;
-    /// Whether `other` is a `KZemObjectThumbnailGenerator` too. These generators have no settings in which
-    /// they could differ.
+    /// Whether `other` is a `KZemObjectThumbnailGenerator` too. Generators of this class have no settings, so
+    /// they are all equal.
     bool Compare(KZemObject* other, eZemCompare how = eCompareProperties) override;
 };
 

@@ -49,7 +49,7 @@ uint64_t GetMaxGrowth(TIFF* file)
             // LZW has the highest ratio of these: one byte can expand to 1,362 bytes.
             return 2048;
         default:
-            // These include fax formats, in which a white row can take a single bit.
+            // Other compressions include fax formats, in which a white row can take a single bit.
             return 65536;
     }
 }

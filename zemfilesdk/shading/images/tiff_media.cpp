@@ -37,8 +37,7 @@ T GetTag(TIFF* file, uint32_t tag)
     return value;
 }
 
-/// Reads the size and the format of the image. Returns false if an `ImageConverterBuffer` can't contain such
-/// an image.
+/// Reads the size and the format of the image. Returns false if `ReadFromTif` doesn't support the file.
 bool ReadTags(TIFF* file, KStoredImage& picture)
 {
     const int photometric = GetTag<uint16_t>(file, TIFFTAG_PHOTOMETRIC);
@@ -53,7 +52,8 @@ bool ReadTags(TIFF* file, KStoredImage& picture)
 
     uint16_t horizontal = 1;
     uint16_t vertical = 1;
-    // If the tag is missing, libtiff assumes a color subsampling of 2 x 2, and computes wrong sizes.
+    // If the tag is missing, assume that each pixel has its own Cb and Cr values. By default, libtiff assumes
+    // that blocks of 2 x 2 pixels share them, and computes wrong sizes.
     if (!TIFFGetField(file, TIFFTAG_YCBCRSUBSAMPLING, &horizontal, &vertical) && isYCbCr) {
         TIFFSetField(file, TIFFTAG_YCBCRSUBSAMPLING, 1, 1);
     }
@@ -106,8 +106,8 @@ bool ReadStrips(TIFF* file, const KStoredImage& picture, signed char* pixels)
 
 bool ReadFromTif(const char* fileName, ImageConverterBuffer& buffer, bool removeFile)
 {
-    // "c" prevents libtiff from splitting large strips when it opens the file. It would compute their sizes
-    // with a wrong color subsampling, which `ReadTags` corrects only later.
+    // "c" prevents libtiff from splitting large strips while it opens the file. The split strips could have
+    // wrong sizes, because `ReadTags` corrects the color subsampling only after that.
     tiff::KHandle file = tiff::Open(fileName, "rc");
     KStoredImage picture;
     if (!file || !ReadTags(file.get(), picture)) return false;
@@ -127,7 +127,7 @@ bool WriteToTif(const char* fileName, bool compress, const ImageConverterBuffer&
 {
     if (buffer.GetHeight() != 0 && !buffer.GetData()) return false;
     const bool isYCbCr = buffer.GetColorSpace() == ImageConverterBuffer::eColorSpaceYCbCr;
-    // libtiff would write such a file, but couldn't open it again.
+    // libtiff would write a YCbCr file with another number of samples, but couldn't open it again.
     if (isYCbCr && buffer.GetPixelSize() != kYCbCrSamples) return false;
     const tiff::KLayout layout = {buffer.GetWidth(),
                                   buffer.GetHeight(),

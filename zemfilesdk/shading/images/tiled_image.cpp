@@ -18,8 +18,8 @@ KZemObject* KZemTiledImage::Clone(KZemObject* container, ECloneType type) const
 
 void KZemTiledImage::ValidateBuffer() const
 {
-    // Check the size for each lock. If this image is a reference clone, its size and format can change with
-    // those of the original, without a notification.
+    // Check the size for each lock. A reference clone isn't notified when the size or format of its original
+    // changes, although it then has the new size and format too.
     mBlock.Fit(Width.Get(), Height.Get(), GetPixelFormat().PixelSize());
 }
 

@@ -18,8 +18,8 @@ namespace {
 const char* const kErrorTexts[KZemVideo::eErrorCount] = {"Error"};
 const char* const kClip = "Clip";
 
-/// Whether both contain the same paths, including their case. The `==` operator of `zemURI` ignores case in
-/// some paths, although "Wood.png" and "wood.png" can be two different files.
+/// Whether both URIs contain the same paths. Case matters, because "Wood.png" and "wood.png" can be two
+/// different files. The `==` operator of `zemURI` ignores case in some paths.
 bool IsSameText(const zemURI& a, const zemURI& b)
 {
     if (a.GetNumberOfURIs() != b.GetNumberOfURIs()) return false;
@@ -93,7 +93,8 @@ void KZemVideo::Reset()
 
 KZemObject* KZemVideo::Clone(KZemObject* container, ECloneType type) const
 {
-    // Connect the container last. If it is a texture, connecting copies the file names of the clone to it.
+    // Connect the container last. If it is a texture, it copies the file names of the clone at that moment,
+    // so the clone must already have them.
     KZemVideo* clone = KZemObjectBinding<KZemVideo>::Clone(*this, nullptr, type);
     if (!clone) return nullptr;
     clone->mMedia = mMedia;
@@ -131,8 +132,8 @@ bool KZemVideo::SetFileName(const char* name)
     const zemURI uri(KZemResolveHostPath(name));
     if (IsSameText(uri, GetURI())) return true;
     const KZemNotificationBatch changes;
-    // With `false`, the video gets its own value even if this is equal to the inherited one. The comparison
-    // would ignore case in some paths, although these can lead to different files.
+    // `false` disables the check whether the new value is equal to the inherited one. This check ignores case
+    // in some paths, so the video could keep the name of a different file.
     if (!mPath.Set(&uri, eZemURI, false)) return false;
     if (GetIsRelativePath(name)) KZemNoteNewPath(*this);
     ForTexturesFedBy(*this, [&](KZemTexture& texture) { texture.TakeFileName(uri); });
@@ -192,7 +193,7 @@ void KZemVideo::GiveNamesTo(const KZemProperty& destination) const
         if (!GetRelativeFileName().IsEmpty()) texture->mImage.mRelativeFileName = GetRelativeURI();
         texture->SetMediaName(GetName());
     } else {
-        // Scene files contain this property unchanged, so convert its path separators here.
+        // Scene files contain the light's file name unchanged, so convert its path separators here.
         light->FileName.Set(KZemGetPathsForFiles(fileName));
     }
 }

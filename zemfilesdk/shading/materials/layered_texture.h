@@ -25,10 +25,10 @@ public:
         eModulate2 = 3,
     };
 
-    /// Gets the blend mode of an input. Returns false if the input has none.
+    /// Gets the blend mode of an input. Returns false if the input has no blend mode.
     bool GetTextureBlendMode(int index, EBlendMode& mode) const;
-    /// Changes the blend mode of an input. Returns false if the input has none, or if `mode` is negative.
-    /// Other values that aren't in `EBlendMode` are accepted.
+    /// Changes the blend mode of an input. Returns false if the input has no blend mode, or if `mode` is
+    /// negative. Other values that aren't in `EBlendMode` are accepted.
     bool SetTextureBlendMode(int index, EBlendMode mode);
 
     /// The blend modes of all inputs, for readers and writers of files. A reader can set them before it
@@ -36,8 +36,8 @@ public:
     const KArrayTemplate<EBlendMode>& GetBlendModes() const { return mBlendModes; }
     void SetBlendModes(const KArrayTemplate<EBlendMode>& modes) { mBlendModes = modes; }
 
-    /// Whether both have the same inputs in the same order, with the same blend modes. Returns false if an
-    /// input has no blend mode.
+    /// Whether both layered textures have the same inputs in the same order, with the same blend modes.
+    /// Returns false if an input has no blend mode.
     bool operator==(const KZemLayeredTexture& other) const;
 
     /// Copies the blend modes, but doesn't connect the inputs to the clone.

@@ -23,54 +23,56 @@ class KZemSdkManager;
 /// A polygon can get its textures in two ways: from the texture elements in the layers of its mesh, or from
 /// textures that are connected to the properties of its material.
 ///
-/// The class can convert meshes if only layer 0 contains a material element. The material element and all
+/// A mesh can be converted if only its layer 0 contains a material element. The material element and all
 /// texture elements must have the reference mode `eIndexToDirect`, and the mapping mode `eByPolygon` or
-/// `eAllSame`. Other geometries keep their textures where they are. The functions then return false, but
-/// still convert the rest of the scene.
+/// `eAllSame`. Other geometries keep their textures where they are. If a scene contains such geometries, the
+/// functions convert the rest of the scene, and return false.
 class ZEMSDK_API KZemMaterialConverter {
 public:
     /// `defaultMaterial` is used for textured polygons without a material. If it is null, the converter
     /// creates a Phong material named "DefaultMaterial" when it needs one.
     ///
-    /// If none of the nodes that share a mesh has any materials, each of these nodes gets a new material
-    /// instead.
+    /// If a mesh has textures, but none of its nodes has a material, each of these nodes gets a new material
+    /// of its own instead.
     KZemMaterialConverter(KZemSdkManager& manager, KZemSurfaceMaterial* defaultMaterial = nullptr);
-    /// Doesn't undo any changes: if this is needed, call `RestoreScene` before. Doesn't destroy the default
-    /// material either.
+    /// Doesn't undo any changes: to undo those of an export, call `RestoreScene` first. Doesn't destroy the
+    /// default material.
     ~KZemMaterialConverter();
     KZemMaterialConverter(const KZemMaterialConverter&) = delete;
     KZemMaterialConverter& operator=(const KZemMaterialConverter&) = delete;
 
     /// Moves textures from the layers to the materials. Call this after an import.
     ///
-    /// - If polygons with the same material have different textures, the textures of one combination are
-    ///   connected to the material itself. The other combinations use clones of the material, which are added
-    ///   to the same collections.
-    /// - If a node that isn't converted uses the material too, the material isn't changed. Combinations with
-    ///   other textures than those of the material then use clones.
-    /// - If several layers have textures for the same property, these become a `KZemLayeredTexture`.
-    /// - The texture elements are removed. UV sets are moved to the diffuse channel, without duplicates.
+    /// - A material can have only one set of textures. If its polygons have different sets, the material gets
+    ///   one of them, and clones of the material get the others. In the material lists of the nodes, a clone
+    ///   replaces the material or is added at the end. The clones are also added to the collections of the
+    ///   material.
+    /// - If a material is also used by a node that isn't converted, the material itself isn't changed. Its
+    ///   polygons then get clones if their textures differ from those of the material.
+    /// - If a polygon has textures for the same property in several layers, the textures are combined in a
+    ///   `KZemLayeredTexture`.
+    /// - The texture elements and duplicate UV sets are removed. The other UV sets are moved to the diffuse
+    ///   channel.
     ///
     /// To convert only the objects of an import, call `KZemScene::GetFirstNewGeometryId` before the import,
     /// and pass its result as `firstId`. Objects with lower ids aren't changed, nor are objects that were
-    /// added to the scene before them.
+    /// added to the scene before such an object.
     bool ConnectTexturesToMaterials(KZemScene& scene, uint64_t firstId = 0);
 
     /// Moves textures from the materials to the layers. Call this before an export, and `RestoreScene` after
     /// it.
     ///
-    /// - The material indices of polygons refer to the material lists of the nodes.
-    /// - If several nodes share a geometry, it gets the textures of the first node.
+    /// - Afterwards, the material indices of polygons refer to the material lists of the nodes.
+    /// - If several nodes share a geometry, its layers get the textures of the first node's materials.
     /// - If a polygon already has a texture for a property in the layers, it keeps this texture.
-    /// - Textures are disconnected from a material only if all its nodes now have them in their layers.
+    /// - A material loses its textures only if all nodes that use it now have the textures in their layers.
     bool AssignTexturesToLayerElements(KZemScene& scene);
 
     /// Copies textures from the materials of one node to the layers of its geometry. The materials keep their
     /// textures.
     ///
-    /// This is for writers that store a separate geometry for each node, because nodes that share a geometry
-    /// can have different materials. After writing a node, call `RestoreScene` before you convert the next
-    /// one.
+    /// This is for writers that store a separate geometry for each node: nodes that share a geometry can have
+    /// different materials. After writing a node, call `RestoreScene` before you convert the next node.
     bool AssignTexturesToLayerElements(KZemNode& node);
 
     /// Undoes all changes that `AssignTexturesToLayerElements` has made to layers and textures. If
@@ -91,8 +93,8 @@ private:
     struct KMeshChanges;
     struct KSceneChanges;
 
-    /// Whether the geometry can be converted. Even if it can't, this function appends -1 to index arrays of
-    /// texture elements that are too short.
+    /// Whether the geometry can be converted. Also appends -1 to the index arrays of texture elements if they
+    /// are too short. This can happen even if the result is false.
     static bool HasGoodMappingModes(const KZemNode& node, KZemGeometry& geometry);
     static bool HasGoodTextureModes(KZemMesh& mesh);
     static bool HasTextures(const KZemGeometry& geometry);

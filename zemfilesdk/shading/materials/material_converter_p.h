@@ -27,8 +27,9 @@ namespace material_conversion {
 
 using Element = KZemLayerElement;
 
-/// The channels: material properties that can have textures, each with the type of its texture elements in
-/// layers. The diffuse channel must be the first, because UV sets are moved there from all others.
+/// The channels: material properties that can have textures. `mKind` is the type of the texture elements for
+/// this property in layers. The diffuse channel must be the first, because UV sets are moved there from all
+/// other channels.
 inline constexpr struct KChannel {
     Element::ELayerElementType mKind;
     const char* const& mProperty;
@@ -114,8 +115,8 @@ using KStack = std::vector<std::pair<KZemTexture*, KZemLayerElementTexture::EBle
 
 }  // namespace material_conversion
 
-/// The combination of a material and textures that a polygon has. If `mMaterial` is null, `mMaterialIndex` is
-/// the index of the material in the list of each node that uses the mesh.
+/// The material and the textures of a polygon. While `mMaterial` is null, the material is known only by its
+/// index, because each node that uses the mesh can have a different material at this index.
 struct KZemMaterialConverter::LayerConfig {
     bool operator==(const LayerConfig& other) const
     {
@@ -145,11 +146,12 @@ struct KZemMaterialConverter::KTables {
     /// Returns a texture with the strength and the UV set of a layer: either `texture` itself or a copy.
     /// `strength` is the alpha of the layer's texture element.
     KZemTexture* GetForLayer(KZemTexture& texture, double strength, const std::string& uvSet);
-    /// Destroys textures that were created for the conversion, but that no material uses: either no polygon
-    /// has them, or their group wasn't converted.
+    /// Destroys textures that were created for the conversion, but that no material uses. Either no polygon
+    /// has such a texture, or its group of nodes wasn't converted.
     ///
-    /// Also restores the alpha of original textures that no material uses. These textures are still in
-    /// layers, whose strength would otherwise be applied twice.
+    /// Also restores the alpha of original textures that no material uses. `GetForLayer` has multiplied their
+    /// alpha by the strength of a layer. They are still in this layer, so the strength would otherwise be
+    /// applied twice.
     void RemoveUnusedTextures();
 
     /// The material for each combination. It is null until `FindMaterials` has chosen it.
