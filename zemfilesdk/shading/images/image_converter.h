@@ -7,31 +7,42 @@
 
 namespace zemsdk_vq_infra {
 
-/// A host's functions that let pictures in its own formats travel as TIFF inside a scene file. The native
-/// formats try the manager's converters in the order of their creation.
+/// Converts images between a format of the host and TIFF, so that scene files can embed them.
+///
+/// The host registers functions that read and write its format. When the library writes a native file with
+/// embedded media, it calls a function to read each image into an `ImageConverterBuffer`, and embeds the
+/// pixels as TIFF. When the library reads the file, it calls a function to convert the pixels back.
+///
+/// If an SDK manager contains several converters, the library tries them in the order of their creation.
 class ZEMSDK_API KZemImageConverter : public KZemObject {
     KZEM_DECLARE_OBJECT(KZemImageConverter);
 
 public:
     enum EDirection : int {
-        /// When a scene is written.
+        /// Reads the file into the buffer. Used when a scene is written.
         eFileToBuffer = 0,
-        /// When a scene is read.
+        /// Writes the content of the buffer to a file. Used when a scene is read. `fileName` then has the
+        /// extension "tif" or "tiff", so register the function for these extensions too.
         eBufferToFile = 1,
     };
 
-    /// Answers 0 for success. It may change the name.
+    /// Converts an image in the given `EDirection`. Returns 0 on success. Can change `fileName`, for example
+    /// to the name of the file that it has written.
     using ConverterFunction = int (*)(int direction, KString& fileName, ImageConverterBuffer& buffer);
 
-    /// The extension comes without its point, in any case. The first function for it stays.
+    /// Registers a function for files with this extension, such as "tga". Case is ignored. If the extension
+    /// already has a function, that function is kept.
     void RegisterConverterFunction(const char* extension, ConverterFunction function);
-    /// Takes the function off one extension, the first in the alphabet.
+    /// Removes the function from a single extension. If the function is registered for several extensions,
+    /// this is the first one in alphabetical order.
     void UnregisterConverterFunction(ConverterFunction function);
 
-    /// False when the file's extension has no function, or that fails.
+    /// Calls the function that is registered for the extension of `fileName`. Returns false if the extension
+    /// has no function, or if the function fails.
     bool Convert(int direction, KString& fileName, ImageConverterBuffer& buffer);
 
-    /// A clone of either type has a table of its own, with the same functions.
+    /// Also copies the registered functions, even for a reference clone. So registering or removing functions
+    /// in the original later doesn't affect the clone.
     KZemObject* Clone(KZemObject* container, ECloneType type) const override;
 
 protected:

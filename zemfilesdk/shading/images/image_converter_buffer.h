@@ -6,29 +6,36 @@
 
 namespace zemsdk_vq_infra {
 
-/// A picture on its way between a host's own format and TIFF: its pixels, top row first and without padding,
-/// and the file that it came from. A copy has pixels of its own.
+/// Contains an image while a `KZemImageConverter` converts it between the host's format and TIFF.
+///
+/// The rows of pixels are stored from top to bottom, without padding. Copying a buffer also copies the
+/// pixels.
 class ZEMSDK_API ImageConverterBuffer {
 public:
     enum EColorSpace : int { eColorSpaceRGB = 0, eColorSpaceYCbCr = 1 };
 
-    /// With `useDataBuffer` the buffer gets a block for the pixels; a second call with the same arguments
-    /// keeps it. Without, it only tells that a converter has dealt with the file itself.
+    /// Sets the size and the color space of the image. `pixelSize` is the number of bytes per pixel.
+    ///
+    /// If `useDataBuffer` is true, the buffer allocates memory for the pixels, and sets them to 0. Calling
+    /// `Init` again with the same arguments keeps the pixels. If `useDataBuffer` is false, the buffer
+    /// contains no pixels: use this in a converter function that has written the converted file itself.
     void Init(int width, int height, bool useDataBuffer, int colorSpace, signed char pixelSize);
 
-    /// False before `Init`, and when a block is wanted but there is none: for a size below 1, an unknown
-    /// colour space or a lack of memory.
+    /// Whether the buffer can be used. Returns false until `Init` is called, and if the buffer should have
+    /// pixels but couldn't allocate them. This happens if the width, the height or the pixel size is below 1,
+    /// if the color space is unknown, or if there isn't enough memory.
     bool IsValid() const { return mIsInitialized && (!mUseDataBuffer || GetData()); }
     bool UseDataBuffer() const { return mUseDataBuffer; }
 
     int GetWidth() const { return mWidth; }
     int GetHeight() const { return mHeight; }
     int GetColorSpace() const { return mColorSpace; }
-    /// In bytes.
+    /// Returns the number of bytes per pixel.
     signed char GetPixelSize() const { return mPixelSize; }
     signed char* GetData() const { return static_cast<signed char*>(mBlock.GetData()); }
 
-    /// False once the file has been converted.
+    /// Whether the image is embedded in its original format. If a converter function sets this to false, the
+    /// image is converted back when the scene is read.
     bool GetOriginalFormat() const { return mOriginalFormat; }
     void SetOriginalFormat(bool isOriginal) { mOriginalFormat = isOriginal; }
     KString GetOriginalFileName() const { return mOriginalFileName; }

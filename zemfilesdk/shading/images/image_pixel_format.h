@@ -4,14 +4,15 @@
 
 namespace zemsdk_vq_infra {
 
-/// How pixels lie in memory: the type of a channel, and the order of the channels. Blocks are packed, with no
-/// gap between pixels or rows.
+/// Describes how pixels are stored in memory: the type of their channels, and the order of the channels.
+/// There is no padding between pixels or rows.
 class ZEMSDK_API KZemImagePixelFormat {
 public:
-    /// Full scale is 255, 65535 and 1.0. Words are in the machine's byte order.
+    /// The type of a channel. Full intensity is 255 for `e8Bit`, 65535 for `e16Bit`, and 1.0 for
+    /// `e32BitFloat`. Values of several bytes have the byte order of the machine.
     enum ComponentEncoding : int { e8Bit = 0, e16Bit = 1, e32BitFloat = 2 };
 
-    /// The first channel has the lowest address.
+    /// The order of the channels in memory, starting with the lowest address.
     enum PixelEncoding : int { eRGB = 0, eRGBA = 1, eBGR = 2, eBGRA = 3 };
 
     KZemImagePixelFormat() = default;
@@ -25,9 +26,11 @@ public:
     PixelEncoding GetPixelEncoding() const { return mPixel; }
     void SetPixelEncoding(PixelEncoding encoding) { mPixel = encoding; }
 
-    /// These three are 0 for an unknown encoding. Sizes are in bytes.
+    /// Returns the number of channels, or 0 if the pixel encoding is unknown.
     int ChannelNumber() const;
+    /// Returns the size of a channel in bytes, or 0 if the component encoding is unknown.
     int ChannelSize() const;
+    /// Returns the size of a pixel in bytes, or 0 if the pixel encoding or the component encoding is unknown.
     int PixelSize() const { return ChannelNumber() * ChannelSize(); }
 
     bool operator==(const KZemImagePixelFormat& other) const
@@ -36,8 +39,9 @@ public:
     }
     bool operator!=(const KZemImagePixelFormat& other) const { return !(*this == other); }
 
-    /// Converts pixels into this format. An alpha that the source lacks becomes 0. Floats that become whole
-    /// numbers are clamped, and a NaN gives 0. With an unknown encoding on either side nothing is written.
+    /// Converts pixels from `sourceFormat` to this format. If the source has no alpha channel, alpha becomes
+    /// 0. When floats are converted to integers, values outside of the range from 0 to 1 are clamped, and NaN
+    /// becomes 0. Does nothing if one of the formats is unknown.
     void ConvertData(const void* source, const KZemImagePixelFormat& sourceFormat, int width, int height,
                      void* destination) const;
 

@@ -1,4 +1,4 @@
-// KZemImage: resampling along one axis.
+// Changes the width or the height of images.
 
 #include <algorithm>
 #include <cmath>
@@ -26,7 +26,8 @@ struct KFilter {
     {
     }
 
-    /// Without constant factors: the weights of a pixel are divided by their sum.
+    /// Returns the weight of a sample at the distance `x` from the center of the filter. `MakeTaps`
+    /// normalizes the weights, so constant factors are left out here.
     double WeightAt(double x) const
     {
         if (std::abs(x) > mSupport) return 0.0;
@@ -45,7 +46,8 @@ struct KFilter {
     double mSupport;
 };
 
-/// The old samples that make one new one: the first of them, and weights whose sum is 1.
+/// The adjacent pixels of an old row or column from which one new pixel is computed: the index of the first
+/// pixel, and the weight of each. The sum of the weights is 1.
 struct KTaps {
     int mFirst = 0;
     std::vector<double> mWeights;
@@ -70,7 +72,8 @@ KTaps MakeTaps(const KFilter& filter, double scale, int oldSize, int sample)
         }
     }
 
-    // Samples without weight are left out: they cost time, and an infinite one would spoil the sum.
+    // Leave out the pixels at both ends whose weight is 0. They cost time, and the sum would be NaN if such a
+    // pixel is infinite.
     const auto weightOf = [&](int tap) { return filter.WeightAt((centre - tap) * factor); };
     while (left <= right && weightOf(left) == 0.0) ++left;
     while (left <= right && weightOf(right) == 0.0) --right;
@@ -85,11 +88,12 @@ KTaps MakeTaps(const KFilter& filter, double scale, int oldSize, int sample)
 template <class T>
 T Round(double sum)
 {
-    // No weight is negative, so a sum stays within the range of its samples.
+    // No weight is negative, and the sum of the weights is 1. So the result is in the range of the samples,
+    // and needs no clamping.
     return T(std::is_floating_point_v<T> ? sum : sum + 0.5);
 }
 
-/// Makes a row of another width, pixel by pixel.
+/// Computes the colors of one row for the new width. `allTaps` has an element for each new pixel.
 template <class T>
 void MixColumns(const unsigned char* row, size_t pixelSize, const std::vector<KTaps>& allTaps,
                 unsigned char* to)
@@ -112,7 +116,8 @@ void MixColumns(const unsigned char* row, size_t pixelSize, const std::vector<KT
     }
 }
 
-/// Adds `count` channels of each row. With a fixed count the compiler adds several at once.
+/// Computes the weighted sums of several rows for `count` adjacent channels. `count` is a template parameter
+/// so that the compiler can vectorize the loops.
 template <class T, size_t count>
 void MixRun(const unsigned char* from, size_t rowSize, const std::vector<double>& weights, unsigned char* to)
 {
@@ -123,7 +128,8 @@ void MixRun(const unsigned char* from, size_t rowSize, const std::vector<double>
     for (size_t i = 0; i < count; ++i) Store(to, i, Round<T>(sums[i]));
 }
 
-/// Makes one row from several, run by run, so that memory is read in its order.
+/// Computes one row as the weighted sum of several rows. Processes runs of adjacent channels, because reading
+/// memory sequentially is faster.
 template <class T>
 void MixRows(const unsigned char* from, size_t rowSize, const std::vector<double>& weights, unsigned char* to)
 {
@@ -161,7 +167,7 @@ bool ResizeInto(const KZemImage& image, KZemImage& destination, EAxis axis, int 
     const int height = axis == EAxis::eHeight ? newSize : from.mHeight;
     destination.Init(from.mFormat, width, height);
     const KZemWritePixels to(destination);
-    // A subclass may refuse a value.
+    // Check the new size and format: subclasses of `KZemImage` can refuse changes to their properties.
     if (!to.mData || to.mWidth != width || to.mHeight != height || to.mFormat != from.mFormat) return false;
 
     const int oldSize = axis == EAxis::eWidth ? from.mWidth : from.mHeight;

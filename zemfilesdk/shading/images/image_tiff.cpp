@@ -1,4 +1,4 @@
-// KZemImage: loading and saving.
+// Loads and saves images as TIFF files.
 
 #include "zemfilesdk/shading/images/channel_p.h"
 #include "zemfilesdk/shading/images/image_p.h"
@@ -7,7 +7,7 @@
 
 namespace zemsdk_vq_infra {
 
-/// What every file is loaded as.
+/// Returns the pixel format that loaded images have, whatever the format of their file.
 static KZemImagePixelFormat GetLoadedFormat()
 {
     return {KZemImagePixelFormat::e8Bit, KZemImagePixelFormat::eRGBA};
@@ -35,7 +35,8 @@ bool KZemImage::Load(const char* fileName)
     int width = 0;
     int height = 0;
     if (!file || !tiff::GetSides(file.get(), format.PixelSize(), width, height)) return false;
-    // A kind of file that libtiff can't show leaves the image as it is.
+    // libtiff can't convert all kinds of TIFF files to RGBA. Check this before calling `Init`, so that an
+    // unsupported file doesn't change the image.
     char reason[1024] = "";
     if (!TIFFRGBAImageOK(file.get(), reason)) {
         TIFFError(TIFFFileName(file.get()), "%s", reason);
@@ -52,7 +53,8 @@ bool KZemImage::Load(const char* fileName)
                                    kStopOnError)) {
         return false;
     }
-    // libtiff puts red into the low byte of a word.
+    // libtiff stores red in the lowest byte of each 32-bit word. On big-endian machines, this byte is the
+    // last one in memory, so reverse the order of the bytes.
     if constexpr (__BYTE_ORDER__ == __ORDER_BIG_ENDIAN__)
         TIFFSwabArrayOfLong(raster, tmsize_t(width) * height);
     return true;

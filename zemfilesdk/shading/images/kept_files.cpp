@@ -1,4 +1,4 @@
-// How objects that go to another document go on naming their files.
+// Keeps the file names of objects valid when the objects move to another document.
 
 #include "zemfilesdk/attributes/camera.h"
 #include "zemfilesdk/attributes/light.h"
@@ -16,23 +16,26 @@ void KZemKeepFiles(KZemObject& object)
     const KZemDocument* home = object.GetDocument();
     KZemVideo* video = KZemCheckedCast<KZemVideo>(&object);
     for (KZemProperty property : KZemGetPathProperties(object)) {
-        // What a clone reads from its original counts from there, wherever the clone goes.
+        // Skip paths that a reference clone reads from its original. They are relative to the original's
+        // document, so they stay valid when the clone moves.
         if (property.GetValueInheritType() != eInheritTypeLocal) continue;
         const KString paths = KZemMakePathsAbsolute(property);
         if (paths.IsEmpty()) continue;
         if (video && property == video->mPath) {
-            // This tells the textures.
+            // Also sets the file name in the textures that use the video.
             video->SetFileName(paths);
         } else {
             property.Set(&paths, eZemString);
         }
     }
 
-    // The document alone knows the copies of temporary media.
+    // If the image is in a temporary folder, an earlier save can have made a permanent copy. Only the old
+    // document knows the path of this copy, so store the path in the video before the video moves.
     const KString copy = video && home ? KZemGetPersistentCopy(*home, video->GetFileName()) : KString();
     if (!copy.IsEmpty()) video->SetMissing(video->GetFileName(), copy);
 
-    // These name their files in texts of their own.
+    // The file names of textures, lights and cameras aren't URL properties, so the loop above doesn't change
+    // them.
     if (KZemTexture* texture = KZemCheckedCast<KZemTexture>(&object)) {
         if (!texture->GetSrcObject(KZemVideo::ClassId))
             texture->SetFileName(KZemMakePathsAbsolute(texture->GetFileName(), home));

@@ -6,23 +6,26 @@
 
 namespace zemsdk_vq_infra {
 
-/// Owns the bytes of a picture, which come from the library's memory hooks.
+/// Owns the memory for the pixels of an image. Allocates it with `ZemSdkMalloc`.
 class ZEMSDK_API KZemPixelBlock {
 public:
     KZemPixelBlock() = default;
-    /// A copy has bytes of its own; none when there is no memory for them.
+    /// Copies the pixels. If there isn't enough memory, the new block is empty.
     KZemPixelBlock(const KZemPixelBlock& other);
     KZemPixelBlock& operator=(const KZemPixelBlock& other);
     ~KZemPixelBlock();
 
-    /// Keeps the bytes when their number stays, and else takes new ones, all 0. A factor below 1 or a lack of
-    /// memory leaves no block, and gives false.
+    /// Provides memory for an image. `pixelSize` is the number of bytes per pixel. If the total number of
+    /// bytes changes, the block gets new memory, which is filled with 0. Otherwise it keeps its content.
+    ///
+    /// Returns false if an argument is below 1, or if there isn't enough memory. The block is then empty.
     bool Fit(int width, int height, int pixelSize);
     void Release();
 
-    /// Null when there is no block.
+    /// Returns the address of the first pixel, or null if the block is empty.
     void* GetData() const { return mData; }
-    /// The number of bytes from there to the end; 0 for an address outside of the block.
+    /// Returns the number of bytes from `address` to the end of the block, or 0 if the address is outside of
+    /// the block.
     size_t GetSizeFrom(const void* address) const;
 
 private:

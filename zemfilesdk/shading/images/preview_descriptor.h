@@ -7,8 +7,8 @@
 
 namespace zemsdk_vq_infra {
 
-/// A kind of preview: what it is for, and the name of the class of which the preview is an object. It keeps
-/// copies of both texts; either may be null.
+/// Describes a type of preview by two strings: its purpose, such as "ThumbnailPreview", and the class of the
+/// preview object, such as "KZemImage". The constructor copies the strings. They can be null.
 class ZEMSDK_API KZemPreviewDescriptor {
 public:
     KZemPreviewDescriptor(const char* previewSemantic, const char* outputClassType)
@@ -20,7 +20,8 @@ public:
     const char* GetPreviewSemantic() const { return mSemantic ? mSemantic->c_str() : nullptr; }
     const char* GetOutputClassType() const { return mClassType ? mClassType->c_str() : nullptr; }
 
-    /// Case counts. A descriptor with a null text equals none, not even itself.
+    /// Whether both descriptors have the same strings, including their case. Returns false if a string is
+    /// null, even if a descriptor is compared with itself.
     bool operator==(const KZemPreviewDescriptor& other) const
     {
         return mSemantic && mClassType && mSemantic == other.mSemantic && mClassType == other.mClassType;

@@ -10,7 +10,7 @@ KZEM_BIND_OBJECT_BASE(KZemPreviewGenerator);
 
 namespace {
 
-/// References and compounds have none.
+/// Returns false for references and compound properties, which have no value.
 bool HasValue(const KZemProperty& property)
 {
     const EZemType type = property.GetPropertyDataType().GetType();
@@ -67,7 +67,8 @@ bool KZemPreviewGenerator::ReleasePreview(const KZemObject* preview)
     KZemPreviewManager& previews = GetZemSdkManager()->GetPreviewManager();
     if (previews.GetRefCount(previews.GetPreviewId(preview)) < 1) return false;
     const bool released = SpecificReleasePreview(preview);
-    // The subclass may have released others, which moves the entries.
+    // Get the index again: `SpecificReleasePreview` may have released other previews, which changes the
+    // indices.
     previews.UnrefPreview(previews.GetPreviewId(preview), this);
     return released;
 }

@@ -9,45 +9,59 @@ namespace zemsdk_vq_infra {
 
 class KZemSwatchScene;
 
-/// The base of what makes a picture of an object, its target. It is abstract: `Create` gives null.
+/// Base class of preview generators. A generator creates a preview, such as a small image, of one object: its
+/// target.
 ///
-/// Generators of one class that compare equal share the previews of an unchanged target, through the preview
-/// manager of their SDK manager. So a subclass keeps its settings in properties, or overrides `Compare` and
-/// `Clone`.
+/// If several generators of the same class have the same target and swatch scene, they share a preview until
+/// the target changes. They do so only if `Compare` finds no difference between their settings. `Compare` and
+/// `Clone` consider only properties, so a subclass has to store its settings in properties, or override both
+/// functions.
+///
+/// This class is abstract, so `KZemPreviewGenerator::Create` returns null.
 class ZEMSDK_API KZemPreviewGenerator : public KZemObject {
     KZEM_DECLARE_OBJECT_BASE(KZemPreviewGenerator);
 
 public:
-    /// A slow generator asks it now and then, and gives up on true. It may be null.
+    /// A callback that returns true to cancel the generation of a preview. Slow generators call it regularly.
+    /// It can be null.
     using AbortCallback = bool (*)();
 
-    /// The preview that exists for the target as it is now, or else a new one. Each that is not null is given
-    /// back with `ReleasePreview`. Null without a target.
+    /// Returns a preview of the target. If a preview exists and the target hasn't changed since its creation,
+    /// returns the existing preview. Call `ReleasePreview` for each preview that you get, even if it is the
+    /// same one again.
+    ///
+    /// Returns null if the generator has no target, or if no preview could be created.
     const KZemObject* GetPreview(AbortCallback abort = nullptr);
-    /// The last release destroys the preview. False for an object that is no preview, or no longer one; else
-    /// the answer of `SpecificReleasePreview`, which doesn't keep the preview from being released.
+    /// Releases a preview that `GetPreview` has returned. The last release destroys the preview.
+    ///
+    /// Returns false if the object isn't a preview, or has been released already. Otherwise returns the
+    /// result of `SpecificReleasePreview`. The preview is released even if this result is false.
     bool ReleasePreview(const KZemObject* preview);
 
-    // What a subclass supplies.
+    // Functions that subclasses override.
 
-    /// A new preview, or null.
+    /// Creates a preview of the target. Returns null if this fails, or if `abort` returns true.
     virtual KZemObject* GeneratePreview(AbortCallback abort) = 0;
-    /// Told of every release.
+    /// Called each time a preview is released. `ReleasePreview` returns the result, which is true by default.
     virtual bool SpecificReleasePreview(const KZemObject* preview);
-    /// Called on the generator that releases last, which need not be the one that made the preview.
+    /// Destroys a preview. Called on the generator that releases the preview last, even if another generator
+    /// has created the preview.
     virtual bool SpecificDestroyPreview(KZemObject* preview);
 
-    // The object.
+    // Cloning and comparing.
 
-    /// Deep clones only. A clone has the properties with their values, but no target and no swatch scene.
+    /// Creates a deep clone with the same properties and values, but without the target and the swatch scene.
+    /// Returns null for reference clones.
     KZemObject* Clone(KZemObject* container, ECloneType type) const override;
-    /// Whether the properties agree in name, data type and value, as far as both objects have any.
+    /// Whether the properties of both objects have the same names, data types and values. If one object has
+    /// additional properties at the end, these are ignored.
     bool Compare(KZemObject* other, eZemCompare how = eCompareProperties) override;
 
     KZemPreviewGenerator& operator=(const KZemPreviewGenerator&) = delete;
 
 protected:
-    // The generator owns neither. Each is null once it has been destroyed.
+    // Target and swatch scene. The generator doesn't own these objects. If one of them is destroyed, its
+    // getter returns null.
 
     void SetTarget(const KZemObject* target);
     const KZemObject* GetTarget() const;
@@ -64,18 +78,20 @@ private:
     KZemWeakPointer<KZemSwatchScene> mSwatchScene;
 };
 
-/// Tells which previews it can make of which objects, and makes the generators. The host owns its factories,
-/// and registers them with the preview manager.
+/// Base class of factories that create preview generators. A host owns its factories, and registers them with
+/// `KZemPreviewManager::RegisterPreviewGeneratorFactory`.
 class ZEMSDK_API KZemPreviewGeneratorFactory {
 public:
     virtual ~KZemPreviewGeneratorFactory();
 
     virtual bool CanGeneratePreviewFor(const KZemObject* object, const KZemPreviewDescriptor& descriptor) = 0;
-    /// A new generator, which has no target yet.
+    /// Creates a generator without a target. `CreatePreviewGenerator` calls this function, and then sets the
+    /// target.
     virtual KZemPreviewGenerator* CreateSpecificPreviewGenerator(const KZemObject* object,
                                                                  const KZemPreviewDescriptor& descriptor) = 0;
 
-    /// A new generator with the object as its target; null when the factory can't serve it.
+    /// Creates a generator with `object` as its target. Returns null if the factory can't create this type of
+    /// preview for the object.
     KZemPreviewGenerator* CreatePreviewGenerator(const KZemObject* object,
                                                  const KZemPreviewDescriptor& descriptor,
                                                  const KZemSwatchScene* swatchScene = nullptr);

@@ -13,8 +13,8 @@ namespace {
 
 using KFactories = std::vector<KZemPreviewGeneratorFactory*>;
 
-/// What a preview shows. Objects stand here by their unique ids: a new one may get the address of one that
-/// was destroyed.
+/// Identifies what a preview shows. Contains the unique ids of objects instead of their addresses, because a
+/// new object can have the same address as a destroyed one.
 struct KPreviewKey {
     KPreviewKey(const KZemPreviewGenerator& generator, const KZemObject& target, const KZemSwatchScene* scene)
         : mTarget(target.GetUniqueID()), mUpdateId(target.GetUpdateId()),
@@ -35,7 +35,8 @@ struct KPreviewKey {
     std::optional<uint64_t> mSwatchScene;
 };
 
-/// Both objects may be destroyed without a release: with a document that they joined, or with their manager.
+/// A preview that is in use, and the settings of its generator. The pointers are weak, because both objects
+/// can be destroyed without a call of `ReleasePreview`, for example together with their document.
 struct KEntry {
     void DestroySettings() const
     {
@@ -44,7 +45,8 @@ struct KEntry {
 
     KPreviewKey mPreviewKey;
     KZemWeakPointer<KZemObject> mPreview;
-    /// A clone of the generator as it was. Without it the preview is shared with nobody.
+    /// A clone of the generator, with the settings that it had when it created the preview. If this is null,
+    /// `FindPreview` ignores the preview, so that it isn't used again.
     KZemWeakPointer<KZemObject> mSettings;
     int mRefCount = 0;
 };
@@ -165,7 +167,8 @@ int KZemPreviewManager::RegisterPreview(const KZemObject* target, KZemPreviewGen
                                         const KZemSwatchScene* swatchScene, KZemObject* preview)
 {
     if (!target || !generator || !preview) return -1;
-    // Nobody can release a preview that is gone.
+    // Remove the entries of destroyed previews. These previews can't be released any more, so their entries
+    // would stay forever.
     for (int i = int(mPrivate->mEntries.size()) - 1; i >= 0; --i) {
         const KEntry* entry = mPrivate->GetEntry(i);
         if (entry && !entry->mPreview.Get()) mPrivate->TakeEntry(i).DestroySettings();
@@ -186,7 +189,8 @@ bool KZemPreviewManager::UnrefPreview(int index, KZemPreviewGenerator* generator
 {
     if (!generator || GetRefCount(index) < 1) return false;
     if (--mPrivate->GetEntry(index)->mRefCount > 0) return true;
-    // The entry goes first: the generator may get or release other previews while it destroys this one.
+    // Remove the entry first: while the generator destroys the preview, it can get or release other previews,
+    // which changes the indices.
     const KEntry last = mPrivate->TakeEntry(index);
     if (KZemObject* preview = last.mPreview.Get()) generator->DestroyPreview(preview);
     last.DestroySettings();

@@ -8,12 +8,13 @@
 
 namespace zemsdk_vq_infra {
 
-/// Keeps the factories of preview generators, class by class, and the previews that are in use. Each SDK
-/// manager has one (`GetPreviewManager`), which one thread at a time may use. The library registers no
-/// factory itself.
+/// Manages the previews that are in use, and the factories that create preview generators.
+///
+/// Each SDK manager has a preview manager, which `KZemSdkManager::GetPreviewManager` returns. Preview
+/// managers aren't thread-safe. The library itself doesn't register any factories.
 class ZEMSDK_API KZemPreviewManager {
 public:
-    /// Stand for a position or an index.
+    /// Special values for the position or the index of a factory.
     enum EPosition : int { eFirstPosition = -3, eLastPosition = -2 };
 
     explicit KZemPreviewManager(KZemSdkManager& manager);
@@ -21,34 +22,42 @@ public:
     KZemPreviewManager(const KZemPreviewManager&) = delete;
     KZemPreviewManager& operator=(const KZemPreviewManager&) = delete;
 
-    /// The factory stays the caller's. False for null, and for a position outside the class's own list.
+    /// Registers a factory for the objects of a class. Each class has its own list of factories, into which
+    /// the factory is inserted at `position`. The caller continues to own the factory.
+    ///
+    /// Returns false if the factory is null, or if the position is outside of the list.
     bool RegisterPreviewGeneratorFactory(KZemPreviewGeneratorFactory* factory, const kZemClassId& classId,
                                          int position = eLastPosition);
-    /// Takes it out of the class's own list, once.
+    /// Removes a factory from the list of the class. If the list contains the factory several times, removes
+    /// only the first entry. Returns false if the list doesn't contain the factory.
     bool UnregisterPreviewGeneratorFactory(KZemPreviewGeneratorFactory* factory, const kZemClassId& classId);
 
-    // With `recursive`, the factories of the ancestors count too and come first, the most distant one's in
-    // front. The two named positions then mean the list of the nearest class that has a factory.
+    // Finding factories. If `recursive` is true, the functions also include the factories of base classes.
+    // Factories of a base class come before those of classes that are derived from it. `eFirstPosition` and
+    // `eLastPosition` refer to the factories of a single class: the class itself or, if it has no factories,
+    // its nearest base class that has some.
 
     int GetPreviewGeneratorFactoryCount(const kZemClassId& classId, bool recursive = true) const;
     KZemPreviewGeneratorFactory* GetPreviewGeneratorFactory(const kZemClassId& classId, int index,
                                                             bool recursive = true) const;
-    /// A new generator from the last factory that can serve the object, or null.
+    /// Creates a generator for this type of preview of the object. If several factories support it, uses the
+    /// last one. Returns null if no factory does.
     KZemPreviewGenerator* GetPreviewGenerator(const KZemObject* object,
                                               const KZemPreviewDescriptor& descriptor,
                                               bool recursive = true) const;
 
 protected:
-    // For the generators. An index is -1 for no preview, and is good until one is registered or released. A
-    // preview that something else has destroyed is not found any more.
+    // Previews, for use by the generators. An index identifies a preview until any preview is registered or
+    // released. The index -1 means that there is no such preview. Destroyed previews aren't found.
 
     int FindPreview(KZemPreviewGenerator* generator, const KZemObject* target,
                     const KZemSwatchScene* swatchScene) const;
-    /// The new entry has no reference yet.
+    /// Adds a preview, and returns its index. Its reference count is 0, so call `RefPreview` after that.
     int RegisterPreview(const KZemObject* target, KZemPreviewGenerator* generator,
                         const KZemSwatchScene* swatchScene, KZemObject* preview);
     bool RefPreview(int index);
-    /// With the last reference the entry goes, and the generator destroys the preview.
+    /// Decrements the reference count of a preview. When the count becomes 0, removes the preview from the
+    /// manager, and calls `SpecificDestroyPreview` of the generator.
     bool UnrefPreview(int index, KZemPreviewGenerator* generator);
     KZemObject* GetPreview(int index) const;
     int GetPreviewId(const KZemObject* preview) const;

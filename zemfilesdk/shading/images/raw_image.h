@@ -6,7 +6,8 @@
 
 namespace zemsdk_vq_infra {
 
-/// An image whose pixels lie in one block, from the first lock on.
+/// An image that stores its pixels in a single block of memory. The memory is allocated when the image is
+/// locked for the first time.
 class ZEMSDK_API KZemRawImage : public KZemImage {
     KZEM_DECLARE_OBJECT(KZemRawImage);
 
@@ -14,14 +15,15 @@ public:
     const void* LockRead() const override;
     void* LockWrite() override;
 
-    // Locks that give the block with its description. The arguments are not used.
+    // Locks that return the address, format and size of the pixels. They ignore their arguments.
     virtual const KZemImageData* ReadLock(int = 0, int = 0) const;
     virtual void ReadUnlock() const;
     virtual KZemImageData* WriteLock(int = 0, int = 0);
     virtual void WriteUnlock();
 
-    /// Fits the block to the properties, as every lock does. Its bytes stay while their number stays, even in
-    /// another format; a new block is all 0.
+    /// Adapts the memory to the current format and size of the image. All lock functions call this function.
+    /// If the number of bytes changes, all pixels become 0. Otherwise the content of the memory is kept, even
+    /// if the format has changed.
     virtual void ValidateBuffer() const;
 
     KZemObject* Clone(KZemObject* container, ECloneType type) const override;

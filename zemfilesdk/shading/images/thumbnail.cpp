@@ -75,7 +75,8 @@ void KZemThumbnail::SetSize(EImageSize size)
 void KZemThumbnail::MakeBlock(int64_t pixelCount)
 {
     mBlock.reset();
-    // With calloc, a size that a file only claims takes no memory until it is filled.
+    // With `calloc`, the system provides memory only for the parts that are written. So a damaged file with a
+    // huge thumbnail size doesn't fill the memory.
     if (pixelCount > 0 && pixelCount <= INT32_MAX / kRGBASize) {
         mBlock.reset(static_cast<unsigned char*>(std::calloc(size_t(pixelCount), kRGBASize)));
     }
@@ -99,7 +100,7 @@ bool KZemThumbnail::SetThumbnailImage(const unsigned char* bytes)
     return true;
 }
 
-// The pictures of documents and takes.
+// Thumbnails of documents and takes.
 
 KZemThumbnail* KZemDocumentInfo::GetSceneThumbnail() const
 {

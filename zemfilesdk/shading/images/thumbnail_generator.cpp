@@ -59,7 +59,7 @@ KZemThumbnailGeneratorFactory::CreateSpecificPreviewGenerator(const KZemObject* 
     return object ? KZemObjectThumbnailGenerator::Create(object->GetZemSdkManager(), "") : nullptr;
 }
 
-// Image widgets.
+// Previews for image widgets.
 
 KZemImageWidgetPreviewGenerator::KZemImageWidgetPreviewGenerator(KZemSdkManager& manager, const char* name)
     : KZemThumbnailGenerator(manager, name)

@@ -29,11 +29,11 @@ void SetTags(TIFF* file, const KLayout& layout)
         const uint16_t extra = EXTRASAMPLE_ASSOCALPHA;
         TIFFSetField(file, TIFFTAG_EXTRASAMPLES, 1, &extra);
     }
-    // Without the tag libtiff assumes 2 x 2, and stores half of each row.
+    // Without this tag, libtiff assumes a color subsampling of 2 x 2, and stores only half of each row.
     if (layout.mPhotometric == PHOTOMETRIC_YCBCR) TIFFSetField(file, TIFFTAG_YCBCRSUBSAMPLING, 1, 1);
 }
 
-/// How many bytes of a picture one byte of a file can stand for.
+/// Returns an upper limit for the compression ratio: the number of bytes in memory for each byte in the file.
 uint64_t GetMaxGrowth(TIFF* file)
 {
     uint16_t compression = COMPRESSION_NONE;
@@ -46,15 +46,16 @@ uint64_t GetMaxGrowth(TIFF* file)
         case COMPRESSION_ADOBE_DEFLATE:
         case COMPRESSION_PACKBITS:
         case COMPRESSION_JPEG:
-            // Those of LZW grow most: to 1,362 bytes.
+            // LZW has the highest ratio of these: one byte can expand to 1,362 bytes.
             return 2048;
         default:
-            // A white row of a fax takes a bit.
+            // Other compressions include fax formats, in which a white row can take a single bit.
             return 65536;
     }
 }
 
-/// Whether the file can hold a picture of that height. Otherwise memory would be taken for nothing.
+/// Whether the file is large enough to contain an image with this number of rows. If it isn't, the file is
+/// damaged, and allocating memory for the image would be pointless.
 bool CanHold(TIFF* file, uint32_t rows)
 {
     uint16_t planes = 1;
@@ -76,7 +77,7 @@ bool IsTooLarge(int64_t width, int64_t height, int pixelSize)
 KHandle Open(const char* fileName, const char* mode)
 {
     const std::string path = platform::NativePath(fileName);
-    // A pipe would never answer.
+    // Only regular files: reading a pipe could block forever.
     return KHandle(platform::IsRegularFile(path) ? TIFFOpen(path.c_str(), mode) : nullptr);
 }
 
@@ -111,7 +112,7 @@ bool Write(const char* fileName, const KLayout& layout, const std::function<void
                 return false;
             }
         }
-        // Closing would write the last row and the directory too, but reports nothing.
+        // `TIFFClose` would also write the remaining data, but it doesn't report errors.
         return TIFFFlush(file.get()) == 1;
     });
 }

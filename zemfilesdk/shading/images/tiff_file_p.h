@@ -8,18 +8,20 @@
 
 namespace zemsdk_vq_infra::tiff {
 
-/// What images and media have in common of TIFF files. libtiff's handlers are the host's, and stay as they
-/// are.
+// Reads and writes TIFF files for images and embedded media. These functions don't install error handlers in
+// libtiff, because the host can have its own.
 
 struct KCloser {
     void operator()(TIFF* file) const { TIFFClose(file); }
 };
 using KHandle = std::unique_ptr<TIFF, KCloser>;
 
-/// Null for anything but a regular file that libtiff understands.
+/// Opens a TIFF file. Returns null if this isn't a regular file, or if libtiff can't open it.
 KHandle Open(const char* fileName, const char* mode = "r");
 
-/// False for an empty picture, for one of more than 2^31 - 1 bytes, and for one that the file can't hold.
+/// Gets the width and the height of the image. `pixelSize` is the number of bytes that a pixel needs in
+/// memory. Returns false if the image is empty or needs 2 GiB or more, or if the file is too small to contain
+/// such an image.
 bool GetSides(TIFF* file, int pixelSize, int& width, int& height);
 
 struct KLayout {
@@ -29,12 +31,12 @@ struct KLayout {
     int mBitsPerSample;
     int mPhotometric;
     int mCompression;
-    /// The bytes that a pixel takes when it is read again.
+    /// The number of bytes that a pixel will need in memory when the file is read again.
     int mReadSize;
 };
 
-/// Writes a picture with a strip for each row, unless `GetSides` would refuse it for its size. An older file
-/// is replaced only by a complete one.
+/// Writes an image with one strip per row. `getRow` returns the pixels of a row. If the image is too large to
+/// be read again, or if writing fails, returns false and keeps an existing file.
 bool Write(const char* fileName, const KLayout& layout, const std::function<void*(int y)>& getRow);
 
 }  // namespace zemsdk_vq_infra::tiff

@@ -12,10 +12,12 @@ namespace zemsdk_vq_infra {
 namespace {
 
 constexpr int kBitsPerSample = 8;
-/// The registered code of deflate, which every reader knows.
+/// The official code of deflate compression. The constant `COMPRESSION_DEFLATE` of libtiff is an older code,
+/// which some programs don't support.
 constexpr int kDeflate = 8;
 constexpr int kYCbCrSamples = 3;
-/// Two neighbours that share their colour are stored as Y, Y, Cb, Cr.
+/// The number of bytes for two adjacent pixels that share their Cb and Cr values. They are stored as Y, Y,
+/// Cb, Cr.
 constexpr int kPairSize = 4;
 
 struct KStoredImage {
@@ -35,7 +37,7 @@ T GetTag(TIFF* file, uint32_t tag)
     return value;
 }
 
-/// False for a kind of file that no buffer holds.
+/// Reads the size and the format of the image. Returns false if `ReadFromTif` doesn't support the file.
 bool ReadTags(TIFF* file, KStoredImage& picture)
 {
     const int photometric = GetTag<uint16_t>(file, TIFFTAG_PHOTOMETRIC);
@@ -50,7 +52,8 @@ bool ReadTags(TIFF* file, KStoredImage& picture)
 
     uint16_t horizontal = 1;
     uint16_t vertical = 1;
-    // Without the tag libtiff assumes 2 x 2 in every size that it computes.
+    // If the tag is missing, assume that each pixel has its own Cb and Cr values. By default, libtiff assumes
+    // that blocks of 2 x 2 pixels share them, and computes wrong sizes.
     if (!TIFFGetField(file, TIFFTAG_YCBCRSUBSAMPLING, &horizontal, &vertical) && isYCbCr) {
         TIFFSetField(file, TIFFTAG_YCBCRSUBSAMPLING, 1, 1);
     }
@@ -103,7 +106,8 @@ bool ReadStrips(TIFF* file, const KStoredImage& picture, signed char* pixels)
 
 bool ReadFromTif(const char* fileName, ImageConverterBuffer& buffer, bool removeFile)
 {
-    // 'c': libtiff would chop a large strip while it opens the file, by the subsampling that it assumes.
+    // "c" prevents libtiff from splitting large strips while it opens the file. The split strips could have
+    // wrong sizes, because `ReadTags` corrects the color subsampling only after that.
     tiff::KHandle file = tiff::Open(fileName, "rc");
     KStoredImage picture;
     if (!file || !ReadTags(file.get(), picture)) return false;
@@ -123,7 +127,7 @@ bool WriteToTif(const char* fileName, bool compress, const ImageConverterBuffer&
 {
     if (buffer.GetHeight() != 0 && !buffer.GetData()) return false;
     const bool isYCbCr = buffer.GetColorSpace() == ImageConverterBuffer::eColorSpaceYCbCr;
-    // libtiff would write such a file, but can't open it again.
+    // libtiff would write a YCbCr file with another number of samples, but couldn't open it again.
     if (isYCbCr && buffer.GetPixelSize() != kYCbCrSamples) return false;
     const tiff::KLayout layout = {buffer.GetWidth(),
                                   buffer.GetHeight(),

@@ -18,7 +18,8 @@ KZemObject* KZemTiledImage::Clone(KZemObject* container, ECloneType type) const
 
 void KZemTiledImage::ValidateBuffer() const
 {
-    // Every time: what a reference clone reads through to its original changes without a notification.
+    // Check the size for each lock. A reference clone isn't notified when the size or format of its original
+    // changes, although it then has the new size and format too.
     mBlock.Fit(Width.Get(), Height.Get(), GetPixelFormat().PixelSize());
 }
 

@@ -6,7 +6,8 @@
 
 namespace zemsdk_vq_infra {
 
-/// An image that is read and written tile by tile. Its pixels lie in one block, from the first lock on.
+/// An image that is meant to be read and written in tiles, with `ReadTile` and `WriteTile`. It stores its
+/// pixels in a single block of memory, which is allocated when the image is locked for the first time.
 class ZEMSDK_API KZemTiledImage : public KZemImage {
     KZEM_DECLARE_OBJECT(KZemTiledImage);
 
@@ -14,8 +15,9 @@ public:
     const void* LockRead() const override;
     void* LockWrite() override;
 
-    /// Fits the block to the properties, as every lock does. Its bytes stay while their number stays, even in
-    /// another format; a new block is all 0.
+    /// Adapts the memory to the current format and size of the image. All lock functions call this function.
+    /// If the number of bytes changes, all pixels become 0. Otherwise the content of the memory is kept, even
+    /// if the format has changed.
     virtual void ValidateBuffer() const;
 
     KZemObject* Clone(KZemObject* container, ECloneType type) const override;

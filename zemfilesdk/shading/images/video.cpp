@@ -18,7 +18,8 @@ namespace {
 const char* const kErrorTexts[KZemVideo::eErrorCount] = {"Error"};
 const char* const kClip = "Clip";
 
-/// Stricter than the equality of URIs, which lets case pass: "Wood.png" and "wood.png" may be two files.
+/// Whether both URIs contain the same paths. Case matters, because "Wood.png" and "wood.png" can be two
+/// different files. The `==` operator of `zemURI` ignores case in some paths.
 bool IsSameText(const zemURI& a, const zemURI& b)
 {
     if (a.GetNumberOfURIs() != b.GetNumberOfURIs()) return false;
@@ -92,7 +93,8 @@ void KZemVideo::Reset()
 
 KZemObject* KZemVideo::Clone(KZemObject* container, ECloneType type) const
 {
-    // The container comes last: a texture takes the clone's names when the two are connected.
+    // Connect the container last. If it is a texture, it copies the file names of the clone at that moment,
+    // so the clone must already have them.
     KZemVideo* clone = KZemObjectBinding<KZemVideo>::Clone(*this, nullptr, type);
     if (!clone) return nullptr;
     clone->mMedia = mMedia;
@@ -105,7 +107,7 @@ KZemVideo& KZemVideo::operator=(const KZemVideo& other)
     const KZemNotificationBatch changes;
     if (this != &other) {
         CopyPropertiesFrom(other);
-        // Last: the current take follows what is set.
+        // Copy the takes last, because setting a property also changes its curves in the current take.
         KZemTakeNodeContainer::operator=(other);
         mMedia = other.mMedia;
     }
@@ -130,7 +132,8 @@ bool KZemVideo::SetFileName(const char* name)
     const zemURI uri(KZemResolveHostPath(name));
     if (IsSameText(uri, GetURI())) return true;
     const KZemNotificationBatch changes;
-    // Without the check for equality, which would take a name in another case for the inherited one.
+    // `false` disables the check whether the new value is equal to the inherited one. This check ignores case
+    // in some paths, so the video could keep the name of a different file.
     if (!mPath.Set(&uri, eZemURI, false)) return false;
     if (GetIsRelativePath(name)) KZemNoteNewPath(*this);
     ForTexturesFedBy(*this, [&](KZemTexture& texture) { texture.TakeFileName(uri); });
@@ -149,7 +152,7 @@ bool KZemVideo::SetRelativeFileName(const char* name)
 
 void KZemVideo::SetMissing(const char* name, const char* place, const char* standIn)
 {
-    // As `GetFileName` tells it.
+    // Convert the name as `GetFileName` does, because `GetStandIn` compares both names.
     mMedia.mMissingName = zemURI(name).ConvertToFileName();
     mMedia.mPlaceOfMissing = place;
     mMedia.mStandIn = standIn;
@@ -177,19 +180,20 @@ void KZemVideo::GiveNamesTo(const KZemProperty& destination) const
     KZemObject* object = destination.GetZemObject();
     KZemTexture* texture = KZemCheckedCast<KZemTexture>(object);
     KZemLight* light = KZemCheckedCast<KZemLight>(object);
-    // Owners are also told of an attempt to connect that failed.
+    // This function is also called if connecting has failed, so check the connection.
     if ((!texture && !light) || !destination.IsConnectedSrcObject(this)) return;
 
-    // Nobody looks for the files of textures and lights in a media folder.
+    // Use the absolute path if there is one: relative file names of textures and lights aren't searched for
+    // in the media folder.
     const KString whole = KZemMakePathsAbsolute(mPath);
     const KString fileName = whole.IsEmpty() ? GetFileName() : whole;
     if (texture) {
-        // A name that the video doesn't have stays the texture's own.
+        // If the video has no file name or no relative file name, the texture keeps its own.
         if (!fileName.IsEmpty()) texture->TakeFileName(whole.IsEmpty() ? GetURI() : zemURI(whole));
         if (!GetRelativeFileName().IsEmpty()) texture->mImage.mRelativeFileName = GetRelativeURI();
         texture->SetMediaName(GetName());
     } else {
-        // Files hold the text as it stands.
+        // Scene files contain the light's file name unchanged, so convert its path separators here.
         light->FileName.Set(KZemGetPathsForFiles(fileName));
     }
 }

@@ -6,11 +6,14 @@
 
 namespace zemsdk_vq_infra {
 
-/// A stack of textures on one channel of a material.
+/// Combines several textures, so that a property of a material can use them together.
 ///
-/// Its inputs are the textures among its sources, the lowest first. Each has a blend mode, which says how it
-/// combines with those below. An input gets its mode when it is connected from this object's side, and takes
-/// it along however it leaves.
+/// The textures that are connected as its sources are called inputs. The first input is at the bottom. Each
+/// input has a blend mode, which defines how it is combined with the inputs below it.
+///
+/// To add an input, call `ConnectSrcObject` of the layered texture. If you call `ConnectDstObject` of the
+/// input instead, the input gets no blend mode. When an input is disconnected or destroyed, its blend mode is
+/// removed.
 class ZEMSDK_API KZemLayeredTexture : public KZemTexture {
     KZEM_DECLARE_OBJECT(KZemLayeredTexture);
 
@@ -22,29 +25,33 @@ public:
         eModulate2 = 3,
     };
 
-    /// False when the input has no mode.
+    /// Gets the blend mode of an input. Returns false if the input has no blend mode.
     bool GetTextureBlendMode(int index, EBlendMode& mode) const;
-    /// False also for a negative mode; any other number is kept.
+    /// Changes the blend mode of an input. Returns false if the input has no blend mode, or if `mode` is
+    /// negative. Other values that aren't in `EBlendMode` are accepted.
     bool SetTextureBlendMode(int index, EBlendMode mode);
 
-    /// All modes, as files hold them. They may be there before the inputs are, which then find theirs.
+    /// The blend modes of all inputs, for readers and writers of files. A reader can set them before it
+    /// connects the inputs, which then get the modes in this order.
     const KArrayTemplate<EBlendMode>& GetBlendModes() const { return mBlendModes; }
     void SetBlendModes(const KArrayTemplate<EBlendMode>& modes) { mBlendModes = modes; }
 
-    /// Whether both have the same inputs in the same order, each with a mode, and the same one.
+    /// Whether both layered textures have the same inputs in the same order, with the same blend modes.
+    /// Returns false if an input has no blend mode.
     bool operator==(const KZemLayeredTexture& other) const;
 
-    /// A clone of either type has the modes, and no inputs yet.
+    /// Copies the blend modes, but doesn't connect the inputs to the clone.
     KZemObject* Clone(KZemObject* container, ECloneType type) const override;
 
 protected:
     bool ConstructProperties(bool forceSet) override;
     bool ConnecNotify(const KZemConnectEvent& event) override;
 
-    /// Leaves the modes as they are: they belong to the inputs.
+    /// Copies the properties, but not the blend modes: these belong to the inputs, which aren't copied.
     virtual KZemLayeredTexture& operator=(const KZemLayeredTexture& other);
 
-    /// Removes one mode; an index past the end means the last, a negative one none. Always true.
+    /// Removes the blend mode at this index. If the index is too large, removes the last one. If it is
+    /// negative, does nothing. Always returns true.
     bool RemoveInputData(int index);
 
 private:

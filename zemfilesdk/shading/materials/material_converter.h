@@ -18,46 +18,66 @@ class KZemNode;
 class KZemScene;
 class KZemSdkManager;
 
-/// Moves the textures of a scene between the two ways in which they reach a polygon: through the texture
-/// elements of a mesh's layers, as most file formats have them, or connected to the properties of its
-/// material.
+/// Moves textures between materials and the layers of meshes.
 ///
-/// It handles meshes whose layer 0, and no other, gives materials by polygon or to the whole mesh, and whose
-/// texture elements do likewise. Any other geometry keeps its textures where they are and makes the result
-/// false; the rest of the scene is converted all the same.
+/// A polygon can get its textures in two ways: from the texture elements in the layers of its mesh, or from
+/// textures that are connected to the properties of its material.
+///
+/// A mesh can be converted if only its layer 0 contains a material element. The material element and all
+/// texture elements must have the reference mode `eIndexToDirect`, and the mapping mode `eByPolygon` or
+/// `eAllSame`. Other geometries keep their textures where they are. If a scene contains such geometries, the
+/// functions convert the rest of the scene, and return false.
 class ZEMSDK_API KZemMaterialConverter {
 public:
-    /// `defaultMaterial` stands in for textured polygons that have no material. Without one, a Phong material
-    /// named "DefaultMaterial" does.
+    /// `defaultMaterial` is used for textured polygons without a material. If it is null, the converter
+    /// creates a Phong material named "DefaultMaterial" when it needs one.
+    ///
+    /// If a mesh has textures, but none of its nodes has a material, each of these nodes gets a new material
+    /// of its own instead.
     KZemMaterialConverter(KZemSdkManager& manager, KZemSurfaceMaterial* defaultMaterial = nullptr);
-    /// Destroys no object, and restores nothing.
+    /// Doesn't undo any changes: to undo those of an export, call `RestoreScene` first. Doesn't destroy the
+    /// default material.
     ~KZemMaterialConverter();
     KZemMaterialConverter(const KZemMaterialConverter&) = delete;
     KZemMaterialConverter& operator=(const KZemMaterialConverter&) = delete;
 
-    /// From the layers to the materials, after an import.
+    /// Moves textures from the layers to the materials. Call this after an import.
     ///
-    /// A material gets the textures itself, and keeps all its connections. Each further combination with
-    /// textures becomes a clone, in the material's place in the node's list or else in a new place at the
-    /// end, and joins its collections; a material that another node shows as it is gets none.
-    /// Textures above each other become a `KZemLayeredTexture`. The texture elements go, and each UV set ends
-    /// once, on the diffuse channel of some layer. What has a unique id below `firstId` is left alone, with
-    /// all that came into the scene before it.
+    /// - A material can have only one set of textures. If its polygons have different sets, the material gets
+    ///   one of them, and clones of the material get the others. In the material lists of the nodes, a clone
+    ///   replaces the material or is added at the end. The clones are also added to the collections of the
+    ///   material.
+    /// - If a material is also used by a node that isn't converted, the material itself isn't changed. Its
+    ///   polygons then get clones if their textures differ from those of the material.
+    /// - If a polygon has textures for the same property in several layers, the textures are combined in a
+    ///   `KZemLayeredTexture`.
+    /// - The texture elements and duplicate UV sets are removed. The other UV sets are moved to the diffuse
+    ///   channel.
+    ///
+    /// To convert only the objects of an import, call `KZemScene::GetFirstNewGeometryId` before the import,
+    /// and pass its result as `firstId`. Objects with lower ids aren't changed, nor are objects that were
+    /// added to the scene before such an object.
     bool ConnectTexturesToMaterials(KZemScene& scene, uint64_t firstId = 0);
 
-    /// From the materials to the layers, before an export. Material indices stay those of the nodes' lists.
+    /// Moves textures from the materials to the layers. Call this before an export, and `RestoreScene` after
+    /// it.
     ///
-    /// A geometry gets the textures of its first node. Where it has texture elements already, only polygons
-    /// without a texture there do. A material loses its textures only when all its nodes now have them in
-    /// their layers.
+    /// - Afterwards, the material indices of polygons refer to the material lists of the nodes.
+    /// - If several nodes share a geometry, its layers get the textures of the first node's materials.
+    /// - If a polygon already has a texture for a property in the layers, it keeps this texture.
+    /// - A material loses its textures only if all nodes that use it now have the textures in their layers.
     bool AssignTexturesToLayerElements(KZemScene& scene);
 
-    /// The same for the geometry of one node, whose materials keep their textures. For writers that give each
-    /// node a geometry of its own: nodes that share one may wear different things.
+    /// Copies textures from the materials of one node to the layers of its geometry. The materials keep their
+    /// textures.
+    ///
+    /// This is for writers that store a separate geometry for each node: nodes that share a geometry can have
+    /// different materials. After writing a node, call `RestoreScene` before you convert the next node.
     bool AssignTexturesToLayerElements(KZemNode& node);
 
-    /// Undoes what `AssignTexturesToLayerElements` did to layers and textures, and takes the textures off the
-    /// nodes that `KZemScene::ConnectTextures` has put them on since. A second call does nothing.
+    /// Undoes all changes that `AssignTexturesToLayerElements` has made to layers and textures. If
+    /// `KZemScene::ConnectTextures` has connected these textures to nodes in the meantime, also disconnects
+    /// them from the nodes. A second call does nothing.
     void RestoreScene();
 
 private:
@@ -73,13 +93,14 @@ private:
     struct KMeshChanges;
     struct KSceneChanges;
 
-    /// Fills short index arrays of texture elements up with -1, also when it answers false.
+    /// Whether the geometry can be converted. Also appends -1 to the index arrays of texture elements if they
+    /// are too short. This can happen even if the result is false.
     static bool HasGoodMappingModes(const KZemNode& node, KZemGeometry& geometry);
     static bool HasGoodTextureModes(KZemMesh& mesh);
     static bool HasTextures(const KZemGeometry& geometry);
     static bool HasTextures(const KZemSurfaceMaterial& material, const LayerConfig& config);
 
-    // From the layers to the materials.
+    // Functions that move textures from the layers to the materials.
 
     bool PlanGroup(KZemNode& node, std::vector<KNodeGroup>& groups);
     bool IsConvertible(KZemGeometry& geometry);
@@ -102,7 +123,7 @@ private:
     KZemSurfaceMaterial* GetCombinedMaterial(const LayerConfig& config);
     static void ConnectTextures(KZemSurfaceMaterial& material, const LayerConfig& config);
 
-    // From the materials to the layers.
+    // Functions that move textures from the materials to the layers.
 
     bool AssignTexturesToLayerElements(KZemNode& node, KAssignment& assignment);
     static bool FillLayers(const KZemNode& node, KMeshChanges& changes, KAssignment& assignment);
@@ -117,7 +138,7 @@ private:
     KZemSdkManager& mManager;
     KZemWeakPointer<KZemSurfaceMaterial> mDefaultMaterial;
     std::unique_ptr<KTables> mTables;
-    /// What `RestoreScene` undoes, in the order of the calls.
+    /// The changes that `RestoreScene` undoes. Each call of `AssignTexturesToLayerElements` adds an element.
     std::vector<KSceneChanges> mChanges;
 };
 
