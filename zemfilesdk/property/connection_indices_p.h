@@ -5,20 +5,24 @@
 
 namespace zemsdk_vq_infra {
 
-/// Where a connection stands in the lists of its two ends, and its type. For the library's own use: whoever
-/// cuts connections for the time of a write puts them back by this, in the reverse order of the cuts.
+/// The type of a connection, and its indices in the lists of its two ends. Used to restore connections that
+/// were removed temporarily, for example while a file is written. Restore them in reverse order, since each
+/// index was valid only when its connection was removed.
 struct ZEMSDK_API KZemConnectionIndices {
-    /// Of several connections between the two, the last: the one that a disconnection takes.
+    /// Returns the indices of the connection between two properties. If there are several, returns those of
+    /// the last one, which `DisconnectSrc` removes first.
     static KZemConnectionIndices Find(const KZemPropertyHandle& src, const KZemPropertyHandle& dst);
 
-    /// False when the two were not connected.
+    /// Whether `Find` has found a connection.
     bool IsValid() const { return mSourceIndex >= 0; }
 
-    /// Makes the connection at this place; an index beyond a list appends. The owners are neither asked nor
-    /// told, so that no object changes its document. Both properties must have had a connection before.
+    /// Connects two properties, and inserts the connection at these indices. Appends it if an index is out of
+    /// range. Doesn't notify the objects, so they stay in their documents. Returns false if one of the
+    /// properties has never had a connection.
     bool Connect(const KZemPropertyHandle& src, const KZemPropertyHandle& dst) const;
 
-    /// The index among all sources of the destination, and among all destinations of the source.
+    /// `mSourceIndex` is the index in the sources of the destination, and `mDestinationIndex` the index in
+    /// the destinations of the source.
     int mSourceIndex = -1;
     int mDestinationIndex = -1;
     kZemConnectionType mType = eZemConnectionUnset;

@@ -10,19 +10,20 @@ namespace zemsdk_vq_infra {
 
 class KZemConnectionPoint;
 
-/// One entry of a connection list; without a point it stands for no entry.
+/// An entry in a list of a connection point: a connection to `point`. In an empty entry, `point` is null.
 struct KZemConnection {
-    /// The same connection, wherever it stands and whatever its type.
+    /// Whether both entries are for the same connection. Ignores the type.
     bool IsSame(const KZemConnection& other) const { return point == other.point && id == other.id; }
 
     KZemConnectionPoint* point = nullptr;
-    /// Tells the connections of one destination apart; both ends and the filtered lists hold the same number.
+    /// Identifies the connection among all connections to the same destination. It is the same in every list
+    /// that contains the connection.
     uint32_t id = 0;
     int8_t type = 0;
 };
 
-/// An ordered list of connections that is quick at any length: a short one is searched, a long one is cut
-/// into pieces and remembers in which of them each point stands.
+/// An ordered list of connections. To be fast, a long list is divided into pieces, and remembers which pieces
+/// contain each point.
 class ZEMSDK_API KZemConnectionList {
 public:
     KZemConnectionList();
@@ -31,11 +32,11 @@ public:
     int Count() const { return mCount; }
     /// `index` must be in range.
     const KZemConnection& At(int index) const;
-    /// `index` is at most the count.
+    /// Inserts a connection at `index`. If `index` is `Count()`, appends it.
     void Insert(int index, const KZemConnection& connection);
     void Remove(int index);
 
-    /// -1 when absent.
+    /// `FindLast` and `Find` return an index, or -1 if the list doesn't contain the point or the connection.
     int FindLast(const KZemConnectionPoint* point) const;
     int Find(const KZemConnection& connection) const;
 

@@ -15,8 +15,8 @@ class KZemProperty;
 struct KZemConnection;
 struct KZemConnectionSide;
 
-/// What kind of connection it is: one bit of each of two groups. Properties complete an empty group with its
-/// default before they store the type.
+/// The type of a connection, with one bit from each of two groups. If a type has no bit from a group,
+/// `KZemProperty` adds the default of this group.
 enum kZemConnectionType : int {
     eZemConnectionUnset = 0,
     eZemConnectionFirst1 = 1,
@@ -26,8 +26,8 @@ enum kZemConnectionType : int {
     eZemConnectionSecond2 = 8,
     eZemConnectionSecond3 = 16,
     eZemConnectionSecondGroup = 28,
-    /// Listed by the destination alone. The type is stored in 8 signed bits, so that it reads back below
-    /// zero.
+    /// Only the destination lists the connection, not the source. Types are stored as signed 8-bit numbers,
+    /// so `GetSrcType` returns a negative number for such a connection.
     eZemConnectionOneSided = 0x80
 };
 
@@ -41,45 +41,55 @@ constexpr kZemConnectionType operator&(kZemConnectionType a, kZemConnectionType 
     return kZemConnectionType(int(a) & int(b));
 }
 
-/// Decides which connections a filtered list shows.
+/// Selects some of the connections of a `KZemConnectionPoint`, for functions with the parameter `filter`.
 ///
-/// A point that has built a list for a filter keeps the filter: it takes a reference with Ref and gives it
-/// back with Unref. The base counts nothing, so an object of it must outlive the points that it was used on.
+/// A point can keep a list of the selected connections, and needs the filter as long as it keeps this list.
+/// It calls `Ref` when it creates the list, and `Unref` when it deletes the list. By default, these two
+/// functions do nothing. A filter that doesn't override them must outlive the points that it is used with.
 class ZEMSDK_API KZemConnectionPointFilter {
 public:
     virtual ~KZemConnectionPointFilter();
     virtual KZemConnectionPointFilter* Ref();
     virtual void Unref();
-    /// Tells classes of filters apart, so that IsEqual may cast.
+    /// Returns a number that identifies the class of the filter. `IsEqual` uses it to check the class of the
+    /// other filter before a cast.
     virtual int GetUniqueId() const;
     virtual bool IsValid(KZemConnectionPoint* point) const;
-    /// Asks IsValid unless overridden.
+    /// Whether the filter selects a connection of this type to `point`. By default, ignores the type and
+    /// returns the result of `IsValid`.
     virtual bool IsValidConnection(KZemConnectionPoint* point, kZemConnectionType type) const;
-    /// Equal filters share one list.
+    /// Whether both filters select the same connections. A point keeps only one list for equal filters.
     virtual bool IsEqual(KZemConnectionPointFilter* other) const;
 };
 
-/// A node of the graph that links objects and properties: its sources and its destinations, both in order.
+/// Connects a property to others. Has a list of its sources and a list of its destinations, which are the
+/// connection points of other properties.
 ///
-/// A connection stands in the source list of its destination and in the destination list of its source.
-/// Connecting a pair twice lists it twice; operations that name a point mean its last occurrence, those that
-/// take an index mean that very entry.
+/// Each connection is in two lists: the destination lists the source, and the source lists the destination.
+/// Two points can be connected several times, and then list each other several times. Functions that expect a
+/// point use the last connection to this point. Functions that expect an index use the connection at this
+/// index.
 ///
-/// Reading with a filter builds a hidden point (a sub-connection) that shows the passing entries in the same
-/// order and follows every later change, so the filter runs once for each connection. When its answer
-/// changes for another reason, call SubConnectRemoveAll. So a filtered read may change the point: one thread
-/// at a time uses a graph, readers included.
+/// Functions with a filter consider only the connections that the filter selects. To call the filter only
+/// once for each connection, a point can keep the selected connections in a second, hidden point, a
+/// sub-connection. Later changes of the connections also update the sub-connection. If the result of a filter
+/// changes for another reason, call `SubConnectRemoveAll`.
 ///
-/// Every operation that answers bool leaves the lists as they were when it answers false.
+/// Only one thread at a time may use points that are connected with each other. This includes reading, which
+/// can create sub-connections.
+///
+/// Functions that connect, disconnect, move or replace points return false if they fail. The lists are then
+/// unchanged.
 class ZEMSDK_API KZemConnectionPoint {
 public:
-    /// Bits of what a point accepts.
+    /// Flags for the connections that a point accepts.
     enum kDirection {
         kAcceptNone = 0,
         kAcceptSrc = 1,
         kAcceptDst = 2,
         kAcceptBoth = 3,
-        /// Sources connected to this point are neither asked nor told, and don't list it.
+        /// The sources of this point don't list it as a destination. They can't refuse the connection, and
+        /// aren't notified of it.
         kOneSided = 4,
         kDirectionMask = 7
     };
@@ -88,15 +98,17 @@ public:
 
     enum kAttribute {
         kForwardNotify = 0,
-        /// Notices stay with the point; the owner made it and destroys it with its filtered lists.
+        /// For a sub-connection that was created by the point whose connections it contains. This point also
+        /// deletes it, and doesn't receive its notifications.
         kOwned = 16
     };
 
-    /// What ConnectNotify is told. "Src" notices go to a destination and concern one of its sources, "Dst"
-    /// notices go to a source.
+    /// The events for `ConnectNotify`. If the name of an event ends in "Src", a destination receives it, and
+    /// the event is about one of its sources. If the name ends in "Dst", a source receives it, and the event
+    /// is about one of its destinations.
     enum kConnectAction {
-        kRequestSrc = 0,  ///< false refuses
-        kRequestDst = 1,  ///< false refuses
+        kRequestSrc = 0,  ///< return false to refuse the connection
+        kRequestDst = 1,  ///< return false to refuse the connection
         kBeforeConnectSrc = 2,
         kBeforeConnectDst = 3,
         kConnectedSrc = 4,
@@ -116,26 +128,31 @@ public:
         kDestroyed = 23
     };
 
-    /// Returned by GetConnectionPointAllocator; points themselves don't allocate through it.
+    /// The result of `GetConnectionPointAllocator`. Connection points don't use it to allocate their own
+    /// memory.
     static KMemoryAllocator Alloc;
 
-    /// `data` is the owner's, for GetData.
+    /// `data` is a pointer for the caller's own use, which `GetData` returns.
     explicit KZemConnectionPoint(void* data = nullptr);
     KZemConnectionPoint(const KZemConnectionPoint&) = delete;
     KZemConnectionPoint& operator=(const KZemConnectionPoint&) = delete;
 
-    /// Disconnects everything first, so that no other point is left listing this one.
+    /// Disconnects the point from all other points.
     virtual ~KZemConnectionPoint();
 
-    /// The hooks of derived points. The base passes each on to the point that this one belongs to, if any;
-    /// without one it agrees to everything.
+    /// Derived classes can override `IsInReplace`, `ConnectCleanUp` and the functions that end in `Notify` to
+    /// react to changes. By default, a point accepts all changes and does nothing else. A sub-connection
+    /// without the attribute `kOwned` calls the same function of the point whose connections it contains.
     virtual bool IsInReplace(KZemConnectionPoint* a, KZemConnectionPoint* b);
     virtual bool ConnectDataNotify(kConnectAction action, KZemConnectionPoint* point, void* a, void* b,
                                    int n);
     virtual bool ConnectStateNotify(kConnectAction action, KZemConnectionPoint* point, void* a, void* b,
                                     int n);
-    /// `point` is the one that the notice concerns, `index` the place of `other` in its list or -1, and
-    /// `newPoint` the replacing point during a replace.
+    /// Called before and after changes of the connection between `point` and `other`. Return false to refuse
+    /// a request.
+    ///
+    /// `index` is the index of `other` in the list of `point`, or -1 if the event has no index. While a point
+    /// is replaced, `newPoint` is the point that replaces it. Otherwise it is null.
     virtual bool ConnectNotify(kConnectAction action, KZemConnectionPoint* point, int index,
                                KZemConnectionPoint* other, kZemConnectionType type,
                                KZemConnectionPoint* newPoint);
@@ -149,57 +166,67 @@ public:
     virtual void EndChange();
     virtual bool ValidateConnections();
 
-    /// Says so, disconnects everything and deletes the point.
+    /// Calls `ConnectStateNotify` with `kDestroyed`, removes all connections and deletes the point.
     void Destroy();
-    /// Disconnects everything and drops the filtered lists; the point stays.
+    /// Removes all connections and sub-connections, but doesn't delete the point.
     void InternalClear();
 
-    /// From the last to the first, whatever the directions and filters say by now.
+    /// `DisconnectAllSrc` and `DisconnectAllDst` remove all connections in a list, starting with the last
+    /// one. Unlike `DisconnectSrc`, they also remove connections that the direction or the filter of a point
+    /// no longer permits.
     void DisconnectAllSrc();
     void DisconnectAllDst();
 
     bool ConnectSrc(KZemConnectionPoint* src, kZemConnectionType type = eZemConnectionUnset);
     bool ConnectDst(KZemConnectionPoint* dst, kZemConnectionType type = eZemConnectionUnset);
-    /// Inserts before the entry at `index`; an index out of range appends.
+    /// `ConnectSrcAt` and `ConnectDstAt` insert the new connection at `index`, or append it if the index is
+    /// out of range.
     bool ConnectSrcAt(int index, KZemConnectionPoint* src, kZemConnectionType type = eZemConnectionUnset);
     bool ConnectDstAt(int index, KZemConnectionPoint* dst, kZemConnectionType type = eZemConnectionUnset);
     static bool ConnectConnect(KZemConnectionPoint* src, KZemConnectionPoint* dst,
                                kZemConnectionType type = eZemConnectionUnset);
-    /// `srcDstIndex` is the place among the destinations of `src`, `dstSrcIndex` that among the sources of
-    /// `dst`.
+    /// Connects two points. `srcDstIndex` is the index of the new connection in the destinations of `src`,
+    /// and `dstSrcIndex` its index in the sources of `dst`. If an index is out of range, the connection is
+    /// appended.
     static bool ConnectAt(KZemConnectionPoint* src, int srcDstIndex, KZemConnectionPoint* dst,
                           int dstSrcIndex, kZemConnectionType type = eZemConnectionUnset);
 
     static bool DisconnectConnect(KZemConnectionPoint* src, KZemConnectionPoint* dst);
     bool DisconnectSrc(KZemConnectionPoint* src);
     bool DisconnectDst(KZemConnectionPoint* dst);
-    /// Of several connections to one point, these remove the last that the filter shows.
+    /// With a filter, `DisconnectSrc` and `DisconnectDst` remove the last connection to the point that the
+    /// filter selects.
     bool DisconnectSrc(KZemConnectionPoint* src, KZemConnectionPointFilter* filter);
     bool DisconnectDst(KZemConnectionPoint* dst, KZemConnectionPointFilter* filter);
     bool DisconnectSrcAt(int index);
     bool DisconnectDstAt(int index);
 
-    /// The source at `from` ends at index `to`.
+    /// Moves the source at index `from`. Its new index is `to`.
     bool MoveSrcAt(int from, int to);
     bool MoveSrcAt(KZemConnectionPoint* point, KZemConnectionPoint* atPoint);
     bool SwapSrc(int a, int b);
 
-    /// The new connection takes the place of the old one and has type 0. An index beyond the end appends.
+    /// `ReplaceSrcAt` and `ReplaceDstAt` replace the connection at `index` with a connection to another
+    /// point. If `index` is too large, they append the new connection. Its type is `eZemConnectionUnset`.
     bool ReplaceSrcAt(int index, KZemConnectionPoint* newSrc);
     bool ReplaceDstAt(int index, KZemConnectionPoint* newDst);
-    /// The last argument is the place of this point in the other list of the new one; -1 appends.
+    /// `ReplaceInSrc` and `ReplaceInDst` replace a source or a destination with another point. The last
+    /// parameter is the index at which the new point lists this one. If it is -1, this point is appended to
+    /// the list.
     bool ReplaceInSrc(KZemConnectionPoint* oldSrc, KZemConnectionPoint* newSrc, int newSrcDstIndex = -1);
     bool ReplaceInDst(KZemConnectionPoint* oldDst, KZemConnectionPoint* newDst, int newDstSrcIndex = -1);
 
     int GetSrcCount() const;
     int GetDstCount() const;
-    /// Null and type 0 out of range.
+    /// If `index` is out of range, `GetSrc` and `GetDst` return null, and `GetSrcType` and `GetDstType`
+    /// return `eZemConnectionUnset`.
     KZemConnectionPoint* GetSrc(int index) const;
     KZemConnectionPoint* GetDst(int index) const;
     kZemConnectionType GetSrcType(int index) const;
     kZemConnectionType GetDstType(int index) const;
 
-    /// The same through a filter; a null filter shows everything.
+    /// With a filter, these functions count only the connections that the filter selects, and `index` is
+    /// relative to them. A null filter selects all connections.
     int GetSrcCount(KZemConnectionPointFilter* filter);
     int GetDstCount(KZemConnectionPointFilter* filter);
     KZemConnectionPoint* GetSrc(int index, KZemConnectionPointFilter* filter);
@@ -207,7 +234,7 @@ public:
     kZemConnectionType GetSrcType(int index, KZemConnectionPointFilter* filter);
     kZemConnectionType GetDstType(int index, KZemConnectionPointFilter* filter);
 
-    /// The last occurrence, -1 when absent.
+    /// `FindSrc` and `FindDst` return the index of the last connection to `point`, or -1 if there is none.
     int FindSrc(const KZemConnectionPoint* point) const;
     int FindDst(const KZemConnectionPoint* point) const;
     bool IsConnectedSrc(const KZemConnectionPoint* point) const { return FindSrc(point) >= 0; }
@@ -219,7 +246,8 @@ public:
 
     void* GetData() const { return mData; }
     KZemConnectionPointFilter* GetFilter() const { return mFilter; }
-    /// The point whose connections this one shows; null for any point but a sub-connection.
+    /// If this point is a sub-connection, returns the point whose connections it contains. Otherwise returns
+    /// null.
     KZemConnectionPoint* GetSubOwnerConnect() const
     {
         return GetConnectType() == kSubConnect ? mOwnerConnect : nullptr;
@@ -237,35 +265,41 @@ public:
     void SetAllocatedFlag(bool on) { SetFlag(kAllocatedFlag, on); }
     void SetCleanedFlag(bool on) { SetFlag(kCleanedFlag, on); }
 
-    /// Whether direction and filter would let `point` in. Nobody is asked or told.
+    /// Whether the direction and the filter of this point permit `point` as a source. Doesn't call
+    /// `ConnectNotify`.
     bool IsValidSrc(KZemConnectionPoint* point) const;
     bool IsValidDst(KZemConnectionPoint* point) const;
     bool IsValidSrcConnection(KZemConnectionPoint* point, kZemConnectionType type) const;
     bool IsValidDstConnection(KZemConnectionPoint* point, kZemConnectionType type) const;
-    /// The same, and then ConnectNotify may refuse.
+    /// Whether this point accepts a connection. Checks its direction and its filter, and then calls
+    /// `ConnectNotify`, which can refuse the connection.
     bool RequestValidSrcConnection(KZemConnectionPoint* point, kZemConnectionType type);
     bool RequestValidDstConnection(KZemConnectionPoint* point, kZemConnectionType type);
 
-    /// What the point accepts from now on; existing connections of a normal point stay.
+    /// Sets a filter for the connections that this point accepts. Existing connections are kept. If `type` is
+    /// `kSubConnect`, the filter selects the connections that this sub-connection contains.
     void SetFilter(KZemConnectionPointFilter* filter, kType type = kNormal);
 
-    /// Drops the filtered lists; the next filtered read builds them anew.
+    /// Deletes all sub-connections. Functions with a filter create them again when they need them.
     void SubConnectRemoveAll();
 
 protected:
-    /// The point itself for a null filter.
+    /// Returns the sub-connection for this filter or an equal one, or null if there is none. Returns this
+    /// point if the filter is null.
     KZemConnectionPoint* SubConnectFind(KZemConnectionPointFilter* filter);
     KZemConnectionPoint* SubConnectGetOrCreate(KZemConnectionPointFilter* filter);
     void SubConnectAdd(KZemConnectionPoint* sub);
     void SubConnectRemove(KZemConnectionPoint* sub);
     void SubConnectFill(KZemConnectionPoint* sub);
 
-    /// On a sub-connection: where an entry belongs that stands, or would be inserted, at `ownerIndex` of the
-    /// owner's list.
+    /// Converts an index in the list of `owner` to an index in the list of this sub-connection. If the
+    /// sub-connection doesn't contain the connection at `ownerIndex`, returns the index at which to insert
+    /// it.
     int FindSrcIndexFromOwnerConnectIndex(KZemConnectionPoint* owner, int ownerIndex);
     int FindDstIndexFromOwnerConnectIndex(KZemConnectionPoint* owner, int ownerIndex);
 
-    /// Moves the source at `from` before the one at `before`, which may be the count.
+    /// Moves the source at index `from` in front of the source at index `before`. If `before` is the number
+    /// of sources, moves it to the end.
     bool InternalMoveSrcBefore(int from, int before);
 
 private:
@@ -277,11 +311,16 @@ private:
 
     void SetFlag(uint32_t flag, bool on) { mFlags = on ? mFlags | flag : mFlags & ~flag; }
     KZemConnectionPoint* GetOwnerConnect() const { return mOwnerConnect; }
-    /// The point itself, or the one whose connections a sub-connection shows.
+    /// If the point is a sub-connection, returns the point whose connections it contains. Otherwise returns
+    /// the point itself.
     static KZemConnectionPoint* GetReal(KZemConnectionPoint* point);
 
-    /// `dstBefore` is the entry of `src` before which `dst` goes, `srcBefore` that of `dst` before which
-    /// `src` goes; no entry appends.
+    /// Connects two points. Inserts `dst` in front of `dstBefore` in the list of `src`, and `src` in front of
+    /// `srcBefore` in the list of `dst`. If `dstBefore` or `srcBefore` is empty, appends the point to the
+    /// list instead.
+    ///
+    /// `UserConnectBefore` asks both points whether they accept the connection. `InternalConnectBefore`
+    /// doesn't.
     static bool UserConnectBefore(KZemConnectionPoint* src, const KZemConnection& dstBefore,
                                   KZemConnectionPoint* dst, const KZemConnection& srcBefore,
                                   kZemConnectionType type);
@@ -293,7 +332,8 @@ private:
     static void NotifyReplace(kConnectAction srcAction, KZemConnectionPoint* src, kConnectAction dstAction,
                               KZemConnectionPoint* dst, KZemConnectionPoint* newPoint);
 
-    // One entry of this point alone: the other end and the filtered lists are the caller's. The index is in
+    // `InsertSrcAt`, `InsertDstAt`, `RemoveSrcAt` and `RemoveDstAt` change only a list of this point. The
+    // caller also has to change the list of the other point, and the sub-connections. The index must be in
     // range.
     void InsertSrcAt(int index, const KZemConnection& connection);
     void InsertDstAt(int index, const KZemConnection& connection);
@@ -310,7 +350,8 @@ private:
     KZemConnectionPoint* mOwnerConnect = nullptr;
     std::unique_ptr<KZemConnectionList> mSrc;
     std::unique_ptr<KZemConnectionList> mDst;
-    /// The points that list this one without being listed here: this one leaves them when it goes.
+    /// Destinations with the flag `kOneSided`. They list this point as a source, but aren't in `mDst`. The
+    /// destructor uses this list to disconnect them.
     std::unique_ptr<KZemConnectionList> mOneSidedDst;
     std::vector<KZemConnectionPoint*> mSubConnects;
     KZemConnectionPointFilter* mFilter = nullptr;
@@ -320,22 +361,24 @@ private:
 
 ZEMSDK_API KMemoryAllocator& GetConnectionPointAllocator();
 
-/// The stages of a change between two properties, as their objects are told. False cancels a request; the
-/// other answers don't count.
+/// The events that `KZemObject::ConnecNotify` receives when two properties are connected or disconnected. It
+/// can return false for a request to prevent the change. Its result is ignored for the other events.
 enum eZemConnectEventType : int {
     eZemConnectRequest = 0,
     eZemConnectBefore = 1,
-    eZemConnectAfter = 2,  ///< the attempt is over, whether it succeeded or not
+    eZemConnectAfter = 2,  ///< sent even if the connection has failed
     eZemDisconnectRequest = 3,
     eZemDisconnectBefore = 4,
     eZemDisconnectAfter = 5
 };
 
-/// Whose operation it was: that of the destination, about a source, or the reverse.
+/// Which function has changed the connection. `eZemConnectDirectionSrc` means a function for sources, such as
+/// `ConnectSrcObject`, and `eZemConnectDirectionDst` a function for destinations.
 enum eZemConnectEventDirection : int { eZemConnectDirectionSrc = 0, eZemConnectDirectionDst = 1 };
 
-/// What KZemObject::ConnecNotify is told. The properties always name the two ends of the connection,
-/// whichever side the call came from; they live as long as the call.
+/// Describes a change of a connection for `KZemObject::ConnecNotify`. `GetSrc` always returns the source of
+/// the connection, and `GetDst` the destination, whatever the direction is. Don't keep these references after
+/// the call.
 class KZemConnectEvent {
 public:
     KZemConnectEvent(eZemConnectEventType type, eZemConnectEventDirection direction, KZemProperty* src,

@@ -9,9 +9,10 @@ namespace kzemevents {
 
 namespace {
 
-/// One delivery that is under way. Deliveries of an emitter nest, since handlers may emit.
+/// An event that an emitter is sending. While a handler runs, it can make the emitter send another event.
+/// `outer` is then the delivery of the first event.
 struct Delivery {
-    /// The node of the handler that was called last, or the head of the list.
+    /// The list node of the current handler, or the head of the list before the first handler.
     KListNode<KZemEventHandler>* cursor;
     Delivery* outer;
 };
@@ -22,7 +23,8 @@ struct KZemEmitterBlock {
     KIntrusiveList<KZemEventHandler, KZemEventHandler::eEmitterList> handlers;
     kzemmp::KZemMutex mutex;
     Delivery* innermost = nullptr;
-    /// The emitter went during a delivery, which frees the block when it ends.
+    /// Whether the emitter was destroyed by a handler. The block is then deleted after the last handler has
+    /// returned.
     bool abandoned = false;
 };
 
@@ -82,7 +84,7 @@ void KZemEmitter::AddListener(KZemEventHandler& handler)
     KZemEmitterBlock* block = mBlock;
     if (!block) {
         auto created = std::make_unique<KZemEmitterBlock>();
-        // If another thread has been faster, `block` becomes that thread's.
+        // If another thread has created a block in the meantime, `block` now points to this one.
         if (mBlock.compare_exchange_strong(block, created.get())) block = created.release();
     }
     handler.LeaveEmitter();
@@ -105,7 +107,7 @@ void KZemEmitter::RemoveListener(KZemEventHandler& handler)
 
 void KZemEmitter::Deliver(const KZemEventBase& event) const
 {
-    // A handler may destroy this emitter: only the block is safe to look at after a call.
+    // A handler can destroy this emitter. After a handler was called, only the block can be accessed.
     struct Scope : Delivery {
         explicit Scope(KZemEmitterBlock* emitterBlock) : block(emitterBlock)
         {
