@@ -175,8 +175,8 @@ struct KZemConnectionList::Long {
                 offset -= kept;
             }
         }
-        // Update `places` first, since this can run out of memory. Inserting the connection can't: the piece
-        // has reserved enough.
+        // Update `places` first, since this can run out of memory. Inserting the connection can't, since the
+        // piece has reserved enough memory.
         Place& place = places[connection.point];
         place.Enter(piece);
         ++place.count;

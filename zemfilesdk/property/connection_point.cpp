@@ -473,8 +473,8 @@ bool KZemConnectionPoint::InternalConnectBefore(KZemConnectionPoint* src, const 
             unlisted.Insert(unlisted.Count(), both[1].entry);
         }
     } catch (const std::bad_alloc&) {
-        // Remove the connection from all lists. If only one point listed it, this point would keep a dangling
-        // pointer after the other point is destroyed.
+        // Remove the connection from all lists. If only one point listed it, that point would keep a dangling
+        // pointer after the other one is destroyed.
         for (const End& end : both) end.Forget();
         throw;
     }
@@ -541,7 +541,7 @@ void KZemConnectionPoint::DisconnectAllDst()
 void KZemConnectionPoint::DisconnectAll(const KZemConnectionSide& side)
 {
     KZemConnectionPoint* real = GetReal(this);
-    // Handlers can remove more connections, so the next index can be out of range.
+    // Handlers can remove more connections, so make sure that the next index is in range.
     for (int i = side.Count(*this) - 1; i >= 0; i = std::min(side.Count(*this), i) - 1) {
         const KZemConnection entry = side.At(*this, i);
         if (&side == &KZemConnectionSide::kSrc)

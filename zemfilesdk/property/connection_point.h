@@ -194,8 +194,8 @@ public:
     static bool DisconnectConnect(KZemConnectionPoint* src, KZemConnectionPoint* dst);
     bool DisconnectSrc(KZemConnectionPoint* src);
     bool DisconnectDst(KZemConnectionPoint* dst);
-    /// With a filter, `DisconnectSrc` and `DisconnectDst` remove the last connection to the point that the
-    /// filter selects.
+    /// With a filter, `DisconnectSrc` and `DisconnectDst` only remove a connection that the filter selects.
+    /// If it selects several connections to the point, they remove the last one.
     bool DisconnectSrc(KZemConnectionPoint* src, KZemConnectionPointFilter* filter);
     bool DisconnectDst(KZemConnectionPoint* dst, KZemConnectionPointFilter* filter);
     bool DisconnectSrcAt(int index);

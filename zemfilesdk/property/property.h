@@ -258,9 +258,9 @@ public:
 
     KZemAnimCurveNode* CreateCurveNode(KZemAnimLayer* layer);
     KZemAnimCurveNode* GetCurveNode(KZemAnimLayer* layer, bool create = false, unsigned int index = 0);
-    /// Returns the curve of a channel, or null if there is none. `T` is the class of the curve. To create a
-    /// curve, use `KZemAnimCurveKFCurve`. The channels of vectors and colors are "X", "Y", "Z" and "W". Other
-    /// properties have only one channel, which is the default.
+    /// Returns the curve of a channel, or null if there is none. `T` is the class of the curve: use
+    /// `KZemAnimCurveKFCurve` if `create` is true. The channels of vectors and colors are "X", "Y", "Z" and
+    /// "W". Other properties have only one channel, which is the default.
     template <class T>
     T* GetCurve(KZemAnimLayer* layer, const char* channel, bool create = false)
     {

@@ -13,8 +13,7 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-/// Returns criteria for a new query, and releases the reference of its creator. Throws `std::bad_alloc` if
-/// the query is null.
+/// Returns criteria that own a new query. Throws `std::bad_alloc` if the query is null.
 KZemCriteria TakeQuery(KZemQuery* query)
 {
     if (!query) {
@@ -149,9 +148,12 @@ bool ChangeConnection(const KConnectStages& stages, eZemConnectEventDirection di
     return changed;
 }
 
-/// Returns the properties that inherit from this one. They belong to the reference clones of its owner, or to
-/// all objects of a class if this is a default property of the class. Returns none if this property itself is
-/// inherited, since destroying it then removes only what its own page stores.
+/// Returns the corresponding properties of all objects that inherit this property: reference clones of its
+/// owner, or all objects of a class if this is a default property of the class. They are destroyed with this
+/// property.
+///
+/// Returns none if the owner itself inherits the property. Destroying it then removes only the owner's own
+/// value.
 std::vector<KZemProperty> FindInherited(const KZemPropertyHandle& property)
 {
     std::vector<KZemProperty> inherited;
@@ -206,7 +208,7 @@ void KZemProperty::Destroy(bool, bool)
         leave(inherited);
     }
     leave(*this);
-    // The root property of an object is destroyed with the object.
+    // Keep the root property of an object: it is destroyed together with the object.
     if (!IsRoot() || !GetZemObject()) {
         mHandle.Destroy();
     }
@@ -222,7 +224,7 @@ void KZemProperty::DestroyRecursively()
         return;
     }
     const KZemProperty child = GetChild();
-    // Reference clones can have additional children that this property doesn't have.
+    // Objects that inherit this property can have added more children to it.
     std::vector<KZemProperty> others;
     for (const KZemProperty& inherited : FindInherited(mHandle)) {
         for (KZemProperty other = inherited.GetChild(); other.IsValid(); other = other.GetSibling()) {

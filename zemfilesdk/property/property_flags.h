@@ -31,7 +31,8 @@ struct ZemPropertyFlags {
         eFlagUIG = 0x0100,
         eFlagUIBG = 0x0200,
         eFlagUIX = 0x0400,
-        /// For the two groups that contain all import options and all export options.
+        /// The property is one of the two top groups, which contain all import options and all export
+        /// options.
         eFlagUITopGroup = 0x0800,
         eFlagUIP = 0x1000,
         // Native files store these flags as the letters "P" and "L".
@@ -80,8 +81,8 @@ public:
         return Store(Bits(GetMask()) & ~Bits(flags), Bits(GetFlags()));
     }
 
-    /// Adds the flags in `mask` to the mask of this object, and changes them to `values`. Flags in `values`
-    /// that aren't in `mask` are set too, but not added to the mask.
+    /// Adds the flags in `mask` to the mask of this object, and gives them the values that they have in
+    /// `values`. Other flags in `values` are set too, but not added to the mask.
     bool SetFlags(eZemPropertyFlags mask, eZemPropertyFlags values)
     {
         return Store(Bits(GetMask()) | Bits(mask), (Bits(GetFlags()) & ~Bits(mask)) | Bits(values));
