@@ -5,24 +5,27 @@
 
 namespace zemsdk_vq_infra {
 
-/// The type of a connection, and its indices in the lists of its two ends. Used to restore connections that
-/// were removed temporarily, for example while a file is written. Restore them in reverse order, since each
-/// index was valid only when its connection was removed.
+/// Describes a connection between two properties: its type, and its index in the list of each property. Used
+/// to restore connections that were removed temporarily, for example while a file is written.
+///
+/// To restore several connections, start with the one that was removed last. Otherwise the indices don't
+/// match the lists.
 struct ZEMSDK_API KZemConnectionIndices {
-    /// Returns the indices of the connection between two properties. If there are several, returns those of
-    /// the last one, which `DisconnectSrc` removes first.
+    /// Returns the type and the indices of the connection between two properties. If there are several
+    /// connections, describes the last one, which `DisconnectSrc` removes first.
     static KZemConnectionIndices Find(const KZemPropertyHandle& src, const KZemPropertyHandle& dst);
 
     /// Whether `Find` has found a connection.
     bool IsValid() const { return mSourceIndex >= 0; }
 
-    /// Connects two properties, and inserts the connection at these indices. Appends it if an index is out of
-    /// range. Doesn't notify the objects, so they stay in their documents. Returns false if one of the
+    /// Connects two properties with this type, and inserts the connection into their lists at these indices.
+    /// If an index is out of range, appends the connection to that list. Doesn't call
+    /// `KZemObject::ConnecNotify`, so the objects stay in their documents. Returns false if one of the
     /// properties has never had a connection.
     bool Connect(const KZemPropertyHandle& src, const KZemPropertyHandle& dst) const;
 
-    /// `mSourceIndex` is the index in the sources of the destination, and `mDestinationIndex` the index in
-    /// the destinations of the source.
+    /// `mSourceIndex` is the index of the source in the list of the destination. `mDestinationIndex` is the
+    /// index of the destination in the list of the source.
     int mSourceIndex = -1;
     int mDestinationIndex = -1;
     kZemConnectionType mType = eZemConnectionUnset;

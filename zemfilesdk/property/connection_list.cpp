@@ -40,9 +40,10 @@ struct KZemConnectionList::Long {
         int number;
     };
 
-    /// The connections to one point: how many there are, and which pieces contain them.
+    /// Stores how many connections to a point the list contains, and which pieces contain them.
     struct Place {
-        /// Adds a piece. Returns false if it was already added.
+        /// Adds a piece that contains a connection to the point. Returns false if the piece was already
+        /// added.
         bool Enter(Piece* piece)
         {
             if (piece == last) return false;
@@ -101,7 +102,7 @@ struct KZemConnectionList::Long {
     }
 
     /// Converts an index in the whole list to a position. If the index is the number of connections, returns
-    /// the position after the last one.
+    /// the position after the last connection.
     Position Locate(int index) const
     {
         const int count = int(pieces.size());
@@ -120,7 +121,7 @@ struct KZemConnectionList::Long {
         for (int i = piece.number + 1; i < int(sums.size()); i += i & -i) sums[i] += change;
     }
 
-    /// Updates `number`, `sums` and `widestStep` after a piece was added or removed.
+    /// Updates the `number` of each piece, `sums` and `widestStep` after a piece was added or removed.
     void Renumber()
     {
         const int count = int(pieces.size());
@@ -140,7 +141,8 @@ struct KZemConnectionList::Long {
         return **pieces.insert(pieces.begin() + number, std::move(piece));
     }
 
-    /// Moves the connections from `offset` on to a new piece after this one, and returns the new piece.
+    /// Divides a piece in two. The connections before `offset` stay in `piece`, and the others are moved to a
+    /// new piece after it. Returns the new piece.
     Piece& Split(Piece& piece, int offset)
     {
         Piece& next = AddPiece(piece.number + 1);
@@ -166,8 +168,8 @@ struct KZemConnectionList::Long {
         }
         auto [piece, offset] = Locate(index);
         if (int(piece->entries.size()) == kMaxPieceSize) {
-            // If the connection is appended to the list, keep the full piece and start a new one. Otherwise
-            // divide the piece into halves.
+            // If the list grows at its end, keep the full piece and start a new one. Otherwise divide the
+            // piece into halves.
             const int kept = index < count ? kMaxPieceSize / 2 : kMaxPieceSize;
             Piece& next = Split(*piece, kept);
             if (offset >= kept) {
@@ -175,8 +177,8 @@ struct KZemConnectionList::Long {
                 offset -= kept;
             }
         }
-        // Update `places` first, since this can run out of memory. Inserting the connection can't, since the
-        // piece has reserved enough memory.
+        // Update `places` first, since this can run out of memory. Inserting the connection into the piece
+        // can't fail, because its memory is already reserved.
         Place& place = places[connection.point];
         place.Enter(piece);
         ++place.count;
@@ -203,8 +205,8 @@ struct KZemConnectionList::Long {
         }
     }
 
-    /// Searches the pieces that contain the point, starting with the last one. `findIn` returns the index of
-    /// a connection in a piece, or -1.
+    /// Searches the pieces that contain `point`, starting with the last one. `findIn` searches a single
+    /// piece, and returns an index in this piece or -1. The result is an index in the whole list, or -1.
     template <typename FindIn>
     int Find(const KZemConnectionPoint* point, FindIn findIn) const
     {
@@ -221,8 +223,8 @@ struct KZemConnectionList::Long {
 
     std::vector<std::unique_ptr<Piece>> pieces;
     std::unordered_map<const KZemConnectionPoint*, Place> places;
-    /// The sizes of the pieces as a binary indexed tree (Fenwick tree). So it takes only a few steps to find
-    /// the start of a piece, or to update the tree after a change.
+    /// The sizes of the pieces, as a binary indexed tree (Fenwick tree). Finding the start of a piece and
+    /// updating the tree take only a few steps, even if there are many pieces.
     std::vector<int> sums;
     int widestStep = 1;
 };

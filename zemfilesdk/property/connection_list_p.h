@@ -10,20 +10,22 @@ namespace zemsdk_vq_infra {
 
 class KZemConnectionPoint;
 
-/// An entry in a list of a connection point: a connection to `point`. In an empty entry, `point` is null.
+/// An entry in one of the lists of a connection point. `point` is the connection point at the other end of
+/// the connection. It is null in an empty entry.
 struct KZemConnection {
-    /// Whether both entries are for the same connection. Ignores the type.
+    /// Whether both entries represent the same connection. Ignores `type`, so you can search for a connection
+    /// without knowing its type.
     bool IsSame(const KZemConnection& other) const { return point == other.point && id == other.id; }
 
     KZemConnectionPoint* point = nullptr;
-    /// Identifies the connection among all connections to the same destination. It is the same in every list
-    /// that contains the connection.
+    /// Identifies the connection among all connections to the same destination. The id is the same in every
+    /// list that contains the connection.
     uint32_t id = 0;
     int8_t type = 0;
 };
 
-/// An ordered list of connections. To be fast, a long list is divided into pieces, and remembers which pieces
-/// contain each point.
+/// An ordered list of connections. A long list is divided into pieces, and stores which pieces contain each
+/// point. So searches and changes stay fast.
 class ZEMSDK_API KZemConnectionList {
 public:
     KZemConnectionList();
@@ -32,11 +34,12 @@ public:
     int Count() const { return mCount; }
     /// `index` must be in range.
     const KZemConnection& At(int index) const;
-    /// Inserts a connection at `index`. If `index` is `Count()`, appends it.
+    /// Inserts a connection at `index`, or appends it if `index` is `Count()`.
     void Insert(int index, const KZemConnection& connection);
     void Remove(int index);
 
-    /// `FindLast` and `Find` return an index, or -1 if the list doesn't contain the point or the connection.
+    /// `FindLast` returns the index of the last connection to `point`, and `Find` the index of `connection`.
+    /// Both return -1 if the list contains no such connection.
     int FindLast(const KZemConnectionPoint* point) const;
     int Find(const KZemConnection& connection) const;
 

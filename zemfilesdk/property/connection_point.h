@@ -15,7 +15,7 @@ class KZemProperty;
 struct KZemConnection;
 struct KZemConnectionSide;
 
-/// The type of a connection, with one bit from each of two groups. If a type has no bit from a group,
+/// The type of a connection. It combines one bit from each of two groups. If a type has no bit from a group,
 /// `KZemProperty` adds the default of this group.
 enum kZemConnectionType : int {
     eZemConnectionUnset = 0,
@@ -26,8 +26,8 @@ enum kZemConnectionType : int {
     eZemConnectionSecond2 = 8,
     eZemConnectionSecond3 = 16,
     eZemConnectionSecondGroup = 28,
-    /// Only the destination lists the connection, not the source. Types are stored as signed 8-bit numbers,
-    /// so `GetSrcType` returns a negative number for such a connection.
+    /// The destination lists the source, but the source doesn't list the destination. Types are stored as
+    /// signed 8-bit numbers, so `GetSrcType` returns a negative number for such a connection.
     eZemConnectionOneSided = 0x80
 };
 
@@ -43,40 +43,45 @@ constexpr kZemConnectionType operator&(kZemConnectionType a, kZemConnectionType 
 
 /// Selects some of the connections of a `KZemConnectionPoint`, for functions with the parameter `filter`.
 ///
-/// A point can keep a list of the selected connections, and needs the filter as long as it keeps this list.
-/// It calls `Ref` when it creates the list, and `Unref` when it deletes the list. By default, these two
-/// functions do nothing. A filter that doesn't override them must outlive the points that it is used with.
+/// A point can store the selected connections in a list, and needs the filter as long as this list exists.
+/// When the point creates the list, it calls `Ref` and keeps the filter that `Ref` returns. When it deletes
+/// the list, it calls `Unref`.
+///
+/// By default, `Ref` only returns the filter itself, and `Unref` does nothing. A filter that doesn't override
+/// them must outlive the points that it is used with.
 class ZEMSDK_API KZemConnectionPointFilter {
 public:
     virtual ~KZemConnectionPointFilter();
     virtual KZemConnectionPointFilter* Ref();
     virtual void Unref();
-    /// Returns a number that identifies the class of the filter. `IsEqual` uses it to check the class of the
-    /// other filter before a cast.
+    /// Returns a number that identifies the class of the filter. Overrides of `IsEqual` can compare these
+    /// numbers before they cast the other filter to their own class.
     virtual int GetUniqueId() const;
     virtual bool IsValid(KZemConnectionPoint* point) const;
     /// Whether the filter selects a connection of this type to `point`. By default, ignores the type and
     /// returns the result of `IsValid`.
     virtual bool IsValidConnection(KZemConnectionPoint* point, kZemConnectionType type) const;
-    /// Whether both filters select the same connections. A point keeps only one list for equal filters.
+    /// Whether both filters select the same connections. A point stores only one list for equal filters.
     virtual bool IsEqual(KZemConnectionPointFilter* other) const;
 };
 
-/// Connects a property to others. Has a list of its sources and a list of its destinations, which are the
-/// connection points of other properties.
+/// Connects a property to other properties. A point has a list of its sources and a list of its destinations.
+/// These are the connection points of the other properties.
 ///
-/// Each connection is in two lists: the destination lists the source, and the source lists the destination.
-/// Two points can be connected several times, and then list each other several times. Functions that expect a
-/// point use the last connection to this point. Functions that expect an index use the connection at this
-/// index.
+/// The destination of a connection lists the source, and the source lists the destination. One-sided
+/// connections are an exception: only the destination lists them.
 ///
-/// Functions with a filter consider only the connections that the filter selects. To call the filter only
-/// once for each connection, a point can keep the selected connections in a second, hidden point, a
-/// sub-connection. Later changes of the connections also update the sub-connection. If the result of a filter
-/// changes for another reason, call `SubConnectRemoveAll`.
+/// Two points can be connected several times, and then list each other several times. To select a connection,
+/// pass its index, or the point at its other end. If there are several connections to that point, functions
+/// use the last one.
 ///
-/// Only one thread at a time may use points that are connected with each other. This includes reading, which
-/// can create sub-connections.
+/// Functions with a filter consider only the connections that the filter selects. A point can store these
+/// connections in a hidden second point, a sub-connection, so that it calls the filter only once for each
+/// connection. When connections are added, moved or removed, the sub-connection is updated. If the result of
+/// a filter changes for another reason, call `SubConnectRemoveAll`.
+///
+/// Only one thread at a time may use points that are connected with each other. This also applies to reading,
+/// which can create sub-connections.
 ///
 /// Functions that connect, disconnect, move or replace points return false if they fail. The lists are then
 /// unchanged.
@@ -88,8 +93,8 @@ public:
         kAcceptSrc = 1,
         kAcceptDst = 2,
         kAcceptBoth = 3,
-        /// The sources of this point don't list it as a destination. They can't refuse the connection, and
-        /// aren't notified of it.
+        /// Makes all connections from sources to this point one-sided. The sources don't list this point as a
+        /// destination, can't refuse the connection, and aren't notified when it is created or removed.
         kOneSided = 4,
         kDirectionMask = 7
     };
@@ -98,14 +103,14 @@ public:
 
     enum kAttribute {
         kForwardNotify = 0,
-        /// For a sub-connection that was created by the point whose connections it contains. This point also
-        /// deletes it, and doesn't receive its notifications.
+        /// Marks a sub-connection that was created by the point that it belongs to. That point also deletes
+        /// the sub-connection, and doesn't receive its notifications.
         kOwned = 16
     };
 
-    /// The events for `ConnectNotify`. If the name of an event ends in "Src", a destination receives it, and
-    /// the event is about one of its sources. If the name ends in "Dst", a source receives it, and the event
-    /// is about one of its destinations.
+    /// The events for `ConnectNotify`. If the name of an event ends in "Src", the event is sent to a
+    /// destination, and is about one of its sources. If the name ends in "Dst", the event is sent to a
+    /// source, and is about one of its destinations.
     enum kConnectAction {
         kRequestSrc = 0,  ///< return false to refuse the connection
         kRequestDst = 1,  ///< return false to refuse the connection
@@ -128,11 +133,10 @@ public:
         kDestroyed = 23
     };
 
-    /// The result of `GetConnectionPointAllocator`. Connection points don't use it to allocate their own
-    /// memory.
+    /// Returned by `GetConnectionPointAllocator`. Connection points don't use this allocator themselves.
     static KMemoryAllocator Alloc;
 
-    /// `data` is a pointer for the caller's own use, which `GetData` returns.
+    /// `data` is a pointer for the caller's own use. `GetData` returns it.
     explicit KZemConnectionPoint(void* data = nullptr);
     KZemConnectionPoint(const KZemConnectionPoint&) = delete;
     KZemConnectionPoint& operator=(const KZemConnectionPoint&) = delete;
@@ -141,8 +145,11 @@ public:
     virtual ~KZemConnectionPoint();
 
     /// Derived classes can override `IsInReplace`, `ConnectCleanUp` and the functions that end in `Notify` to
-    /// react to changes. By default, a point accepts all changes and does nothing else. A sub-connection
-    /// without the attribute `kOwned` calls the same function of the point whose connections it contains.
+    /// react to changes. By default, a point accepts all changes and does nothing else.
+    ///
+    /// By default, a sub-connection calls the same function of the point that it belongs to. But if the
+    /// sub-connection has the attribute `kOwned`, it doesn't forward calls of the functions that end in
+    /// `Notify`.
     virtual bool IsInReplace(KZemConnectionPoint* a, KZemConnectionPoint* b);
     virtual bool ConnectDataNotify(kConnectAction action, KZemConnectionPoint* point, void* a, void* b,
                                    int n);
@@ -151,8 +158,9 @@ public:
     /// Called before and after changes of the connection between `point` and `other`. Return false to refuse
     /// a request.
     ///
-    /// `index` is the index of `other` in the list of `point`, or -1 if the event has no index. While a point
-    /// is replaced, `newPoint` is the point that replaces it. Otherwise it is null.
+    /// `index` is the index of `other` in the list of `point`, or -1 if the event has no index. `newPoint` is
+    /// null except for the replacement events, such as `kBeginReplaceSrc`. For these, it is the point that
+    /// replaces `point` or `other`.
     virtual bool ConnectNotify(kConnectAction action, KZemConnectionPoint* point, int index,
                                KZemConnectionPoint* other, kZemConnectionType type,
                                KZemConnectionPoint* newPoint);
@@ -171,9 +179,9 @@ public:
     /// Removes all connections and sub-connections, but doesn't delete the point.
     void InternalClear();
 
-    /// `DisconnectAllSrc` and `DisconnectAllDst` remove all connections in a list, starting with the last
-    /// one. Unlike `DisconnectSrc`, they also remove connections that the direction or the filter of a point
-    /// no longer permits.
+    /// `DisconnectAllSrc` disconnects all sources, and `DisconnectAllDst` all destinations, starting with the
+    /// last one. Unlike `DisconnectSrc`, they also remove connections that the direction flags or the filter
+    /// of a point no longer permit.
     void DisconnectAllSrc();
     void DisconnectAllDst();
 
@@ -187,7 +195,7 @@ public:
                                kZemConnectionType type = eZemConnectionUnset);
     /// Connects two points. `srcDstIndex` is the index of the new connection in the destinations of `src`,
     /// and `dstSrcIndex` its index in the sources of `dst`. If an index is out of range, the connection is
-    /// appended.
+    /// appended to that list.
     static bool ConnectAt(KZemConnectionPoint* src, int srcDstIndex, KZemConnectionPoint* dst,
                           int dstSrcIndex, kZemConnectionType type = eZemConnectionUnset);
 
@@ -195,7 +203,7 @@ public:
     bool DisconnectSrc(KZemConnectionPoint* src);
     bool DisconnectDst(KZemConnectionPoint* dst);
     /// With a filter, `DisconnectSrc` and `DisconnectDst` only remove a connection that the filter selects.
-    /// If it selects several connections to the point, they remove the last one.
+    /// If the filter selects several connections to the point, they remove the last one.
     bool DisconnectSrc(KZemConnectionPoint* src, KZemConnectionPointFilter* filter);
     bool DisconnectDst(KZemConnectionPoint* dst, KZemConnectionPointFilter* filter);
     bool DisconnectSrcAt(int index);
@@ -207,12 +215,13 @@ public:
     bool SwapSrc(int a, int b);
 
     /// `ReplaceSrcAt` and `ReplaceDstAt` replace the connection at `index` with a connection to another
-    /// point. If `index` is too large, they append the new connection. Its type is `eZemConnectionUnset`.
+    /// point. If `index` is too large, they append the new connection. In both cases, its type is
+    /// `eZemConnectionUnset`.
     bool ReplaceSrcAt(int index, KZemConnectionPoint* newSrc);
     bool ReplaceDstAt(int index, KZemConnectionPoint* newDst);
     /// `ReplaceInSrc` and `ReplaceInDst` replace a source or a destination with another point. The last
-    /// parameter is the index at which the new point lists this one. If it is -1, this point is appended to
-    /// the list.
+    /// parameter is the index of this point in the list of the new point. If it is -1, this point is appended
+    /// to that list.
     bool ReplaceInSrc(KZemConnectionPoint* oldSrc, KZemConnectionPoint* newSrc, int newSrcDstIndex = -1);
     bool ReplaceInDst(KZemConnectionPoint* oldDst, KZemConnectionPoint* newDst, int newDstSrcIndex = -1);
 
@@ -225,8 +234,8 @@ public:
     kZemConnectionType GetSrcType(int index) const;
     kZemConnectionType GetDstType(int index) const;
 
-    /// With a filter, these functions count only the connections that the filter selects, and `index` is
-    /// relative to them. A null filter selects all connections.
+    /// With a filter, these functions consider only the connections that the filter selects. The first of
+    /// these has the index 0. A null filter selects all connections.
     int GetSrcCount(KZemConnectionPointFilter* filter);
     int GetDstCount(KZemConnectionPointFilter* filter);
     KZemConnectionPoint* GetSrc(int index, KZemConnectionPointFilter* filter);
@@ -246,8 +255,7 @@ public:
 
     void* GetData() const { return mData; }
     KZemConnectionPointFilter* GetFilter() const { return mFilter; }
-    /// If this point is a sub-connection, returns the point whose connections it contains. Otherwise returns
-    /// null.
+    /// If this point is a sub-connection, returns the point that it belongs to. Otherwise returns null.
     KZemConnectionPoint* GetSubOwnerConnect() const
     {
         return GetConnectType() == kSubConnect ? mOwnerConnect : nullptr;
@@ -265,27 +273,28 @@ public:
     void SetAllocatedFlag(bool on) { SetFlag(kAllocatedFlag, on); }
     void SetCleanedFlag(bool on) { SetFlag(kCleanedFlag, on); }
 
-    /// Whether the direction and the filter of this point permit `point` as a source. Doesn't call
-    /// `ConnectNotify`.
+    /// The `IsValid...` functions return whether the direction flags and the filter of this point permit a
+    /// connection to `point`. They don't call `ConnectNotify`.
     bool IsValidSrc(KZemConnectionPoint* point) const;
     bool IsValidDst(KZemConnectionPoint* point) const;
     bool IsValidSrcConnection(KZemConnectionPoint* point, kZemConnectionType type) const;
     bool IsValidDstConnection(KZemConnectionPoint* point, kZemConnectionType type) const;
-    /// Whether this point accepts a connection. Checks its direction and its filter, and then calls
-    /// `ConnectNotify`, which can refuse the connection.
+    /// The `RequestValid...` functions return whether this point accepts a connection. They check its
+    /// direction flags and its filter, and then call `ConnectNotify`, which can refuse the connection.
     bool RequestValidSrcConnection(KZemConnectionPoint* point, kZemConnectionType type);
     bool RequestValidDstConnection(KZemConnectionPoint* point, kZemConnectionType type);
 
     /// Sets a filter for the connections that this point accepts. Existing connections are kept. If `type` is
-    /// `kSubConnect`, the filter selects the connections that this sub-connection contains.
+    /// `kSubConnect`, this point becomes a sub-connection, and contains the connections that the filter
+    /// selects.
     void SetFilter(KZemConnectionPointFilter* filter, kType type = kNormal);
 
     /// Deletes all sub-connections. Functions with a filter create them again when they need them.
     void SubConnectRemoveAll();
 
 protected:
-    /// Returns the sub-connection for this filter or an equal one, or null if there is none. Returns this
-    /// point if the filter is null.
+    /// Returns the sub-connection for `filter` or an equal filter, or null if there is none. Returns this
+    /// point if `filter` is null.
     KZemConnectionPoint* SubConnectFind(KZemConnectionPointFilter* filter);
     KZemConnectionPoint* SubConnectGetOrCreate(KZemConnectionPointFilter* filter);
     void SubConnectAdd(KZemConnectionPoint* sub);
@@ -311,16 +320,15 @@ private:
 
     void SetFlag(uint32_t flag, bool on) { mFlags = on ? mFlags | flag : mFlags & ~flag; }
     KZemConnectionPoint* GetOwnerConnect() const { return mOwnerConnect; }
-    /// If the point is a sub-connection, returns the point whose connections it contains. Otherwise returns
-    /// the point itself.
+    /// If `point` is a sub-connection, returns the point that it belongs to. Otherwise returns `point`.
     static KZemConnectionPoint* GetReal(KZemConnectionPoint* point);
 
     /// Connects two points. Inserts `dst` in front of `dstBefore` in the list of `src`, and `src` in front of
     /// `srcBefore` in the list of `dst`. If `dstBefore` or `srcBefore` is empty, appends the point to the
     /// list instead.
     ///
-    /// `UserConnectBefore` asks both points whether they accept the connection. `InternalConnectBefore`
-    /// doesn't.
+    /// `UserConnectBefore` first asks both points whether they accept the connection. `InternalConnectBefore`
+    /// doesn't ask them.
     static bool UserConnectBefore(KZemConnectionPoint* src, const KZemConnection& dstBefore,
                                   KZemConnectionPoint* dst, const KZemConnection& srcBefore,
                                   kZemConnectionType type);
@@ -332,9 +340,9 @@ private:
     static void NotifyReplace(kConnectAction srcAction, KZemConnectionPoint* src, kConnectAction dstAction,
                               KZemConnectionPoint* dst, KZemConnectionPoint* newPoint);
 
-    // `InsertSrcAt`, `InsertDstAt`, `RemoveSrcAt` and `RemoveDstAt` change only a list of this point. The
-    // caller also has to change the list of the other point, and the sub-connections. The index must be in
-    // range.
+    // `InsertSrcAt`, `InsertDstAt`, `RemoveSrcAt` and `RemoveDstAt` change only one list of this point. The
+    // caller also has to change the list of the point at the other end, and the sub-connections. The index
+    // must be in range.
     void InsertSrcAt(int index, const KZemConnection& connection);
     void InsertDstAt(int index, const KZemConnection& connection);
     void RemoveSrcAt(int index);
@@ -350,8 +358,8 @@ private:
     KZemConnectionPoint* mOwnerConnect = nullptr;
     std::unique_ptr<KZemConnectionList> mSrc;
     std::unique_ptr<KZemConnectionList> mDst;
-    /// Destinations with the flag `kOneSided`. They list this point as a source, but aren't in `mDst`. The
-    /// destructor uses this list to disconnect them.
+    /// The destinations of one-sided connections. They list this point as a source, but aren't in `mDst`.
+    /// `InternalClear` uses this list to disconnect them.
     std::unique_ptr<KZemConnectionList> mOneSidedDst;
     std::vector<KZemConnectionPoint*> mSubConnects;
     KZemConnectionPointFilter* mFilter = nullptr;
@@ -361,24 +369,25 @@ private:
 
 ZEMSDK_API KMemoryAllocator& GetConnectionPointAllocator();
 
-/// The events that `KZemObject::ConnecNotify` receives when two properties are connected or disconnected. It
-/// can return false for a request to prevent the change. Its result is ignored for the other events.
+/// The events that `KZemObject::ConnecNotify` receives when two properties are connected or disconnected. For
+/// a request, the function can return false to prevent the change. For the other events, its result is
+/// ignored. `eZemConnectAfter` and `eZemDisconnectAfter` are sent even if the change has failed.
 enum eZemConnectEventType : int {
     eZemConnectRequest = 0,
     eZemConnectBefore = 1,
-    eZemConnectAfter = 2,  ///< sent even if the connection has failed
+    eZemConnectAfter = 2,
     eZemDisconnectRequest = 3,
     eZemDisconnectBefore = 4,
     eZemDisconnectAfter = 5
 };
 
-/// Which function has changed the connection. `eZemConnectDirectionSrc` means a function for sources, such as
-/// `ConnectSrcObject`, and `eZemConnectDirectionDst` a function for destinations.
+/// Whether a connection is changed by a function for sources, such as `ConnectSrcObject`, or by a function
+/// for destinations, such as `ConnectDstObject`.
 enum eZemConnectEventDirection : int { eZemConnectDirectionSrc = 0, eZemConnectDirectionDst = 1 };
 
 /// Describes a change of a connection for `KZemObject::ConnecNotify`. `GetSrc` always returns the source of
-/// the connection, and `GetDst` the destination, whatever the direction is. Don't keep these references after
-/// the call.
+/// the connection, and `GetDst` the destination, whatever the direction is. The references are valid only
+/// during the call.
 class KZemConnectEvent {
 public:
     KZemConnectEvent(eZemConnectEventType type, eZemConnectEventDirection direction, KZemProperty* src,

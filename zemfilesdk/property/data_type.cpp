@@ -158,8 +158,8 @@ const KZemDataType* const kBasicTypes[eZemTypeCount] = {
     &DTColor3List, &DTColor4List, &DTScalarList, &DTIntegerList,
 };
 
-/// The names of data types in native files. A data type without a row uses the first row with the same value
-/// type, so the order matters.
+/// The names of data types in native files. The order of the rows matters: if a data type has no row, it uses
+/// the name in the first row with the same value type.
 const struct {
     const char* mWord;
     const KZemDataType* mType;
@@ -207,11 +207,11 @@ const struct {
 };
 // clang-format on
 
-/// A deque, since references to the data types have to stay valid when more are added.
+/// A deque, since references to the data types must stay valid when more are added.
 auto& sTypes = *new std::deque<KZemDataType>;
-/// Finds a data type by its name. If several have the same name, contains only the first one.
+/// Maps names to data types. If several data types have the same name, contains only the first one.
 auto& sTypesByName = *new KNameTable<const KZemDataType*>;
-/// Protects `sTypes`: hosts can add data types from several threads.
+/// Protects `sTypes`, since hosts can add data types from several threads.
 auto& sMutex = gSharedStateMutex;
 using KLock = KSharedStateLock;
 

@@ -12,8 +12,8 @@ class KZemSdkManager;
 /// (`EZemType`). Several data types can have the same value type. For example, "Lcl Translation" and "Color"
 /// are both vectors with three components.
 ///
-/// Each data type has its own property page, which its copies share. Two data types that were created
-/// separately are different, even if they have the same name.
+/// A `KZemDataType` only refers to the data type, and its copies refer to the same one. Two data types that
+/// were created separately are different, even if they have the same name.
 class ZEMSDK_API KZemDataType {
 public:
     KZemDataType() = default;
@@ -23,7 +23,8 @@ public:
     /// Creates a data type with the value type of `parent` and copies of its child properties.
     static KZemDataType Create(const char* name, const KZemDataType& parent);
 
-    /// Destroys the data type. Copies of it, and properties with this data type, must not be used afterwards.
+    /// Destroys the data type. Afterwards, don't use copies of this object, nor properties with this data
+    /// type.
     void Destroy();
 
     bool Valid() const { return mTypeInfo.Valid(); }
@@ -39,8 +40,8 @@ private:
     KZemPropertyHandle mTypeInfo;
 };
 
-/// The table of data types, which the whole process shares. Data types are in the order in which they were
-/// created. References to them stay valid when more are added.
+/// The table of data types, which the whole process shares. It contains them in the order in which they were
+/// created. References to data types in the table stay valid when more are added.
 class ZEMSDK_API KZemDataTypeTable {
 public:
     /// Creates a data type and adds it to the table. If the data type can't be created, returns an invalid
@@ -57,11 +58,11 @@ public:
     static void Clear();
 };
 
-/// Creates the predefined data types that are declared below. The first SDK manager calls this when it is
-/// created. `manager` is ignored.
+/// Creates the predefined data types that are declared below. The first SDK manager calls this function when
+/// it is created. `manager` is ignored.
 ZEMSDK_API bool KZemTypesInit(KZemSdkManager* manager);
 /// Destroys all data types. `DTBool` and the other variables below are then invalid. The last SDK manager
-/// calls this when it is destroyed. `manager` is ignored.
+/// calls this function when it is destroyed. `manager` is ignored.
 ZEMSDK_API void KZemTypesRelease(KZemSdkManager* manager);
 
 /// Returns the basic data type for a value type, such as `DTBool` for `eZemBool`. Returns `DTNone` for
@@ -69,11 +70,11 @@ ZEMSDK_API void KZemTypesRelease(KZemSdkManager* manager);
 ZEMSDK_API const KZemDataType& GetZemDataType(EZemType type);
 
 /// Returns the name that native files use for a data type, such as "int" for `DTInteger`. If a data type has
-/// no such name, returns that of another data type with the same value type, such as "ColorRGB" for
-/// `DTLocalTranslation`. Returns "unknown" if there is none.
+/// no name of its own there, returns the name of another data type with the same value type, such as
+/// "ColorRGB" for `DTLocalTranslation`. Returns "unknown" if there is no such data type either.
 ZEMSDK_API const char* ZemDataTypeToFormatPropertyType(const KZemDataType& type);
-/// Returns the data type with this name in native files, or `DTNone` if there is none. The case of letters
-/// matters.
+/// Returns the data type that has this name in native files, or `DTNone` if there is none. The case of
+/// letters matters.
 ZEMSDK_API const KZemDataType& FormatPropertyTypeToZemDataType(const char* word);
 
 /// Represents a missing data type. It is always invalid.

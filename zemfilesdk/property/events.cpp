@@ -9,10 +9,10 @@ namespace kzemevents {
 
 namespace {
 
-/// An event that an emitter is sending. While a handler runs, it can make the emitter send another event.
-/// `outer` is then the delivery of the first event.
+/// An event that an emitter is sending. A handler can make the emitter send a second event before all
+/// handlers have received the first one. For the second event, `outer` is the delivery of the first.
 struct Delivery {
-    /// The list node of the current handler, or the head of the list before the first handler.
+    /// The list node of the handler that was called last, or the head of the list before the first call.
     KListNode<KZemEventHandler>* cursor;
     Delivery* outer;
 };
@@ -23,8 +23,8 @@ struct KZemEmitterBlock {
     KIntrusiveList<KZemEventHandler, KZemEventHandler::eEmitterList> handlers;
     kzemmp::KZemMutex mutex;
     Delivery* innermost = nullptr;
-    /// Whether the emitter was destroyed by a handler. The block is then deleted after the last handler has
-    /// returned.
+    /// Whether a handler has destroyed the emitter. The block is then deleted as soon as all running handlers
+    /// have returned.
     bool abandoned = false;
 };
 
@@ -84,7 +84,8 @@ void KZemEmitter::AddListener(KZemEventHandler& handler)
     KZemEmitterBlock* block = mBlock;
     if (!block) {
         auto created = std::make_unique<KZemEmitterBlock>();
-        // If another thread has created a block in the meantime, `block` now points to this one.
+        // If another thread has created a block in the meantime, `compare_exchange_strong` stores its address
+        // in `block`.
         if (mBlock.compare_exchange_strong(block, created.get())) block = created.release();
     }
     handler.LeaveEmitter();
@@ -107,7 +108,8 @@ void KZemEmitter::RemoveListener(KZemEventHandler& handler)
 
 void KZemEmitter::Deliver(const KZemEventBase& event) const
 {
-    // A handler can destroy this emitter. After a handler was called, only the block can be accessed.
+    // A handler can destroy this emitter, but not its block. So don't access members of the emitter after a
+    // call.
     struct Scope : Delivery {
         explicit Scope(KZemEmitterBlock* emitterBlock) : block(emitterBlock)
         {

@@ -12,8 +12,8 @@ namespace zemsdk_vq_infra {
 
 class KZemNotificationBatch;
 
-/// Events and their listeners. A listener binds its functions to an emitter, each for one class of events.
-/// When the emitter sends an event, it calls the functions for the class of this event.
+/// Events and their listeners. A listener binds a function to an emitter, for one class of events. The
+/// emitter calls this function whenever it sends an event of this class.
 ///
 /// ```
 /// class Saved : public kzemevents::KZemEvent<Saved> {
@@ -28,8 +28,8 @@ class KZemNotificationBatch;
 /// };
 /// ```
 ///
-/// While a thread sends an event, other threads that call `BindHandler` or `Unbind` for the same emitter have
-/// to wait.
+/// While one thread sends an event, other threads that use the same emitter have to wait, for example in
+/// `BindHandler` or `Unbind`.
 namespace kzemevents {
 
 struct KZemEmitterBlock;
@@ -37,7 +37,7 @@ class KZemEventBase;
 class KZemListener;
 
 /// A result that the handlers of an event can return to its sender. The library itself uses only the code
-/// `eNone`. Handlers and senders can define other codes.
+/// `eNone`. Hosts can define other codes for their handlers and senders.
 class ZEMSDK_API KZemEventStatus {
 public:
     enum tKZemEventStatusCode : int32_t { eNone = 0 };
@@ -52,7 +52,7 @@ private:
     KString mMessage;
 };
 
-/// The base class of all events, with a status and the id of the event class. Derive your own events from
+/// The base class of all events. An event has a status, and the id of its class. Derive your own events from
 /// `KZemEvent`.
 class ZEMSDK_API KZemEventBase {
 public:
@@ -69,7 +69,7 @@ public:
     KZemEventStatus& GetStatus() const { return mStatus; }
 
 protected:
-    /// Returns the id of the event class with this name. It is the same in all libraries of the process. Ids
+    /// Returns the id of the event class with this name. All libraries of the process get the same id. Ids
     /// start at 2, and are assigned in the order in which this function is first called for each name.
     static int GetStaticTypeId(const char* name);
 
@@ -87,7 +87,7 @@ public:
         int id = smTypeId.load(std::memory_order_acquire);
         if (id != 0) return id;
         const int own = KZemEventBase::GetStaticTypeId(T::ZemEventName());
-        // If another thread has already stored the id, `id` now contains it.
+        // If another thread has already stored an id, `compare_exchange_strong` copies that id to `id`.
         return smTypeId.compare_exchange_strong(id, own, std::memory_order_acq_rel) ? own : id;
     }
 
@@ -103,8 +103,8 @@ private:
 template <typename T>
 std::atomic<int> KZemEvent<T>::smTypeId{0};
 
-/// Connects a listener to an emitter for one class of events. The handler is deleted as soon as the listener
-/// or the emitter is destroyed.
+/// Connects a listener to an emitter for one class of events. The handler is deleted as soon as its listener
+/// or its emitter is destroyed.
 class ZEMSDK_API KZemEventHandler {
 public:
     /// Selects one of the two lists that contain a handler: the list of its listener or that of its emitter.
@@ -139,9 +139,9 @@ private:
 
 /// Sends events to listeners. Every `KZemObject` is an emitter.
 ///
-/// `EmitEvent` calls the handlers in the order in which they were bound. Meanwhile, other threads can't use
-/// the emitter, and have to wait. A handler can send further events, bind and unbind handlers, and even
-/// destroy the emitter.
+/// `EmitEvent` calls the handlers in the order in which they were bound. Other threads that use the emitter
+/// have to wait until all handlers have returned. A handler can send further events, bind and unbind
+/// handlers, and even destroy the emitter.
 class ZEMSDK_API KZemEmitter {
 public:
     KZemEmitter() = default;
@@ -151,7 +151,7 @@ public:
     /// Deletes the handlers that are still bound.
     ~KZemEmitter();
 
-    /// Binds a handler to this emitter. If the handler still exists when the emitter is destroyed, the
+    /// Binds a handler to this emitter. If the handler is still bound when the emitter is destroyed, the
     /// emitter deletes it.
     void AddListener(KZemEventHandler& handler);
     /// Deletes the handler if it is bound to this emitter. Otherwise does nothing.
@@ -170,8 +170,8 @@ private:
     bool HasHadListeners() const { return mBlock.load(std::memory_order_acquire) != nullptr; }
     void Deliver(const KZemEventBase& event) const;
 
-    /// Null until the first handler is bound. Atomic, since all threads share the import and export options,
-    /// and can bind handlers to them at the same time.
+    /// Null until the first handler is bound. This pointer is atomic, since all threads share the import and
+    /// export options, and can bind handlers to them at the same time.
     std::atomic<KZemEmitterBlock*> mBlock{nullptr};
 };
 
@@ -211,7 +211,7 @@ public:
     }
 
     int GetHandledEventTypeId() const override { return EventT::GetStaticTypeId(); }
-    // The function can destroy this handler, so don't access members after the call.
+    // The function can destroy this handler, so don't access any members after the call.
     void Invoke(const KZemEventBase& event) override
     {
         (mReceiver->*mFunction)(static_cast<const EventT&>(event));

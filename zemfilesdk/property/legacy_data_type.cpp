@@ -14,8 +14,8 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-/// Contains an object that is initialized at compile time and never destroyed. So other static objects can
-/// use it in their constructors and destructors.
+/// Contains an object that is initialized at compile time and never destroyed. So the constructors and
+/// destructors of other static objects can use it.
 template <class T>
 union NeverDestroyed {
     constexpr explicit NeverDestroyed(const char* name) : object(name, false) {}
@@ -25,7 +25,7 @@ union NeverDestroyed {
 
 }  // namespace
 
-// The predefined types with their names, in alphabetical order. The table of types has to be sorted, since
+// The predefined types with their names, in the order of `strcmp`. The table of types has to be sorted, since
 // `KDataTypeGet` uses a binary search.
 #define ZEMSDK_DATA_TYPES(TYPE)                                                                              \
     TYPE(Action, "Action")                                                                                   \

@@ -5,33 +5,34 @@
 namespace zemsdk_vq_infra {
 
 /// The data type of a curve node, such as "Color" or "Lcl Translation". It determines how many numbers a
-/// value has, and how a value is converted to a string.
+/// value has, and how a value is converted to a string and back.
 ///
 /// A value is an array of doubles, or a single `KTime` for the type "Time".
 ///
 /// Curve nodes find data types by name in a table. The table always contains the predefined types below, even
-/// while static objects are constructed or destroyed. Only one thread at a time may add other types.
+/// while static objects are constructed or destroyed. Add other types only while no other thread uses the
+/// table, since no mutex protects it.
 class ZEMSDK_API KDataType {
 public:
-    /// Creates a type, and adds it to the table if `add` is true. The name isn't copied. A type in the table
-    /// and its name must exist as long as types are searched by name.
+    /// Creates a type, and adds it to the table if `add` is true. The name isn't copied. If the type is in
+    /// the table, the type and its name must exist as long as anybody searches the table.
     constexpr KDataType(const char* name, bool add) : KDataType(name, eKindNone, add) {}
     KDataType(const KDataType&) = default;
     KDataType& operator=(const KDataType&) = default;
     virtual ~KDataType() = default;
 
-    /// Sets a value to 0. `Init`, `Set` and `Get` return false for objects of the class `KDataType` itself,
-    /// which have no value. Derived classes such as `KDataTypeNumber` have one.
+    /// Sets a value to 0. `Init`, `Set` and `Get` return false if the type is a plain `KDataType`, which has
+    /// no values. Derived classes such as `KDataTypeNumber` have values.
     virtual bool Init(void* value) const;
     /// Converts a string to a value. The string is a single number, a time, or a list such as "{1,2,3}" with
     /// a number for each component. Returns false if the list is incomplete or incorrect. Some components can
-    /// then already be set.
+    /// already be changed then.
     virtual bool Set(const char* text, void* value) const;
-    /// Converts a value to a string. If the string with its terminating null is longer than `size` bytes, it
-    /// is truncated.
+    /// Converts a value to a string. Truncates the string if it doesn't fit into `size` bytes, including the
+    /// terminating null.
     virtual bool Get(char* text, int size, const void* value) const;
-    /// Returns the name of a component, such as "x", "r" or "U". Returns "?" if the component doesn't exist,
-    /// and null if the type has no names for components, such as numbers and matrices.
+    /// Returns the name of a component, such as "x", "r" or "U". Returns "?" if there is no such component.
+    /// Returns null if the components of the type have no names, as in numbers and matrices.
     virtual const char* GetMemberName(int index) const;
 
     const char* GetName() const { return mName; }
@@ -39,8 +40,9 @@ public:
     int SizeOf() const;
     /// Returns the number of doubles in a value, or 0 for a time.
     int GetMemberCount() const;
-    /// Returns the general type for this kind of value: `KDataTypeNumber`, `KDataTypeVector`,
-    /// `KDataTypeVector4`, `KDataTypeMatrix` or `KDataTypeTime`. For example, "Color" is a vector.
+    /// Returns the general type with the same kind of value: `KDataTypeNumber`, `KDataTypeVector`,
+    /// `KDataTypeVector4`, `KDataTypeMatrix` or `KDataTypeTime`. For example, returns `KDataTypeVector` for
+    /// "Color".
     KDataType* GetBaseDataType() const;
     KDataType* GetMemberDataType() const;
     /// Whether the type is for discrete values, such as integers, Booleans and enumeration values.
@@ -66,7 +68,8 @@ private:
     /// if there was none.
     static KDataType* DataTypesAdd(KDataType* type);
 
-    /// Returns the number of decimals for `Get`. The default is 2, which users can change in their settings.
+    /// Returns the number of decimals that `Get` writes. The default is 2, which users can change in their
+    /// settings.
     static int GetDecimals();
 
     static KDataType* smDataTypes[];

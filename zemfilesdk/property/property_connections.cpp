@@ -13,7 +13,7 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-/// Returns criteria that own a new query. Throws `std::bad_alloc` if the query is null.
+/// Returns criteria that own `query`, which was just created. Throws `std::bad_alloc` if `query` is null.
 KZemCriteria TakeQuery(KZemQuery* query)
 {
     if (!query) {
@@ -37,8 +37,9 @@ KZemCriteria Objects(const kZemClassId& classId = KZemObject::ClassId)
     return TakeQuery(KZemQueryClassId::Create(classId));
 }
 
-/// Selects the connected objects of a class, like `Objects`, but doesn't allocate a query. Only use it during
-/// a single call. If a property caches the results, it needs a query for longer, so `Ref` creates one.
+/// Selects the connected objects of a class, like `Objects`, but without allocating a query. Use this class
+/// only for a single call. If a property caches the results, it needs a filter that exists longer, so `Ref`
+/// creates a query.
 class KObjectsNow : public KZemQueryClassId {
 public:
     explicit KObjectsNow(const kZemClassId& classId = KZemObject::ClassId)
@@ -102,7 +103,8 @@ kZemConnectionType CompleteType(kZemConnectionType type)
     return type;
 }
 
-/// The events that the owners of two properties receive when these are connected or disconnected.
+/// The events that are sent to the owners of two properties when the properties are connected or
+/// disconnected.
 struct KConnectStages {
     eZemConnectEventType mRequest;
     eZemConnectEventType mBefore;
@@ -112,8 +114,10 @@ constexpr KConnectStages kConnect = {eZemConnectRequest, eZemConnectBefore, eZem
 constexpr KConnectStages kDisconnect = {eZemDisconnectRequest, eZemDisconnectBefore, eZemDisconnectAfter};
 
 /// Calls `change` to connect or disconnect two properties, unless one of their owners refuses. Notifies both
-/// owners before and after the change, starting with the owner of the source. `notify` is always
-/// `KZemObject::ConnecNotify`: this function is protected, so only `KZemProperty` can access it.
+/// owners before and after the change, starting with the owner of the source.
+///
+/// `notify` is always `KZemObject::ConnecNotify`. Callers have to pass this function, because it is protected
+/// and only members of `KZemProperty` can access it.
 template <class Change>
 bool ChangeConnection(const KConnectStages& stages, eZemConnectEventDirection direction, KZemProperty src,
                       KZemProperty dst, bool (KZemObject::*notify)(const KZemConnectEvent&), Change change)
@@ -140,20 +144,21 @@ bool ChangeConnection(const KConnectStages& stages, eZemConnectEventDirection di
     try {
         tell(stages.mAfter);
     } catch (const std::bad_alloc&) {
-        // This notification adds the owner of the source to the document of the destination. If it has
-        // failed, disconnect the source again. Otherwise its owner would not be destroyed with the document.
+        // This notification can add the owner of the source to a document. If it has failed, disconnect the
+        // source again. Otherwise its owner could be in no document, and would not be destroyed with the
+        // scene.
         if (changed && &stages == &kConnect) dst.DisconnectSrcProperty(src);
         throw;
     }
     return changed;
 }
 
-/// Returns the corresponding properties of all objects that inherit this property: reference clones of its
-/// owner, or all objects of a class if this is a default property of the class. They are destroyed with this
-/// property.
+/// Returns the properties that inherit from `property` in other objects. These objects are reference clones
+/// of its owner, or all objects of a class if `property` belongs to the defaults of this class. When
+/// `property` is destroyed, the inherited properties are destroyed too.
 ///
-/// Returns none if the owner itself inherits the property. Destroying it then removes only the owner's own
-/// value.
+/// Returns an empty list if the owner itself inherits `property`. Destroying it then only removes the value
+/// that the owner has set.
 std::vector<KZemProperty> FindInherited(const KZemPropertyHandle& property)
 {
     std::vector<KZemProperty> inherited;
@@ -180,7 +185,7 @@ std::vector<KZemProperty> FindInherited(const KZemPropertyHandle& property)
     return inherited;
 }
 
-/// Destroys a property, the siblings after it, and all their descendants.
+/// Destroys a property and the siblings after it, with all their descendants.
 void DestroyFrom(KZemProperty property)
 {
     while (property.IsValid()) {
@@ -217,14 +222,15 @@ void KZemProperty::Destroy(bool, bool)
 void KZemProperty::DestroyRecursively()
 {
     if (IsRoot()) {
-        // Destroying the root deletes the page with all properties. So destroy the children first, and notify
-        // the owner of each.
+        // Destroying the root can delete the page with all its properties. So destroy the children first,
+        // which notifies the owner of each removed property.
         DestroyChildren();
         Destroy();
         return;
     }
     const KZemProperty child = GetChild();
-    // Objects that inherit this property can have added more children to it.
+    // Objects that inherit this property can have added more children to it. Find these children before the
+    // property is destroyed.
     std::vector<KZemProperty> others;
     for (const KZemProperty& inherited : FindInherited(mHandle)) {
         for (KZemProperty other = inherited.GetChild(); other.IsValid(); other = other.GetSibling()) {

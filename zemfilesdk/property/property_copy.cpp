@@ -15,8 +15,8 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-/// The value of a property, converted to `type`. It is zero or empty if the owner refuses to return the
-/// value.
+/// The value of a property, converted to `type`. If the owner of the property refuses to return the value,
+/// contains zero or an empty value.
 class KReadValue {
 public:
     KReadValue(const KZemProperty& property, EZemType type) : mType(type), mData(zemCreate(type))
@@ -52,8 +52,8 @@ bool IsCopiedBetween(EZemType from, EZemType to)
            (from == eZemFloat && to == eZemDouble);
 }
 
-/// Converts a float to a double, and keeps only the first six digits, which are exact. For example, 0.1f
-/// becomes 0.1 instead of 0.10000000149.
+/// Converts a float to a double. Keeps only the first six digits, since further digits aren't exact. For
+/// example, 0.1f becomes 0.1 instead of 0.10000000149.
 double Widen(float value)
 {
     return std::isfinite(value) ? ParseDouble(FormatGeneral(value, 6).c_str()) : value;
@@ -65,9 +65,9 @@ bool IsCompound(const KZemProperty& property)
     return type.GetType() == eZemNone && std::strcmp(type.GetName(), "Compound") == 0;
 }
 
-/// Copies the members of a compound. These are the sources of `from` and the destinations of `to`, and can be
-/// compounds too. Connections can form cycles, so a pair of compounds that is already being copied is
-/// skipped.
+/// Copies the members of a compound, which are connected properties: the sources of `from` are copied to the
+/// destinations of `to`. Members can be compounds too, and their connections can form cycles. So a pair of
+/// compounds that is already being copied is skipped.
 bool CopyCompound(const KZemProperty& to, const KZemProperty& from)
 {
     struct KPairOfCompounds {

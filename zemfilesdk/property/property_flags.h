@@ -23,16 +23,17 @@ struct ZemPropertyFlags {
         eFlagSpare10 = 0x0010,
         /// Native files and saved options don't contain the property.
         eFlagNotSaved = 0x0020,
-        // How a user interface shows an import or export option: hidden (`eFlagUIH`), disabled (`eFlagUID`),
-        // as a group (`eFlagUIG`), as the heading of a group (`eFlagUIBG`), expanded (`eFlagUIX`) or as a
-        // panel (`eFlagUIP`). Saved options contain these flags as XML attributes, such as "UIH".
+        // These flags describe how a user interface shows an import or export option: hidden (`eFlagUIH`),
+        // disabled (`eFlagUID`), as a group (`eFlagUIG`), as the heading of a group (`eFlagUIBG`), expanded
+        // (`eFlagUIX`) or as a panel (`eFlagUIP`). Saved options contain the flags as XML attributes, such as
+        // "UIH".
         eFlagUIH = 0x0040,
         eFlagUID = 0x0080,
         eFlagUIG = 0x0100,
         eFlagUIBG = 0x0200,
         eFlagUIX = 0x0400,
-        /// The property is one of the two top groups, which contain all import options and all export
-        /// options.
+        /// The property is one of the two top-level groups of options: one contains all import options, the
+        /// other all export options.
         eFlagUITopGroup = 0x0800,
         eFlagUIP = 0x1000,
         // Native files store these flags as the letters "P" and "L".
@@ -49,40 +50,41 @@ constexpr ZemPropertyFlags::eZemPropertyFlags operator|(ZemPropertyFlags::eZemPr
                                                             static_cast<int32_t>(b));
 }
 
-/// Flags for a language that describes materials. The library stores them for hosts, but doesn't use them.
+/// Flags for a language that describes materials. The library stores these flags for hosts, but doesn't use
+/// them.
 enum eVespariPropertyFlags : int32_t { eVespariFlagNone = 0 };
 
-/// Whether a property page stores its own value or flags for a property, or inherits them from the page that
-/// it is an instance of.
+/// Whether a property page has its own value or flags for a property, or inherits them. A page inherits from
+/// the page that it is an instance of.
 enum KZemInheritType : int32_t {
     /// The page has its own value.
     eInheritTypeLocal = 0,
     /// The page inherits the value.
     eInheritTypeInherit = 1,
-    /// Removes the page's own value, even if there is no value to inherit. Only for internal use.
+    /// Removes the page's own value, even if there is no value to inherit. Only the library itself uses this.
     eInheritTypeRemove = 2
 };
 
 /// The flags that a property page stores for a property. The mask contains the flags that the page sets or
-/// clears itself. The page inherits all other flags from the page that it is an instance of.
+/// clears itself. All other flags are inherited from the page that this page is an instance of.
 class KZemPropertyFlags : public ZemPropertyFlags {
 public:
     constexpr KZemPropertyFlags() = default;
-    /// Sets these flags, and adds them to the mask.
+    /// Sets `flags`, and adds them to the mask.
     constexpr KZemPropertyFlags(eZemPropertyFlags flags) : mWord(Bits(flags) << 16 | Bits(flags)) {}
 
     constexpr eZemPropertyFlags GetFlags() const { return static_cast<eZemPropertyFlags>(mWord & 0xFFFF); }
     constexpr eZemPropertyFlags GetMask() const { return static_cast<eZemPropertyFlags>(mWord >> 16); }
 
     bool SetMask(eZemPropertyFlags flags) { return Store(Bits(GetMask()) | Bits(flags), Bits(GetFlags())); }
-    /// Removes flags from the mask, but doesn't change their values.
+    /// Removes `flags` from the mask, but doesn't change their values.
     bool UnsetMask(eZemPropertyFlags flags)
     {
         return Store(Bits(GetMask()) & ~Bits(flags), Bits(GetFlags()));
     }
 
-    /// Adds the flags in `mask` to the mask of this object, and gives them the values that they have in
-    /// `values`. Other flags in `values` are set too, but not added to the mask.
+    /// Adds the flags in `mask` to the mask of this object, and copies their values from `values`. Other
+    /// flags in `values` are set too, but not added to the mask.
     bool SetFlags(eZemPropertyFlags mask, eZemPropertyFlags values)
     {
         return Store(Bits(GetMask()) | Bits(mask), (Bits(GetFlags()) & ~Bits(mask)) | Bits(values));
@@ -94,8 +96,8 @@ public:
         return Store(Bits(GetMask()) | Bits(flags), values);
     }
 
-    /// Returns all flags of the property: the page's own flags, combined with those in `inherited` that
-    /// aren't in the mask.
+    /// Returns all flags of the property: the page's own flags, and those flags in `inherited` that aren't in
+    /// the mask.
     constexpr eZemPropertyFlags GetMergedFlags(eZemPropertyFlags inherited) const
     {
         return static_cast<eZemPropertyFlags>((Bits(inherited) & ~Bits(GetMask())) | Bits(GetFlags()));
@@ -113,7 +115,8 @@ public:
         return Bits(GetMask()) & Bits(flags) ? eInheritTypeLocal : eInheritTypeInherit;
     }
 
-    /// Returns an object without flags, since clones don't get copies of them.
+    /// Called when a page gets its own entry for an inherited property. Returns an object without flags, so
+    /// that the page still inherits all flags.
     KZemPropertyFlags Clone(KZemPropertyPage*) const { return KZemPropertyFlags(); }
 
 private:
