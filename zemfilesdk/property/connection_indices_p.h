@@ -5,20 +5,27 @@
 
 namespace zemsdk_vq_infra {
 
-/// Where a connection stands in the lists of its two ends, and its type. For the library's own use: whoever
-/// cuts connections for the time of a write puts them back by this, in the reverse order of the cuts.
+/// Describes a connection between two properties: its type, and its index in the list of each property. Used
+/// to restore connections that were removed temporarily, for example while a file is written.
+///
+/// To restore several connections, start with the one that was removed last. Otherwise the indices don't
+/// match the lists.
 struct ZEMSDK_API KZemConnectionIndices {
-    /// Of several connections between the two, the last: the one that a disconnection takes.
+    /// Returns the type and the indices of the connection between two properties. If there are several
+    /// connections, describes the last one, which `DisconnectSrc` removes first.
     static KZemConnectionIndices Find(const KZemPropertyHandle& src, const KZemPropertyHandle& dst);
 
-    /// False when the two were not connected.
+    /// Whether `Find` has found a connection.
     bool IsValid() const { return mSourceIndex >= 0; }
 
-    /// Makes the connection at this place; an index beyond a list appends. The owners are neither asked nor
-    /// told, so that no object changes its document. Both properties must have had a connection before.
+    /// Connects two properties with this type, and inserts the connection into their lists at these indices.
+    /// If an index is out of range, appends the connection to that list. Doesn't call
+    /// `KZemObject::ConnecNotify`, so the objects stay in their documents. Returns false if one of the
+    /// properties has never had a connection.
     bool Connect(const KZemPropertyHandle& src, const KZemPropertyHandle& dst) const;
 
-    /// The index among all sources of the destination, and among all destinations of the source.
+    /// `mSourceIndex` is the index of the source in the list of the destination. `mDestinationIndex` is the
+    /// index of the destination in the list of the source.
     int mSourceIndex = -1;
     int mDestinationIndex = -1;
     kZemConnectionType mType = eZemConnectionUnset;

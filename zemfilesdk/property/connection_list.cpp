@@ -10,7 +10,7 @@ namespace {
 constexpr int kMaxShortSize = 64;
 constexpr int kMaxPieceSize = 256;
 
-/// The last entry that `matches`, -1 when there is none.
+/// Returns the index of the last connection for which `matches` returns true, or -1.
 template <typename Matches>
 int FindBackwards(const std::vector<KZemConnection>& entries, Matches matches)
 {
@@ -19,8 +19,9 @@ int FindBackwards(const std::vector<KZemConnection>& entries, Matches matches)
     return -1;
 }
 
-/// The entry that `matches`: no entry stands in a list twice. Objects mostly leave in the order in which they
-/// came, or in the reverse one, so the ends are looked at first.
+/// Returns the index of the connection for which `matches` returns true, or -1. Expects at most one such
+/// connection. Searches from both ends, since objects are usually removed in the order in which they were
+/// added, or in reverse order.
 template <typename Matches>
 int FindFromEnds(const std::vector<KZemConnection>& entries, Matches matches)
 {
@@ -39,9 +40,10 @@ struct KZemConnectionList::Long {
         int number;
     };
 
-    /// Where a point stands: how often, and in which pieces.
+    /// Stores how many connections to a point the list contains, and which pieces contain them.
     struct Place {
-        /// False when it stands in that piece already.
+        /// Adds a piece that contains a connection to the point. Returns false if the piece was already
+        /// added.
         bool Enter(Piece* piece)
         {
             if (piece == last) return false;
@@ -56,7 +58,7 @@ struct KZemConnectionList::Long {
             return true;
         }
 
-        /// Another piece must be left.
+        /// Removes a piece, which must not be the only one.
         void Leave(const Piece* piece)
         {
             if (piece != last) {
@@ -74,12 +76,12 @@ struct KZemConnectionList::Long {
         }
 
         Piece* last = nullptr;
-        /// In their order. Empty for a point that is listed once.
+        /// The pieces before `last` that contain the point, in the order of the list.
         std::vector<Piece*> earlier;
         int count = 0;
     };
 
-    /// An entry as the piece that holds it and its index there.
+    /// The position of a connection: its piece, and its index in this piece.
     struct Position {
         Piece* piece;
         int offset;
@@ -91,7 +93,7 @@ struct KZemConnectionList::Long {
                              [=](const KZemConnection& entry) { return entry.point == point; }) >= 0;
     }
 
-    /// The index of the first entry of a piece.
+    /// Returns the index that the first connection of a piece has in the whole list.
     int StartOf(const Piece& piece) const
     {
         int start = 0;
@@ -99,7 +101,8 @@ struct KZemConnectionList::Long {
         return start;
     }
 
-    /// The count itself lies at the end of the last piece.
+    /// Converts an index in the whole list to a position. If the index is the number of connections, returns
+    /// the position after the last connection.
     Position Locate(int index) const
     {
         const int count = int(pieces.size());
@@ -118,7 +121,7 @@ struct KZemConnectionList::Long {
         for (int i = piece.number + 1; i < int(sums.size()); i += i & -i) sums[i] += change;
     }
 
-    /// After a piece came or went.
+    /// Updates the `number` of each piece, `sums` and `widestStep` after a piece was added or removed.
     void Renumber()
     {
         const int count = int(pieces.size());
@@ -138,7 +141,8 @@ struct KZemConnectionList::Long {
         return **pieces.insert(pieces.begin() + number, std::move(piece));
     }
 
-    /// Moves the entries of a piece from `offset` on into a new one behind it.
+    /// Divides a piece in two. The connections before `offset` stay in `piece`, and the others are moved to a
+    /// new piece after it. Returns the new piece.
     Piece& Split(Piece& piece, int offset)
     {
         Piece& next = AddPiece(piece.number + 1);
@@ -164,7 +168,8 @@ struct KZemConnectionList::Long {
         }
         auto [piece, offset] = Locate(index);
         if (int(piece->entries.size()) == kMaxPieceSize) {
-            // A list that grows at its end leaves full pieces behind.
+            // If the list grows at its end, keep the full piece and start a new one. Otherwise divide the
+            // piece into halves.
             const int kept = index < count ? kMaxPieceSize / 2 : kMaxPieceSize;
             Piece& next = Split(*piece, kept);
             if (offset >= kept) {
@@ -172,7 +177,8 @@ struct KZemConnectionList::Long {
                 offset -= kept;
             }
         }
-        // What may need memory comes first: there is room for the entry itself.
+        // Update `places` first, since this can run out of memory. Inserting the connection into the piece
+        // can't fail, because its memory is already reserved.
         Place& place = places[connection.point];
         place.Enter(piece);
         ++place.count;
@@ -199,7 +205,8 @@ struct KZemConnectionList::Long {
         }
     }
 
-    /// `findIn` looks through the entries of one piece.
+    /// Searches the pieces that contain `point`, starting with the last one. `findIn` searches a single
+    /// piece, and returns an index in this piece or -1. The result is an index in the whole list, or -1.
     template <typename FindIn>
     int Find(const KZemConnectionPoint* point, FindIn findIn) const
     {
@@ -216,8 +223,8 @@ struct KZemConnectionList::Long {
 
     std::vector<std::unique_ptr<Piece>> pieces;
     std::unordered_map<const KZemConnectionPoint*, Place> places;
-    /// The sizes of the pieces as a binary indexed tree: element i sums those from i without its lowest bit
-    /// up to i - 1. So a change anywhere, and the start of any piece, cost a few steps.
+    /// The sizes of the pieces, as a binary indexed tree (Fenwick tree). Finding the start of a piece and
+    /// updating the tree take only a few steps, even if there are many pieces.
     std::vector<int> sums;
     int widestStep = 1;
 };

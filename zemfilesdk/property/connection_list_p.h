@@ -10,19 +10,22 @@ namespace zemsdk_vq_infra {
 
 class KZemConnectionPoint;
 
-/// One entry of a connection list; without a point it stands for no entry.
+/// An entry in one of the lists of a connection point. `point` is the connection point at the other end of
+/// the connection. It is null in an empty entry.
 struct KZemConnection {
-    /// The same connection, wherever it stands and whatever its type.
+    /// Whether both entries represent the same connection. Ignores `type`, so you can search for a connection
+    /// without knowing its type.
     bool IsSame(const KZemConnection& other) const { return point == other.point && id == other.id; }
 
     KZemConnectionPoint* point = nullptr;
-    /// Tells the connections of one destination apart; both ends and the filtered lists hold the same number.
+    /// Identifies the connection among all connections to the same destination. The id is the same in every
+    /// list that contains the connection.
     uint32_t id = 0;
     int8_t type = 0;
 };
 
-/// An ordered list of connections that is quick at any length: a short one is searched, a long one is cut
-/// into pieces and remembers in which of them each point stands.
+/// An ordered list of connections. A long list is divided into pieces, and stores which pieces contain each
+/// point. So searches and changes stay fast.
 class ZEMSDK_API KZemConnectionList {
 public:
     KZemConnectionList();
@@ -31,11 +34,12 @@ public:
     int Count() const { return mCount; }
     /// `index` must be in range.
     const KZemConnection& At(int index) const;
-    /// `index` is at most the count.
+    /// Inserts a connection at `index`, or appends it if `index` is `Count()`.
     void Insert(int index, const KZemConnection& connection);
     void Remove(int index);
 
-    /// -1 when absent.
+    /// `FindLast` returns the index of the last connection to `point`, and `Find` the index of `connection`.
+    /// Both return -1 if the list contains no such connection.
     int FindLast(const KZemConnectionPoint* point) const;
     int Find(const KZemConnection& connection) const;
 

@@ -15,8 +15,8 @@ class KZemProperty;
 struct KZemConnection;
 struct KZemConnectionSide;
 
-/// What kind of connection it is: one bit of each of two groups. Properties complete an empty group with its
-/// default before they store the type.
+/// The type of a connection. It combines one bit from each of two groups. If a type has no bit from a group,
+/// `KZemProperty` adds the default of this group.
 enum kZemConnectionType : int {
     eZemConnectionUnset = 0,
     eZemConnectionFirst1 = 1,
@@ -26,8 +26,8 @@ enum kZemConnectionType : int {
     eZemConnectionSecond2 = 8,
     eZemConnectionSecond3 = 16,
     eZemConnectionSecondGroup = 28,
-    /// Listed by the destination alone. The type is stored in 8 signed bits, so that it reads back below
-    /// zero.
+    /// The destination lists the source, but the source doesn't list the destination. Types are stored as
+    /// signed 8-bit numbers, so `GetSrcType` returns a negative number for such a connection.
     eZemConnectionOneSided = 0x80
 };
 
@@ -41,45 +41,60 @@ constexpr kZemConnectionType operator&(kZemConnectionType a, kZemConnectionType 
     return kZemConnectionType(int(a) & int(b));
 }
 
-/// Decides which connections a filtered list shows.
+/// Selects some of the connections of a `KZemConnectionPoint`, for functions with the parameter `filter`.
 ///
-/// A point that has built a list for a filter keeps the filter: it takes a reference with Ref and gives it
-/// back with Unref. The base counts nothing, so an object of it must outlive the points that it was used on.
+/// A point can store the selected connections in a list, and needs the filter as long as this list exists.
+/// When the point creates the list, it calls `Ref` and keeps the filter that `Ref` returns. When it deletes
+/// the list, it calls `Unref`.
+///
+/// By default, `Ref` only returns the filter itself, and `Unref` does nothing. A filter that doesn't override
+/// them must outlive the points that it is used with.
 class ZEMSDK_API KZemConnectionPointFilter {
 public:
     virtual ~KZemConnectionPointFilter();
     virtual KZemConnectionPointFilter* Ref();
     virtual void Unref();
-    /// Tells classes of filters apart, so that IsEqual may cast.
+    /// Returns a number that identifies the class of the filter. Overrides of `IsEqual` can compare these
+    /// numbers before they cast the other filter to their own class.
     virtual int GetUniqueId() const;
     virtual bool IsValid(KZemConnectionPoint* point) const;
-    /// Asks IsValid unless overridden.
+    /// Whether the filter selects a connection of this type to `point`. By default, ignores the type and
+    /// returns the result of `IsValid`.
     virtual bool IsValidConnection(KZemConnectionPoint* point, kZemConnectionType type) const;
-    /// Equal filters share one list.
+    /// Whether both filters select the same connections. A point stores only one list for equal filters.
     virtual bool IsEqual(KZemConnectionPointFilter* other) const;
 };
 
-/// A node of the graph that links objects and properties: its sources and its destinations, both in order.
+/// Connects a property to other properties. A point has a list of its sources and a list of its destinations.
+/// These are the connection points of the other properties.
 ///
-/// A connection stands in the source list of its destination and in the destination list of its source.
-/// Connecting a pair twice lists it twice; operations that name a point mean its last occurrence, those that
-/// take an index mean that very entry.
+/// The destination of a connection lists the source, and the source lists the destination. One-sided
+/// connections are an exception: only the destination lists them.
 ///
-/// Reading with a filter builds a hidden point (a sub-connection) that shows the passing entries in the same
-/// order and follows every later change, so the filter runs once for each connection. When its answer
-/// changes for another reason, call SubConnectRemoveAll. So a filtered read may change the point: one thread
-/// at a time uses a graph, readers included.
+/// Two points can be connected several times, and then list each other several times. To select a connection,
+/// pass its index, or the point at its other end. If there are several connections to that point, functions
+/// use the last one.
 ///
-/// Every operation that answers bool leaves the lists as they were when it answers false.
+/// Functions with a filter consider only the connections that the filter selects. A point can store these
+/// connections in a hidden second point, a sub-connection, so that it calls the filter only once for each
+/// connection. When connections are added, moved or removed, the sub-connection is updated. If the result of
+/// a filter changes for another reason, call `SubConnectRemoveAll`.
+///
+/// Only one thread at a time may use points that are connected with each other. This also applies to reading,
+/// which can create sub-connections.
+///
+/// Functions that connect, disconnect, move or replace points return false if they fail. The lists are then
+/// unchanged.
 class ZEMSDK_API KZemConnectionPoint {
 public:
-    /// Bits of what a point accepts.
+    /// Flags for the connections that a point accepts.
     enum kDirection {
         kAcceptNone = 0,
         kAcceptSrc = 1,
         kAcceptDst = 2,
         kAcceptBoth = 3,
-        /// Sources connected to this point are neither asked nor told, and don't list it.
+        /// Makes all connections from sources to this point one-sided. The sources don't list this point as a
+        /// destination, can't refuse the connection, and aren't notified when it is created or removed.
         kOneSided = 4,
         kDirectionMask = 7
     };
@@ -88,15 +103,17 @@ public:
 
     enum kAttribute {
         kForwardNotify = 0,
-        /// Notices stay with the point; the owner made it and destroys it with its filtered lists.
+        /// Marks a sub-connection that was created by the point that it belongs to. That point also deletes
+        /// the sub-connection, and doesn't receive its notifications.
         kOwned = 16
     };
 
-    /// What ConnectNotify is told. "Src" notices go to a destination and concern one of its sources, "Dst"
-    /// notices go to a source.
+    /// The events for `ConnectNotify`. If the name of an event ends in "Src", the event is sent to a
+    /// destination, and is about one of its sources. If the name ends in "Dst", the event is sent to a
+    /// source, and is about one of its destinations.
     enum kConnectAction {
-        kRequestSrc = 0,  ///< false refuses
-        kRequestDst = 1,  ///< false refuses
+        kRequestSrc = 0,  ///< return false to refuse the connection
+        kRequestDst = 1,  ///< return false to refuse the connection
         kBeforeConnectSrc = 2,
         kBeforeConnectDst = 3,
         kConnectedSrc = 4,
@@ -116,26 +133,34 @@ public:
         kDestroyed = 23
     };
 
-    /// Returned by GetConnectionPointAllocator; points themselves don't allocate through it.
+    /// Returned by `GetConnectionPointAllocator`. Connection points don't use this allocator themselves.
     static KMemoryAllocator Alloc;
 
-    /// `data` is the owner's, for GetData.
+    /// `data` is a pointer for the caller's own use. `GetData` returns it.
     explicit KZemConnectionPoint(void* data = nullptr);
     KZemConnectionPoint(const KZemConnectionPoint&) = delete;
     KZemConnectionPoint& operator=(const KZemConnectionPoint&) = delete;
 
-    /// Disconnects everything first, so that no other point is left listing this one.
+    /// Disconnects the point from all other points.
     virtual ~KZemConnectionPoint();
 
-    /// The hooks of derived points. The base passes each on to the point that this one belongs to, if any;
-    /// without one it agrees to everything.
+    /// Derived classes can override `IsInReplace`, `ConnectCleanUp` and the functions that end in `Notify` to
+    /// react to changes. By default, a point accepts all changes and does nothing else.
+    ///
+    /// By default, a sub-connection calls the same function of the point that it belongs to. But if the
+    /// sub-connection has the attribute `kOwned`, it doesn't forward calls of the functions that end in
+    /// `Notify`.
     virtual bool IsInReplace(KZemConnectionPoint* a, KZemConnectionPoint* b);
     virtual bool ConnectDataNotify(kConnectAction action, KZemConnectionPoint* point, void* a, void* b,
                                    int n);
     virtual bool ConnectStateNotify(kConnectAction action, KZemConnectionPoint* point, void* a, void* b,
                                     int n);
-    /// `point` is the one that the notice concerns, `index` the place of `other` in its list or -1, and
-    /// `newPoint` the replacing point during a replace.
+    /// Called before and after changes of the connection between `point` and `other`. Return false to refuse
+    /// a request.
+    ///
+    /// `index` is the index of `other` in the list of `point`, or -1 if the event has no index. `newPoint` is
+    /// null except for the replacement events, such as `kBeginReplaceSrc`. For these, it is the point that
+    /// replaces `point` or `other`.
     virtual bool ConnectNotify(kConnectAction action, KZemConnectionPoint* point, int index,
                                KZemConnectionPoint* other, kZemConnectionType type,
                                KZemConnectionPoint* newPoint);
@@ -149,57 +174,68 @@ public:
     virtual void EndChange();
     virtual bool ValidateConnections();
 
-    /// Says so, disconnects everything and deletes the point.
+    /// Calls `ConnectStateNotify` with `kDestroyed`, removes all connections and deletes the point.
     void Destroy();
-    /// Disconnects everything and drops the filtered lists; the point stays.
+    /// Removes all connections and sub-connections, but doesn't delete the point.
     void InternalClear();
 
-    /// From the last to the first, whatever the directions and filters say by now.
+    /// `DisconnectAllSrc` disconnects all sources, and `DisconnectAllDst` all destinations, starting with the
+    /// last one. Unlike `DisconnectSrc`, they also remove connections that the direction flags or the filter
+    /// of a point no longer permit.
     void DisconnectAllSrc();
     void DisconnectAllDst();
 
     bool ConnectSrc(KZemConnectionPoint* src, kZemConnectionType type = eZemConnectionUnset);
     bool ConnectDst(KZemConnectionPoint* dst, kZemConnectionType type = eZemConnectionUnset);
-    /// Inserts before the entry at `index`; an index out of range appends.
+    /// `ConnectSrcAt` and `ConnectDstAt` insert the new connection at `index`, or append it if the index is
+    /// out of range.
     bool ConnectSrcAt(int index, KZemConnectionPoint* src, kZemConnectionType type = eZemConnectionUnset);
     bool ConnectDstAt(int index, KZemConnectionPoint* dst, kZemConnectionType type = eZemConnectionUnset);
     static bool ConnectConnect(KZemConnectionPoint* src, KZemConnectionPoint* dst,
                                kZemConnectionType type = eZemConnectionUnset);
-    /// `srcDstIndex` is the place among the destinations of `src`, `dstSrcIndex` that among the sources of
-    /// `dst`.
+    /// Connects two points. `srcDstIndex` is the index of the new connection in the destinations of `src`,
+    /// and `dstSrcIndex` its index in the sources of `dst`. If an index is out of range, the connection is
+    /// appended to that list.
     static bool ConnectAt(KZemConnectionPoint* src, int srcDstIndex, KZemConnectionPoint* dst,
                           int dstSrcIndex, kZemConnectionType type = eZemConnectionUnset);
 
     static bool DisconnectConnect(KZemConnectionPoint* src, KZemConnectionPoint* dst);
     bool DisconnectSrc(KZemConnectionPoint* src);
     bool DisconnectDst(KZemConnectionPoint* dst);
-    /// Of several connections to one point, these remove the last that the filter shows.
+    /// With a filter, `DisconnectSrc` and `DisconnectDst` only remove a connection that the filter selects.
+    /// If the filter selects several connections to the point, they remove the last one.
     bool DisconnectSrc(KZemConnectionPoint* src, KZemConnectionPointFilter* filter);
     bool DisconnectDst(KZemConnectionPoint* dst, KZemConnectionPointFilter* filter);
     bool DisconnectSrcAt(int index);
     bool DisconnectDstAt(int index);
 
-    /// The source at `from` ends at index `to`.
+    /// Moves the source at index `from`. Its new index is `to`.
     bool MoveSrcAt(int from, int to);
     bool MoveSrcAt(KZemConnectionPoint* point, KZemConnectionPoint* atPoint);
     bool SwapSrc(int a, int b);
 
-    /// The new connection takes the place of the old one and has type 0. An index beyond the end appends.
+    /// `ReplaceSrcAt` and `ReplaceDstAt` replace the connection at `index` with a connection to another
+    /// point. If `index` is too large, they append the new connection. In both cases, its type is
+    /// `eZemConnectionUnset`.
     bool ReplaceSrcAt(int index, KZemConnectionPoint* newSrc);
     bool ReplaceDstAt(int index, KZemConnectionPoint* newDst);
-    /// The last argument is the place of this point in the other list of the new one; -1 appends.
+    /// `ReplaceInSrc` and `ReplaceInDst` replace a source or a destination with another point. The last
+    /// parameter is the index of this point in the list of the new point. If it is -1, this point is appended
+    /// to that list.
     bool ReplaceInSrc(KZemConnectionPoint* oldSrc, KZemConnectionPoint* newSrc, int newSrcDstIndex = -1);
     bool ReplaceInDst(KZemConnectionPoint* oldDst, KZemConnectionPoint* newDst, int newDstSrcIndex = -1);
 
     int GetSrcCount() const;
     int GetDstCount() const;
-    /// Null and type 0 out of range.
+    /// If `index` is out of range, `GetSrc` and `GetDst` return null, and `GetSrcType` and `GetDstType`
+    /// return `eZemConnectionUnset`.
     KZemConnectionPoint* GetSrc(int index) const;
     KZemConnectionPoint* GetDst(int index) const;
     kZemConnectionType GetSrcType(int index) const;
     kZemConnectionType GetDstType(int index) const;
 
-    /// The same through a filter; a null filter shows everything.
+    /// With a filter, these functions consider only the connections that the filter selects. The first of
+    /// these has the index 0. A null filter selects all connections.
     int GetSrcCount(KZemConnectionPointFilter* filter);
     int GetDstCount(KZemConnectionPointFilter* filter);
     KZemConnectionPoint* GetSrc(int index, KZemConnectionPointFilter* filter);
@@ -207,7 +243,7 @@ public:
     kZemConnectionType GetSrcType(int index, KZemConnectionPointFilter* filter);
     kZemConnectionType GetDstType(int index, KZemConnectionPointFilter* filter);
 
-    /// The last occurrence, -1 when absent.
+    /// `FindSrc` and `FindDst` return the index of the last connection to `point`, or -1 if there is none.
     int FindSrc(const KZemConnectionPoint* point) const;
     int FindDst(const KZemConnectionPoint* point) const;
     bool IsConnectedSrc(const KZemConnectionPoint* point) const { return FindSrc(point) >= 0; }
@@ -219,7 +255,7 @@ public:
 
     void* GetData() const { return mData; }
     KZemConnectionPointFilter* GetFilter() const { return mFilter; }
-    /// The point whose connections this one shows; null for any point but a sub-connection.
+    /// If this point is a sub-connection, returns the point that it belongs to. Otherwise returns null.
     KZemConnectionPoint* GetSubOwnerConnect() const
     {
         return GetConnectType() == kSubConnect ? mOwnerConnect : nullptr;
@@ -237,35 +273,42 @@ public:
     void SetAllocatedFlag(bool on) { SetFlag(kAllocatedFlag, on); }
     void SetCleanedFlag(bool on) { SetFlag(kCleanedFlag, on); }
 
-    /// Whether direction and filter would let `point` in. Nobody is asked or told.
+    /// The `IsValid...` functions return whether the direction flags and the filter of this point permit a
+    /// connection to `point`. They don't call `ConnectNotify`.
     bool IsValidSrc(KZemConnectionPoint* point) const;
     bool IsValidDst(KZemConnectionPoint* point) const;
     bool IsValidSrcConnection(KZemConnectionPoint* point, kZemConnectionType type) const;
     bool IsValidDstConnection(KZemConnectionPoint* point, kZemConnectionType type) const;
-    /// The same, and then ConnectNotify may refuse.
+    /// The `RequestValid...` functions return whether this point accepts a connection. They check its
+    /// direction flags and its filter, and then call `ConnectNotify`, which can refuse the connection.
     bool RequestValidSrcConnection(KZemConnectionPoint* point, kZemConnectionType type);
     bool RequestValidDstConnection(KZemConnectionPoint* point, kZemConnectionType type);
 
-    /// What the point accepts from now on; existing connections of a normal point stay.
+    /// Sets a filter for the connections that this point accepts. Existing connections are kept. If `type` is
+    /// `kSubConnect`, this point becomes a sub-connection, and contains the connections that the filter
+    /// selects.
     void SetFilter(KZemConnectionPointFilter* filter, kType type = kNormal);
 
-    /// Drops the filtered lists; the next filtered read builds them anew.
+    /// Deletes all sub-connections. Functions with a filter create them again when they need them.
     void SubConnectRemoveAll();
 
 protected:
-    /// The point itself for a null filter.
+    /// Returns the sub-connection for `filter` or an equal filter, or null if there is none. Returns this
+    /// point if `filter` is null.
     KZemConnectionPoint* SubConnectFind(KZemConnectionPointFilter* filter);
     KZemConnectionPoint* SubConnectGetOrCreate(KZemConnectionPointFilter* filter);
     void SubConnectAdd(KZemConnectionPoint* sub);
     void SubConnectRemove(KZemConnectionPoint* sub);
     void SubConnectFill(KZemConnectionPoint* sub);
 
-    /// On a sub-connection: where an entry belongs that stands, or would be inserted, at `ownerIndex` of the
-    /// owner's list.
+    /// Converts an index in the list of `owner` to an index in the list of this sub-connection. If the
+    /// sub-connection doesn't contain the connection at `ownerIndex`, returns the index at which to insert
+    /// it.
     int FindSrcIndexFromOwnerConnectIndex(KZemConnectionPoint* owner, int ownerIndex);
     int FindDstIndexFromOwnerConnectIndex(KZemConnectionPoint* owner, int ownerIndex);
 
-    /// Moves the source at `from` before the one at `before`, which may be the count.
+    /// Moves the source at index `from` in front of the source at index `before`. If `before` is the number
+    /// of sources, moves it to the end.
     bool InternalMoveSrcBefore(int from, int before);
 
 private:
@@ -277,11 +320,15 @@ private:
 
     void SetFlag(uint32_t flag, bool on) { mFlags = on ? mFlags | flag : mFlags & ~flag; }
     KZemConnectionPoint* GetOwnerConnect() const { return mOwnerConnect; }
-    /// The point itself, or the one whose connections a sub-connection shows.
+    /// If `point` is a sub-connection, returns the point that it belongs to. Otherwise returns `point`.
     static KZemConnectionPoint* GetReal(KZemConnectionPoint* point);
 
-    /// `dstBefore` is the entry of `src` before which `dst` goes, `srcBefore` that of `dst` before which
-    /// `src` goes; no entry appends.
+    /// Connects two points. Inserts `dst` in front of `dstBefore` in the list of `src`, and `src` in front of
+    /// `srcBefore` in the list of `dst`. If `dstBefore` or `srcBefore` is empty, appends the point to the
+    /// list instead.
+    ///
+    /// `UserConnectBefore` first asks both points whether they accept the connection. `InternalConnectBefore`
+    /// doesn't ask them.
     static bool UserConnectBefore(KZemConnectionPoint* src, const KZemConnection& dstBefore,
                                   KZemConnectionPoint* dst, const KZemConnection& srcBefore,
                                   kZemConnectionType type);
@@ -293,8 +340,9 @@ private:
     static void NotifyReplace(kConnectAction srcAction, KZemConnectionPoint* src, kConnectAction dstAction,
                               KZemConnectionPoint* dst, KZemConnectionPoint* newPoint);
 
-    // One entry of this point alone: the other end and the filtered lists are the caller's. The index is in
-    // range.
+    // `InsertSrcAt`, `InsertDstAt`, `RemoveSrcAt` and `RemoveDstAt` change only one list of this point. The
+    // caller also has to change the list of the point at the other end, and the sub-connections. The index
+    // must be in range.
     void InsertSrcAt(int index, const KZemConnection& connection);
     void InsertDstAt(int index, const KZemConnection& connection);
     void RemoveSrcAt(int index);
@@ -310,7 +358,8 @@ private:
     KZemConnectionPoint* mOwnerConnect = nullptr;
     std::unique_ptr<KZemConnectionList> mSrc;
     std::unique_ptr<KZemConnectionList> mDst;
-    /// The points that list this one without being listed here: this one leaves them when it goes.
+    /// The destinations of one-sided connections. They list this point as a source, but aren't in `mDst`.
+    /// `InternalClear` uses this list to disconnect them.
     std::unique_ptr<KZemConnectionList> mOneSidedDst;
     std::vector<KZemConnectionPoint*> mSubConnects;
     KZemConnectionPointFilter* mFilter = nullptr;
@@ -320,22 +369,25 @@ private:
 
 ZEMSDK_API KMemoryAllocator& GetConnectionPointAllocator();
 
-/// The stages of a change between two properties, as their objects are told. False cancels a request; the
-/// other answers don't count.
+/// The events that `KZemObject::ConnecNotify` receives when two properties are connected or disconnected. For
+/// a request, the function can return false to prevent the change. For the other events, its result is
+/// ignored. `eZemConnectAfter` and `eZemDisconnectAfter` are sent even if the change has failed.
 enum eZemConnectEventType : int {
     eZemConnectRequest = 0,
     eZemConnectBefore = 1,
-    eZemConnectAfter = 2,  ///< the attempt is over, whether it succeeded or not
+    eZemConnectAfter = 2,
     eZemDisconnectRequest = 3,
     eZemDisconnectBefore = 4,
     eZemDisconnectAfter = 5
 };
 
-/// Whose operation it was: that of the destination, about a source, or the reverse.
+/// Whether a connection is changed by a function for sources, such as `ConnectSrcObject`, or by a function
+/// for destinations, such as `ConnectDstObject`.
 enum eZemConnectEventDirection : int { eZemConnectDirectionSrc = 0, eZemConnectDirectionDst = 1 };
 
-/// What KZemObject::ConnecNotify is told. The properties always name the two ends of the connection,
-/// whichever side the call came from; they live as long as the call.
+/// Describes a change of a connection for `KZemObject::ConnecNotify`. `GetSrc` always returns the source of
+/// the connection, and `GetDst` the destination, whatever the direction is. The references are valid only
+/// during the call.
 class KZemConnectEvent {
 public:
     KZemConnectEvent(eZemConnectEventType type, eZemConnectEventDirection direction, KZemProperty* src,

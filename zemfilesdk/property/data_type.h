@@ -8,21 +8,23 @@ namespace zemsdk_vq_infra {
 
 class KZemSdkManager;
 
-/// A named kind of value: "Bool", "Lcl Translation", "Weight". Many data types share one value type and
-/// differ only by name, which is what files and user interfaces show.
+/// The data type of a property, such as "Bool", "Lcl Translation" or "Weight". It has a name and a value type
+/// (`EZemType`). Several data types can have the same value type. For example, "Lcl Translation" and "Color"
+/// are both vectors with three components.
 ///
-/// A data type is a handle on the root property of a page of its own. Copies share the page; two types made
-/// separately differ even when their names are equal.
+/// A `KZemDataType` only refers to the data type, and its copies refer to the same one. Two data types that
+/// were created separately are different, even if they have the same name.
 class ZEMSDK_API KZemDataType {
 public:
     KZemDataType() = default;
     explicit KZemDataType(const KZemPropertyHandle& typeInfo) : mTypeInfo(typeInfo) {}
 
     static KZemDataType Create(const char* name, EZemType type);
-    /// A type with the value type of the parent and copies of its child properties.
+    /// Creates a data type with the value type of `parent` and copies of its child properties.
     static KZemDataType Create(const char* name, const KZemDataType& parent);
 
-    /// Deletes the type page. Other copies must not be used any more.
+    /// Destroys the data type. Afterwards, don't use copies of this object, nor properties with this data
+    /// type.
     void Destroy();
 
     bool Valid() const { return mTypeInfo.Valid(); }
@@ -38,40 +40,47 @@ private:
     KZemPropertyHandle mTypeInfo;
 };
 
-/// The process-wide list of data types, in the order of their creation. References into it stay good when it
-/// grows.
+/// The table of data types, which the whole process shares. It contains them in the order in which they were
+/// created. References to data types in the table stay valid when more are added.
 class ZEMSDK_API KZemDataTypeTable {
 public:
-    /// Makes a type and enters it. An invalid type is returned, but not entered.
+    /// Creates a data type and adds it to the table. If the data type can't be created, returns an invalid
+    /// one and adds nothing.
     static KZemDataType Create(const char* name, EZemType type);
 
-    /// The first type of exactly that name, `DTNone` when there is none. "Url" is read as "Uri", "XRefUrl" as
-    /// "XRefUri".
+    /// Returns the first data type with this name, or `DTNone` if there is none. The case of letters matters.
+    /// Also finds "Uri" by the name "Url", and "XRefUri" by the name "XRefUrl".
     static const KZemDataType& Find(const char* name);
 
     static int GetCount();
     static const KZemDataType& Get(int index);
-    /// Destroys every type and forgets it.
+    /// Destroys all data types and removes them from the table.
     static void Clear();
 };
 
-/// Makes the predefined types below. The manager is not needed; it is the one that the host is creating.
+/// Creates the predefined data types that are declared below. The first SDK manager calls this function when
+/// it is created. `manager` is ignored.
 ZEMSDK_API bool KZemTypesInit(KZemSdkManager* manager);
-/// Destroys all data types. The globals are invalid afterwards.
+/// Destroys all data types. `DTBool` and the other variables below are then invalid. The last SDK manager
+/// calls this function when it is destroyed. `manager` is ignored.
 ZEMSDK_API void KZemTypesRelease(KZemSdkManager* manager);
 
-/// The basic data type of a value type. The code must be a valid one.
+/// Returns the basic data type for a value type, such as `DTBool` for `eZemBool`. Returns `DTNone` for
+/// `eZemNone` and for numbers that aren't value types.
 ZEMSDK_API const KZemDataType& GetZemDataType(EZemType type);
 
-/// The type word of the native files for a data type; "unknown" when none fits.
+/// Returns the name that native files use for a data type, such as "int" for `DTInteger`. If a data type has
+/// no name of its own there, returns the name of another data type with the same value type, such as
+/// "ColorRGB" for `DTLocalTranslation`. Returns "unknown" if there is no such data type either.
 ZEMSDK_API const char* ZemDataTypeToFormatPropertyType(const KZemDataType& type);
-/// The data type of a type word, compared exactly; `DTNone` when there is none.
+/// Returns the data type that has this name in native files, or `DTNone` if there is none. The case of
+/// letters matters.
 ZEMSDK_API const KZemDataType& FormatPropertyTypeToZemDataType(const char* word);
 
-/// Stays invalid.
+/// Represents a missing data type. It is always invalid.
 extern ZEMSDK_API KZemDataType DTNone;
 
-// The predefined types. They are valid while an SDK manager lives.
+// The predefined data types. They are valid as long as an SDK manager exists.
 extern ZEMSDK_API KZemDataType DTByte;
 extern ZEMSDK_API KZemDataType DTUByte;
 extern ZEMSDK_API KZemDataType DTShort;

@@ -9,9 +9,10 @@ namespace kzemevents {
 
 namespace {
 
-/// One delivery that is under way. Deliveries of an emitter nest, since handlers may emit.
+/// An event that an emitter is sending. A handler can make the emitter send a second event before all
+/// handlers have received the first one. For the second event, `outer` is the delivery of the first.
 struct Delivery {
-    /// The node of the handler that was called last, or the head of the list.
+    /// The list node of the handler that was called last, or the head of the list before the first call.
     KListNode<KZemEventHandler>* cursor;
     Delivery* outer;
 };
@@ -22,7 +23,8 @@ struct KZemEmitterBlock {
     KIntrusiveList<KZemEventHandler, KZemEventHandler::eEmitterList> handlers;
     kzemmp::KZemMutex mutex;
     Delivery* innermost = nullptr;
-    /// The emitter went during a delivery, which frees the block when it ends.
+    /// Whether a handler has destroyed the emitter. The block is then deleted as soon as all running handlers
+    /// have returned.
     bool abandoned = false;
 };
 
@@ -82,7 +84,8 @@ void KZemEmitter::AddListener(KZemEventHandler& handler)
     KZemEmitterBlock* block = mBlock;
     if (!block) {
         auto created = std::make_unique<KZemEmitterBlock>();
-        // If another thread has been faster, `block` becomes that thread's.
+        // If another thread has created a block in the meantime, `compare_exchange_strong` stores its address
+        // in `block`.
         if (mBlock.compare_exchange_strong(block, created.get())) block = created.release();
     }
     handler.LeaveEmitter();
@@ -105,7 +108,8 @@ void KZemEmitter::RemoveListener(KZemEventHandler& handler)
 
 void KZemEmitter::Deliver(const KZemEventBase& event) const
 {
-    // A handler may destroy this emitter: only the block is safe to look at after a call.
+    // A handler can destroy this emitter, but not its block. So don't access members of the emitter after a
+    // call.
     struct Scope : Delivery {
         explicit Scope(KZemEmitterBlock* emitterBlock) : block(emitterBlock)
         {

@@ -12,8 +12,8 @@ namespace zemsdk_vq_infra {
 
 class KZemNotificationBatch;
 
-/// Typed publish and subscribe: an emitter delivers an event to the handlers that listeners have bound to it
-/// for that class of events.
+/// Events and their listeners. A listener binds a function to an emitter, for one class of events. The
+/// emitter calls this function whenever it sends an event of this class.
 ///
 /// ```
 /// class Saved : public kzemevents::KZemEvent<Saved> {
@@ -28,15 +28,16 @@ class KZemNotificationBatch;
 /// };
 /// ```
 ///
-/// `BindHandler` and `Unbind` wait while another thread emits an event of the same emitter.
+/// While one thread sends an event, other threads that use the same emitter have to wait, for example in
+/// `BindHandler` or `Unbind`.
 namespace kzemevents {
 
 struct KZemEmitterBlock;
 class KZemEventBase;
 class KZemListener;
 
-/// What handlers tell whoever emitted the event. The library sets no code but 0; the others belong to the
-/// handlers and the host.
+/// A result that the handlers of an event can return to its sender. The library itself uses only the code
+/// `eNone`. Hosts can define other codes for their handlers and senders.
 class ZEMSDK_API KZemEventStatus {
 public:
     enum tKZemEventStatusCode : int32_t { eNone = 0 };
@@ -51,7 +52,8 @@ private:
     KString mMessage;
 };
 
-/// What every event has: the number of its class and a status. Classes derive from KZemEvent.
+/// The base class of all events. An event has a status, and the id of its class. Derive your own events from
+/// `KZemEvent`.
 class ZEMSDK_API KZemEventBase {
 public:
     KZemEventBase() = default;
@@ -62,20 +64,21 @@ public:
     virtual int GetTypeId() const = 0;
     virtual const char* GetEventName() const = 0;
 
-    /// Handlers get the event as a constant and may set its status all the same.
+    /// Returns the status of the event. Handlers can change it, although they receive the event as a `const`
+    /// object.
     KZemEventStatus& GetStatus() const { return mStatus; }
 
 protected:
-    /// The number of the event class called `name`: from 2 upwards in the order of first use, the same for
-    /// the same name in every module of the process.
+    /// Returns the id of the event class with this name. All libraries of the process get the same id. Ids
+    /// start at 2, and are assigned in the order in which this function is first called for each name.
     static int GetStaticTypeId(const char* name);
 
 private:
     mutable KZemEventStatus mStatus;
 };
 
-/// The base of the event class T, which names itself in a static ZemEventName(). Where that is private, T
-/// befriends this class.
+/// The base class of an event class `T`. `T` needs a static function `ZemEventName`, which returns its name.
+/// If this function is private, `T` has to declare `KZemEvent<T>` as a friend.
 template <typename T>
 class ZEMSDK_API KZemEvent : public KZemEventBase {
 public:
@@ -84,7 +87,7 @@ public:
         int id = smTypeId.load(std::memory_order_acquire);
         if (id != 0) return id;
         const int own = KZemEventBase::GetStaticTypeId(T::ZemEventName());
-        // Another thread may have been faster.
+        // If another thread has already stored an id, `compare_exchange_strong` copies that id to `id`.
         return smTypeId.compare_exchange_strong(id, own, std::memory_order_acq_rel) ? own : id;
     }
 
@@ -100,11 +103,11 @@ private:
 template <typename T>
 std::atomic<int> KZemEvent<T>::smTypeId{0};
 
-/// Connects a listener to an emitter for one class of events. It goes with whichever of the two goes first,
-/// and leaves both lists then.
+/// Connects a listener to an emitter for one class of events. The handler is deleted as soon as its listener
+/// or its emitter is destroyed.
 class ZEMSDK_API KZemEventHandler {
 public:
-    /// The lists that a handler is in, as indexes of its nodes.
+    /// Selects one of the two lists that contain a handler: the list of its listener or that of its emitter.
     enum EList { eListenerList = 0, eEmitterList = 1 };
 
     KZemEventHandler();
@@ -125,8 +128,8 @@ private:
     friend class KZemEmitter;
     friend class KZemListener;
 
-    /// Call this before `delete`. Otherwise another thread could call the handler while it is being
-    /// destroyed.
+    /// Removes the handler from its emitter. Call this before `delete`. Otherwise another thread could call
+    /// the handler while it is being destroyed.
     void LeaveEmitter();
 
     KListNode<KZemEventHandler> mListenerNode;
@@ -134,22 +137,24 @@ private:
     KZemEmitterBlock* mEmitter = nullptr;
 };
 
-/// Sends events. A base of every object.
+/// Sends events to listeners. Every `KZemObject` is an emitter.
 ///
-/// Emitting holds the emitter's lock while the handlers run, in the order in which they were added. A handler
-/// may emit again, bind, unbind itself or others, and even destroy the emitter.
+/// `EmitEvent` calls the handlers in the order in which they were bound. Other threads that use the emitter
+/// have to wait until all handlers have returned. A handler can send further events, bind and unbind
+/// handlers, and even destroy the emitter.
 class ZEMSDK_API KZemEmitter {
 public:
     KZemEmitter() = default;
-    /// Handlers stay with the emitter that they were bound to.
+    /// Doesn't copy the handlers, which stay bound to the original emitter.
     KZemEmitter(const KZemEmitter&) {}
     KZemEmitter& operator=(const KZemEmitter&) { return *this; }
-    /// Destroys the handlers that are still bound.
+    /// Deletes the handlers that are still bound.
     ~KZemEmitter();
 
-    /// The handler is destroyed with the emitter, unless it goes before.
+    /// Binds a handler to this emitter. If the handler is still bound when the emitter is destroyed, the
+    /// emitter deletes it.
     void AddListener(KZemEventHandler& handler);
-    /// Destroys the handler when it is bound to this emitter.
+    /// Deletes the handler if it is bound to this emitter. Otherwise does nothing.
     void RemoveListener(KZemEventHandler& handler);
 
     template <typename EventT>
@@ -165,11 +170,13 @@ private:
     bool HasHadListeners() const { return mBlock.load(std::memory_order_acquire) != nullptr; }
     void Deliver(const KZemEventBase& event) const;
 
-    /// Atomic, since two threads can bind the first handlers of the shared options at the same time.
+    /// Null until the first handler is bound. This pointer is atomic, since all threads share the import and
+    /// export options, and can bind handlers to them at the same time.
     std::atomic<KZemEmitterBlock*> mBlock{nullptr};
 };
 
-/// Receives events through the handlers that it has bound, and takes them with it when it goes.
+/// The base class for objects that receive events. The destructor unbinds and deletes the listener's
+/// handlers.
 class ZEMSDK_API KZemListener {
 public:
     KZemListener() = default;
@@ -177,12 +184,13 @@ public:
     KZemListener& operator=(const KZemListener&) = delete;
     ~KZemListener();
 
-    /// Calls `function` of this listener for every event of its class that `emitter` sends. The result is for
-    /// Unbind.
+    /// Makes `emitter` call `function` of this listener for each event of the class `EventT`. Returns the new
+    /// handler, which you can pass to `Unbind`.
     template <typename EventT, typename ReceiverT>
     KZemEventHandler* BindHandler(KZemEmitter& emitter, void (ReceiverT::*function)(const EventT&));
 
-    /// Destroys the handler when it is one of this listener's; it may be gone already.
+    /// Unbinds a handler of this listener and deletes it. Does nothing if the handler has already been
+    /// deleted, or if it belongs to another listener.
     void Unbind(const KZemEventHandler* handler);
 
 private:
@@ -191,7 +199,7 @@ private:
     KIntrusiveList<KZemEventHandler, KZemEventHandler::eListenerList> mHandlers;
 };
 
-/// Calls a member function of its listener.
+/// A handler that calls a member function of its listener.
 template <typename EventT, typename ReceiverT>
 class KZemMemberFuncEventHandler : public KZemEventHandler {
 public:
@@ -203,7 +211,7 @@ public:
     }
 
     int GetHandledEventTypeId() const override { return EventT::GetStaticTypeId(); }
-    // The call may destroy this handler: nothing follows it.
+    // The function can destroy this handler, so don't access any members after the call.
     void Invoke(const KZemEventBase& event) override
     {
         (mReceiver->*mFunction)(static_cast<const EventT&>(event));

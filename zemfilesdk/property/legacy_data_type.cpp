@@ -14,8 +14,8 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-/// Keeps an object that is built before any initialiser runs and never destroyed, since other objects may ask
-/// for it while the process ends.
+/// Contains an object that is initialized at compile time and never destroyed. So the constructors and
+/// destructors of other static objects can use it.
 template <class T>
 union NeverDestroyed {
     constexpr explicit NeverDestroyed(const char* name) : object(name, false) {}
@@ -25,7 +25,8 @@ union NeverDestroyed {
 
 }  // namespace
 
-// Every built-in type with its name, in the order of the names' bytes.
+// The predefined types with their names, in the order of `strcmp`. The table of types has to be sorted, since
+// `KDataTypeGet` uses a binary search.
 #define ZEMSDK_DATA_TYPES(TYPE)                                                                              \
     TYPE(Action, "Action")                                                                                   \
     TYPE(Bool, "Bool")                                                                                       \
@@ -228,7 +229,7 @@ bool KDataType::Set(const char* text, void* value) const
     const int count = GetMemberCount();
     if (*text != '{') return false;
     for (int i = 0; i < count; i++) {
-        const char* start = text + 1;  // Behind the '{' or ','.
+        const char* start = text + 1;  // after the '{' or ','
         const double member = ParseDouble(start, &text);
         if (text == start) return false;
         members[i] = member;
@@ -240,7 +241,7 @@ bool KDataType::Set(const char* text, void* value) const
 int KDataType::GetDecimals()
 {
     static const int decimals = [] {
-        constexpr int64_t kMost = 17;  // Further digits tell no two doubles apart.
+        constexpr int64_t kMost = 17;  // doubles have at most 17 significant digits
         KConfigFile settings("@Application.txt", false);
         const int64_t wanted = ParseInt64(settings.Get("NumericField", "Decimal", "2"));
         return int(std::clamp<int64_t>(wanted, 0, kMost));

@@ -4,40 +4,51 @@
 
 namespace zemsdk_vq_infra {
 
-/// A named kind of value that a curve node animates: how many numbers it has and how it reads as text.
+/// The data type of a curve node, such as "Color" or "Lcl Translation". It determines how many numbers a
+/// value has, and how a value is converted to a string and back.
 ///
-/// Values are plain arrays of doubles, a time is one KTime. Curve nodes find types by name in a table that
-/// holds the 47 below from before any static initialiser runs, and for good. One thread at a time may add to
-/// it.
+/// A value is an array of doubles, or a single `KTime` for the type "Time".
+///
+/// Curve nodes find data types by name in a table. The table always contains the predefined types below, even
+/// while static objects are constructed or destroyed. Add other types only while no other thread uses the
+/// table, since no mutex protects it.
 class ZEMSDK_API KDataType {
 public:
-    /// The name isn't copied. A type that is added must outlive every look-up.
+    /// Creates a type, and adds it to the table if `add` is true. The name isn't copied. If the type is in
+    /// the table, the type and its name must exist as long as anybody searches the table.
     constexpr KDataType(const char* name, bool add) : KDataType(name, eKindNone, add) {}
     KDataType(const KDataType&) = default;
     KDataType& operator=(const KDataType&) = default;
     virtual ~KDataType() = default;
 
-    /// Writes the zero of this type. This and the next two answer false for a type that is none of the kinds
-    /// below.
+    /// Sets a value to 0. `Init`, `Set` and `Get` return false if the type is a plain `KDataType`, which has
+    /// no values. Derived classes such as `KDataTypeNumber` have values.
     virtual bool Init(void* value) const;
-    /// Reads a value from text: a number, or "{1,2,3}" with as many as the type has.
+    /// Converts a string to a value. The string is a single number, a time, or a list such as "{1,2,3}" with
+    /// a number for each component. Returns false if the list is incomplete or incorrect. Some components can
+    /// already be changed then.
     virtual bool Set(const char* text, void* value) const;
-    /// Writes a value as text, cut to `size` bytes with the final zero.
+    /// Converts a value to a string. Truncates the string if it doesn't fit into `size` bytes, including the
+    /// terminating null.
     virtual bool Get(char* text, int size, const void* value) const;
-    /// "x", "r" or "U"; "?" for a member that has no name, null for types whose members have none.
+    /// Returns the name of a component, such as "x", "r" or "U". Returns "?" if there is no such component.
+    /// Returns null if the components of the type have no names, as in numbers and matrices.
     virtual const char* GetMemberName(int index) const;
 
     const char* GetName() const { return mName; }
-    /// The bytes of a value.
+    /// Returns the size of a value in bytes.
     int SizeOf() const;
-    /// The doubles of a value; 0 for a time.
+    /// Returns the number of doubles in a value, or 0 for a time.
     int GetMemberCount() const;
-    /// The number, vector, vector of four, matrix or time that this type is a special kind of.
+    /// Returns the general type with the same kind of value: `KDataTypeNumber`, `KDataTypeVector`,
+    /// `KDataTypeVector4`, `KDataTypeMatrix` or `KDataTypeTime`. For example, returns `KDataTypeVector` for
+    /// "Color".
     KDataType* GetBaseDataType() const;
     KDataType* GetMemberDataType() const;
-    /// Whether the values are whole things, between which nothing is interpolated.
+    /// Whether the type is for discrete values, such as integers, Booleans and enumeration values.
     bool IsOrdinal() const;
-    /// Whether no member differs by more than the tolerance. Times are equal or not.
+    /// Whether two values are equal. Each component may differ by up to `tolerance`, but times must be
+    /// exactly equal.
     bool IsEqual(const void* a, const void* b, double tolerance) const;
 
 protected:
@@ -53,10 +64,12 @@ private:
     friend ZEMSDK_API KDataType* KDataTypeGet(int index);
     friend ZEMSDK_API int KDataTypeGetCount();
 
-    /// Gives the type that had the name before, or null. A full table takes no more types.
+    /// Adds a type to the table, unless the table is full. Returns the previous type with this name, or null
+    /// if there was none.
     static KDataType* DataTypesAdd(KDataType* type);
 
-    /// How many decimals a value has as text: 2, unless the user's settings say otherwise.
+    /// Returns the number of decimals that `Get` writes. The default is 2, which users can change in their
+    /// settings.
     static int GetDecimals();
 
     static KDataType* smDataTypes[];
@@ -66,9 +79,9 @@ private:
     EKind mKind;
 };
 
-/// The type of that name, null when there is none. "Trigger" is another name of "Action".
+/// Returns the type with this name, or null if there is none. Also finds "Action" by the name "Trigger".
 ZEMSDK_API KDataType* KDataTypeGet(const char* name);
-/// The table is sorted by name. The index must be below the count.
+/// Returns a type of the table, which is sorted by name. `index` must be less than `KDataTypeGetCount()`.
 ZEMSDK_API KDataType* KDataTypeGet(int index);
 ZEMSDK_API int KDataTypeGetCount();
 
@@ -119,7 +132,8 @@ public:
     static KDataType* const DataType;
 };
 
-// The other kinds differ from these by name alone, or by the names of their members.
+// `ZEMSDK_DATA_TYPE` declares a type that differs from `Base` only in its name.
+// `ZEMSDK_DATA_TYPE_WITH_MEMBERS` declares one that also has other names for its components.
 #define ZEMSDK_DATA_TYPE(Class, Base)                                                                        \
     class ZEMSDK_API Class : public Base {                                                                   \
     public:                                                                                                  \

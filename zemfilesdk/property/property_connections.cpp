@@ -1,4 +1,4 @@
-// How properties are connected, and how they go.
+// Connects, disconnects and destroys properties.
 
 #include <cstring>
 #include <new>
@@ -13,7 +13,7 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-/// Takes over the creator's reference.
+/// Returns criteria that own `query`, which was just created. Throws `std::bad_alloc` if `query` is null.
 KZemCriteria TakeQuery(KZemQuery* query)
 {
     if (!query) {
@@ -24,8 +24,8 @@ KZemCriteria TakeQuery(KZemQuery* query)
     return criteria;
 }
 
-// What the lists of objects and of properties show. Equal queries share the list that a property has built,
-// so that making one for each call costs little.
+// `Properties` and `Objects` create queries that select the connected properties or objects. Creating a query
+// for each call is cheap, since a property reuses the cached results of an equal query.
 
 KZemCriteria Properties()
 {
@@ -37,8 +37,9 @@ KZemCriteria Objects(const kZemClassId& classId = KZemObject::ClassId)
     return TakeQuery(KZemQueryClassId::Create(classId));
 }
 
-/// The same for the length of one call, in place of a query on the heap. A property that builds a list for it
-/// keeps a query of its own.
+/// Selects the connected objects of a class, like `Objects`, but without allocating a query. Use this class
+/// only for a single call. If a property caches the results, it needs a filter that exists longer, so `Ref`
+/// creates a query.
 class KObjectsNow : public KZemQueryClassId {
 public:
     explicit KObjectsNow(const kZemClassId& classId = KZemObject::ClassId)
@@ -84,7 +85,7 @@ KZemConnectionPointFilter* GetFilter(const KZemCriteria& criteria)
     return criteria.GetQuery() ? criteria.GetQuery()->GetFilter() : nullptr;
 }
 
-/// Compares with what `KZemProperty::GetName` answers, without a copy of it.
+/// Whether `KZemProperty::GetName` would return `name`. Faster than `GetName`, which copies the name.
 bool HasName(const KZemPropertyHandle& property, const char* name)
 {
     const KZemObject* object = property.IsRoot() ? KZemProperty(property).GetZemObject() : nullptr;
@@ -102,7 +103,8 @@ kZemConnectionType CompleteType(kZemConnectionType type)
     return type;
 }
 
-/// The stages of one change, as the owners are told.
+/// The events that are sent to the owners of two properties when the properties are connected or
+/// disconnected.
 struct KConnectStages {
     eZemConnectEventType mRequest;
     eZemConnectEventType mBefore;
@@ -111,9 +113,11 @@ struct KConnectStages {
 constexpr KConnectStages kConnect = {eZemConnectRequest, eZemConnectBefore, eZemConnectAfter};
 constexpr KConnectStages kDisconnect = {eZemDisconnectRequest, eZemDisconnectBefore, eZemDisconnectAfter};
 
-/// Makes a change to the connection between two properties, unless an owner refuses. The owner of the source
-/// is told first; an end without an owner has nobody to tell. `notify` is `KZemObject::ConnecNotify`, which
-/// only properties may name.
+/// Calls `change` to connect or disconnect two properties, unless one of their owners refuses. Notifies both
+/// owners before and after the change, starting with the owner of the source.
+///
+/// `notify` is always `KZemObject::ConnecNotify`. Callers have to pass this function, because it is protected
+/// and only members of `KZemProperty` can access it.
 template <class Change>
 bool ChangeConnection(const KConnectStages& stages, eZemConnectEventDirection direction, KZemProperty src,
                       KZemProperty dst, bool (KZemObject::*notify)(const KZemConnectEvent&), Change change)
@@ -140,15 +144,21 @@ bool ChangeConnection(const KConnectStages& stages, eZemConnectEventDirection di
     try {
         tell(stages.mAfter);
     } catch (const std::bad_alloc&) {
-        // An object that is connected and yet in no document would outlive the scene.
+        // This notification can add the owner of the source to a document. If it has failed, disconnect the
+        // source again. Otherwise its owner could be in no document, and would not be destroyed with the
+        // scene.
         if (changed && &stages == &kConnect) dst.DisconnectSrcProperty(src);
         throw;
     }
     return changed;
 }
 
-/// The property as the clones of its owner see it, or the objects of the class whose default it is. None when
-/// it is itself inherited, and so stays whatever happens to what its owner holds of it.
+/// Returns the properties that inherit from `property` in other objects. These objects are reference clones
+/// of its owner, or all objects of a class if `property` belongs to the defaults of this class. When
+/// `property` is destroyed, the inherited properties are destroyed too.
+///
+/// Returns an empty list if the owner itself inherits `property`. Destroying it then only removes the value
+/// that the owner has set.
 std::vector<KZemProperty> FindInherited(const KZemPropertyHandle& property)
 {
     std::vector<KZemProperty> inherited;
@@ -175,7 +185,7 @@ std::vector<KZemProperty> FindInherited(const KZemPropertyHandle& property)
     return inherited;
 }
 
-/// Destroys a property and its later siblings, with all that is below them.
+/// Destroys a property and the siblings after it, with all their descendants.
 void DestroyFrom(KZemProperty property)
 {
     while (property.IsValid()) {
@@ -203,7 +213,7 @@ void KZemProperty::Destroy(bool, bool)
         leave(inherited);
     }
     leave(*this);
-    // The root goes with its object.
+    // Keep the root property of an object: it is destroyed together with the object.
     if (!IsRoot() || !GetZemObject()) {
         mHandle.Destroy();
     }
@@ -212,13 +222,15 @@ void KZemProperty::Destroy(bool, bool)
 void KZemProperty::DestroyRecursively()
 {
     if (IsRoot()) {
-        // The page goes with its root, and the owner is still to be told of the children.
+        // Destroying the root can delete the page with all its properties. So destroy the children first,
+        // which notifies the owner of each removed property.
         DestroyChildren();
         Destroy();
         return;
     }
     const KZemProperty child = GetChild();
-    // Clones may have properties of their own below theirs.
+    // Objects that inherit this property can have added more children to it. Find these children before the
+    // property is destroyed.
     std::vector<KZemProperty> others;
     for (const KZemProperty& inherited : FindInherited(mHandle)) {
         for (KZemProperty other = inherited.GetChild(); other.IsValid(); other = other.GetSibling()) {
@@ -263,7 +275,7 @@ bool KZemProperty::DisconnectAllSrc(const KZemCriteria& criteria)
     const KZemNotificationBatch changes;
     bool all = true;
     for (int i = GetSrcCount(criteria) - 1; i >= 0; --i) {
-        // The owners may disconnect more than they are asked about.
+        // The owners can disconnect more properties when they are notified, so the index can be out of range.
         const KZemProperty source = GetSrc(criteria, i);
         all = (!source.IsValid() || DisconnectSrc(source, criteria)) && all;
     }
@@ -456,7 +468,7 @@ bool KZemProperty::DisconnectAllDst(const KZemCriteria& criteria)
     const KZemNotificationBatch changes;
     bool all = true;
     for (int i = GetDstCount(criteria) - 1; i >= 0; --i) {
-        // The owners may disconnect more than they are asked about.
+        // The owners can disconnect more properties when they are notified, so the index can be out of range.
         const KZemProperty destination = GetDst(criteria, i);
         all = (!destination.IsValid() || DisconnectDst(destination, criteria)) && all;
     }

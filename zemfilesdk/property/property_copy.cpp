@@ -1,4 +1,4 @@
-// Copying and comparing the values of properties, and making one property after another.
+// Copies and compares the values of properties, and creates copies of properties.
 
 #include <algorithm>
 #include <cmath>
@@ -15,7 +15,8 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-/// The value of a property as a type of the caller's choice. The zero value when the owner refuses the read.
+/// The value of a property, converted to `type`. If the owner of the property refuses to return the value,
+/// contains zero or an empty value.
 class KReadValue {
 public:
     KReadValue(const KZemProperty& property, EZemType type) : mType(type), mData(zemCreate(type))
@@ -51,7 +52,8 @@ bool IsCopiedBetween(EZemType from, EZemType to)
            (from == eZemFloat && to == eZemDouble);
 }
 
-/// 0.1f becomes 0.1 and not 0.10000000149: six digits are what a float is good for.
+/// Converts a float to a double. Keeps only the first six digits, since further digits aren't exact. For
+/// example, 0.1f becomes 0.1 instead of 0.10000000149.
 double Widen(float value)
 {
     return std::isfinite(value) ? ParseDouble(FormatGeneral(value, 6).c_str()) : value;
@@ -63,8 +65,9 @@ bool IsCompound(const KZemProperty& property)
     return type.GetType() == eZemNone && std::strcmp(type.GetName(), "Compound") == 0;
 }
 
-/// The members of a compound are connected to it, and may be compounds themselves. Connections can form
-/// circles: a pair that is being copied already is not entered again.
+/// Copies the members of a compound, which are connected properties: the sources of `from` are copied to the
+/// destinations of `to`. Members can be compounds too, and their connections can form cycles. So a pair of
+/// compounds that is already being copied is skipped.
 bool CopyCompound(const KZemProperty& to, const KZemProperty& from)
 {
     struct KPairOfCompounds {

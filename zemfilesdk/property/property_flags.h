@@ -8,30 +8,35 @@ namespace zemsdk_vq_infra {
 
 class KZemPropertyPage;
 
-/// What a property can be marked with.
+/// The flags of a property.
 struct ZemPropertyFlags {
     enum eZemPropertyFlags : int32_t {
         eFlagNone = 0,
-        /// May carry animation; only such a property gets a curve node.
+        /// The property can be animated. Other properties don't get curve nodes.
         eFlagAnimatable = 0x0001,
-        /// Added by a host. Without it, native files hold neither limits nor enumeration texts.
+        /// The property was added by a host. Native files contain limits and enumeration texts only for
+        /// properties with this flag.
         eFlagUserDefined = 0x0002,
         eFlagSpare4 = 0x0004,
-        /// A curve node was made for the property.
+        /// Set when a curve node is created for the property.
         eFlagAnimated = 0x0008,
         eFlagSpare10 = 0x0010,
-        /// The native writers leave the property out.
+        /// Native files and saved options don't contain the property.
         eFlagNotSaved = 0x0020,
-        // Interface hints of the IO settings, each kept as the attribute of that name.
+        // These flags describe how a user interface shows an import or export option: hidden (`eFlagUIH`),
+        // disabled (`eFlagUID`), as a group (`eFlagUIG`), as the heading of a group (`eFlagUIBG`), expanded
+        // (`eFlagUIX`) or as a panel (`eFlagUIP`). Saved options contain the flags as XML attributes, such as
+        // "UIH".
         eFlagUIH = 0x0040,
         eFlagUID = 0x0080,
         eFlagUIG = 0x0100,
         eFlagUIBG = 0x0200,
         eFlagUIX = 0x0400,
-        /// One of the groups "Import" and "Export" at the top of the IO settings.
+        /// The property is one of the two top-level groups of options: one contains all import options, the
+        /// other all export options.
         eFlagUITopGroup = 0x0800,
         eFlagUIP = 0x1000,
-        // Kept by the native files as "P" and "L".
+        // Native files store these flags as the letters "P" and "L".
         eFlagP = 0x2000,
         eFlagL = 0x4000,
         eFlagAll = 0x7FFF
@@ -45,38 +50,41 @@ constexpr ZemPropertyFlags::eZemPropertyFlags operator|(ZemPropertyFlags::eZemPr
                                                             static_cast<int32_t>(b));
 }
 
-/// Flags for the material-description language; the library only keeps them.
+/// Flags for a language that describes materials. The library stores these flags for hosts, but doesn't use
+/// them.
 enum eVespariPropertyFlags : int32_t { eVespariFlagNone = 0 };
 
-/// Where a page takes an item of a property from.
+/// Whether a property page has its own value or flags for a property, or inherits them. A page inherits from
+/// the page that it is an instance of.
 enum KZemInheritType : int32_t {
-    /// The page holds the item itself.
+    /// The page has its own value.
     eInheritTypeLocal = 0,
-    /// The item is read from the page that this page is an instance of.
+    /// The page inherits the value.
     eInheritTypeInherit = 1,
-    /// The page's own item is dropped, even when no other page provides one.
+    /// Removes the page's own value, even if there is no value to inherit. Only the library itself uses this.
     eInheritTypeRemove = 2
 };
 
-/// The flags that one page holds for a property, and the mask of those that it holds itself. The others are
-/// read from the page that it is an instance of.
+/// The flags that a property page stores for a property. The mask contains the flags that the page sets or
+/// clears itself. All other flags are inherited from the page that this page is an instance of.
 class KZemPropertyFlags : public ZemPropertyFlags {
 public:
     constexpr KZemPropertyFlags() = default;
-    /// Holds the given flags itself, all set.
+    /// Sets `flags`, and adds them to the mask.
     constexpr KZemPropertyFlags(eZemPropertyFlags flags) : mWord(Bits(flags) << 16 | Bits(flags)) {}
 
     constexpr eZemPropertyFlags GetFlags() const { return static_cast<eZemPropertyFlags>(mWord & 0xFFFF); }
     constexpr eZemPropertyFlags GetMask() const { return static_cast<eZemPropertyFlags>(mWord >> 16); }
 
     bool SetMask(eZemPropertyFlags flags) { return Store(Bits(GetMask()) | Bits(flags), Bits(GetFlags())); }
-    /// The values of the flags stay.
+    /// Removes `flags` from the mask, but doesn't change their values.
     bool UnsetMask(eZemPropertyFlags flags)
     {
         return Store(Bits(GetMask()) & ~Bits(flags), Bits(GetFlags()));
     }
 
-    /// Gives the flags of the mask the given values. Values outside the mask are added to the word as well.
+    /// Adds the flags in `mask` to the mask of this object, and copies their values from `values`. Other
+    /// flags in `values` are set too, but not added to the mask.
     bool SetFlags(eZemPropertyFlags mask, eZemPropertyFlags values)
     {
         return Store(Bits(GetMask()) | Bits(mask), (Bits(GetFlags()) & ~Bits(mask)) | Bits(values));
@@ -88,25 +96,27 @@ public:
         return Store(Bits(GetMask()) | Bits(flags), values);
     }
 
-    /// The flags as seen over a page that shows `inherited`.
+    /// Returns all flags of the property: the page's own flags, and those flags in `inherited` that aren't in
+    /// the mask.
     constexpr eZemPropertyFlags GetMergedFlags(eZemPropertyFlags inherited) const
     {
         return static_cast<eZemPropertyFlags>((Bits(inherited) & ~Bits(GetMask())) | Bits(GetFlags()));
     }
 
-    /// Compares the values of the given flags, not who holds them.
+    /// Whether the given flags have the same values in both objects. Ignores the masks.
     constexpr bool Equal(const KZemPropertyFlags& other, eZemPropertyFlags flags) const
     {
         return ((mWord ^ other.mWord) & Bits(flags)) == 0;
     }
 
-    /// Local when the word holds any of the flags itself.
+    /// Returns `eInheritTypeLocal` if at least one of the flags is in the mask.
     constexpr KZemInheritType GetFlagsInheritType(eZemPropertyFlags flags) const
     {
         return Bits(GetMask()) & Bits(flags) ? eInheritTypeLocal : eInheritTypeInherit;
     }
 
-    /// Flags are never cloned: the copy is empty.
+    /// Called when a page gets its own entry for an inherited property. Returns an object without flags, so
+    /// that the page still inherits all flags.
     KZemPropertyFlags Clone(KZemPropertyPage*) const { return KZemPropertyFlags(); }
 
 private:
