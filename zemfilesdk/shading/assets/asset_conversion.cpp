@@ -65,7 +65,7 @@ int GetUnitCode(const KZemSystemUnit& sought)
 }
 
 // Conversion of values. A property can have one type in the object and another in the asset. If the object's
-// value can't be converted, the asset keeps its initial value.
+// value can't be converted to the asset's type, the asset keeps its initial value.
 
 template <class T>
 bool Get(const KZemProperty& property, T& value)
@@ -79,8 +79,9 @@ void Set(KZemProperty& property, const T& value)
     property.Set(&value, KZemTypeOf<T>::value);
 }
 
-/// Copies a list to the entries of an asset value. If `resizes` is false, the asset value keeps its length.
-/// If the list is shorter, `List::Get` returns a default value for each missing entry.
+/// Copies the list in the property `from` to the entries of the asset value `to`. If `resizes` is false, `to`
+/// keeps its number of entries. If the list has fewer, the remaining entries get the value that `List::Get`
+/// returns for an invalid index.
 template <class List, class Value, class SetEntry>
 void WriteEntries(const KZemProperty& from, Value& to, bool resizes, SetEntry setEntry)
 {
@@ -184,8 +185,9 @@ struct KScalarForm {
     using Quadruple = zemVectorTemplate4<double>;
     using Matrix = zemVectorTemplate4<Quadruple>;
 
-    /// Returns the type that the object's property needs for this value. A value with a unit becomes a
-    /// distance if possible. Otherwise it becomes a `DTDouble2` with the number and the code of the unit.
+    /// Returns the data type with which an object stores this asset value. A value with a unit is stored as a
+    /// `DTDistance` if possible, and otherwise as a `DTDouble2` that contains the number and the code of its
+    /// unit.
     static const KZemDataType& PickType(const Value& value, unsigned flags)
     {
         if (value.unit() != 0)
@@ -397,8 +399,7 @@ bool IsTextureOfNode(const KZemObject& object)
 
 bool LiesInLibrary(const UTF8String& uri)
 {
-    // The length of the prefix without its final '/'. When a URI is normalized, '\' can replace this
-    // character.
+    // The length of the prefix without its final '/'. Normalizing a URI can replace this '/' by '\'.
     constexpr size_t kStem = sizeof(kEmbeddedUriPrefix) - 2;
     return std::strncmp(uri.value(), kEmbeddedUriPrefix, kStem) == 0 &&
            (uri.value()[kStem] == '/' || uri.value()[kStem] == '\\');
@@ -538,7 +539,7 @@ void KZemAssetConverter::DestroyObjects()
     const KZemPropertyPage::KTeardown teardown;
     mUnreadInstances.clear();
     for (const auto& [instance, made] : std::exchange(mObjectsByInstance, {})) {
-        // The object may already have been destroyed together with an object of an earlier iteration.
+        // Destroying one of the previous objects may have destroyed this object too.
         if (KZemObject* object = made.mObject.Get()) object->Destroy();
     }
 }

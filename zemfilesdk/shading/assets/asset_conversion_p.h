@@ -14,8 +14,8 @@ namespace zemsdk_vq_infra {
 class KZemObject;
 class KZemSdkManager;
 
-/// A deleter for objects of the asset platform, which calls `release`. It ignores exceptions, because
-/// destructors call it and mustn't throw.
+/// A deleter for smart pointers to objects of the asset platform. Calls `release` instead of deleting the
+/// object. Ignores exceptions, because the destructors of smart pointers mustn't throw.
 struct KZemAssetRelease {
     template <class T>
     void operator()(T* thing) const noexcept
@@ -41,26 +41,28 @@ public:
     using IAssetLibraryManager = quillmar::platform::assets::IAssetLibraryManager;
     using UTF8String = quillmar::platform::core::string::UTF8String;
 
-    /// Returns an instance with the values of the object. The assets that are connected to the object's
-    /// properties are converted too, and connected to the instance. The property "BaseSchema" of the object
-    /// contains the name of the schema. Returns null if the object isn't an asset, or if the platform can't
-    /// create the instance.
+    /// Returns an asset instance with the values of the object. The object's property "BaseSchema" contains
+    /// the name of the instance's schema. Assets that are connected to the object's properties are converted
+    /// too, and connected to the instance. Returns null if the object isn't an asset, or if the platform
+    /// can't create the instance.
     KZemAssetReference<IAssetInstance> CreateAssetInstance(KZemObject* object,
                                                            IAssetLibraryManager& platform);
 
     /// Whether the object has been converted to an instance.
     bool HasInstance(const KZemObject* object) const { return mInstancesByObject.count(object) > 0; }
 
-    /// Returns an object with the properties of the instance. The asset type determines the class of the
-    /// object. Returns null if the object can't be created, for example because its class isn't registered.
+    /// Returns an object with the properties of the asset instance. The asset type, such as "texture",
+    /// determines the class of the object. Returns null if the object can't be created, for example because
+    /// its class isn't registered.
     KZemObject* GetAssetObject(IAssetInstance* instance, KZemSdkManager& manager);
 
-    /// Extracts embedded files from the library to the folder: those that the instance uses, and those of all
-    /// instances that are directly or indirectly connected to it. Replaces the URIs of the extracted files by
-    /// their new paths.
+    /// Extracts the embedded files of an instance from the library to the folder, and also the files of all
+    /// instances that are directly or indirectly connected to it. In the instances, replaces the URIs of
+    /// these files by their new paths.
     void ExtractAssetFiles(IAssetInstance* instance, IAssetLibrary& library, const KString& folder);
 
-    /// Destroys the objects that `GetAssetObject` has created. Call this function if a read fails.
+    /// Destroys the objects that `GetAssetObject` has created. Call this function if reading the assets of a
+    /// document fails.
     void DestroyObjects();
 
 private:

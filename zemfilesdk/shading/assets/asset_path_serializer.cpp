@@ -17,7 +17,8 @@ void KZem7AssetPathSerializer::serializePath(const IString& path, IString& store
 {
     const UTF8String given = path;
     stored.set(given);
-    // The properties of objects contain absolute paths as "file:" URIs.
+    // An absolute path can be a "file:" URI, because the properties of objects store it in this form. Convert
+    // it to a plain path.
     const UTF8String file = zemURI(given.value()).ConvertToFileName().Buffer();
     if (!GetIsRelativePath(file.value())) {
         const UTF8String root = mPlatform.rootFolder();
@@ -34,8 +35,9 @@ void KZem7AssetPathSerializer::serializePath(const IString& path, IString& store
         if (!GetIsRelativePath(relative.c_str())) continue;
         std::replace(relative.begin(), relative.end(), '\\', '/');
         stored.set(relative.c_str());
-        // If the length hasn't changed, `given` was probably relative to this folder already, so keep it.
-        // Otherwise, continue: an absolute path becomes relative to the last search folder.
+        // If `stored` is as long as `given`, the given path was probably already relative to this folder, so
+        // stop here. Otherwise, try the next folder. An absolute path therefore ends up relative to the last
+        // search folder.
         if (stored.length() == given.length()) return;
     }
 }

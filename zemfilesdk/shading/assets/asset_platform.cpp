@@ -18,9 +18,9 @@ static_assert(sizeof(wchar_t) == 4, "a wide character holds any code point");
 constexpr char32_t kStrayByte = 0xDC00;
 constexpr char32_t kReplacement = 0xFFFD;
 
-/// The forms of a UTF-8 character, by the number of bytes that follow the first byte. `mMask` selects the
-/// bits of the first byte that identify the form, and `mLead` is their value. `mLowest` is the lowest code
-/// point that needs this form.
+/// The four forms of a UTF-8 character. The index of a form is the number of bytes after the first one.
+/// `mMask` selects the bits of the first byte that identify the form, and `mLead` is their value. `mLowest`
+/// is the lowest code point that needs this form.
 constexpr struct {
     unsigned char mMask;
     unsigned char mLead;
@@ -32,7 +32,8 @@ bool IsCharacter(char32_t code)
     return code <= 0x10FFFF && (code < 0xD800 || code > 0xDFFF);
 }
 
-/// Decodes the first character of the string. Returns its length in bytes, or 0 if it isn't valid UTF-8.
+/// Decodes the first character of the string. Returns the number of its bytes, or 0 if the string doesn't
+/// start with a valid UTF-8 character.
 size_t Decode(std::string_view text, char32_t& code)
 {
     const auto first = static_cast<unsigned char>(text[0]);
@@ -182,7 +183,7 @@ namespace quillmar::platform::assets {
 void IPathResolver::addSearchPath(const UTF8String&) {}
 
 // The destructors are defined here so that the type information of the interfaces exists only in this
-// library. Otherwise `dynamic_cast` could fail for the objects of a host.
+// library. Otherwise a host would have its own copy, and `dynamic_cast` could fail for its objects.
 IPropertyConstTable::~IPropertyConstTable() = default;
 IPropertyConstTable::IProperty::~IProperty() = default;
 IPropertyConstTable::IProperty::IValue::~IValue() = default;

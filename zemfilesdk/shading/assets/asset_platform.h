@@ -8,12 +8,13 @@
 
 #include "zemfilesdk/export.h"
 
-// The interfaces of an asset platform, which stores assets of scenes, such as materials, in its own
-// libraries. A host implements these interfaces or uses `KZemMemoryAssetLibraryManager`. It registers the
+// The interfaces of an asset platform. The platform stores assets of scenes, such as materials, in its own
+// libraries. A host implements these interfaces or uses `KZemMemoryAssetLibraryManager`, and registers the
 // platform's manager with `KZemSdkManager::SetQMARAssetLibraryManager`.
 //
-// Call `release` for each asset instance, descriptor, library and reader that a function returns. Only
-// libraries from `openLibrary` need `closeLibrary` instead. Each function can throw an exception.
+// Call `release` for each asset instance, descriptor, library and reader that a function returns. Libraries
+// from `openLibrary` are different: close them with `closeLibrary`, and don't call `release`. All functions
+// of the interfaces can throw exceptions.
 
 namespace quillmar::platform::core::string {
 
@@ -184,11 +185,12 @@ public:
         };
 
         enum EFlag : unsigned {
-            /// The property has two texts, which `IProperty::texts` returns. If the first text isn't empty,
-            /// the property gets the flag `ZemPropertyFlags::eFlagP` when an object is created from the
-            /// asset.
+            /// The property has two texts, which `IProperty::texts` returns. When an object is created from
+            /// the asset, and the first text isn't empty, the object's property gets the flag
+            /// `ZemPropertyFlags::eFlagP`.
             eHasTexts = 0x1,
-            /// The property keeps its initial value when an asset is created from an object.
+            /// When an asset is created from an object, the object's value isn't copied to this property,
+            /// which keeps its initial value.
             eReadOnly = 0x2,
             eList = 0x4,
             /// The property is a scalar with a unit of length.
@@ -278,7 +280,8 @@ public:
         virtual bool connectionEnabled() const = 0;
         virtual void setConnectionEnabled(bool enabled) = 0;
         virtual int connectionCount() const = 0;
-        /// Returns a new reference to the connected instance, or null if the index is out of range.
+        /// Returns the connected instance with this index, which the caller has to release. Returns null if
+        /// the index is out of range.
         virtual IAssetInstance* connection(int index) const = 0;
         /// Adds a connection to `instance`, or returns false if this fails. The caller still has to release
         /// its own reference to `instance`.
@@ -319,8 +322,9 @@ protected:
     virtual ~IAssetDescriptor();
 };
 
-/// An asset. A `KZemObject` can implement this interface too. If such an object was passed to
-/// `KZemScene::AddAssetInstances`, the scene calls `release` instead of destroying the object.
+/// An asset. A class that derives from `KZemObject` can implement this interface too. If an object of such a
+/// class was passed to `KZemScene::AddAssetInstances`, the scene calls `release` instead of destroying the
+/// object.
 class ZEMSDK_API IAssetInstance {
 public:
     /// `properties` and `constProperties` return an iterator that starts at the property with the index
@@ -351,15 +355,15 @@ public:
     virtual bool resolve(const UTF8String& path, UTF8String& resolved) = 0;
     virtual int pathCount() const = 0;
     virtual bool searchPath(int index, UTF8String& folder) const = 0;
-    /// Adds a folder to search. Imports call this function with the media folder of the imported file. The
-    /// default implementation does nothing.
+    /// Adds a folder to search. The importer calls this function with the media folder of the imported file.
+    /// The default implementation does nothing.
     virtual void addSearchPath(const UTF8String& folder);
 };
 
-/// Contains the interface `IPathSerializer`.
+/// A scope for the interface `IPathSerializer`, which `IAssetLibrary::serialize` uses.
 class ZEMSDK_API IAssetSerializer {
 public:
-    /// Converts the paths of files to the form in which a library stores them.
+    /// Converts the paths of files to the form in which an asset library stores them.
     class ZEMSDK_API IPathSerializer {
     public:
         virtual void serializePath(const IString& path, IString& stored) = 0;
@@ -369,9 +373,9 @@ public:
     virtual ~IAssetSerializer() = 0;
 };
 
-/// Options for reading asset libraries, which the host and its asset platform define. The host registers them
-/// with `KZemSdkManager::SetQMARAssetLibraryRequest`. They are passed to `IAssetLibraryReader::read`
-/// unchanged.
+/// Options for reading asset libraries. The host and its asset platform define what they contain. The host
+/// registers the options with `KZemSdkManager::SetQMARAssetLibraryRequest`, and `IAssetLibraryReader::read`
+/// receives them unchanged.
 class ZEMSDK_API ILibraryRequest {
 public:
     virtual ~ILibraryRequest() = 0;
@@ -382,8 +386,8 @@ struct LibraryOptions {
     enum EFlag {
         /// Embed the files that assets refer to.
         eEmbedExternalFiles = 0,
-        /// Write the library for older readers. Scene files can contain such a copy in addition to the
-        /// current library.
+        /// Write the library in a form that older readers understand. A scene file can contain the same
+        /// library in the current form and in this one.
         eLegacy = 2,
         eFlagCount = 7,
     };
@@ -426,8 +430,8 @@ protected:
 
 /// The main interface of an asset platform.
 ///
-/// `KZemSdkManager::SetQMARAssetLibraryManager` expects a `void*`. Convert the pointer to
-/// `IAssetLibraryManager*` before you pass it, because a pointer to a derived class can have another address.
+/// `KZemSdkManager::SetQMARAssetLibraryManager` expects a `void*`. Convert a pointer to your own class to
+/// `IAssetLibraryManager*` before you pass it, because this conversion can change the address.
 class ZEMSDK_API IAssetLibraryManager {
 public:
     virtual ~IAssetLibraryManager();
@@ -443,7 +447,7 @@ public:
     virtual IPathResolver* pathResolver() = 0;
     virtual UTF8String rootFolder() const = 0;
 
-    /// Returns the schema with this name, which belongs to the manager, or null if there is none.
+    /// Returns the schema with this name, or null if there is none. The schema belongs to the manager.
     virtual const IAssetSchema* findSchema(const UTF8String& name) const = 0;
     /// Creates an asset, or returns null if this fails. If `id` is empty, the manager chooses an id.
     virtual IAssetInstance* createInstance(const IAssetSchema* schema, const UTF8String& id,

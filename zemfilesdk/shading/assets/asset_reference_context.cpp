@@ -31,9 +31,9 @@ constexpr char kNameSpace[] = "QMARAsset";
 constexpr char kTemporaryPrefix[] = "QMARAssets_";
 constexpr size_t kBufferSize = 4096;
 
-/// The name of the object that contains the asset library of a document, and the name of its property with
-/// the data. A file can contain several such objects for different readers. The first match in `kHolders` is
-/// used.
+/// The name of an object that contains the asset library of a document, and the name of the property that
+/// stores the library. A file can contain several such objects, for older and newer readers. `FindHolder`
+/// returns the first one in the order of `kHolders`.
 struct KHolder {
     const char* mName;
     const char* mBlobName;
@@ -58,13 +58,13 @@ KZemObject* GetOwner(const KZemPropertyHandle& end)
     return KZemProperty(end).GetZemObject();
 }
 
-/// Returns the object whose root property is `end`, or null if `end` is another property.
+/// Returns the object whose root property is `end`, or null if `end` isn't a root property.
 KZemObject* GetObject(const KZemPropertyHandle& end)
 {
     return end.IsRoot() ? GetOwner(end) : nullptr;
 }
 
-// Functions that copy lists of connections, for loops that change these connections.
+// Copies of lists of connections. A loop that changes connections has to iterate over a copy.
 
 std::vector<KZemPropertyHandle> ListDestinations(const KZemPropertyHandle& source)
 {
@@ -85,8 +85,9 @@ std::vector<KZemObject*> ListSources(const KZemPropertyHandle& destination)
 
 using KObjects = std::unordered_set<const KZemObject*>;
 
-/// Calls `enter` once for each direct and indirect source of the document. If `enter` returns false for an
-/// object, the sources of this object are skipped. Returns the document and all objects that were found.
+/// Calls `enter` once for each object that is a direct or indirect source of the document, except for the
+/// root node of a scene. If `enter` returns false for an object, the sources of this object are skipped.
+/// Returns the document and all objects that were found.
 template <class Enter>
 KObjects WalkDocument(KZemDocument& document, Enter enter)
 {
@@ -127,9 +128,11 @@ zemBlob GetLibrary(const KZemObject* holder)
     return zemBlob();
 }
 
-/// Returns the property with the id of the asset, or an invalid property if the object isn't a proxy. Nodes,
-/// materials and other objects of derived classes are never proxies, and neither is the object with the asset
-/// library. Otherwise a file could cause them to be replaced.
+/// If the object is a proxy, returns its property with the id of the asset. Otherwise, returns an invalid
+/// property.
+///
+/// A proxy must be a plain `KZemObject`, and mustn't contain the asset library. Without these checks, a file
+/// could mark other objects, such as nodes, as proxies, and reading the file would destroy them.
 KZemProperty FindProxyId(const KZemObject& object)
 {
     if (object.GetClassId() != KZemObject::ClassId) return KZemProperty();
@@ -140,7 +143,8 @@ KZemProperty FindProxyId(const KZemObject& object)
     return id;
 }
 
-/// Whether the document contains an asset library and proxies that an earlier read couldn't replace.
+/// Whether the document contains an asset library, and proxies that an earlier read couldn't replace by
+/// assets.
 bool HoldsProxies(KZemDocument& document)
 {
     if (GetLibrary(FindHolder(document)).Size() == 0) return false;
@@ -198,9 +202,9 @@ struct KConnection {
     KZemPropertyHandle mDestination;
 };
 
-/// Replaces the connection `old` by `next`, or removes `old` if `next` is empty. A source or destination that
-/// both connections share lists `next` at the index of `old`. A new source or destination lists `next` last.
-/// Returns the previous indices of `old`.
+/// Replaces the connection `old` by `next`, or only removes `old` if `next` is empty. Each property has a
+/// list of its connections. If a property belongs to both connections, `next` gets the index of `old` in the
+/// property's list. Otherwise `next` is added to the end of the list. Returns the indices that `old` had.
 KZemConnectionIndices Replace(const KConnection& old, const KConnection& next)
 {
     const auto oldPlace = KZemConnectionIndices::Find(old.mSource, old.mDestination);
@@ -240,8 +244,8 @@ public:
             mChanges.push_back({{}, next, {}, {}, Hold(next)});
     }
 
-    /// Undoes the changes in reverse order, because each stored index is valid only for the list of
-    /// connections right before the change. Skips connections whose objects have been destroyed.
+    /// Undoes the last change first, because each stored index refers to the list of connections as it was
+    /// right before the change. Doesn't restore connections whose objects have been destroyed.
     void Undo()
     {
         for (; !mChanges.empty(); mChanges.pop_back()) {
@@ -288,8 +292,8 @@ struct KFound {
     KObjects mMet;
 };
 
-/// Adds the assets of the document to the library, and returns them. An asset that the library doesn't accept
-/// isn't returned, so it is written to the file like any other object.
+/// Adds the assets of the document to the library, and returns them. Assets that the library doesn't accept
+/// aren't returned, so they are written to the file as ordinary objects.
 KFound AddAssets(KZemDocument& document, KZemAssetConverter& converter, IAssetLibraryManager& platform,
                  IAssetLibrary& library)
 {
@@ -354,14 +358,14 @@ bool KZemAssetReferenceContext::WriteAssetReferences(KZemDocument* document)
     IAssetLibraryManager* platform = GetPlatform();
     if (!document || !platform || HoldsProxies(*document)) return true;
 
-    // Create the library before the document is changed, because the platform can fail.
+    // Create the library before the document is changed: if the platform fails, there is nothing to undo.
     KZemAssetConverter converter;
     KFound found;
     zemBlob current, legacy;
     try {
         LibraryOptions options;
         options.flags[LibraryOptions::eEmbedExternalFiles] = mPrivate->mEmbedsFiles;
-        // Platforms expect these two flags, and define their meaning.
+        // Asset platforms expect these two flags to be set, and define what they mean.
         options.flags[4] = options.flags[6] = true;
         const KZemAssetReference<IAssetLibrary> library(platform->createLibrary(options));
         if (!library) return true;
@@ -401,8 +405,8 @@ void KZemAssetReferenceContext::Private::PutProxies(KZemDocument& document, cons
     for (const KAsset& asset : found.mAssets) {
         if (KZemObject* proxy = CreateProxy(asset)) mProxies[asset.mObject] = proxy;
     }
-    // Whether the proxy replaces the asset in the connection to `end`. Other assets stay connected to the
-    // asset itself, and so do documents and collections outside of `document`.
+    // An asset is connected to the property `end`. Returns whether its proxy takes over this connection.
+    // Returns false if `end` belongs to another asset, or to a document or collection outside of `document`.
     const auto isShown = [&](const KZemPropertyHandle& end) {
         const KZemObject* owner = GetOwner(end);
         if (!owner || mProxies.count(owner) > 0) return false;
@@ -421,7 +425,8 @@ void KZemAssetReferenceContext::Private::PutProxies(KZemDocument& document, cons
         // so that it is written.
         if (!proxy.GetDocument()) mChanges.Add({proxy.GetPropertyHandle(), document.GetPropertyHandle()});
 
-        // The asset library can't contain sources that aren't assets, so connect these sources to the proxy.
+        // An asset can have sources that aren't assets. The asset library can't contain them, so connect them
+        // to the proxy, with which they are written.
         for (KZemPropertyHandle p = object.GetNextConnected(); p.Valid(); p = p.GetNextConnected()) {
             for (const KZemObject* source : ListSources(p)) {
                 if (converter.HasInstance(source)) continue;
@@ -435,7 +440,7 @@ void KZemAssetReferenceContext::Private::PutProxies(KZemDocument& document, cons
     }
 }
 
-/// Disconnects objects from the document if they are used only by assets, so that they aren't written.
+/// Keeps objects that are used only by assets from being written, by disconnecting them from the document.
 void KZemAssetReferenceContext::Private::DetachTrees(KZemDocument& document,
                                                      const std::vector<KAsset>& assets)
 {
@@ -545,8 +550,8 @@ private:
     IAssetLibrary* mLibrary;
 };
 
-/// Reads the asset library in the file `path`, and creates the object for each proxy. Returns false if the
-/// platform can't read the library.
+/// Reads the asset library in the file `path`, and creates the objects that will replace the proxies. Returns
+/// false if the platform can't read the library.
 bool MakeObjects(std::vector<KProxy>& proxies, const WideString& path, IAssetLibraryManager& platform,
                  ILibraryRequest* request, const KString& mediaFolder, KZemAssetConverter& converter,
                  KZemSdkManager& manager)
@@ -566,8 +571,9 @@ bool MakeObjects(std::vector<KProxy>& proxies, const WideString& path, IAssetLib
     return true;
 }
 
-/// Connects the object to `user` instead of the proxy. Connects the object in the usual way first, so that
-/// listeners are notified, and then moves the connection to the index that the proxy had.
+/// Replaces the connection from the proxy to the property `user` by a connection from the object. First
+/// connects the object in the usual way, so that listeners are notified. Then moves the new connection to the
+/// index that the proxy had among the sources of `user`.
 void ConnectInPlaceOfProxy(const KZemPropertyHandle& proxy, KZemObject& object,
                            const KZemPropertyHandle& user)
 {
@@ -582,8 +588,8 @@ void ConnectInPlaceOfProxy(const KZemPropertyHandle& proxy, KZemObject& object,
     Replace({proxy, user}, {source, user});
 }
 
-/// Connects the object of an entry wherever its proxy is connected, and destroys the proxy. Returns false and
-/// keeps the proxy if there is no object, or if a connection can't be replaced.
+/// Replaces a proxy by the object that was created from its asset, and destroys the proxy. Returns false and
+/// keeps the proxy if there is no such object, or if one of the proxy's connections can't be replaced.
 bool ReplaceProxy(const KProxy& entry, KZemDocument& document)
 {
     if (!entry.mObject) return false;

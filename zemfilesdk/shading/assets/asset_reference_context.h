@@ -13,9 +13,9 @@ class KZemSdkManager;
 /// Writes the assets of a document to native files of version 7, and reads them. An asset is an object whose
 /// property "BaseSchema" contains the name of a schema of the host's asset platform.
 ///
-/// The file contains the assets as a library of this platform, which is stored in a property of an object.
-/// Each asset is replaced by a proxy, which is a small object with the id of the asset. Use a new context for
-/// each document that is read or written. If the host has no asset platform, the context does nothing.
+/// The platform stores the assets in a library. The file contains this library as the value of a property,
+/// and a proxy in place of each asset. A proxy is a small object with the id of its asset. Use a new context
+/// for each document that is read or written. If the host has no asset platform, the context does nothing.
 class ZEMSDK_API KZemAssetReferenceContext {
 public:
     explicit KZemAssetReferenceContext(KZemSdkManager& manager);
@@ -35,23 +35,24 @@ public:
     /// Whether the document contains an asset library that can be read. This requires that the host has
     /// registered an asset platform and an `ILibraryRequest`.
     static bool HasAssets(const KZemDocument& document);
-    /// Replaces the proxies in the document by their assets. If the library can't be read, returns false and
-    /// leaves the document unchanged.
+    /// Replaces each proxy in the document by the asset that it represents. If the asset library can't be
+    /// read, returns false and leaves the document unchanged.
     ///
-    /// If only some of the assets can't be created, returns true. The proxies of these assets and the library
-    /// stay in the document.
+    /// If the library can be read, but some assets can't be created, returns true. The library and the
+    /// proxies of these assets then stay in the document.
     bool ReadAssetReferences(KZemDocument* document);
 
-    /// Replaces the assets in the document by proxies, and adds the library. Call `RestoreAfterWrite` after
-    /// the document has been written. If the library can't be created, returns false and leaves the document
-    /// unchanged.
+    /// Replaces the assets in the document by proxies, and adds a library that contains the assets. Call
+    /// `RestoreAfterWrite` after the document has been written. If the platform can't store the assets,
+    /// returns false and leaves the document unchanged.
     ///
-    /// If the document still contains proxies and their library from an earlier read, they are written as
-    /// they are. The function then returns true without changing the document.
+    /// If `ReadAssetReferences` has left proxies and their library in the document, they are written as they
+    /// are. `WriteAssetReferences` then returns true without changing the document.
     bool WriteAssetReferences(KZemDocument* document);
 
-    /// Undoes the changes of `WriteAssetReferences`, and restores the order and types of all connections.
-    /// Older asset libraries that the new library has replaced are destroyed. Always returns true.
+    /// Undoes the changes of `WriteAssetReferences`, and restores the order and types of the connections.
+    /// Older asset libraries that `WriteAssetReferences` has replaced are destroyed, because no proxies refer
+    /// to them any more. Always returns true.
     ///
     /// `WriteAssetReferences` and `RestoreAfterWrite` don't notify listeners of changed connections.
     bool RestoreAfterWrite(KZemDocument* document);

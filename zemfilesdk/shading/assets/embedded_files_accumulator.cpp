@@ -32,7 +32,7 @@ KZemEmbeddedFilesAccumulator::operator=(const KZemEmbeddedFilesAccumulator& othe
 
 KZemEmbeddedFilesAccumulator::~KZemEmbeddedFilesAccumulator()
 {
-    // If `Destroy` deletes the accumulator, it has already called `Destruct`.
+    // `Destroy` calls `Destruct` before it deletes the accumulator. There is then nothing left to do.
     if (mIsDestructed) return;
     KZemClearWeakHandle(this);
     KZemProcessor::Destruct(false, false);

@@ -9,7 +9,7 @@ namespace zemsdk_vq_infra {
 
 /// Collects the files to which the URL properties of objects refer, for writers that embed these files.
 ///
-/// `ProcessCollection` also searches nested collections. Missing files, folders and devices are ignored. The
+/// `ProcessCollection` also searches nested collections. Folders, devices and missing files are ignored. The
 /// SDK manager doesn't own the accumulator: create the accumulator on the stack, and make sure that it is
 /// destroyed before the manager.
 class ZEMSDK_API KZemEmbeddedFilesAccumulator : public KZemProcessor {

@@ -54,7 +54,8 @@ KString FindTextFolder(const KZemLibrary& library, KString prefix)
     return references.GetFirstMatchingUrl(prefix, "xlf", &library, file) ? ExtractDirectory(file) : KString();
 }
 
-/// Returns criteria for a new query, and gives them the caller's reference to the query.
+/// Returns criteria that own a new query. Releases the caller's reference to the query, because the criteria
+/// have added their own.
 KZemCriteria Take(KZemQuery* query)
 {
     const KZemCriteria criteria(query);

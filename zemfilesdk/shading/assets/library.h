@@ -36,8 +36,8 @@ public:
     /// Returns a nested library, or null if the index is out of range.
     KZemLibrary* GetSubLibrary(int index) const;
     /// With a filter, `GetSubLibraryCount` and `GetSubLibrary` consider only nested libraries for which
-    /// `filter.Match` returns true. `KZemImplementationFilter` itself matches only implementations and no
-    /// libraries, so derive a class from it and override `Match`.
+    /// `filter.Match` returns true. `KZemImplementationFilter::Match` never returns true for a library, so
+    /// derive a class from this filter and override `Match`.
     int GetSubLibraryCount(const KZemImplementationFilter& filter) const;
     KZemLibrary* GetSubLibrary(int index, const KZemImplementationFilter& filter) const;
 
@@ -49,16 +49,16 @@ public:
     int GetShadingObjectCount() const;
     /// Returns a shading object, or null if the index is out of range.
     KZemObject* GetShadingObject(int index) const;
-    /// With a filter, `GetShadingObjectCount` and `GetShadingObject` consider only objects with an
-    /// implementation that the filter accepts. If the filter accepts every implementation, objects without an
-    /// implementation are included too.
+    /// With a filter, `GetShadingObjectCount` and `GetShadingObject` consider only objects with a
+    /// `KZemImplementation` that the filter accepts. If the filter accepts every implementation, objects
+    /// without an implementation are included too.
     int GetShadingObjectCount(const KZemImplementationFilter& filter) const;
     KZemObject* GetShadingObject(int index, const KZemImplementationFilter& filter) const;
 
     // The flag that marks system libraries.
 
-    /// Whether the library is marked as a system library. The document information stores this flag, so
-    /// libraries without document information return false.
+    /// Whether the library is marked as a system library. The document information stores this flag, so the
+    /// result is false for libraries without document information.
     bool IsSystemLibrary() const;
     /// Marks the library as a system library, or removes the mark. Has no effect on libraries without
     /// document information.

@@ -9,7 +9,7 @@ namespace zemsdk_vq_infra {
 class KZemLibrary;
 class KZemObject;
 
-/// Sent after a system library has been loaded because another document refers to it.
+/// Sent after the SDK has loaded a system library for a document that refers to it.
 class ZEMSDK_API KZemEventPopulateSystemLibrary
     : public kzemevents::KZemEvent<KZemEventPopulateSystemLibrary> {
 public:
@@ -22,7 +22,7 @@ private:
     KZemLibrary* mLibrary;
 };
 
-// Events that only hosts and plug-ins send to each other.
+// Events that hosts and plug-ins send to each other. The SDK never sends them itself.
 
 /// Requests an update of a system library.
 class ZEMSDK_API KZemEventUpdateSystemLibrary : public kzemevents::KZemEvent<KZemEventUpdateSystemLibrary> {
@@ -58,7 +58,7 @@ public:
     const char* GetFilePath() const { return mFilePath.Buffer(); }
 
     /// The object that represents the file, or null if no handler has found one. Handlers of the event set
-    /// this member. It is mutable because they receive a constant event.
+    /// this member. It is mutable because handlers receive a constant event.
     mutable KZemObject* mAsset = nullptr;
 
 private:

@@ -41,8 +41,8 @@ bool KZemLibrary::ImportAssets(KZemLibrary* source, const KZemCriteria& criteria
 {
     if (!source) return false;
     if (source->GetSrcObjectCount(criteria) == 0) return true;
-    // The code below connects each asset to this library, and then disconnects it from `source`. If both are
-    // the same library, the assets would be lost.
+    // The code below connects each asset to this library, and then disconnects it from `source`. If `source`
+    // were this library, the assets would be lost.
     if (source == this) return false;
 
     const KZemDocumentInfo* info = GetDocumentInfo();

@@ -80,7 +80,7 @@ std::vector<KZemObject*> GetUsersWithoutVideo(KZemLight& light)
 }
 
 /// Returns a video of the texture, or null if there is none. If `document` isn't null, skips videos of other
-/// documents, because they aren't saved with this one.
+/// documents, because they aren't saved with `document`.
 const KZemVideo* FindVideo(const KZemTexture& texture, const KZemDocument* document)
 {
     for (const KZemVideo* video : KZemSources<KZemVideo>(texture)) {
@@ -142,7 +142,7 @@ std::vector<KZemVideo*> KZemConnectVideosOfLights(KZemDocument& document, bool a
         if (!video) continue;
         video->SetFileName(file);
         // Connecting the video to a light sets `FileName`. If the light inherited this value from its
-        // original, it has to inherit it again.
+        // original, make it inherit the value again.
         const bool isInherited = light->FileName.GetValueInheritType() != eInheritTypeLocal;
         for (KZemObject* user : users) user->ConnectSrcObject(video);
         if (isInherited) light->FileName.SetValueInheritType(eInheritTypeInherit);

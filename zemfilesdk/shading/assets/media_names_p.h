@@ -10,7 +10,8 @@ class KZemDocument;
 class KZemTexture;
 class KZemVideo;
 
-// Functions that create videos for textures and lights, and copy file names between these objects.
+// Functions that create videos (`KZemVideo`) for the images of textures and lights, and copy file names
+// between these objects.
 //
 // Textures and lights store the names of their files as strings, but videos store them in a URL property. The
 // videos are necessary because code that copies files processes only URL properties. Besides, only names in

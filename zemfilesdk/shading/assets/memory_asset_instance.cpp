@@ -200,8 +200,8 @@ void Instance::ShareLifeWith(Instance& other)
     Group* small = other.mGroup;
     if (large == small) return;
     if (large->mMembers.size() < small->mMembers.size()) std::swap(large, small);
-    // Allocate the memory before the members are moved. Otherwise an exception could leave some of them in
-    // each group.
+    // Allocate the memory before the members are moved. Otherwise, if there isn't enough memory, some members
+    // would already be in the large group, and the others still in the small one.
     size_t place = large->mMembers.size();
     large->mMembers.resize(place + small->mMembers.size());
     for (auto& member : small->mMembers) {
