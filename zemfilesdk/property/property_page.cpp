@@ -203,7 +203,7 @@ void KZemPropertyPage::RemoveInstance(const KZemPropertyPage& page)
     }
 }
 
-/// Copies everything that `instance` inherits into `instance` itself, so that it no longer needs this page.
+/// Gives `instance` its own copies of everything that it inherits, so that it no longer needs this page.
 void KZemPropertyPage::GiveCopiesTo(KZemPropertyPage& instance) const
 {
     for (int id = GetMinimumPropertyId(kNoId); id != kNoId; id = GetMinimumPropertyId(id)) {
@@ -361,8 +361,8 @@ int KZemPropertyPage::Add(int parentId, const char* name, KZemPropertyPage* type
         return Add(parentId, name, eZemNone);
     }
 
-    // List the properties of the data type first, each parent before its children. `typeInfo` can be this
-    // page itself, which grows as soon as copies are added.
+    // List the properties of the data type before adding copies of them. `typeInfo` can be this page itself,
+    // and the loop would then also find the copies. Parents come before their children.
     struct KTemplate {
         int mId;
         size_t mParent;
@@ -411,8 +411,8 @@ bool KZemPropertyPage::Remove(int id)
         return false;
     }
     // If the property was added to this page, the instances can't keep their entries for it, because these
-    // would have no name and no type. Collect all pages before removing anything: if there isn't enough
-    // memory for the list, nothing has changed.
+    // would have no name and no type. Collect all pages before removing anything. Otherwise, if there isn't
+    // enough memory, the property could be removed from only some of the pages.
     const bool isOwn = entry->Get<KZemPropertyInfo>() != nullptr;
     std::vector<KZemPropertyPage*> pages = {this};
     for (size_t next = 0; isOwn && next < pages.size(); ++next) {

@@ -151,7 +151,7 @@ public:
     bool GetDefaultValue(int id, void* dst, EZemType type) const;
     /// Sets the value. Returns false without a change if the value can't be converted. If
     /// `checkValueEquality` is true and the new value equals the inherited one, the page doesn't store it.
-    /// Instead, it removes its own value and inherits again.
+    /// Instead, the page removes its own value, so that it inherits the value again.
     bool Set(int id, const void* src, EZemType type, bool checkValueEquality);
     /// Whether the property already has this value, so that `Set` with `checkValueEquality` would change
     /// nothing.

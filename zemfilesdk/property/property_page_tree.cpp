@@ -49,9 +49,9 @@ void KZemPropertyPage::UnindexName(int id)
     }
 }
 
-/// The slot in which the last name was found, as a starting point for `GuessSlot`. The page can have been
-/// deleted, and a new page can have the same address. This is harmless, because `GuessSlot` checks what it
-/// finds.
+/// The slot in which the last name was found, as a starting point for `GuessSlot`. The page might have been
+/// deleted since then, and a new page could have the same address. This is harmless, because `GuessSlot`
+/// compares the names.
 struct KLastFound {
     const void* mPage;
     int mIndex;

@@ -1,4 +1,4 @@
-// Values and flags of properties, which a page stores itself or inherits.
+// Reads and sets the values and flags of the properties on a page.
 
 #include "zemfilesdk/property/property_page_p.h"
 
