@@ -16,8 +16,8 @@ class KZemPropertyPage;
 /// been deleted. You can call all functions on a handle without a page. They then do nothing and return a
 /// neutral value, such as false, 0 or an invalid handle.
 ///
-/// Functions that expect a data type accept either a `KZemDataType` or the handle that its
-/// `GetTypeInfoHandle` returns.
+/// Where a function expects a data type, pass a `KZemDataType`, or the handle from
+/// `KZemDataType::GetTypeInfoHandle`.
 class ZEMSDK_API KZemPropertyHandle {
 public:
     static constexpr int kRootId = 0;
@@ -27,20 +27,20 @@ public:
     constexpr explicit KZemPropertyHandle(KZemPropertyPage* page, int id = kRootId) : mPage(page), mId(id) {}
 
     // Creation. The `Create` functions create a new page and return its root property. To delete the page,
-    // call `Destroy` on this property.
+    // call `Destroy` on the root property.
     static KZemPropertyHandle Create();
     static KZemPropertyHandle Create(const char* name, EZemType type);
-    /// Creates a root property with the given data type. The root property gets copies of the child
+    /// Creates a page whose root property has the given data type. The root property gets copies of the child
     /// properties that the data type defines.
     static KZemPropertyHandle Create(const char* name, const KZemPropertyHandle& typeInfo);
     static KZemPropertyHandle Create(const char* name, const KZemDataType& type);
-    /// Creates an instance of the page of `instanceOf`. An instance stores only what differs, and inherits
-    /// everything else from that page.
+    /// Creates an instance of the page of `instanceOf`. The instance inherits everything except connections
+    /// from that page, and stores only what differs.
     static KZemPropertyHandle Create(const KZemPropertyHandle& instanceOf);
 
-    /// Deletes the whole page if this is its root property. Otherwise removes everything that the page itself
-    /// stores for this property, but keeps the child properties. An inherited property still exists
-    /// afterwards, with its inherited value. Always returns false.
+    /// If this is the root property, deletes the whole page. Otherwise removes everything that the page
+    /// itself stores for this property, but keeps the child properties. If the property is inherited, it
+    /// still exists afterwards, with the inherited value. Always returns false.
     bool Destroy();
 
     /// Adds a child property with the given data type. The new property gets copies of the child properties
@@ -62,8 +62,8 @@ public:
     const char* GetLabel() const;
     bool SetLabel(const char* label);
     EZemType GetType() const;
-    /// Returns the data type, as the root property of the page that defines it. The handle is invalid if the
-    /// property was created with an `EZemType` instead of a data type.
+    /// Returns the data type, as the root property of the page that defines it. Returns an invalid handle if
+    /// the property was created with an `EZemType` instead of a data type.
     KZemPropertyHandle GetTypeInfo() const;
 
     // Values. The functions with an `EZemType` convert the value between this type and the type of the
@@ -71,18 +71,17 @@ public:
 
     bool Get(void* dst, EZemType type) const;
     /// Sets the value. Returns false without a change if the value can't be converted. If
-    /// `checkValueEquality` is true and the new value equals the inherited one, the page doesn't store it.
-    /// Instead, the page removes its own value, so that it inherits the value again.
+    /// `checkValueEquality` is true and the new value equals the inherited one, the page stores no value of
+    /// its own, and inherits the value instead.
     bool Set(const void* src, EZemType type, bool checkValueEquality);
-    /// Whether the property already has this value, so that `Set` with `checkValueEquality` would change
-    /// nothing.
+    /// Whether `Set` with this value and `checkValueEquality` would change nothing.
     bool Holds(const void* src, EZemType type) const;
-    /// Gets the default value. If this page, or a page that it inherits from, overrides the default value,
-    /// the override is ignored.
+    /// Gets the default value: the value on the page where the property was added. Instances of that page can
+    /// override the default value, but their values are ignored here.
     bool GetDefaultValue(void* dst, EZemType type) const;
     /// Returns `eInheritTypeLocal` if the page itself stores the value, and `eInheritTypeInherit` if it
-    /// inherits the value. If `checkInstanceOf` is true, also returns `eInheritTypeLocal` if the inherited
-    /// value overrides the default value.
+    /// inherits the value. If `checkInstanceOf` is true, also returns `eInheritTypeLocal` if the value is
+    /// inherited from an instance that overrides the default value.
     KZemInheritType GetValueInheritType(bool checkInstanceOf) const;
     bool SetValueInheritType(KZemInheritType type);
 
@@ -141,8 +140,8 @@ public:
     KZemPropertyHandle Find(const char* name, bool caseSensitive) const;
     KZemPropertyHandle Find(const char* name, const KZemPropertyHandle& typeInfo, bool caseSensitive) const;
     KZemPropertyHandle Find(const char* name, const KZemDataType& type, bool caseSensitive) const;
-    /// Finds a descendant by its path, such as `A|B` for the child "B" of the child "A". Each character of
-    /// `childrenSeparators` separates two names.
+    /// Finds a descendant by its path. Each character in `childrenSeparators` is a separator: with `|`, the
+    /// path `A|B` leads to the child "B" of the child "A".
     KZemPropertyHandle Find(const char* name, const char* childrenSeparators, bool caseSensitive) const;
     KZemPropertyHandle Find(const char* name, const char* childrenSeparators,
                             const KZemPropertyHandle& typeInfo, bool caseSensitive) const;
@@ -157,8 +156,8 @@ public:
 
     bool ConnectSrc(const KZemPropertyHandle& src, kZemConnectionType type);
     bool ConnectDst(const KZemPropertyHandle& dst, kZemConnectionType type);
-    /// `DisconnectSrc` and `DisconnectDst` remove one connection to the given property. If there are several,
-    /// they remove the last one that passes the filter.
+    /// `DisconnectSrc` and `DisconnectDst` remove a single connection to the given property: the last one
+    /// that passes the filter.
     bool DisconnectSrc(const KZemPropertyHandle& src, KZemConnectionPointFilter* filter = nullptr);
     bool DisconnectDst(const KZemPropertyHandle& dst, KZemConnectionPointFilter* filter = nullptr);
     bool IsConnectedSrc(const KZemPropertyHandle& src) const;
@@ -168,23 +167,25 @@ public:
     KZemPropertyHandle GetSrc(KZemConnectionPointFilter* filter, int index) const;
     KZemPropertyHandle GetDst(KZemConnectionPointFilter* filter, int index) const;
     void ClearConnectCache();
-    /// Returns the next property of the page that has connections, or had some before. Returns an invalid
-    /// handle after the last one.
+    /// Returns the page's next property with connections. This can also be a property whose connections have
+    /// all been removed. Returns an invalid handle after the last one.
     KZemPropertyHandle GetNextConnected() const;
 
     // Owners of pages.
 
-    /// The object that owns the page, or null.
+    /// Returns the owner of the page, or null. The owner is the object whose properties the page stores.
     void* GetPageDataPtr() const;
     void SetPageDataPtr(void* data);
     /// Whether this page is an instance of a page that has an owner.
     bool IsAReferenceTo() const;
-    /// Returns the owner of the page that this page is an instance of, or null if there is none.
+    /// Returns the owner of the page that this page is an instance of. Returns null if there is no such page
+    /// or owner.
     void* GetReferenceTo() const;
     /// Whether this page has instances.
     bool IsReferencedBy() const;
     int GetReferencedByCount() const;
-    /// Returns the owner of an instance of this page, or null if the index is out of range.
+    /// Returns the owner of the instance at `index`. Returns null if the instance has no owner, or if the
+    /// index is out of range.
     void* GetReferencedBy(int index) const;
     /// Moves everything that this page itself stores, except the connections, to the page that this page is
     /// an instance of. Returns false if this isn't a root property.

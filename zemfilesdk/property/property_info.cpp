@@ -20,8 +20,8 @@ void Release(T* record)
     }
 }
 
-/// Replaces `stored` with `record`. Adds the new reference before it releases the old one. Otherwise, if both
-/// are the same object, the object could be deleted in between.
+/// Replaces `stored` with `record`. Adds the new reference before it releases the old one. Otherwise, if
+/// `stored` and `record` are the same object, this object could be deleted in between.
 template <typename T>
 void Replace(T*& stored, T* record)
 {

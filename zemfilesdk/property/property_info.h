@@ -43,7 +43,7 @@ class ZEMSDK_API KZemPropertyInfo {
 public:
     enum eValueIndex { eValueMin, eValueSoftMin, eValueMax, eValueSoftMax, eValueCount };
 
-    /// Creates an info with the data type that `typePage` defines. Don't delete this page before the info.
+    /// Creates an info with the data type that `typePage` defines. Don't delete `typePage` before the info.
     static KZemPropertyInfo* Create(const char* name, KZemPropertyPage* typePage);
     static KZemPropertyInfo* Create(const char* name, EZemType type);
 
@@ -77,8 +77,8 @@ public:
     /// Adds `flags` to the flags that are already set. Pass `eVespariFlagNone` to clear all flags.
     void SetVespariPropFlags(eVespariPropertyFlags flags);
 
-    // Limits. They are converted to the type of the property when they are set. Strings, references, blobs,
-    // URIs and lists can't have limits.
+    // Limits. `SetMinMax` converts them to the type of the property. Strings, references, blobs, URIs and
+    // lists can't have limits.
 
     bool HasMinMax(eValueIndex index) const { return mMinMax[index] != nullptr; }
     bool GetMinMax(eValueIndex index, void* dst, EZemType dstType) const;
@@ -117,8 +117,7 @@ private:
     KArrayTemplate<KString> mEnumNames;
 };
 
-/// A value of a property. It is stored in the type of the property, and converted when it is read or set in
-/// another type.
+/// A value of a property, stored in the type of this property.
 class ZEMSDK_API KZemPropertyValue {
 public:
     /// Creates a value with a copy of `data`. If `data` is null, the value is 0 or empty.
@@ -138,7 +137,7 @@ public:
     /// Returns a pointer to the value, or null if the type is `eZemNone`.
     const void* GetData() const { return mData; }
 
-    /// `Get` and `Set` convert the value with `zemCopy`. They return false if this isn't possible.
+    /// `Get` and `Set` convert the value with `zemCopy`. They return false if the conversion isn't possible.
     bool Get(void* dst, EZemType dstType) const;
     bool Set(const void* src, EZemType srcType);
 
@@ -151,8 +150,8 @@ private:
     void* mData;
 };
 
-/// The connections of a property. They are stored in a `KZemConnectionPoint`, whose `GetData` returns this
-/// object.
+/// The connections of a property, stored in a `KZemConnectionPoint`. Calling `GetData` on this connection
+/// point returns the `KZemPropertyConnect`.
 class ZEMSDK_API KZemPropertyConnect {
 public:
     static KZemPropertyConnect* Create(KZemPropertyPage* page, int id);
@@ -160,7 +159,7 @@ public:
     KZemPropertyConnect(const KZemPropertyConnect&) = delete;
     KZemPropertyConnect& operator=(const KZemPropertyConnect&) = delete;
 
-    /// Creates an object without connections, for the property with the same id on `page`.
+    /// Returns a new object for the property with the same id on `page`. Doesn't copy the connections.
     KZemPropertyConnect* Clone(KZemPropertyPage* page) const;
 
     void Destroy();
@@ -173,8 +172,8 @@ public:
 
     bool ConnectSrc(KZemPropertyConnect* src, kZemConnectionType type);
     bool ConnectDst(KZemPropertyConnect* dst, kZemConnectionType type);
-    /// `DisconnectSrc` and `DisconnectDst` remove one connection to the given property. If there are several,
-    /// they remove the last one that passes the filter.
+    /// `DisconnectSrc` and `DisconnectDst` remove a single connection to the given property: the last one
+    /// that passes the filter.
     bool DisconnectSrc(KZemPropertyConnect* src, KZemConnectionPointFilter* filter = nullptr);
     bool DisconnectDst(KZemPropertyConnect* dst, KZemConnectionPointFilter* filter = nullptr);
     bool IsConnectedSrc(KZemPropertyConnect* src);
@@ -187,8 +186,8 @@ public:
     KZemPropertyConnect* GetSrc(KZemConnectionPointFilter* filter, int index);
     KZemPropertyConnect* GetDst(KZemConnectionPointFilter* filter, int index);
 
-    /// Deletes the cached lists of connections that pass a filter. Call this when a filter would now select
-    /// other connections than before, for example because a connected object has changed.
+    /// Deletes the cached results of filters. Call this if a filter would now select other connections than
+    /// before, for example because a connected object has changed.
     void ClearConnectCache();
 
 private:
@@ -203,8 +202,8 @@ private:
     int mId;
 };
 
-/// Everything that a page itself stores for a property. An info or value that is null is inherited from
-/// another page.
+/// Everything that a page itself stores for a property. If the info or the value is null, the page inherits
+/// it from another page.
 class ZEMSDK_API KZemPropertyEntry {
 public:
     static KZemPropertyEntry* Create(int parentId, KZemPropertyInfo* info, KZemPropertyValue* value,

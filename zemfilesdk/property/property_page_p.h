@@ -18,8 +18,8 @@ inline std::recursive_mutex& KZemClassPageMutex()
 using KZemClassPageLock = KSharedStateLock;
 
 struct KZemClassPage {
-    /// Creates an instance of `page`. Callers must lock `KZemClassPageMutex` first, in contrast to
-    /// `KZemPropertyPage::Create`, which locks the mutex itself.
+    /// Creates an instance of `page`. Callers must lock `KZemClassPageMutex` first. In contrast,
+    /// `KZemPropertyPage::Create` locks the mutex itself.
     static KZemPropertyPage* CreateInstance(KZemPropertyPage& page) { return new KZemPropertyPage(&page); }
 };
 
@@ -30,8 +30,8 @@ constexpr int kNoId = -1;
 /// children of a property are adjacent.
 struct KZemPropertyPage::KChildIndex : std::set<std::pair<int, int>> {};
 
-/// Holds a reference to a new info or value until an entry stores it. If this fails because there isn't
-/// enough memory, the info or value is deleted.
+/// Holds a reference to a new info or value until an entry stores it. If there isn't enough memory for the
+/// entry, the info or value is deleted.
 template <typename T>
 class KZemHeldRecord {
 public:
@@ -93,7 +93,8 @@ inline KZemPropertyEntry* KZemPropertyPage::GetLocalEntry(int id) const
 }
 
 /// Returns an item of a property, such as its value. If this page doesn't store the item, searches the pages
-/// that it inherits from. Returns null if there is none. `holder` receives the page that stores the item.
+/// that it inherits from. Returns null if none of these pages stores the item. If `holder` isn't null, it
+/// receives the page that stores the item.
 template <typename T>
 T* KZemPropertyPage::FindPropertyItem(int id, const KZemPropertyPage** holder) const
 {

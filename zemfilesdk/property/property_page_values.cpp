@@ -26,7 +26,7 @@ bool IsVector(EZemType type)
     return type >= eZemVector2 && type <= eZemMatrix;
 }
 
-/// Whether `zemCopy` can append a converted value to the old one instead of replacing it.
+/// Whether `zemCopy` can append to an old value of this type instead of replacing it.
 bool IsAppendedTo(EZemType type)
 {
     return type == eZemString || type == eZemStringList;
@@ -61,7 +61,7 @@ bool IsSame(const void* a, const void* b, EZemType type)
     return true;
 }
 
-/// Whether setting `value` to `src` would leave it unchanged.
+/// Whether setting `value` to `src` would leave `value` unchanged.
 bool HoldsValue(const KZemPropertyValue& value, const void* src, EZemType type)
 {
     if (!value.GetData()) {
@@ -83,9 +83,9 @@ bool HoldsValue(const KZemPropertyValue& value, const void* src, EZemType type)
     return same;
 }
 
-/// Whether a page has to keep its own value although the first three numbers equal the inherited ones.
-/// Setting an `eZemVector4` to an `eZemVector3` keeps the fourth number, such as the alpha of a color, and
-/// this number can differ from the inherited one.
+/// Whether a page has to keep its own value although the new value equals the inherited one. This happens if
+/// a property with four numbers is set to three: the fourth number, such as the alpha of a color, doesn't
+/// change, and can differ from the inherited one.
 bool KeepsADifference(const KZemPropertyValue& value, const KZemPropertyValue& inherited, EZemType type)
 {
     const auto last = [](const KZemPropertyValue& vector) {
@@ -162,7 +162,7 @@ bool KZemPropertyPage::Holds(int id, const void* src, EZemType type) const
     const KZemPropertyValue* value = FindPropertyItem<KZemPropertyValue>(id, &holder);
     if (!value || !value->GetData()) return false;
     if (holder != this) return HoldsValue(*value, src, type);
-    // Compare numbers bit by bit: 0 and -0 are equal, but look different in files.
+    // Compare numbers bit by bit: 0 and -0 are equal, but are written differently to files.
     const bool isNumeric = type == value->GetType() && (IsNumber(type) || IsVector(type));
     if (isNumeric ? std::memcmp(value->GetData(), src, zemGetSize(type)) != 0
                   : !HoldsValue(*value, src, type))
@@ -199,7 +199,7 @@ bool KZemPropertyPage::SetValueInherit(int id, KZemInheritType type)
 }
 
 // Flags. The mask of a `KZemPropertyFlags` contains the flags that the page itself stores. Flags outside the
-// mask must be clear: `GetFlags` would return them as set even if the inherited flags are clear.
+// mask must be clear. Otherwise, `GetFlags` would return them as set even if the inherited flags are clear.
 
 ZemPropertyFlags::eZemPropertyFlags KZemPropertyPage::GetFlags(int id) const
 {

@@ -13,9 +13,9 @@ class KZemProperty;
 /// A condition that selects connected objects or properties, such as all objects of a certain class. Queries
 /// don't change after their creation.
 ///
-/// Queries are reference-counted. `Create` returns a query with one reference: call `Unref` when you no
-/// longer need it. Operators and cached lists of connections hold their own references to the queries that
-/// they use. `Create` returns null if there isn't enough memory.
+/// Queries are reference-counted. The `Create` functions return a query with one reference, or null if there
+/// isn't enough memory. Call `Unref` when you no longer need the query. Operators and cached lists of
+/// connections hold their own references to the queries that they use.
 class ZEMSDK_API KZemQuery {
 public:
     /// Lets a `KZemConnectionPoint` use the query as a filter.
@@ -37,7 +37,7 @@ public:
     KZemQuery(const KZemQuery&) = delete;
     KZemQuery& operator=(const KZemQuery&) = delete;
 
-    /// Identifies the class of the query: all queries of a class return the same number.
+    /// Returns a number that identifies the class of the query. Each class has a different number.
     virtual int GetUniqueId() const;
     virtual bool IsValid(const KZemProperty& property, kZemConnectionType type) const;
     virtual bool IsValid(const KZemProperty& property) const;
@@ -93,7 +93,7 @@ private:
     kZemClassId mClassId;
 };
 
-/// Selects properties other than root properties, which represent objects.
+/// Selects all properties except root properties, because root properties represent objects.
 class ZEMSDK_API KZemQueryProperty : public KZemQuery {
 public:
     static KZemQueryProperty* Create();
@@ -176,10 +176,10 @@ private:
 };
 
 /// Selects connected objects or properties in functions such as `KZemProperty::GetSrcObject`. Without a
-/// query, all of them are selected.
+/// query, selects all connected objects or properties.
 ///
-/// The object holds its own reference to the query. So if you have created the query, you still have to call
-/// `Unref` on it.
+/// A `KZemCriteria` holds its own reference to the query. So if you have created the query, you still have to
+/// call `Unref` on the query.
 class ZEMSDK_API KZemCriteria {
 public:
     KZemCriteria() = default;

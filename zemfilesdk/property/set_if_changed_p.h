@@ -4,8 +4,8 @@
 
 namespace zemsdk_vq_infra {
 
-/// Sets a property only if this changes its value. Listeners are notified of each property that is set, even
-/// to the same value, and editors would treat this as an edit.
+/// Sets a property only if this changes its value. `KZemProperty::Set` notifies listeners even if the value
+/// stays the same, and editors would treat this as an edit.
 bool KZemSetIfChanged(KZemProperty& property, const void* value, EZemType type);
 
 template <class T>

@@ -27,8 +27,8 @@ constexpr uint32_t kFromNumber =
     Types({eZemUInteger, eZemInteger, eZemEnum, eZemLongLong, eZemULongLong, eZemHalfFloat, eZemBool,
            eZemDouble, eZemVector2, eZemVector3, eZemString, eZemBlob});
 
-/// The types to which values of each type can be converted. Don't add conversions: callers rely on some of
-/// them being refused, so that the property keeps its value.
+/// The types to which values of each type can be converted. Don't add conversions, because callers rely on
+/// the missing ones: setting a property then fails, and the property keeps its value.
 // clang-format off
 constexpr uint32_t kDestinations[eZemTypeCount] = {
     /* eZemNone */        0,
@@ -116,7 +116,7 @@ KString ToText(T value)
     return std::to_string(value).c_str();
 }
 
-/// Converts a number to a type that isn't an integer. Returns false for integer types.
+/// Converts a number to a floating-point type, a vector or a string. Returns false for other types.
 bool CopyReal(void* dst, EZemType dstType, double value)
 {
     switch (dstType) {
@@ -218,8 +218,8 @@ bool CopyVector(void* dst, EZemType dstType, const double* numbers, int count)
         As<KString>(dst).Swap(text);
         return true;
     }
-    // Only conversions between vectors of three and four numbers are left. They copy three numbers, and a
-    // fourth one in `dst` keeps its value.
+    // All other conversions are between vectors of three and four numbers. They copy three numbers. If `dst`
+    // has a fourth number, it keeps its value.
     std::memcpy(dst, numbers, 3 * sizeof(double));
     return true;
 }
@@ -271,7 +271,7 @@ bool CopyText(void* dst, EZemType dstType, const KString& text)
     }
 }
 
-/// Appends all items to `text`, each after a ":".
+/// Appends each item of `list` to `text`, with a ":" before it.
 template <class List, class Appender>
 bool AppendList(KString& text, const List& list, Appender&& append)
 {

@@ -5,11 +5,11 @@
 namespace zemsdk_vq_infra {
 
 /// Copies the value `src` to `dst`, and converts it to the type `dstType`. `dst` must point to an existing
-/// value of this type. Properties use this function when callers get or set values of other types.
+/// value of this type. Properties use this function when callers get or set a value in another type.
 ///
 /// Returns false and leaves `dst` unchanged if the conversion isn't possible, for example because a string
 /// contains no date. Some conversions append to the value of `dst`: lists are appended to a string, and
-/// strings and URIs are appended to a string list. Pass an empty value if you don't want this.
+/// strings and URIs are appended to a string list. To avoid this, pass an empty value as `dst`.
 ZEMSDK_API bool zemCopy(void* dst, EZemType dstType, const void* src, EZemType srcType);
 
 /// Whether two values of the same type are equal. Always returns false for `eZemNone` and `eZemReference`.

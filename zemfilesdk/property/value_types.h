@@ -17,7 +17,7 @@ namespace zemsdk_vq_infra {
 
 /// The types of values that properties can have.
 enum EZemType : int {
-    eZemNone = 0,  ///< No value: for events, and for properties that only group others.
+    eZemNone = 0,  ///< No value: for events, and for properties that only group other properties.
     eZemByte = 1,  ///< `signed char`
     eZemUByte = 2,
     eZemShort = 3,
@@ -37,7 +37,7 @@ enum EZemType : int {
     eZemEnum = 17,       ///< `int`
     eZemString = 18,     ///< `KString`
     eZemTime = 19,       ///< `KTime`
-    eZemReference = 20,  ///< Properties of this type refer to others by connections. The value is unused.
+    eZemReference = 20,  ///< Refers to objects or properties by connections. The value is unused.
     eZemBlob = 21,
     eZemDistance = 22,
     eZemDateTime = 23,
@@ -230,7 +230,8 @@ public:
     EUriScheme Scheme(size_t index) const { return Scheme(GetURI(index)); }
     static EUriScheme Scheme(const KString& uri);
 
-    /// Ignores case, except in paths that start with `/`, such as `/home/a.png` or `file:///home/a.png`.
+    /// Ignores case, except in paths that start with a single `/`. In `file:///home/a.png`, this is the path
+    /// `/home/a.png`.
     bool operator==(const zemURI& other) const;
     bool operator!=(const zemURI& other) const { return !(*this == other); }
 

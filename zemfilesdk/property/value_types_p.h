@@ -16,7 +16,7 @@ struct ValueTag {
 /// `eZemNone` and invalid types.
 ///
 /// For `eZemBool`, the C++ type is `unsigned char`, because other code could have set the byte to a value
-/// other than 0 or 1. Such a value is undefined behavior in a `bool`.
+/// other than 0 or 1. Reading such a byte as a `bool` is undefined behavior.
 template <class Visitor>
 bool VisitValueType(EZemType type, Visitor&& visit)
 {
