@@ -140,7 +140,7 @@ bool KZemPropertyHandle::SetFlagsInheritType(ZemPropertyFlags::eZemPropertyFlags
     return mPage ? mPage->SetFlagsInheritType(type, flags, mId) : false;
 }
 
-// The description.
+// User data, material flags, limits and enumeration names.
 
 void* KZemPropertyHandle::GetUserData() const
 {
@@ -268,7 +268,7 @@ const char* KZemPropertyHandle::GetEnumValue(int index) const
     return mPage ? mPage->GetEnumValue(mId, index) : "";
 }
 
-// The property tree.
+// The tree of properties.
 
 KZemPropertyHandle KZemPropertyHandle::GetParent() const
 {
@@ -424,7 +424,7 @@ KZemPropertyHandle KZemPropertyHandle::GetNextConnected() const
     return mPage ? KZemPropertyHandle(mPage, mPage->GetNextConnected(mId)) : KZemPropertyHandle();
 }
 
-// The owners of the pages.
+// Owners of pages.
 
 void* KZemPropertyHandle::GetPageDataPtr() const
 {

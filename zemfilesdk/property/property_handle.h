@@ -10,11 +10,14 @@ namespace zemsdk_vq_infra {
 class KZemDataType;
 class KZemPropertyPage;
 
-/// Names one property: the page that holds or reads it, and its id there.
+/// Identifies a property by its page and its id on this page.
 ///
-/// A small value. It doesn't keep the page alive, and must not be used once the page is deleted. Every
-/// operation accepts a handle without a page and gives a neutral answer. Operations that take a data type
-/// work with the root property of its type page.
+/// A handle is small, so pass it by value. It doesn't keep the page alive: don't use it after the page has
+/// been deleted. You can call all functions on a handle without a page. They then do nothing and return a
+/// neutral value, such as false, 0 or an invalid handle.
+///
+/// Where a function expects a data type, pass a `KZemDataType`, or the handle from
+/// `KZemDataType::GetTypeInfoHandle`.
 class ZEMSDK_API KZemPropertyHandle {
 public:
     static constexpr int kRootId = 0;
@@ -23,21 +26,25 @@ public:
     constexpr KZemPropertyHandle() = default;
     constexpr explicit KZemPropertyHandle(KZemPropertyPage* page, int id = kRootId) : mPage(page), mId(id) {}
 
-    // Each makes a new page, which is deleted by `Destroy` on its root, and returns the handle of its root
-    // property.
+    // Creation. The `Create` functions create a new page and return its root property. To delete the page,
+    // call `Destroy` on the root property.
     static KZemPropertyHandle Create();
     static KZemPropertyHandle Create(const char* name, EZemType type);
-    /// The root takes the value type of the type page and copies of its child properties.
+    /// Creates a page whose root property has the given data type. The root property gets copies of the child
+    /// properties that the data type defines.
     static KZemPropertyHandle Create(const char* name, const KZemPropertyHandle& typeInfo);
     static KZemPropertyHandle Create(const char* name, const KZemDataType& type);
-    /// A page that reads everything it doesn't hold itself from that of `instanceOf`.
+    /// Creates an instance of the page of `instanceOf`. The instance inherits everything except connections
+    /// from that page, and stores only what differs.
     static KZemPropertyHandle Create(const KZemPropertyHandle& instanceOf);
 
-    /// On a root, deletes the page. On another property, removes what the page itself holds of it; its
-    /// children are left behind. The result is always false.
+    /// If this is the root property, deletes the whole page. Otherwise removes everything that the page
+    /// itself stores for this property, but keeps the child properties. If the property is inherited, it
+    /// still exists afterwards, with the inherited value. Always returns false.
     bool Destroy();
 
-    /// A new child, with copies of the children of its type.
+    /// Adds a child property with the given data type. The new property gets copies of the child properties
+    /// that the data type defines.
     KZemPropertyHandle Add(const char* name, const KZemPropertyHandle& typeInfo);
     KZemPropertyHandle Add(const char* name, const KZemDataType& type);
 
@@ -55,19 +62,26 @@ public:
     const char* GetLabel() const;
     bool SetLabel(const char* label);
     EZemType GetType() const;
-    /// The root property of the data type's page; without a page when the property has only a value type.
+    /// Returns the data type, as the root property of the page that defines it. Returns an invalid handle if
+    /// the property was created with an `EZemType` instead of a data type.
     KZemPropertyHandle GetTypeInfo() const;
 
-    // Values, converted as by `zemCopy`.
+    // Values. The functions with an `EZemType` convert the value between this type and the type of the
+    // property, as `zemCopy` does.
 
     bool Get(void* dst, EZemType type) const;
-    /// With the equality check, a value equal to the inherited one is not stored, and drops one that was.
+    /// Sets the value. Returns false without a change if the value can't be converted. If
+    /// `checkValueEquality` is true and the new value equals the inherited one, the page stores no value of
+    /// its own, and inherits the value instead.
     bool Set(const void* src, EZemType type, bool checkValueEquality);
-    /// Whether `Set` with the equality check would leave all as it is.
+    /// Whether `Set` with this value and `checkValueEquality` would change nothing.
     bool Holds(const void* src, EZemType type) const;
-    /// The value of the page furthest up the chain that has one.
+    /// Gets the default value: the value on the page where the property was added. Instances of that page can
+    /// override the default value, but their values are ignored here.
     bool GetDefaultValue(void* dst, EZemType type) const;
-    /// With `checkInstanceOf`, tells whether the value in use overrides one further up, wherever it is held.
+    /// Returns `eInheritTypeLocal` if the page itself stores the value, and `eInheritTypeInherit` if it
+    /// inherits the value. If `checkInstanceOf` is true, also returns `eInheritTypeLocal` if the value is
+    /// inherited from an instance that overrides the default value.
     KZemInheritType GetValueInheritType(bool checkInstanceOf) const;
     bool SetValueInheritType(KZemInheritType type);
 
@@ -79,14 +93,15 @@ public:
                                         bool checkReferences) const;
     bool SetFlagsInheritType(ZemPropertyFlags::eZemPropertyFlags flags, KZemInheritType type);
 
-    // The description, which all pages that read the property share.
+    // User data, material flags, limits and enumeration names. A page shares them with its instances, so
+    // setting them affects all of these pages.
 
     void* GetUserData() const;
     bool SetUserData(const void* data);
     int GetUserTag() const;
     bool SetUserTag(int tag);
     eVespariPropertyFlags GetVespariPropFlags() const;
-    /// Adds the flags to those that are set; 0 clears them all.
+    /// Adds `flags` to the flags that are already set. Pass `eVespariFlagNone` to clear all flags.
     bool SetVespariPropFlags(eVespariPropertyFlags flags);
 
     bool HasMin() const;
@@ -109,7 +124,8 @@ public:
     int GetEnumCount() const;
     const char* GetEnumValue(int index) const;
 
-    // The property tree. Names are compared exactly, whatever `caseSensitive` says.
+    // The tree of properties. `Find` always compares names exactly, and ignores `caseSensitive` and the data
+    // type.
 
     KZemPropertyHandle GetParent() const;
     KZemPropertyHandle GetChild() const;
@@ -118,29 +134,30 @@ public:
     KZemPropertyHandle GetNextDescendent(const KZemPropertyHandle& previous) const;
     bool IsChildOf(const KZemPropertyHandle& parent) const;
     bool IsDescendentOf(const KZemPropertyHandle& ancestor) const;
-    /// Does nothing.
+    /// Does nothing and returns false.
     bool SetParent(const KZemPropertyHandle& parent);
 
     KZemPropertyHandle Find(const char* name, bool caseSensitive) const;
     KZemPropertyHandle Find(const char* name, const KZemPropertyHandle& typeInfo, bool caseSensitive) const;
     KZemPropertyHandle Find(const char* name, const KZemDataType& type, bool caseSensitive) const;
-    /// Each character of `childrenSeparators` ends the name of a property and begins that of one of its
-    /// children.
+    /// Finds a descendant by its path. Each character in `childrenSeparators` is a separator: with `|`, the
+    /// path `A|B` leads to the child "B" of the child "A".
     KZemPropertyHandle Find(const char* name, const char* childrenSeparators, bool caseSensitive) const;
     KZemPropertyHandle Find(const char* name, const char* childrenSeparators,
                             const KZemPropertyHandle& typeInfo, bool caseSensitive) const;
     KZemPropertyHandle Find(const char* name, const char* childrenSeparators, const KZemDataType& type,
                             bool caseSensitive) const;
 
-    /// Stand around a batch of look-ups and additions; nothing depends on them.
+    /// `BeginCreateOrFindProperty` and `EndCreateOrFindProperty` do nothing.
     void BeginCreateOrFindProperty() {}
     void EndCreateOrFindProperty() {}
 
-    // Connections. They belong to the page itself and are never inherited.
+    // Connections. The instances of a page don't inherit its connections.
 
     bool ConnectSrc(const KZemPropertyHandle& src, kZemConnectionType type);
     bool ConnectDst(const KZemPropertyHandle& dst, kZemConnectionType type);
-    /// Of several connections to one property, these remove the last that the filter shows.
+    /// `DisconnectSrc` and `DisconnectDst` remove a single connection to the given property: the last one
+    /// that passes the filter.
     bool DisconnectSrc(const KZemPropertyHandle& src, KZemConnectionPointFilter* filter = nullptr);
     bool DisconnectDst(const KZemPropertyHandle& dst, KZemConnectionPointFilter* filter = nullptr);
     bool IsConnectedSrc(const KZemPropertyHandle& src) const;
@@ -150,19 +167,28 @@ public:
     KZemPropertyHandle GetSrc(KZemConnectionPointFilter* filter, int index) const;
     KZemPropertyHandle GetDst(KZemConnectionPointFilter* filter, int index) const;
     void ClearConnectCache();
-    /// The next property of the page that has, or had, connections.
+    /// Returns the page's next property with connections. This can also be a property whose connections have
+    /// all been removed. Returns an invalid handle after the last one.
     KZemPropertyHandle GetNextConnected() const;
 
-    // The page's owner, and the owners of the pages before and after it in the chain of instances.
+    // Owners of pages.
 
+    /// Returns the owner of the page, or null. The owner is the object whose properties the page stores.
     void* GetPageDataPtr() const;
     void SetPageDataPtr(void* data);
+    /// Whether this page is an instance of a page that has an owner.
     bool IsAReferenceTo() const;
+    /// Returns the owner of the page that this page is an instance of. Returns null if there is no such page
+    /// or owner.
     void* GetReferenceTo() const;
+    /// Whether this page has instances.
     bool IsReferencedBy() const;
     int GetReferencedByCount() const;
+    /// Returns the owner of the instance at `index`. Returns null if the instance has no owner, or if the
+    /// index is out of range.
     void* GetReferencedBy(int index) const;
-    /// Moves what the page holds, connections aside, to the page that it is an instance of. Only for a root.
+    /// Moves everything that this page itself stores, except the connections, to the page that this page is
+    /// an instance of. Returns false if this isn't a root property.
     bool PushPropertiesToParentInstance();
 
 private:

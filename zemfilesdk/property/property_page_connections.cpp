@@ -1,4 +1,4 @@
-// The connections of the properties of a page.
+// Connections between properties.
 
 #include "zemfilesdk/property/property_page_p.h"
 

@@ -9,7 +9,8 @@
 
 namespace zemsdk_vq_infra {
 
-/// Guards the property pages of classes: their creation, their destruction, and the lists of their instances.
+/// Returns the mutex that guards the pages with the defaults of classes: their creation and destruction, and
+/// the lists of their instances.
 inline std::recursive_mutex& KZemClassPageMutex()
 {
     return gSharedStateMutex;
@@ -17,18 +18,20 @@ inline std::recursive_mutex& KZemClassPageMutex()
 using KZemClassPageLock = KSharedStateLock;
 
 struct KZemClassPage {
-    /// Returns a new instance of the page. The caller has locked `KZemClassPageMutex`, which
-    /// `KZemPropertyPage::Create` would lock again.
+    /// Creates an instance of `page`. Callers must lock `KZemClassPageMutex` first. In contrast,
+    /// `KZemPropertyPage::Create` locks the mutex itself.
     static KZemPropertyPage* CreateInstance(KZemPropertyPage& page) { return new KZemPropertyPage(&page); }
 };
 
 constexpr int kRootId = 0;
 constexpr int kNoId = -1;
 
-/// The parent's id and the own one of each slot.
+/// Contains a pair for each property: the id of its parent and its own id. The pairs are sorted, so the
+/// children of a property are adjacent.
 struct KZemPropertyPage::KChildIndex : std::set<std::pair<int, int>> {};
 
-/// Counts in a record that is on its way to an entry: where memory runs out on the way, it goes.
+/// Holds a reference to a new info or value until an entry stores it. If there isn't enough memory for the
+/// entry, the info or value is deleted.
 template <typename T>
 class KZemHeldRecord {
 public:
@@ -59,13 +62,13 @@ inline uint64_t GetHeldBit(int id)
     return uint64_t(1) << (id & 63);
 }
 
-// Every read of a property looks for its slot.
+// The functions that search for a slot are inline, because every read of a property calls them.
 
 inline int KZemPropertyPage::GetSlotAtOrAbove(int id) const
 {
     const KSlot* slots = mSlots.GetArray();
     const int count = mSlots.GetCount();
-    // The pages of classes and types hold ids without gaps.
+    // On the pages of classes and data types, the ids usually have no gaps, so the index equals the id.
     if (id >= 0 && id < count && slots[id].mId == id) {
         return id;
     }
@@ -89,7 +92,9 @@ inline KZemPropertyEntry* KZemPropertyPage::GetLocalEntry(int id) const
     return slot ? slot->mEntry : nullptr;
 }
 
-/// The item as this page sees it, and the page that holds it.
+/// Returns an item of a property, such as its value. If this page doesn't store the item, searches the pages
+/// that it inherits from. Returns null if none of these pages stores the item. If `holder` isn't null, it
+/// receives the page that stores the item.
 template <typename T>
 T* KZemPropertyPage::FindPropertyItem(int id, const KZemPropertyPage** holder) const
 {
@@ -106,9 +111,13 @@ T* KZemPropertyPage::FindPropertyItem(int id, const KZemPropertyPage** holder) c
     return nullptr;
 }
 
-/// Local: the item of this page, cloned from the inherited one where needed; null when there is none. The
-/// other states drop the item of this page and give null, `eInheritTypeInherit` only when there is one to
-/// inherit.
+/// Changes whether this page itself stores an item of a property, such as the value, or inherits it.
+///
+/// With `eInheritTypeLocal`, returns the item of this page. If the page only inherits the item, the page
+/// first gets a clone of it. Returns null if there is no item.
+///
+/// With `eInheritTypeInherit`, removes the item from this page if the page can inherit another one. With
+/// `eInheritTypeRemove`, always removes the item from this page. Returns null in both cases.
 template <typename T>
 T* KZemPropertyPage::SetPropertyItemState(int id, KZemInheritType state)
 {

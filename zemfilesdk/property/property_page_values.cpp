@@ -1,4 +1,4 @@
-// The values and flags of a page, each held here or inherited.
+// Reads and sets the values and flags of the properties on a page.
 
 #include "zemfilesdk/property/property_page_p.h"
 
@@ -26,13 +26,15 @@ bool IsVector(EZemType type)
     return type >= eZemVector2 && type <= eZemMatrix;
 }
 
-/// `zemCopy` appends to values of these types when it converts.
+/// Whether `zemCopy` can append to an old value of this type instead of replacing it.
 bool IsAppendedTo(EZemType type)
 {
     return type == eZemString || type == eZemStringList;
 }
 
-/// Whether only the type of the property shows what a written value changes: as a whole number, 0.5 is 0.
+/// Whether a new value has to be converted to the type of the property before it's compared with the stored
+/// value. The opposite conversion could hide a difference: a stored 0.5 becomes 0 as an integer, and would
+/// then equal a new value of 0.
 bool IsComparedInPropertyType(EZemType propertyType, EZemType type)
 {
     return IsWholeNumber(type) || (type == eZemString && IsNumber(propertyType)) ||
@@ -44,7 +46,8 @@ bool IsSame(const void* a, const void* b, EZemType type)
     if (type != eZemURI) {
         return zemIsEqual(a, b, type);
     }
-    // As values, URIs are equal whatever the case of their letters; here such a change counts.
+    // `zemIsEqual` ignores the case of most URIs. Here, different case counts as a difference, so that
+    // setting a URI can change its case.
     const zemURI& uriA = *static_cast<const zemURI*>(a);
     const zemURI& uriB = *static_cast<const zemURI*>(b);
     if (uriA.GetNumberOfURIs() != uriB.GetNumberOfURIs()) {
@@ -58,7 +61,7 @@ bool IsSame(const void* a, const void* b, EZemType type)
     return true;
 }
 
-/// Whether writing `src` over `value` would change nothing.
+/// Whether setting `value` to `src` would leave `value` unchanged.
 bool HoldsValue(const KZemPropertyValue& value, const void* src, EZemType type)
 {
     if (!value.GetData()) {
@@ -80,7 +83,9 @@ bool HoldsValue(const KZemPropertyValue& value, const void* src, EZemType type)
     return same;
 }
 
-/// Three numbers written over four leave the last one, which may be all that an override is for.
+/// Whether a page has to keep its own value although the new value equals the inherited one. This happens if
+/// a property with four numbers is set to three: the fourth number, such as the alpha of a color, doesn't
+/// change, and can differ from the inherited one.
 bool KeepsADifference(const KZemPropertyValue& value, const KZemPropertyValue& inherited, EZemType type)
 {
     const auto last = [](const KZemPropertyValue& vector) {
@@ -138,8 +143,9 @@ bool KZemPropertyPage::Set(int id, const void* src, EZemType type, bool checkVal
     if (local && !appends) {
         return value->Set(src, type);
     }
-    // A conversion that fails must leave no override behind. One that succeeds may fill only a part of the
-    // value; the rest is that of the present one.
+    // Convert into a separate value, so that nothing changes if the conversion fails. Some conversions set
+    // only a part of a vector, so start with a copy of the current value. If the conversion would append to
+    // the current value, start with an empty one instead.
     const KZemHeldRecord changed(appends || type == propertyType
                                      ? KZemPropertyValue::Create(nullptr, propertyType)
                                      : value->Clone(this));
@@ -156,12 +162,12 @@ bool KZemPropertyPage::Holds(int id, const void* src, EZemType type) const
     const KZemPropertyValue* value = FindPropertyItem<KZemPropertyValue>(id, &holder);
     if (!value || !value->GetData()) return false;
     if (holder != this) return HoldsValue(*value, src, type);
-    // To the bit: a file tells 0 from -0.
+    // Compare numbers bit by bit: 0 and -0 are equal, but are written differently to files.
     const bool isNumeric = type == value->GetType() && (IsNumber(type) || IsVector(type));
     if (isNumeric ? std::memcmp(value->GetData(), src, zemGetSize(type)) != 0
                   : !HoldsValue(*value, src, type))
         return false;
-    // Set again, a value that equals the inherited one would go.
+    // If the value equals the inherited one, `Set` would remove it from this page, which is a change.
     const KZemPropertyValue* inherited = FindInheritedValue(id);
     return !inherited || !HoldsValue(*inherited, src, type);
 }
@@ -192,8 +198,8 @@ bool KZemPropertyPage::SetValueInherit(int id, KZemInheritType type)
     return GetValueInherit(id, false) == type;
 }
 
-// Flags. A word of a page has no value bit without its mask bit, or a flag that reads set could not be
-// inherited clear.
+// Flags. The mask of a `KZemPropertyFlags` contains the flags that the page itself stores. Flags outside the
+// mask must be clear. Otherwise, `GetFlags` would return them as set even if the inherited flags are clear.
 
 ZemPropertyFlags::eZemPropertyFlags KZemPropertyPage::GetFlags(int id) const
 {

@@ -23,27 +23,29 @@ enum KUniqueId {
     kUnaryOperatorId = -1806142277
 };
 
-/// The data of a property's connection point is its connect record.
+/// Returns the property that a connection point belongs to. The data of the point is a `KZemPropertyConnect`,
+/// which contains the page and the id of the property.
 KZemProperty GetPropertyOf(const KZemConnectionPoint* point)
 {
     const auto* connect = point ? static_cast<const KZemPropertyConnect*>(point->GetData()) : nullptr;
     return connect ? KZemPropertyHandle(connect->GetPage(), connect->GetPropertyId()) : KZemPropertyHandle();
 }
 
-/// The object that a root property stands for; null for any other property.
+/// Returns the object that a root property represents, or null for any other property.
 const KZemObject* GetObjectOf(const KZemProperty& property)
 {
     return property.IsRoot() ? property.GetZemObject() : nullptr;
 }
 
-/// The other query as a T, when it is one.
+/// Returns `other` as a `T` if it has the same class as `query`, otherwise null.
 template <typename T>
 const T* GetSame(const T* query, const KZemQuery* other)
 {
     return other && other->GetUniqueId() == query->GetUniqueId() ? static_cast<const T*>(other) : nullptr;
 }
 
-/// Queries of a class that doesn't compare them are equal to themselves all the same.
+/// Whether two queries are equal. Compares the pointers first, because `IsEqual` of the base class always
+/// returns false, even for the same query.
 bool AreSameQuery(KZemQuery* a, KZemQuery* b)
 {
     return a == b || a->IsEqual(b);
@@ -57,7 +59,7 @@ bool KZemIsPlainQuery(const KZemConnectionPointFilter& filter)
     return id == kClassIdId || id == kIsAId || id == kPropertyId || id == kConnectionTypeId;
 }
 
-// The filter.
+// The filter of a query.
 
 KZemQuery::KZemInternalFilter::~KZemInternalFilter() = default;
 
@@ -92,12 +94,12 @@ bool KZemQuery::KZemInternalFilter::IsValidConnection(KZemConnectionPoint* point
 
 bool KZemQuery::KZemInternalFilter::IsEqual(KZemConnectionPointFilter* other) const
 {
-    // Only queries have the ids of queries.
+    // Only filters of queries return the id of a query class, so the cast is safe.
     return other && other->GetUniqueId() == GetUniqueId() &&
            static_cast<KZemInternalFilter*>(other)->mQuery->IsEqual(mQuery);
 }
 
-// Any query.
+// The base class of queries.
 
 KZemQuery::KZemQuery() : mFilter(this) {}
 
@@ -135,7 +137,7 @@ void KZemQuery::Unref()
     }
 }
 
-// Objects by class.
+// Queries for objects of a class.
 
 KZemQueryClassId::KZemQueryClassId(const kZemClassId& classId) : mClassId(classId) {}
 
@@ -199,7 +201,7 @@ bool KZemQueryIsA::IsEqual(KZemQuery* other) const
     return same && same->mClassId == mClassId;
 }
 
-// Properties.
+// The query for properties.
 
 KZemQueryProperty::KZemQueryProperty() = default;
 
@@ -230,7 +232,7 @@ bool KZemQueryProperty::IsEqual(KZemQuery* other) const
     return GetSame(this, other) != nullptr;
 }
 
-// Connection types.
+// The query for connection types.
 
 KZemQueryConnectionType::KZemQueryConnectionType(kZemConnectionType mask) : mMask(mask)
 {
@@ -270,7 +272,7 @@ bool KZemQueryConnectionType::IsEqual(KZemQuery* other) const
     return same && same->mMask == mMask;
 }
 
-// Combinations.
+// Operators that combine queries.
 
 KZemQueryOperator::KZemQueryOperator(KZemQuery* a, eZemQueryOperator operation, KZemQuery* b)
     : mA(a), mB(b), mOperator(operation)

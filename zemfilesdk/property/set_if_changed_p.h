@@ -4,7 +4,8 @@
 
 namespace zemsdk_vq_infra {
 
-/// Sets a property, unless that would change nothing: editors take each property that is set for an edit.
+/// Sets a property only if this changes its value. `KZemProperty::Set` notifies listeners even if the value
+/// stays the same, and editors would treat this as an edit.
 bool KZemSetIfChanged(KZemProperty& property, const void* value, EZemType type);
 
 template <class T>
@@ -13,8 +14,9 @@ bool KZemSetIfChanged(KZemTypedProperty<T>& property, const T& value)
     return KZemSetIfChanged(property, &value, KZemTypeOf<T>::value);
 }
 
-/// Sets a property whose value follows from other data of its object, unless that would change nothing.
-/// Notifies listeners only if the property didn't have its default value: filling it in is no edit.
+/// Sets a property that is calculated from other data of its object, but only if this changes its value. If
+/// the property still has its default value, listeners aren't notified, because filling in a missing value
+/// isn't an edit.
 bool KZemSetDerived(KZemProperty& property, const void* value, EZemType type);
 
 template <class T>

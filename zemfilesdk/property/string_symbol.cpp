@@ -7,7 +7,8 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-/// A stored text, found by plain characters so that a lookup copies nothing.
+/// A string that is stored for symbols. Its key is a `const char*`, so that a search doesn't need to create a
+/// `KString`.
 class SymbolText {
 public:
     using KeyType = const char*;
@@ -33,7 +34,7 @@ const char* OrEmpty(const char* text)
     return text ? text : "";
 }
 
-/// The qualifier decides first.
+/// The qualifier and the name of a `KZemSymbol`, in this order.
 using SymbolKey = KPair<KString, KString>;
 
 struct SymbolCompare {

@@ -7,26 +7,27 @@
 
 namespace zemsdk_vq_infra {
 
-/// A text that exists once in the process: symbols of equal texts convert to the same pointer, so names
-/// compare as pointers.
+/// A string that is stored only once in the process. Symbols with equal strings convert to the same pointer,
+/// so you can compare the pointers instead of the strings.
 ///
-/// The texts live from AllocateGlobalStringSymbolMap to FreeGlobalStringSymbolMap, which the first and the
-/// last SDK manager call. A symbol made outside that time is empty, and one that outlives it must not be
-/// read.
+/// The strings exist as long as there is an SDK manager: the first manager calls
+/// `AllocateGlobalStringSymbolMap`, and the last one calls `FreeGlobalStringSymbolMap`. A symbol that is
+/// created at any other time has no string. Don't use a symbol after the strings have been freed.
 class ZEMSDK_API KZemStringSymbol {
 public:
     KZemStringSymbol() = default;
-    /// Null gives the symbol of "".
+    /// If `text` is null, creates the symbol of an empty string.
     KZemStringSymbol(const char* text);
-    /// Null gives the empty symbol.
+    /// If `text` is null, the symbol no longer has a string, and converts to null.
     KZemStringSymbol& operator=(const char* text);
 
-    /// The symbol of a text that is in use somewhere, else the empty symbol. Adds nothing.
+    /// Returns the symbol of `text` if this string is already stored. Otherwise returns a symbol without a
+    /// string, and doesn't store `text`.
     static KZemStringSymbol Find(const char* text);
 
-    /// Null for the empty symbol.
+    /// Returns the string, or null if the symbol has none.
     operator const char*() const { return mText ? mText->Buffer() : nullptr; }
-    /// Also true for the symbol of "".
+    /// Whether the symbol has no string or an empty one.
     bool IsEmpty() const { return !mText || mText->IsEmpty(); }
 
     static void AllocateGlobalStringSymbolMap();
@@ -36,8 +37,8 @@ private:
     const KString* mText = nullptr;
 };
 
-/// A small number for a pair of texts, the same for the same pair as long as the library is loaded. The first
-/// pair gets 1.
+/// An id for a pair of strings. Equal pairs have the same id until the process ends. The ids start at 1 and
+/// increase with each new pair.
 class ZEMSDK_API KZemSymbol {
 public:
     KZemSymbol(const char* name, const char* qualifier);

@@ -27,7 +27,8 @@ constexpr uint32_t kFromNumber =
     Types({eZemUInteger, eZemInteger, eZemEnum, eZemLongLong, eZemULongLong, eZemHalfFloat, eZemBool,
            eZemDouble, eZemVector2, eZemVector3, eZemString, eZemBlob});
 
-/// What each type converts to. Callers count on the refusals too: the property keeps what it held.
+/// The types to which values of each type can be converted. Don't add conversions, because callers rely on
+/// the missing ones: setting a property then fails, and the property keeps its value.
 // clang-format off
 constexpr uint32_t kDestinations[eZemTypeCount] = {
     /* eZemNone */        0,
@@ -76,7 +77,8 @@ T& As(void* value)
     return *static_cast<T*>(value);
 }
 
-/// By its bytes, since enumerations and classes laid out like the number are passed too.
+/// Reads a number with `memcpy`, because `value` can also point to an enumeration, or to a class with the
+/// same memory layout.
 template <class T>
 T Load(const void* value)
 {
@@ -92,7 +94,8 @@ bool Store(void* dst, T number)
     return true;
 }
 
-/// Truncated toward zero; the nearest end for what lies outside, 0 for what is no number.
+/// Truncates a number toward zero. Returns the lowest or highest `T` if the number is out of range, and 0 for
+/// NaN.
 template <class T>
 T ToInteger(double value)
 {
@@ -113,7 +116,7 @@ KString ToText(T value)
     return std::to_string(value).c_str();
 }
 
-/// What numbers of every kind have in common.
+/// Converts a number to a floating-point type, a vector or a string. Returns false for other types.
 bool CopyReal(void* dst, EZemType dstType, double value)
 {
     switch (dstType) {
@@ -138,7 +141,8 @@ bool CopyReal(void* dst, EZemType dstType, double value)
     }
 }
 
-/// Whole numbers never go through a double on their way to another one or to text.
+/// Converts an integer to another type. Conversions to integers and strings don't use a `double` in between,
+/// which would lose digits of large numbers.
 template <class T>
 bool CopyInteger(void* dst, EZemType dstType, T value)
 {
@@ -214,7 +218,8 @@ bool CopyVector(void* dst, EZemType dstType, const double* numbers, int count)
         As<KString>(dst).Swap(text);
         return true;
     }
-    // Between three and four values: those that both have. The fourth keeps what it held.
+    // All other conversions are between vectors of three and four numbers. They copy three numbers. If `dst`
+    // has a fourth number, it keeps its value.
     std::memcpy(dst, numbers, 3 * sizeof(double));
     return true;
 }
@@ -266,7 +271,7 @@ bool CopyText(void* dst, EZemType dstType, const KString& text)
     }
 }
 
-/// ":" before each item, the first too.
+/// Appends each item of `list` to `text`, with a ":" before it.
 template <class List, class Appender>
 bool AppendList(KString& text, const List& list, Appender&& append)
 {
@@ -277,7 +282,7 @@ bool AppendList(KString& text, const List& list, Appender&& append)
     return true;
 }
 
-/// The types that convert to little but text.
+/// Converts a time, blob, distance, date, URI or list to a string.
 bool CopyToText(KString& text, const void* src, EZemType srcType)
 {
     const auto append = [&](const auto& item) { text += item; };

@@ -12,8 +12,11 @@ struct ValueTag {
     using Type = T;
 };
 
-/// Calls `visit` with the tag of the class that holds values of that type. A bool is handled as its byte,
-/// which other code may have filled with anything. False for eZemNone and for what is no type.
+/// Calls `visit` with a `ValueTag` of the C++ type that stores values of the given type. Returns false for
+/// `eZemNone` and invalid types.
+///
+/// For `eZemBool`, the C++ type is `unsigned char`, because other code could have set the byte to a value
+/// other than 0 or 1. Reading such a byte as a `bool` is undefined behavior.
 template <class Visitor>
 bool VisitValueType(EZemType type, Visitor&& visit)
 {
@@ -106,7 +109,7 @@ bool VisitValueType(EZemType type, Visitor&& visit)
     return false;
 }
 
-/// Calls `take` with each token of the text, in one pass over it.
+/// Splits the string at each `separator`, and calls `take` with each part that isn't empty.
 template <class Taker>
 void ForEachToken(const KString& text, char separator, Taker&& take)
 {
