@@ -9,9 +9,12 @@ namespace zemsdk_vq_infra {
 
 class KZemObject;
 
-/// The lengths of reference chains; each link is followed once. Files list every original before its clones.
+/// Counts the originals of reference clones, since an original can be a clone itself. Writers sort objects by
+/// this number, so that a file contains each original before its clones.
 class ZEMSDK_API KZemReferenceDepths {
 public:
+    /// Returns the number of originals that lead from `object` to one that isn't a clone, or 0 if `object`
+    /// isn't a clone. Remembers the results for all objects on the way.
     int Get(const KZemObject* object);
 
 private:

@@ -2,8 +2,8 @@
 
 namespace zemsdk_vq_infra {
 
-/// While one lives, the current takes of objects don't follow their properties: what is set is a copy, whose
-/// takes are copied too.
+/// While one exists in a thread, setting a property changes the channels of the object in the take "Default",
+/// but not in the current take. This is for copying objects: their takes are copied separately.
 class KZemTakeSyncPause {
 public:
     KZemTakeSyncPause() { ++sCount; }

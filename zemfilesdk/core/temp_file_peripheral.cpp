@@ -7,7 +7,7 @@
 
 namespace zemsdk_vq_infra {
 
-/// The byte before the content of an object.
+/// Marks the start of an object's content in the file.
 static constexpr unsigned char kEntryMarker = 0xFF;
 
 KZemTempFileStream::KZemTempFileStream() = default;
