@@ -36,22 +36,22 @@ struct KZemOwnershipRule {
     EInDestruction mInDestruction;
 };
 
-/// A class whose objects only describe their sources, such as constraints. They don't keep a source from
-/// moving to another document.
+/// A class whose objects only describe their sources, such as constraints. Such an object doesn't prevent its
+/// sources from moving to another document.
 struct KZemDescribingClass {
     const kZemClassId& mClass;
     /// Whether an object of this class moves to another document together with its sources.
     bool mFollows;
 };
 
-/// The order of the rows matters: clones get their sources in this order.
+/// The rules, in the order in which clones get their sources.
 extern const std::initializer_list<KZemOwnershipRule> kZemOwnershipRules;
 extern const std::initializer_list<KZemDescribingClass> kZemDescribingClasses;
-/// Returns the row for the class of the object, or null if it doesn't only describe its sources.
+/// Returns the row of `kZemDescribingClasses` for the object's class, or null if there is none.
 const KZemDescribingClass* KZemFindDescribingClass(const KZemObject& object);
 
-/// The classes of materials and textures. `KZemDestroyedObjects` records when they are destroyed. If nothing
-/// in a scene uses a material or texture, it doesn't keep its sources from moving to another document.
+/// The classes of materials and textures. `KZemDestroyedObjects` records when such objects are destroyed. An
+/// unused material or texture doesn't prevent its sources from moving to another document.
 extern const std::initializer_list<const kZemClassId*> kZemTrackedClasses;
 
 /// The class of nodes, which form the tree of a scene.

@@ -9,8 +9,8 @@ namespace zemsdk_vq_infra {
 class KZemObject;
 class KZemSdkManager;
 
-/// The base class of all objects that an SDK manager creates. It has the functions with which the manager
-/// creates, identifies and destroys objects, and sends their events to listeners.
+/// The base class of all objects that an SDK manager creates. Declares the functions with which the manager
+/// creates, identifies and destroys objects. An object can also send events to listeners.
 ///
 /// Create objects with the function `Create` of their class, and destroy them only with `Destroy`.
 class ZEMSDK_API KZemPlug : public kzemevents::KZemEmitter {
@@ -32,7 +32,8 @@ public:
 
     /// Whether the C++ class of the object is `classId` or derived from it.
     virtual bool Is(const kZemClassId& classId) const;
-    /// Whether the runtime class of the object, as which it was created, is `classId` or derived from it.
+    /// Whether the runtime class of the object is `classId` or derived from it. This is the class as which
+    /// the object was created.
     virtual bool IsRuntime(const kZemClassId& classId) const;
     virtual bool SetRuntimeClassId(const kZemClassId& classId);
     virtual kZemClassId GetRuntimeClassId() const;

@@ -49,7 +49,7 @@ KZemPropertyTable::KZemPropertyTable(std::initializer_list<KRow> rows)
 
 KZemPropertyTable::~KZemPropertyTable() = default;
 
-/// Does the same as `Construct`, but faster, if the object inherits all properties from its class. Otherwise
+/// Works like `Construct`, but faster, if the object inherits all properties from its class. Otherwise
 /// returns false and changes nothing.
 bool KZemPropertyTable::BindInherited(KZemObject& object) const
 {

@@ -62,7 +62,7 @@ public:
         std::optional<double> mMax = {};
     };
 
-    /// Describes a property.
+    /// Describes a property: its name, type, default value and limits.
     struct KRow {
         /// The member of the class for this property, as `KZemMember<&Class::mMember>`. Null if the class has
         /// no such member.

@@ -60,8 +60,7 @@ public:
     /// Destroys the manager and all its objects.
     virtual void Destroy();
 
-    /// Returns the manager that was created while no other manager existed. Returns null if it has been
-    /// destroyed.
+    /// Returns the manager that was created while no other manager existed, or null if it has been destroyed.
     static KZemSdkManager* GetDefaultKZemManager();
 
     KZemSdkManager(const KZemSdkManager&) = delete;
@@ -70,7 +69,7 @@ public:
     // Classes, and functions that create objects.
 
     /// Registers a class. If another class already has the same name or the same type names in native files,
-    /// searches for these still find the other class.
+    /// `FindClass` or `FindZemFileClass` still returns the other class.
     kZemClassId Internal_RegisterZemClass(const char* name, const kZemClassId& parent,
                                           KZemClassCreateFunction create, const char* fileTypeName = nullptr,
                                           const char* fileSubTypeName = nullptr);
@@ -144,8 +143,8 @@ public:
 
     /// Returns the message emitter. The first call creates it.
     KZemMessageEmitter& GetMessageEmitter();
-    /// Replaces the message emitter, and moves the listeners of the old one to it. The manager becomes the
-    /// owner of `emitter`. If this is null, it creates a new one.
+    /// Replaces the message emitter, and moves the listeners from the old emitter to the new one. The manager
+    /// becomes the owner of `emitter`. If `emitter` is null, the manager creates a new one.
     bool SetMessageEmitter(KZemMessageEmitter* emitter);
     KZemUserNotification* GetUserNotification() const;
     void SetUserNotification(KZemUserNotification* notification);

@@ -66,8 +66,8 @@ struct ZEMSDK_API KZemSdkManagerPrivate {
 
     /// Removes an object from all lists, even if it was registered several times.
     void ForgetObject(KZemPlug* object);
-    /// Destroys the objects with the id `firstId` or a higher one that were created in this thread. Keeps
-    /// those that the host has created in its event handlers and other functions that the library calls.
+    /// Destroys the objects that the calling thread has created and whose ids are at least `firstId`. Keeps
+    /// those that the host created in an event handler or another function that the library has called.
     void DestroyNewObjects(uint64_t firstId);
     /// Destroys the objects whose C++ class or runtime class is `classId` or derived from it.
     void DestroyObjects(const kZemClassId& classId);
@@ -88,13 +88,13 @@ struct ZEMSDK_API KZemSdkManagerPrivate {
 
     KZemObjectList mLists[eListCount];
     uint64_t mLastNumber = 0;
-    /// Numbers in the lists that aren't stored in the objects. An object only stores the first number that it
-    /// gets from its own manager.
+    /// The numbers of objects in the lists, except for those that the objects store themselves. An object
+    /// only stores the first number that it gets from its own manager.
     std::set<std::pair<const KZemObject*, uint64_t>> mFurtherNumbers;
     /// The objects that the manager created for itself when it started, such as its libraries. `Clear`
     /// doesn't destroy them.
     std::vector<KZemObject*> mOwnObjects;
-    /// The objects that `Clear` has to keep, while it runs.
+    /// While `Clear` runs, the objects that it has to keep.
     std::vector<KZemObject*> mKeptObjects;
     KZemObject* mRootLibrary = nullptr;
     KZemObject* mSystemLibraries = nullptr;

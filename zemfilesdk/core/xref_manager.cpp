@@ -72,11 +72,11 @@ void AddFolders(const KZemDocumentPaths& documentPaths, std::vector<KFolder>& fo
     }
 }
 
-/// Returns the folders in which to search for the files of a document, in this order. Includes the folders of
-/// the documents that contain it.
+/// Returns the folders in which the files of a document can be, in the order in which to search them.
+/// Includes the folders of all documents that contain this document.
 ///
-/// If none of these documents has ever been read or saved, the names of files come from the host. These are
-/// relative to the current folder, which is the empty path here.
+/// If none of these documents has ever been read or saved, the host has set the names of the files. They are
+/// relative to the current folder, which is an empty path in the result.
 std::vector<KFolder> GetFolders(const KZemDocument* document)
 {
     std::vector<KFolder> folders;

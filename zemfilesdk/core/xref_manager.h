@@ -19,8 +19,8 @@ class KZemSdkManager;
 /// importers add.
 ///
 /// The folders of a document are, in this order: the folder with its embedded media, the folder from which it
-/// was read, and the folder in which it was saved. After each of the last two follows the media folder next
-/// to the document's file there.
+/// was read, and the folder in which it was saved. Each of the last two is followed by the media folder next
+/// to the document.
 class ZEMSDK_API KZemXRefManager {
 public:
     // Names of projects with a special meaning.
@@ -63,8 +63,8 @@ public:
     // Searching. These functions return true if they find an existing file or folder, and store its path in
     // `result`.
 
-    /// Searches for a relative path in the projects. An absolute path is found if it exists. If this fails,
-    /// searches the projects for the file name alone.
+    /// Searches for a relative path in the projects, or checks whether an absolute path exists. If this
+    /// fails, searches the projects for the file name alone.
     bool GetResolvedUrl(const char* url, KString& result) const;
     /// Searches the folders of the document, which can be null, and then the projects.
     ///
