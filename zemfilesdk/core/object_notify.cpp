@@ -1,4 +1,4 @@
-// What objects do by default when their properties change or are evaluated.
+// Default implementations of the functions for changes of properties and for animation.
 
 #include "zemfilesdk/core/object.h"
 #include "zemfilesdk/core/object_p.h"
@@ -22,7 +22,7 @@ int KZemObject::IncUpdateId(eZemUpdateIdType type)
     return GetUpdateId(type);
 }
 
-// `KZemTakeNodeContainer`, the base class of animated objects, overrides these functions.
+// Animation. `KZemTakeNodeContainer`, the base class of animated objects, overrides these functions.
 
 bool KZemObject::Evaluate(KZemProperty& property, const KZemEvaluationInfo* info)
 {

@@ -6,8 +6,8 @@ namespace zemsdk_vq_infra {
 
 class KZemObject;
 
-/// The base class of streams through which a peripheral reads and writes the content of objects. Its own
-/// functions do nothing and fail.
+/// The base class of streams through which a peripheral reads and writes the content of objects. The
+/// functions of this class itself always fail.
 class ZEMSDK_API KZemStream {
 public:
     enum EStreamState {

@@ -2,8 +2,9 @@
 
 namespace zemsdk_vq_infra {
 
-/// While one exists in a thread, setting a property changes the channels of the object in the take "Default",
-/// but not in the current take. This is for copying objects: their takes are copied separately.
+/// While a `KZemTakeSyncPause` exists in a thread, setting a property changes the object's channels in the
+/// take "Default", but not in the current take. Use it while you copy objects, because their takes are copied
+/// separately.
 class KZemTakeSyncPause {
 public:
     KZemTakeSyncPause() { ++sCount; }

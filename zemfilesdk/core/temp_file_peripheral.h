@@ -88,8 +88,8 @@ private:
 
     /// The streams to which no thread is writing.
     std::vector<std::shared_ptr<KZemTempFileStream>> mIdleStreams;
-    /// The position of each object's content, by the object's unique id. A pointer can't be the key, because
-    /// a new object can have the address of a destroyed one.
+    /// Maps the unique id of an object to the position of its content. The address of the object can't be the
+    /// key, because a new object can get the address of a destroyed one.
     std::unordered_map<uint64_t, KEntry> mEntries;
 };
 
