@@ -43,7 +43,7 @@ private:
 int KZemObject::ContentLoad()
 {
     // While the peripheral loads the content, it can call functions of the object that need the content.
-    // Don't load it again then.
+    // These calls must not load it again.
     if (mPrivate->mIsContentLoading) return eContentWasLoaded;
     KZemPeripheral* peripheral = mPrivate->mDestroying ? nullptr : GetPeripheral();
     if (!peripheral) return eContentFailed;

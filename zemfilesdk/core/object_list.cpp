@@ -6,8 +6,8 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-/// The lowest bit that is set in `i`. Entry `i` of a binary indexed tree, counted from 1, is the sum over the
-/// last `LowestBit(i)` slots up to slot `i`.
+/// Returns the lowest bit that is set in `i`. In a binary indexed tree, entry `i` (counted from 1) is the sum
+/// over the last `LowestBit(i)` slots up to slot `i`.
 constexpr int LowestBit(int i)
 {
     return i & -i;
@@ -42,7 +42,8 @@ KZemObject* KZemObjectList::Get(int index) const
 void KZemObjectList::Add(uint64_t number, KZemObject* object)
 {
     if (mSlots.size() == mSlots.capacity() && mCount <= int(mSlots.size()) / 2) CloseGaps();
-    // Reserve memory in both vectors first. If it runs out, they still have the same size.
+    // Reserve memory in both vectors before changing them. If memory runs out, they then still have the same
+    // size.
     if (mSlots.size() == mSlots.capacity()) mSlots.reserve(std::max<size_t>(16, 2 * mSlots.size()));
     mSums.reserve(mSlots.capacity());
     const int slot = int(mSlots.size());

@@ -9,8 +9,9 @@ namespace zemsdk_vq_infra {
 
 class KZemObject;
 
-/// A list of objects, sorted by the numbers with which they were added. Removing an object doesn't move the
-/// others in memory, so it takes little time to destroy a large scene object by object.
+/// A list of objects. Each object is added with a number that identifies it, and the list is sorted by these
+/// numbers. Removing an object doesn't move the others in memory, so it takes little time to destroy a large
+/// scene object by object.
 class ZEMSDK_API KZemObjectList {
 public:
     int GetCount() const { return mCount; }
@@ -32,8 +33,8 @@ private:
     void CloseGaps();
 
     std::vector<Slot> mSlots;
-    /// The numbers of objects in ranges of `mSlots`, as a binary indexed tree. Finds the object at an index
-    /// quickly although there are empty slots.
+    /// The number of objects in each of several ranges of `mSlots`, as a binary indexed tree. `Get` uses
+    /// these sums to skip empty slots quickly.
     std::vector<int> mSums;
     int mCount = 0;
 };

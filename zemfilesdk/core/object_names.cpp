@@ -10,8 +10,8 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-/// Whether the character can separate a namespace from a name. File formats and hosts use different ones,
-/// such as ':', '|' and '_'.
+/// Whether the character can separate a namespace from a name. File formats and hosts use different
+/// separators, such as ':', '|' and '_'.
 bool IsSeparator(char c)
 {
     const bool isLetter = KToLower(c) >= 'a' && KToLower(c) <= 'z';

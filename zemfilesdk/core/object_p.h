@@ -24,12 +24,12 @@ struct KZemObjectPrivate {
     KZemUserDataEntry* mUserData = nullptr;
     KZemSdkManager* mManager = nullptr;
     KZemObject* mDefaultImplementation = nullptr;
-    /// The class id with which the object was constructed. `GetClassId` can return another one later, since a
-    /// host can register its class again with each manager.
+    /// The class id with which the object was constructed. `GetClassId` can return a different id later,
+    /// since a host can register its class again with each manager.
     kZemClassId mClassId;
     kZemClassId mRuntimeClassId;
     KName mName;
-    /// Keeps a string alive that a function has returned as a pointer, such as `KZemLight::GetFileName`.
+    /// Stores the string to which a function, such as `KZemLight::GetFileName`, has returned a pointer.
     KString mShownText;
     uint64_t mUniqueId = 0;
     /// Identifies the object in the lists of its manager. 0 if the object isn't in these lists.
@@ -42,11 +42,11 @@ struct KZemObjectPrivate {
     uint32_t mObjectFlags = 0;
     int32_t mUpdateId = -1;
     bool mSelected = false;
-    /// True while the object is being destroyed. Prevents a second destruction if sources of the object lead
-    /// back to it.
+    /// True while the object is being destroyed. Prevents a second destruction if the object is also a source
+    /// of one of its sources.
     bool mDestroying = false;
-    /// True while a document that is about to be destroyed moves members to other documents that use them.
-    /// Meanwhile, members can leave even if other members still use them.
+    /// True while a document that is about to be destroyed or emptied moves members to other documents that
+    /// use them. Meanwhile, members can leave even if other members still use them.
     bool mIsHandingOverMembers = false;
     /// The value of `KZemThreadState::mHostCallDepth` when the object was created.
     uint16_t mHostCallDepth = 0;
@@ -55,20 +55,21 @@ struct KZemObjectPrivate {
     int32_t mContentLockCount = 0;
     /// True while the peripheral is loading the object's content.
     bool mIsContentLoading = false;
-    /// Whether the last search for objects that use this one found them only in the layers of geometries. The
-    /// next search then looks there immediately.
+    /// Whether the last search for a user of this object found one only after it included the layers of
+    /// geometries. The next search then includes the layers from the start.
     bool mChecksLayers = false;
     /// Whether the object is in the list of deferred destructions in `object.cpp`.
     bool mIsPutOff = false;
-    /// The index of the destination at which the last search for a user of this object succeeded. The next
-    /// search starts there.
+    /// The index of the user that the last successful search found among the destinations of this object. The
+    /// next search starts there.
     int32_t mLastUser = 0;
 
     static KZemObjectPrivate& Of(const KZemObject& object) { return *object.mPrivate; }
 };
 
 /// Remembers the object that the current thread is constructing. If memory runs out before the object is
-/// complete, `Undo` destroys it: no manager or document contains a pointer to it yet.
+/// complete, call `Undo` to destroy it. Otherwise the object would leak, because no manager or document has a
+/// pointer to it yet.
 class KZemConstruction {
 public:
     KZemConstruction();
@@ -85,7 +86,7 @@ private:
     KZemObject* const mOuter;
 };
 
-/// The data of a thread that notifications and new objects need.
+/// Data of a thread that is needed to notify listeners and to create objects.
 struct KZemThreadState {
     /// The outermost `KZemNotificationBatch` of the thread, or null.
     KZemNotificationBatch* mBatch = nullptr;
@@ -93,12 +94,13 @@ struct KZemThreadState {
     uint16_t mHostCallDepth = 0;
 
     /// Returns the data of the calling thread. The lookup is slow, so keep the reference if the same function
-    /// needs it again.
+    /// needs the data again.
     static KZemThreadState& Get();
 };
 
-/// Create one before you call code of the host, such as an event handler or a peripheral. If the library
-/// fails afterwards and destroys its new objects, it keeps those that the host created during the call.
+/// Marks a call of the host's code, such as an event handler or a peripheral: create a `KZemHostCall` before
+/// the call. If the library fails afterwards and destroys its new objects, it keeps those that the host
+/// created during the call.
 class KZemHostCall {
 public:
     explicit KZemHostCall(KZemThreadState& thread = KZemThreadState::Get()) : mThread(thread)
@@ -116,9 +118,10 @@ private:
 /// Returns the id that the next object will get.
 uint64_t KZemGetNextUniqueId();
 
-/// Whether a `KZemMembershipHold` prevents the object from moving to another document.
+/// Whether the object stays in its document when it is connected to objects of other documents, because a
+/// `KZemMembershipHold` exists.
 bool KZemIsHeld(const KZemObject& object);
-/// Whether the object was created during the current `KZemMembershipHold`, which means that it is a copy.
+/// Whether a `KZemMembershipHold` exists and the object was created after it. Such an object is a copy.
 bool KZemIsMadeInHold(const KZemObject& object);
 
 /// Returns the object whose root property is `end`, or null if `end` isn't a root property.
@@ -127,14 +130,14 @@ inline KZemObject* KZemGetObject(const KZemPropertyHandle& end)
     return end.IsRoot() ? static_cast<KZemObject*>(end.GetPageDataPtr()) : nullptr;
 }
 
-/// Whether `object` can't move to the document `target`, because objects that stay in the same file use it.
-/// `mover` doesn't count, since it is about to move to `target` too.
+/// Whether `object` can't move to the document `target`, because an object that stays in the same file uses
+/// it. Ignores the user `mover`, which is about to move to `target` too.
 bool KZemIsUsedOutside(const KZemObject& object, const KZemDocument* target,
                        const KZemObject* mover = nullptr);
 
-/// Whether a geometry in the same document has `item`, a material or texture, in its layers. Ignores the
-/// geometry `mover`. Defined in `geometry/layer_container_items.cpp`, since `core/` can't include the headers
-/// of geometries.
+/// Whether the layers of a geometry contain `item`, a material or texture. Searches the document of `item`,
+/// but ignores the geometry `mover`. Defined in `geometry/layer_container_items.cpp`, since `core/` can't
+/// include the headers of geometries.
 bool KZemIsInLayers(const KZemObject& item, const KZemObject* mover = nullptr);
 
 /// Returns the object as a library, or null if it isn't one.

@@ -9,8 +9,8 @@ namespace zemsdk_vq_infra {
 /// the object. So create a watch before you change a property, and check `IsAlive` before you continue to use
 /// the object. If you change several properties, `KZemNotificationBatch` is simpler.
 ///
-/// Only use it as a local variable: the watches of a thread must be destroyed in the reverse order of their
-/// creation.
+/// Use a `KZemObjectWatch` only as a local variable: the watches of a thread must be destroyed in the reverse
+/// order of their creation.
 class ZEMSDK_API KZemObjectWatch {
 public:
     explicit KZemObjectWatch(const KZemPlug& object);

@@ -16,8 +16,9 @@ namespace zemsdk_vq_infra {
 
 class KZemObject;
 
-/// Defines what happens to the sources of the class `mSource` when an object of the class `mOwner` is cloned
-/// or destroyed. Without a rule, `Clone` ignores a source, and it isn't destroyed with the object.
+/// Defines what happens to certain sources of an object when the object is cloned or destroyed. The rule
+/// applies if the object is of the class `mOwner`, and the source is of the class `mSource`. Without a rule,
+/// `Clone` ignores a source, and it isn't destroyed with the object.
 struct KZemOwnershipRule {
     /// What `Clone` connects to the clone: nothing, copies of the sources, or the original sources.
     enum EInClone { eNone, eCopies, eOriginals };
@@ -36,15 +37,15 @@ struct KZemOwnershipRule {
     EInDestruction mInDestruction;
 };
 
-/// A class whose objects only describe their sources, such as constraints. Such an object doesn't prevent its
-/// sources from moving to another document.
+/// A class whose objects only describe other objects, such as constraints. They don't prevent the objects
+/// that they describe from moving to another document.
 struct KZemDescribingClass {
     const kZemClassId& mClass;
-    /// Whether an object of this class moves to another document together with its sources.
+    /// Whether an object of this class moves to another document together with the objects that it describes.
     bool mFollows;
 };
 
-/// The rules, in the order in which clones get their sources.
+/// All rules. The sources of a clone are connected in the order of these rules.
 extern const std::initializer_list<KZemOwnershipRule> kZemOwnershipRules;
 extern const std::initializer_list<KZemDescribingClass> kZemDescribingClasses;
 /// Returns the row of `kZemDescribingClasses` for the object's class, or null if there is none.

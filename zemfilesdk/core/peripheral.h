@@ -27,8 +27,9 @@ public:
     virtual int Read(void* data, int size) const;
 };
 
-/// Stores the content of objects, such as control points, while it is unloaded from memory. The host can set
-/// a peripheral for each document with `KZemDocument::SetPeripheral`.
+/// Stores the unloaded content of objects, such as the control points of meshes. The host can set a
+/// peripheral for each document with `KZemDocument::SetPeripheral`. Without a peripheral, all content stays
+/// in memory.
 class ZEMSDK_API KZemPeripheral {
 public:
     virtual ~KZemPeripheral();
@@ -45,7 +46,7 @@ public:
     virtual void EndContentChange();
 };
 
-/// Deletes the content of objects instead of storing it. Unloaded content can't be loaded again.
+/// Stores nothing, so the content of an object is lost when it is unloaded.
 class ZEMSDK_API NullPeripheral : public KZemPeripheral {
 public:
     bool ResetStorage() override { return true; }

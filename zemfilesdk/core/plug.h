@@ -32,8 +32,8 @@ public:
 
     /// Whether the C++ class of the object is `classId` or derived from it.
     virtual bool Is(const kZemClassId& classId) const;
-    /// Whether the runtime class of the object is `classId` or derived from it. This is the class as which
-    /// the object was created.
+    /// Whether the runtime class of the object is `classId` or derived from it. The runtime class is the
+    /// class id with which the object was created. It can differ from the C++ class.
     virtual bool IsRuntime(const kZemClassId& classId) const;
     virtual bool SetRuntimeClassId(const kZemClassId& classId);
     virtual kZemClassId GetRuntimeClassId() const;
@@ -45,9 +45,9 @@ public:
 protected:
     KZemPlug(KZemSdkManager& manager, const char* name);
 
-    /// Finishes the construction after the constructor has run. `from` is the object from which this one was
-    /// cloned, or null. It can be of another class: check this with `Is` before you copy members of your
-    /// class from it.
+    /// Finishes the construction after the constructor has run. If the object is a clone, `from` is its
+    /// original, otherwise null. The original can belong to another class: check this with `Is` before you
+    /// copy members of your class from it.
     virtual void Construct(const KZemObject* from);
     /// Releases everything that the object owns, before the object is deleted.
     virtual void Destruct(bool recursive, bool dependents);

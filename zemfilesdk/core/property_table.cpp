@@ -12,16 +12,16 @@
 
 namespace zemsdk_vq_infra {
 
-/// Remembers the ids that the properties of a table have in the page with the defaults of a class.
+/// The ids that the properties of a table have in the property page with the defaults of a class.
 struct KFoundRows {
     uint64_t mTable = 0;
     uint64_t mNamesStamp = 0;
     std::vector<int> mIds;
-    /// The names of the properties. They identify equal tables, since some classes create a new table for
-    /// each object.
+    /// The names of the properties. Some classes create a new table for each object, and such equal tables
+    /// are recognized by these names.
     std::vector<std::string> mNames;
 };
-/// A cache of the latest searches. Each thread has its own.
+/// A cache of the latest searches for properties. Each thread has its own cache.
 using KFoundTables = std::array<KFoundRows, 1024>;
 
 static void SetLimits(KZemProperty& property, const KZemPropertyTable::KRange& limits)
@@ -77,8 +77,8 @@ bool KZemPropertyTable::BindInherited(KZemObject& object) const
     for (const KRow& row : mRows) {
         KZemProperty property = KZemPropertyHandle(page, *id++);
         if (row.mMember) row.mMember(object) = property;
-        // All objects of the class share the limits and labels, so code for another object can have changed
-        // them.
+        // Set the limits and labels again. All objects of the class share them, so code for another object
+        // can have changed them.
         SetLimits(property, row.mLimits);
         if (!row.mLabels.empty() && size_t(property.GetEnumCount()) < row.mLabels.size()) {
             SetLabels(property, row.mLabels);

@@ -35,8 +35,9 @@ public:
     static constexpr ZemPropertyFlags::eZemPropertyFlags kAnimated =
         ZemPropertyFlags::eFlagAnimatable | ZemPropertyFlags::eFlagAnimated;
 
-    /// The default value of a property: a string, two to four numbers in braces, or any type that
-    /// `KZemTypeOf` supports. If it is empty, the property keeps the initial value of its data type.
+    /// The default value of a property: a string, two to four numbers in braces, or a value of any type that
+    /// `KZemTypeOf` supports. If a row has no default value, the property keeps the initial value of its data
+    /// type.
     class KDefault {
     public:
         KDefault() = default;
@@ -74,20 +75,20 @@ public:
         KDefault mDefault = {};
         ZemPropertyFlags::eZemPropertyFlags mFlags = ZemPropertyFlags::eFlagNone;
         KRange mLimits = {};
-        /// The names of the values of an enumeration, beginning with that of 0.
+        /// The names of the values of an enumeration, beginning with the name of 0.
         std::vector<const char*> mLabels = {};
     };
 
     KZemPropertyTable(std::initializer_list<KRow> rows);
     ~KZemPropertyTable();
 
-    /// Creates the properties that the object doesn't have, and assigns all of them to the members of the
-    /// class. New properties get their flags and default values. With `forceSet`, existing properties get
-    /// these too. All properties get their limits and missing labels.
+    /// Creates the properties that the object doesn't have, and assigns all properties of the table to the
+    /// members of the class. New properties get their flags and default values. With `forceSet`, existing
+    /// properties get these again too. All properties get their limits and missing labels.
     void Construct(KZemObject& object, bool forceSet) const;
 
-    /// Sets each property to its default value. If the object inherits the same value from its class, it
-    /// doesn't store a copy.
+    /// Sets each property to its default value. If a property inherits this value anyway, the object doesn't
+    /// store a copy.
     void Reset(KZemObject& object) const;
 
 private:
@@ -105,8 +106,8 @@ KZemProperty& KZemGetMember(KZemObject& object, Property Class::*member)
     return static_cast<Class&>(object).*member;
 }
 
-/// Returns a member of an object, which has to be a `KZemProperty` or a `KZemTypedProperty`. For
-/// `KRow::mMember`.
+/// Returns the member `member` of an object, which has to be a `KZemProperty` or a `KZemTypedProperty`. Rows
+/// of a table use this function as `mMember`.
 template <auto member>
 KZemProperty& KZemMember(KZemObject& object)
 {

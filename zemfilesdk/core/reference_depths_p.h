@@ -9,12 +9,12 @@ namespace zemsdk_vq_infra {
 
 class KZemObject;
 
-/// Counts the originals of reference clones, since an original can be a clone itself. Writers sort objects by
-/// this number, so that a file contains each original before its clones.
+/// Calculates how deeply reference clones are nested, since the original of a clone can be a clone itself.
+/// Writers sort objects by this depth, so that a file contains each original before its clones.
 class ZEMSDK_API KZemReferenceDepths {
 public:
-    /// Returns the number of originals that lead from `object` to one that isn't a clone, or 0 if `object`
-    /// isn't a clone. Remembers the results for all objects on the way.
+    /// Returns 0 if `object` isn't a clone, 1 if it is a clone of such an object, 2 for a clone of this
+    /// clone, and so on. Remembers the results, so that later calls are fast.
     int Get(const KZemObject* object);
 
 private:

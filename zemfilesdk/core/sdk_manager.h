@@ -56,11 +56,13 @@ public:
         eErrorCount,
     };
 
+    /// Creates an SDK manager. Returns null on failure.
     static KZemSdkManager* Create();
     /// Destroys the manager and all its objects.
     virtual void Destroy();
 
-    /// Returns the manager that was created while no other manager existed, or null if it has been destroyed.
+    /// Returns the manager that was created while no other manager existed. Returns null if that manager has
+    /// been destroyed.
     static KZemSdkManager* GetDefaultKZemManager();
 
     KZemSdkManager(const KZemSdkManager&) = delete;
@@ -69,15 +71,16 @@ public:
     // Classes, and functions that create objects.
 
     /// Registers a class. If another class already has the same name or the same type names in native files,
-    /// `FindClass` or `FindZemFileClass` still returns the other class.
+    /// `FindClass` or `FindZemFileClass` continues to return that class.
     kZemClassId Internal_RegisterZemClass(const char* name, const kZemClassId& parent,
                                           KZemClassCreateFunction create, const char* fileTypeName = nullptr,
                                           const char* fileSubTypeName = nullptr);
     bool Internal_RegisterZemClass(const kZemClassId& classId);
-    /// Unregisters a class, and destroys its objects and those of derived classes.
+    /// Unregisters a class. First destroys its objects and those of derived classes, in all SDK managers.
     void UnregisterRuntimeZemClass(const char* name);
     kZemClassId FindClass(const char* name) const;
-    /// Returns the class whose objects have these type names in native files, or an invalid id.
+    /// Returns the class whose objects have the given type names in native files, or an invalid id if there
+    /// is none.
     kZemClassId FindZemFileClass(const char* fileTypeName, const char* fileSubTypeName) const;
     /// Returns the next class in the order of the names. To visit all classes, start with an invalid id, and
     /// stop when the result is invalid.
@@ -90,7 +93,7 @@ public:
     /// Creates an object of the class and connects it to `container` as a source.
     KZemPlug* CreateClass(KZemObject* container, const kZemClassId& classId, const char* name,
                           const char* fileTypeName = nullptr, const char* fileSubTypeName = nullptr);
-    /// Creates an object that reads each property value from `from` until it gets its own.
+    /// Creates an object that reads each property value from `from` until you set the property.
     KZemPlug* CreateClassFrom(const kZemClassId& classId, const char* name, const KZemObject* from,
                               const char* fileTypeName = nullptr, const char* fileSubTypeName = nullptr);
 
@@ -152,8 +155,8 @@ public:
     // Plug-ins.
 
     bool LoadPlugin(const char* fileName);
-    /// Loads the plug-ins from all files in the folder that have this extension, written without a dot, such
-    /// as "so". Returns false if no plug-in could be loaded.
+    /// Loads the plug-ins from the files in `folder` that have the given extension, without a dot, such as
+    /// "so". Returns false if no plug-in could be loaded.
     bool LoadPluginsDirectory(const char* folder, const char* extension);
     bool UnloadPlugins();
     KArrayTemplate<const KZemPlugin*> GetPlugins() const;
@@ -170,7 +173,8 @@ public:
 
     // Settings and functions for the whole process.
 
-    /// Replaces the prefix of a name, such as "Model::", with `prefix`. An empty name stays empty.
+    /// Returns `name` with `prefix` instead of its old prefix, such as "Model::". If `name` contains nothing
+    /// but a prefix, returns an empty string.
     static KString PrefixName(const char* prefix, const char* name);
 
     /// Makes the library allocate memory with the functions of `allocator`. Call this before all other
@@ -178,20 +182,21 @@ public:
     /// missing. You can destroy `allocator` afterwards.
     static bool SetMemoryAllocator(KZemMemoryAllocator* allocator);
 
-    /// The library manager and the library request of the host's asset platform. The host owns them.
+    /// The library manager and the library request are objects of the host's asset platform. The host owns
+    /// them.
     static void* GetQMARAssetLibraryManager();
     static void SetQMARAssetLibraryManager(void* manager);
     static quillmar::platform::assets::ILibraryRequest* GetQMARAssetLibraryRequest();
     static void SetQMARAssetLibraryRequest(quillmar::platform::assets::ILibraryRequest* request);
 
-    // Options of formats that only contain animation, such as motion capture.
+    // Options of formats that contain only animation, such as motion capture formats.
 
     void Fill_Motion_Base_ReaderIOSettings(KZemIOSettings& settings);
     void Fill_Motion_Base_WriterIOSettings(KZemIOSettings& settings);
 
     // Bind poses.
 
-    /// Creates a bind pose with all skinned nodes that aren't in a bind pose yet.
+    /// Creates a bind pose for the skinned nodes that aren't in a bind pose yet, and for their bones.
     void CreateMissingBindPoses(KZemScene* scene);
     int GetBindPoseCount(KZemScene* scene) const;
 
@@ -199,9 +204,9 @@ protected:
     KZemSdkManager();
     virtual ~KZemSdkManager();
 
-    /// Destroys all objects except those that the manager has created for itself and those of the classes in
-    /// `classesToKeep`. Objects of derived classes aren't kept, and neither are nodes, documents and the
-    /// members of documents.
+    /// Destroys all objects except for those that the manager has created for itself, and those whose class
+    /// is in `classesToKeep`. Doesn't keep objects of derived classes. Nodes, documents and members of
+    /// documents are destroyed even if their class is in the list.
     virtual void Clear(const KArrayTemplate<kZemClassId>* classesToKeep, bool destroyUserNotification);
 
     bool ClassInit();

@@ -82,8 +82,8 @@ void KZemSdkManagerPrivate::ForgetObject(KZemPlug* plug)
         objects.erase(std::remove(objects.begin(), objects.end(), object), objects.end());
     };
     forgetIn(mOwnObjects);
-    // While `Clear` runs, the objects in `mKeptObjects` aren't in the lists. So an object from the lists
-    // can't be one of them.
+    // `mKeptObjects` is only used while `Clear` runs, and its objects aren't in the lists then. So search it
+    // only for an object that was in no list.
     if (!isListed) forgetIn(mKeptObjects);
     for (KZemObject** library : {&mRootLibrary, &mSystemLibraries, &mUserLibraries}) {
         if (*library == object) *library = nullptr;
@@ -163,9 +163,9 @@ void KZemSdkManager::Clear(const KArrayTemplate<kZemClassId>* classesToKeep, boo
     own.DestroyAll(Private::eScenes, true);
     own.DestroyAll(Private::eNodes, true);
 
-    // Remove the objects to keep from the lists temporarily, because everything in the lists is destroyed. If
-    // one of them is destroyed nevertheless, as a source of another object, `ForgetObject` removes it here
-    // too.
+    // Remove the objects to keep from the lists temporarily, because everything in the lists is destroyed.
+    // Such an object can still be destroyed as a source of another object. `ForgetObject` then removes it
+    // from `mOwnObjects` and `mKeptObjects`.
     for (KZemObject* object : own.mOwnObjects) UnregisterObject(object);
     own.DestroyAll(Private::eDocuments, true);
 

@@ -2,9 +2,9 @@
 
 namespace zemsdk_vq_infra {
 
-/// While a `KZemTakeSyncPause` exists in a thread, setting a property changes the object's channels in the
-/// take "Default", but not in the current take. Use it while you copy objects, because their takes are copied
-/// separately.
+/// Prevents changed properties from changing the current take. While a `KZemTakeSyncPause` exists in a
+/// thread, setting a property updates only the animation in the take "Default". Use it while you copy the
+/// properties of an object, because its takes are copied separately.
 class KZemTakeSyncPause {
 public:
     KZemTakeSyncPause() { ++sCount; }

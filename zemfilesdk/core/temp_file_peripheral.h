@@ -33,10 +33,10 @@ public:
     int Write(const void* data, int size) override;
     int Read(void* data, int size) const override;
 
-    // Several contents in one stream. Between writing and reading, call `SetPosition`.
+    // Functions to store several contents in one stream. Call `SetPosition` between writing and reading.
 
-    /// Returns false if the stream is closed, or if this is a forked process and its parent opened the
-    /// stream.
+    /// Whether data can be written. Returns false if the stream is closed, or if this is a forked process and
+    /// its parent opened the stream.
     bool IsWritable() const;
     /// Moves to `position`, in bytes from the start of the file. Returns false on failure, for example if the
     /// disk is full and previous data couldn't be written. This data is lost, but the stream can still be
@@ -88,8 +88,8 @@ private:
 
     /// The streams to which no thread is writing.
     std::vector<std::shared_ptr<KZemTempFileStream>> mIdleStreams;
-    /// Maps the unique id of an object to the position of its content. The address of the object can't be the
-    /// key, because a new object can get the address of a destroyed one.
+    /// Maps the unique id of an object to the stream and the position of its content. The address of the
+    /// object can't be the key, because a new object can get the address of a destroyed one.
     std::unordered_map<uint64_t, KEntry> mEntries;
 };
 

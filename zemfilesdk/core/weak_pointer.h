@@ -7,8 +7,8 @@
 
 namespace zemsdk_vq_infra {
 
-/// Returns the pointer that all weak pointers to `object` share. It becomes null when the destruction of the
-/// object begins.
+/// Returns the pointer that all weak pointers to `object` share. This pointer is set to null when the
+/// destruction of `object` begins.
 ZEMSDK_API std::shared_ptr<KZemPlug* const> KZemGetWeakHandle(KZemPlug* object);
 /// Makes all weak pointers to `object` null. `KZemPlug::Destroy` calls this.
 ZEMSDK_API void KZemClearWeakHandle(const KZemPlug* object);

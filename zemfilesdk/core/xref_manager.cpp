@@ -33,8 +33,8 @@ KString MakeFolder(const KString& path)
     return KAppendPathSeparator(folder);
 }
 
-/// Returns the absolute path of a document's file, or an empty string if `url` is empty. A relative path is
-/// relative to the current folder.
+/// Returns the absolute path of a document's file, or an empty string if `url` is empty. Resolves a relative
+/// `url` from the current folder.
 KString GetFilePath(const KString& url)
 {
     return url.IsEmpty() ? url : KFullPath(url);
@@ -52,7 +52,8 @@ struct KFolder {
 
 void AddFolders(const KZemDocumentPaths& documentPaths, std::vector<KFolder>& folders)
 {
-    // Most documents are still in the folder in which they were saved. Don't add the same folder twice.
+    // Most documents are still in the folder in which they were saved. `mSrcDocumentUrl` and `mDocumentUrl`
+    // then lead to the same folders, so don't add these twice.
     const auto add = [&folders, first = folders.size()](const KString& folder, bool isMedia) {
         const auto isSame = [&](const KFolder& known) {
             return known.mPath == folder && known.mIsMedia == isMedia;
@@ -75,8 +76,8 @@ void AddFolders(const KZemDocumentPaths& documentPaths, std::vector<KFolder>& fo
 /// Returns the folders in which the files of a document can be, in the order in which to search them.
 /// Includes the folders of all documents that contain this document.
 ///
-/// If none of these documents has ever been read or saved, the host has set the names of the files. They are
-/// relative to the current folder, which is an empty path in the result.
+/// If none of these documents has ever been read or saved, the host has set the names of the files, which are
+/// relative to the current folder. The result then contains only an empty path, which represents this folder.
 std::vector<KFolder> GetFolders(const KZemDocument* document)
 {
     std::vector<KFolder> folders;
@@ -116,7 +117,7 @@ bool BeginsWith(const KString& text, const KString& prefix)
     return text.Left(prefix.GetLen()).CompareNoCase(prefix) == 0;
 }
 
-/// Finds the first file in the folder `base` whose name begins with `pattern`. This can also contain
+/// Finds the first file in the folder `base` whose name begins with `pattern`. `pattern` can start with
 /// subfolders.
 bool FindMatch(const KString& base, const KString& pattern, const char* extension, KString& result)
 {
@@ -307,7 +308,7 @@ bool KZemXRefManager::GetPlacedUrl(const char* url, const KZemDocument* document
         const KString way = old.mPath.IsEmpty() ? old.mPath : GetRelativePath(old.mPath, KCleanPath(path));
         if (!way.IsEmpty() && GetIsRelativePath(way)) ways.push_back({way, old.mIsMedia});
     }
-    // The projects come first, because the host has chosen them.
+    // Search the projects first, because the host has chosen them.
     for (const KFolder& way : ways) {
         if (FindInProjects(way.mPath, result)) return true;
     }

@@ -19,8 +19,8 @@ class KZemSdkManager;
 /// importers add.
 ///
 /// The folders of a document are, in this order: the folder with its embedded media, the folder from which it
-/// was read, and the folder in which it was saved. Each of the last two is followed by the media folder next
-/// to the document.
+/// was read, and the folder in which it was last saved. The last two differ if the file was moved. Each of
+/// them is followed by the media folder next to the document.
 class ZEMSDK_API KZemXRefManager {
 public:
     // Names of projects with a special meaning.
@@ -38,8 +38,9 @@ public:
     // Projects. Their names are case-sensitive.
 
     /// Adds a project with the folder `url`. If there is a project with the same name, changes its folder
-    /// instead. Always returns true.
+    /// instead, and keeps its position in the search order. Always returns true.
     bool AddXRefProject(const char* name, const char* url);
+    /// Adds a project like the overload without `extension`, which has no effect.
     bool AddXRefProject(const char* name, const char* extension, const char* url);
     /// Adds the media folder of a document as a project with the name of the document. Returns false if the
     /// folder isn't known or is a symbolic link.
@@ -63,21 +64,22 @@ public:
     // Searching. These functions return true if they find an existing file or folder, and store its path in
     // `result`.
 
-    /// Searches for a relative path in the projects, or checks whether an absolute path exists. If this
-    /// fails, searches the projects for the file name alone.
+    /// Searches the projects for a relative path, or checks whether an absolute path exists. If this fails,
+    /// searches the projects for the file name alone.
     bool GetResolvedUrl(const char* url, KString& result) const;
-    /// Searches the folders of the document, which can be null, and then the projects.
+    /// Searches the folders of the document, which can be null, and then the projects. If this fails,
+    /// searches for the file name alone.
     ///
     /// If an absolute path doesn't exist any more, the document could have been moved together with its
-    /// files. The function then searches for a file with the same path relative to the document, and finally
-    /// for the file name alone.
+    /// files. So the function also searches for a file with the same path relative to the document.
     bool GetResolvedUrl(const char* url, const KZemDocument* document, KString& result) const;
     bool GetResolvedUrl(const KZemProperty& property, int index, KString& result) const;
     /// Searches like `GetResolvedUrl` with a document, but never for the file name alone.
     bool GetPlacedUrl(const char* url, const KZemDocument* document, KString& result) const;
-    /// Finds the first file whose name begins with `prefix`, which can also contain folders. Ignores the case
-    /// of letters. If `extension` is null, files with any extension match. If it is empty, only files without
-    /// an extension match.
+    /// Finds the first file whose name begins with `prefix`, which can include folders. Searches for a
+    /// relative `prefix` in the folders of the document, and then in the projects. Ignores the case of
+    /// letters in file names. If `extension` is null, files with any extension match. If it is empty, only
+    /// files without an extension match.
     bool GetFirstMatchingUrl(const char* prefix, const char* extension, const KZemDocument* document,
                              KString& result) const;
 
