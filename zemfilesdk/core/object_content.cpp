@@ -1,4 +1,4 @@
-// The content of an object that can leave memory.
+// Loads and unloads the content of objects.
 
 #include "zemfilesdk/core/object.h"
 #include "zemfilesdk/core/object_p.h"
@@ -14,7 +14,7 @@ enum EContentResult {
     eContentWasLoaded = 2,
 };
 
-/// What a failed load has read so far goes again.
+/// Loads the content of an object. If this fails, clears what has been read so far.
 class KLoading {
 public:
     KLoading(KZemObject& object, bool& flag) : mObject(object), mFlag(flag) { mFlag = true; }
@@ -42,7 +42,8 @@ private:
 
 int KZemObject::ContentLoad()
 {
-    // The peripheral may fill the object by operations that ask for its content.
+    // While the peripheral loads the content, it can call functions of the object that need the content.
+    // These calls must not load it again.
     if (mPrivate->mIsContentLoading) return eContentWasLoaded;
     KZemPeripheral* peripheral = mPrivate->mDestroying ? nullptr : GetPeripheral();
     if (!peripheral) return eContentFailed;
@@ -59,7 +60,7 @@ int KZemObject::ContentUnload()
     if (!peripheral) return eContentFailed;
     if (!ContentIsLoaded()) return eContentWasLoaded;
     ContentDecrementLockCount();
-    // Whoever else loaded the content still holds it.
+    // If the content is still locked, other callers of `ContentLoad` need it.
     if (ContentIsLocked() || !peripheral->OffloadContent(this)) return eContentFailed;
     ContentClear();
     SetObjectFlags(eObjectContentLoaded, false);

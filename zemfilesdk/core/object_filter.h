@@ -7,7 +7,7 @@ namespace zemsdk_vq_infra {
 
 class KZemObject;
 
-/// A predicate over objects.
+/// The base class of filters that select objects by a condition.
 class ZEMSDK_API KZemObjectFilter {
 public:
     virtual ~KZemObjectFilter();
@@ -15,7 +15,7 @@ public:
     virtual bool NotMatch(const KZemObject* object) const;
 };
 
-/// Objects whose current name is exactly the given one.
+/// Selects the objects whose current name is exactly `name`.
 class ZEMSDK_API KZemNameFilter : public KZemObjectFilter {
 public:
     explicit KZemNameFilter(const char* name);

@@ -6,7 +6,8 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-// Entry i of a binary indexed tree, counted from 1, is the sum of the last LowestBit(i) slots up to it.
+/// Returns the lowest bit that is set in `i`. In a binary indexed tree, entry `i` (counted from 1) is the sum
+/// over the last `LowestBit(i)` slots up to slot `i`.
 constexpr int LowestBit(int i)
 {
     return i & -i;
@@ -26,7 +27,8 @@ KZemObject* KZemObjectList::Get(int index) const
     if (index < 0 || index >= mCount) return nullptr;
     int step = 1;
     while (step * 2 <= int(mSums.size())) step *= 2;
-    // The longest run of slots that holds no more than the objects before the one asked for.
+    // Skip as many slots as possible that contain at most `index` objects together. The next slot contains
+    // the object.
     int slot = 0;
     for (; step > 0; step /= 2) {
         if (slot + step <= int(mSums.size()) && mSums[slot + step - 1] <= index) {
@@ -40,7 +42,8 @@ KZemObject* KZemObjectList::Get(int index) const
 void KZemObjectList::Add(uint64_t number, KZemObject* object)
 {
     if (mSlots.size() == mSlots.capacity() && mCount <= int(mSlots.size()) / 2) CloseGaps();
-    // Before either changes: both hold the object, or none.
+    // Reserve memory in both vectors before changing them. If memory runs out, they then still have the same
+    // size.
     if (mSlots.size() == mSlots.capacity()) mSlots.reserve(std::max<size_t>(16, 2 * mSlots.size()));
     mSums.reserve(mSlots.capacity());
     const int slot = int(mSlots.size());

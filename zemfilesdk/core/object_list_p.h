@@ -9,30 +9,32 @@ namespace zemsdk_vq_infra {
 
 class KZemObject;
 
-/// Objects in the order of the numbers under which they were added. No operation moves the other objects,
-/// wherever in a long list it happens: scenes are torn down object by object.
+/// A list of objects. Each object is added with a number that identifies it, and the list is sorted by these
+/// numbers. Removing an object doesn't move the others in memory, so it takes little time to destroy a large
+/// scene object by object.
 class ZEMSDK_API KZemObjectList {
 public:
     int GetCount() const { return mCount; }
-    /// Null out of range.
+    /// Returns the object at `index`, or null if the index is out of range.
     KZemObject* Get(int index) const;
-    /// The number must be greater than those before.
+    /// Appends an object. `number` must be greater than all numbers that were added before.
     void Add(uint64_t number, KZemObject* object);
     void Remove(uint64_t number);
 
 private:
     struct Slot {
         uint64_t mNumber;
-        /// Null once it was removed.
+        /// Null if the object was removed.
         KZemObject* mObject;
     };
 
-    /// The objects that stand before a slot.
+    /// Returns the number of objects before `slot`.
     int CountBefore(int slot) const;
     void CloseGaps();
 
     std::vector<Slot> mSlots;
-    /// Sums over the slots in use, as a binary indexed tree.
+    /// The number of objects in each of several ranges of `mSlots`, as a binary indexed tree. `Get` uses
+    /// these sums to skip empty slots quickly.
     std::vector<int> mSums;
     int mCount = 0;
 };

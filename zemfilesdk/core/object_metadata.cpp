@@ -16,7 +16,7 @@ KZemObject* KZemObjectMetaData::Clone(KZemObject* container, ECloneType type) co
 {
     KZemObjectMetaData* clone = KZemObjectBinding<KZemObjectMetaData>::Clone(*this, container, type);
     if (clone && type == eReferenceClone) *clone = *this;
-    // The properties are all that it holds; a reference clone reads them through this object.
+    // A deep clone needs copies of the properties. A reference clone reads them from this object.
     if (clone && type == eDeepClone) clone->CopyPropertiesFrom(*this);
     return clone;
 }

@@ -5,7 +5,7 @@
 
 namespace zemsdk_vq_infra {
 
-/// What is noted about other objects, kept in its properties.
+/// An object whose properties contain information about other objects.
 class ZEMSDK_API KZemObjectMetaData : public KZemObject {
     KZEM_DECLARE_OBJECT(KZemObjectMetaData);
 

@@ -1,4 +1,4 @@
-// The names of an object: its own, the name space around it and the prefix of its class.
+// The name of an object, its namespace and the prefix of its class.
 
 #include <cstring>
 
@@ -10,7 +10,8 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-/// Formats and hosts choose the character between a name space and a name: ':', '|', '_' and others.
+/// Whether the character can separate a namespace from a name. File formats and hosts use different
+/// separators, such as ':', '|' and '_'.
 bool IsSeparator(char c)
 {
     const bool isLetter = KToLower(c) >= 'a' && KToLower(c) <= 'z';

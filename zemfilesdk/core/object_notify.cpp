@@ -1,4 +1,4 @@
-// What an object does when it is told of its properties: it counts, and has nothing to animate.
+// Default implementations of the functions for changes of properties and for animation.
 
 #include "zemfilesdk/core/object.h"
 #include "zemfilesdk/core/object_p.h"
@@ -22,7 +22,7 @@ int KZemObject::IncUpdateId(eZemUpdateIdType type)
     return GetUpdateId(type);
 }
 
-// Only what is kept in takes has curves: its classes override these.
+// Animation. `KZemTakeNodeContainer`, the base class of animated objects, overrides these functions.
 
 bool KZemObject::Evaluate(KZemProperty& property, const KZemEvaluationInfo* info)
 {

@@ -1,4 +1,4 @@
-// The properties and connections of an object: those of its root property.
+// The properties and connections of an object. Most functions forward to the root property.
 
 #include "zemfilesdk/core/object.h"
 #include "zemfilesdk/core/object_p.h"

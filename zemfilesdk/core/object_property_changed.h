@@ -6,7 +6,7 @@
 
 namespace zemsdk_vq_infra {
 
-/// Emitted by an object after one of its properties was set, if only to the value that it had.
+/// The event that an object sends after one of its properties was set, even if the value is still the same.
 class ZEMSDK_API KZemObjectPropertyChanged : public kzemevents::KZemEvent<KZemObjectPropertyChanged> {
 public:
     explicit KZemObjectPropertyChanged(const KZemProperty& property) : mProperty(property) {}

@@ -5,12 +5,12 @@
 
 namespace zemsdk_vq_infra {
 
-/// Tells whether an object is still there. Whoever changes a property tells listeners, and any of them may
-/// destroy the object: ask before you go on with it. Where several changes follow each other,
-/// `KZemNotificationBatch` is simpler.
+/// Detects that an object has been destroyed. Listeners are called when a property changes, and can destroy
+/// the object. So create a watch before you change a property, and check `IsAlive` before you continue to use
+/// the object. If you change several properties, `KZemNotificationBatch` is simpler.
 ///
-/// A local variable, so that it costs next to nothing. Those of a thread end in the reverse order of their
-/// making.
+/// Use a `KZemObjectWatch` only as a local variable: the watches of a thread must be destroyed in the reverse
+/// order of their creation.
 class ZEMSDK_API KZemObjectWatch {
 public:
     explicit KZemObjectWatch(const KZemPlug& object);

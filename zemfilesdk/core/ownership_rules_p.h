@@ -1,7 +1,11 @@
 #pragma once
 
-// What belongs to whom. Most of the classes stand above this folder, so `scene/ownership_rules.cpp` has the
-// tables: constants, complete before any code runs. The classes of hosts are what their parents are.
+// Rules for what happens to connected objects when an object is cloned, destroyed or moved to another
+// document.
+//
+// `core/` can't include the headers of most classes in these tables, so the tables are in
+// `scene/ownership_rules.cpp`. They are constants, so even code that runs before `main` can use them. The
+// rules of a class also apply to classes of hosts that derive from it.
 
 #include <initializer_list>
 
@@ -12,16 +16,17 @@ namespace zemsdk_vq_infra {
 
 class KZemObject;
 
-/// What becomes of the sources of an object that is cloned or destroyed. For any others `Clone` does nothing,
-/// and they stay.
+/// Defines what happens to certain sources of an object when the object is cloned or destroyed. The rule
+/// applies if the object is of the class `mOwner`, and the source is of the class `mSource`. Without a rule,
+/// `Clone` ignores a source, and it isn't destroyed with the object.
 struct KZemOwnershipRule {
-    /// What the clone gets from `Clone`.
+    /// What `Clone` connects to the clone: nothing, copies of the sources, or the original sources.
     enum EInClone { eNone, eCopies, eOriginals };
     enum EInDestruction {
         eKept,
-        /// Unless another owner of the class has it too, as copies may.
+        /// Destroyed, unless another object of the class `mOwner` has the same source.
         eDestroyedWithLastOwner,
-        /// With the whole tree alone.
+        /// Destroyed if `Destroy` is called with `recursive`.
         eDestroyedWithTree,
         eDestroyed,
     };
@@ -32,31 +37,33 @@ struct KZemOwnershipRule {
     EInDestruction mInDestruction;
 };
 
-/// A class that tells something about its sources, and doesn't keep them in a document.
+/// A class whose objects only describe other objects, such as constraints. They don't prevent the objects
+/// that they describe from moving to another document.
 struct KZemDescribingClass {
     const kZemClassId& mClass;
-    /// Of no use without its sources, it follows them to another document.
+    /// Whether an object of this class moves to another document together with the objects that it describes.
     bool mFollows;
 };
 
-/// The clones of an owner get the sources of its rows in this order.
+/// All rules. The sources of a clone are connected in the order of these rules.
 extern const std::initializer_list<KZemOwnershipRule> kZemOwnershipRules;
 extern const std::initializer_list<KZemDescribingClass> kZemDescribingClasses;
-/// Null when the object's class is no describer.
+/// Returns the row of `kZemDescribingClasses` for the object's class, or null if there is none.
 const KZemDescribingClass* KZemFindDescribingClass(const KZemObject& object);
 
-/// Materials and textures: `KZemDestroyedObjects` notes them, and those that nobody wears keep nothing in a
-/// scene.
+/// The classes of materials and textures. `KZemDestroyedObjects` records when such objects are destroyed. An
+/// unused material or texture doesn't prevent its sources from moving to another document.
 extern const std::initializer_list<const kZemClassId*> kZemTrackedClasses;
 
-/// The class whose objects form the tree of a scene: each has a place of its own, below one parent.
+/// The class of nodes, which form the tree of a scene.
 extern const kZemClassId& kZemTreeClass;
 extern const kZemClassId& kZemLibraryClass;
 
-/// Finds the objects of one class that others belong to.
+/// Finds the objects that contain or use another object.
 class KZemOwnerFinder {
 public:
-    /// The first destination of the object that is of the C++ class: a `static_cast` will do.
+    /// Returns the first destination of `object` that belongs to the class `classId`, or null. The result can
+    /// be converted with `static_cast`, since this function checks the C++ class and not the runtime class.
     static KZemObject* FindFirst(const KZemObject* object, const kZemClassId& classId);
 };
 

@@ -4,7 +4,7 @@
 
 namespace zemsdk_vq_infra {
 
-// A stream that is none: nothing goes in or comes out.
+// The functions of the base class `KZemStream`, which has no storage.
 
 KZemStream::~KZemStream() = default;
 

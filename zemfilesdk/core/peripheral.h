@@ -6,7 +6,8 @@ namespace zemsdk_vq_infra {
 
 class KZemObject;
 
-/// A byte stream for the content of objects.
+/// The base class of streams through which a peripheral reads and writes the content of objects. The
+/// functions of this class itself always fail.
 class ZEMSDK_API KZemStream {
 public:
     enum EStreamState {
@@ -19,29 +20,33 @@ public:
     virtual EStreamState GetState();
     virtual bool Open(void* data);
     virtual bool Close();
-    /// Closes the stream and destroys what it held.
+    /// Closes the stream and deletes its content.
     virtual bool Discard();
-    /// The number of bytes written; fewer than asked for is a failure.
+    /// Returns the number of bytes written. If it is less than `size`, writing has failed.
     virtual int Write(const void* data, int size);
     virtual int Read(void* data, int size) const;
 };
 
-/// Where objects put their bulky content when it leaves memory. A document has one, set by the host.
+/// Stores the unloaded content of objects, such as the control points of meshes. The host can set a
+/// peripheral for each document with `KZemDocument::SetPeripheral`. Without a peripheral, all content stays
+/// in memory.
 class ZEMSDK_API KZemPeripheral {
 public:
     virtual ~KZemPeripheral();
-    /// Forgets everything stored.
+    /// Deletes all stored content.
     virtual bool ResetStorage() = 0;
     virtual bool OffloadContent(KZemObject* object) = 0;
     virtual bool ReloadContent(KZemObject* object) = 0;
     virtual bool CanOffloadContent(KZemObject* object) = 0;
     virtual bool CanReloadContent(KZemObject* object) = 0;
-    /// Around several moves of content, for peripherals that gain from it.
+    /// Hosts can call `BeginContentChange` before they load or unload several objects, and `EndContentChange`
+    /// afterwards, so that a peripheral can prepare for this. The library itself doesn't call these
+    /// functions.
     virtual void BeginContentChange();
     virtual void EndContentChange();
 };
 
-/// Content given to it is gone.
+/// Stores nothing, so the content of an object is lost when it is unloaded.
 class ZEMSDK_API NullPeripheral : public KZemPeripheral {
 public:
     bool ResetStorage() override { return true; }
@@ -51,9 +56,9 @@ public:
     bool CanReloadContent(KZemObject*) override { return false; }
 };
 
-/// A `NullPeripheral` for all.
+/// A shared `NullPeripheral`.
 extern ZEMSDK_API KZemPeripheral* NULL_PERIPHERAL;
-/// Keeps content in a temporary file.
+/// A shared `TempFilePeripheral`, which stores content in temporary files.
 extern ZEMSDK_API KZemPeripheral* TMPFILE_PERIPHERAL;
 
 }  // namespace zemsdk_vq_infra

@@ -9,29 +9,31 @@ namespace zemsdk_vq_infra {
 class KZemObject;
 class KZemSdkManager;
 
-/// The root of the object hierarchy: the operations through which the class registry and the manager talk to
-/// any object, and the emitter of its events. Objects are made through the registry and deleted through
-/// `Destroy` only.
+/// The base class of all objects that an SDK manager creates. Declares the functions with which the manager
+/// creates, identifies and destroys objects. An object can also send events to listeners.
+///
+/// Create objects with the function `Create` of their class, and destroy them only with `Destroy`.
 class ZEMSDK_API KZemPlug : public kzemevents::KZemEmitter {
 public:
-    /// Never registered, so it stays invalid.
+    /// Always invalid, because this class isn't registered.
     static kZemClassId ClassId;
 
     KZemPlug() = default;
-    /// The copy has an emitter of its own, without listeners.
+    /// The copy has no listeners.
     KZemPlug(const KZemPlug& other);
     KZemPlug& operator=(const KZemPlug& other);
     virtual ~KZemPlug();
 
     virtual kZemClassId GetClassId() const;
 
-    /// Unregisters the object from its manager, tears it down and deletes it.
+    /// Removes the object from its SDK manager and deletes it.
     virtual void Destroy(bool recursive = false, bool dependents = false);
     virtual KZemSdkManager* GetZemSdkManager() const;
 
-    /// Whether the object's class is the given one or derives from it.
+    /// Whether the C++ class of the object is `classId` or derived from it.
     virtual bool Is(const kZemClassId& classId) const;
-    /// The same for the class under which it was created.
+    /// Whether the runtime class of the object is `classId` or derived from it. The runtime class is the
+    /// class id with which the object was created. It can differ from the C++ class.
     virtual bool IsRuntime(const kZemClassId& classId) const;
     virtual bool SetRuntimeClassId(const kZemClassId& classId);
     virtual kZemClassId GetRuntimeClassId() const;
@@ -43,10 +45,11 @@ public:
 protected:
     KZemPlug(KZemSdkManager& manager, const char* name);
 
-    /// Finishes construction, once, after the constructor. `from` is the object being cloned, or null; a
-    /// class reads its own members from it only when it `Is` of the class.
+    /// Finishes the construction after the constructor has run. If the object is a clone, `from` is its
+    /// original, otherwise null. The original can belong to another class: check this with `Is` before you
+    /// copy members of your class from it.
     virtual void Construct(const KZemObject* from);
-    /// Releases what the object owns, before it is deleted.
+    /// Releases everything that the object owns, before the object is deleted.
     virtual void Destruct(bool recursive, bool dependents);
 };
 

@@ -12,15 +12,16 @@
 
 namespace zemsdk_vq_infra {
 
-/// Where a table found its rows in the property page of a class.
+/// The ids that the properties of a table have in the property page with the defaults of a class.
 struct KFoundRows {
     uint64_t mTable = 0;
     uint64_t mNamesStamp = 0;
     std::vector<int> mIds;
-    /// The names of the rows. Some classes create an equal table for each object.
+    /// The names of the properties. Some classes create a new table for each object, and such equal tables
+    /// are recognized by these names.
     std::vector<std::string> mNames;
 };
-/// The latest searches of a thread.
+/// A cache of the latest searches for properties. Each thread has its own cache.
 using KFoundTables = std::array<KFoundRows, 1024>;
 
 static void SetLimits(KZemProperty& property, const KZemPropertyTable::KRange& limits)
@@ -48,7 +49,8 @@ KZemPropertyTable::KZemPropertyTable(std::initializer_list<KRow> rows)
 
 KZemPropertyTable::~KZemPropertyTable() = default;
 
-/// The short way for an object whose class has all the rows already. False, and nothing done, for any other.
+/// Works like `Construct`, but faster, if the object inherits all properties from its class. Otherwise
+/// returns false and changes nothing.
 bool KZemPropertyTable::BindInherited(KZemObject& object) const
 {
     KZemPropertyPage* page = object.GetPropertyHandle().GetPage();
@@ -75,7 +77,8 @@ bool KZemPropertyTable::BindInherited(KZemObject& object) const
     for (const KRow& row : mRows) {
         KZemProperty property = KZemPropertyHandle(page, *id++);
         if (row.mMember) row.mMember(object) = property;
-        // All objects share these, and one of them may have changed the limits or removed a label.
+        // Set the limits and labels again. All objects of the class share them, so code for another object
+        // can have changed them.
         SetLimits(property, row.mLimits);
         if (!row.mLabels.empty() && size_t(property.GetEnumCount()) < row.mLabels.size()) {
             SetLabels(property, row.mLabels);

@@ -12,7 +12,7 @@
 
 namespace zemsdk_vq_infra {
 
-/// The properties of a class, a row for each, in the order in which they are made:
+/// Describes the properties of a class, and creates them in the order of the rows:
 ///
 /// ```
 /// bool Lamp::ConstructProperties(bool forceSet)
@@ -31,11 +31,13 @@ namespace zemsdk_vq_infra {
 /// ```
 class ZEMSDK_API KZemPropertyTable {
 public:
-    /// The flags of a property that takes and layers animate.
+    /// The flags of a property that can be animated.
     static constexpr ZemPropertyFlags::eZemPropertyFlags kAnimated =
         ZemPropertyFlags::eFlagAnimatable | ZemPropertyFlags::eFlagAnimated;
 
-    /// Nothing, a text, two to four numbers in braces, or a value of any type that `KZemTypeOf` knows.
+    /// The default value of a property: a string, two to four numbers in braces, or a value of any type that
+    /// `KZemTypeOf` supports. If a row has no default value, the property keeps the initial value of its data
+    /// type.
     class KDefault {
     public:
         KDefault() = default;
@@ -55,41 +57,46 @@ public:
         EZemType mType = eZemNone;
     };
 
-    /// The smallest and the largest value of a property. Without a value, that side has no limit.
+    /// The smallest and the largest value of a property. If one of them is empty, there is no such limit.
     struct KRange {
         std::optional<double> mMin = {};
         std::optional<double> mMax = {};
     };
 
-    /// Describes a property: its name, type, default and limits.
+    /// Describes a property: its name, type, default value and limits.
     struct KRow {
-        /// `KZemMember<&Class::mMember>`, or null when the class keeps no handle.
+        /// The member of the class for this property, as `KZemMember<&Class::mMember>`. Null if the class has
+        /// no such member.
         KZemProperty& (*mMember)(KZemObject& object);
         const char* mName;
-        /// One of the predefined types, which are made anew with each first manager.
+        /// A predefined type, such as `DTDouble`. This is a reference, because these types get new values
+        /// when a manager is created after all others have been destroyed.
         const KZemDataType& mType;
         KDefault mDefault = {};
         ZemPropertyFlags::eZemPropertyFlags mFlags = ZemPropertyFlags::eFlagNone;
         KRange mLimits = {};
-        /// The texts of an enumeration, that of 0 first.
+        /// The names of the values of an enumeration, beginning with the name of 0.
         std::vector<const char*> mLabels = {};
     };
 
     KZemPropertyTable(std::initializer_list<KRow> rows);
     ~KZemPropertyTable();
 
-    /// Makes or finds each property and binds its member. A new property, and with `forceSet` any, gets its
-    /// flags and its default; any gets its limits, and labels when it has too few.
+    /// Creates the properties that the object doesn't have, and assigns all properties of the table to the
+    /// members of the class. New properties get their flags and default values. With `forceSet`, existing
+    /// properties get these again too. All properties get their limits and missing labels.
     void Construct(KZemObject& object, bool forceSet) const;
 
-    /// Gives each property its default again. One that equals the inherited value makes no override.
+    /// Sets each property to its default value. If a property inherits this value anyway, the object doesn't
+    /// store a copy.
     void Reset(KZemObject& object) const;
 
 private:
     bool BindInherited(KZemObject& object) const;
 
     std::vector<KRow> mRows;
-    /// Distinguishes the table from all others, including those that have been destroyed. Copies share it.
+    /// Distinguishes the table from all others, including destroyed ones. Copies of a table have the same
+    /// number.
     uint64_t mNumber;
 };
 
@@ -99,7 +106,8 @@ KZemProperty& KZemGetMember(KZemObject& object, Property Class::*member)
     return static_cast<Class&>(object).*member;
 }
 
-/// Names a member of a class, a `KZemProperty` or a `KZemTypedProperty`, in a row of its table.
+/// Returns the member `member` of an object, which has to be a `KZemProperty` or a `KZemTypedProperty`. Rows
+/// of a table use this function as `mMember`.
 template <auto member>
 KZemProperty& KZemMember(KZemObject& object)
 {

@@ -9,9 +9,12 @@ namespace zemsdk_vq_infra {
 
 class KZemObject;
 
-/// The lengths of reference chains; each link is followed once. Files list every original before its clones.
+/// Calculates how deeply reference clones are nested, since the original of a clone can be a clone itself.
+/// Writers sort objects by this depth, so that a file contains each original before its clones.
 class ZEMSDK_API KZemReferenceDepths {
 public:
+    /// Returns 0 if `object` isn't a clone, 1 if it is a clone of such an object, 2 for a clone of this
+    /// clone, and so on. Remembers the results, so that later calls are fast.
     int Get(const KZemObject* object);
 
 private:

@@ -138,7 +138,7 @@ int KZemSdkManager::GetPluginCount() const
 bool KZemSdkManager::EmitPluginsEvent(const kzemevents::KZemEventBase& event)
 {
     const KZemNotificationBatchPause pause;
-    // By index: a handler may load plug-ins, or unload them all.
+    // Iterate by index, since a handler can load or unload plug-ins, which changes the list.
     const auto& emitters = mPrivate->mPluginEmitters;
     const KZemHostCall call;
     for (size_t i = 0; i < emitters.size(); ++i) emitters[i]->EmitEvent(event);

@@ -41,11 +41,13 @@ class KZemUserNotification;
 class KZemXRefManager;
 struct KZemSdkManagerPrivate;
 
-/// The first thing a host creates and the last it destroys. It owns every object made through it, registers
-/// the classes, and holds the services that importers, exporters and plug-ins share.
+/// Creates, owns and destroys objects, registers their classes, and provides the services that importers,
+/// exporters and plug-ins share. A host creates an SDK manager before it uses the rest of the library, and
+/// destroys it last.
 ///
-/// Separate managers can be used in separate threads. One manager and its objects belong to one thread at a
-/// time. All managers share the options (`KZemIOSettings`): set them before you start the threads.
+/// Use a manager and its objects in only one thread at a time. Different threads can use different managers.
+/// All managers share the import and export options (`KZemIOSettings`), so set these before you start the
+/// threads.
 class ZEMSDK_API KZemSdkManager {
 public:
     enum EError {
@@ -54,43 +56,49 @@ public:
         eErrorCount,
     };
 
+    /// Creates an SDK manager. Returns null on failure.
     static KZemSdkManager* Create();
-    /// Destroys the manager with all its objects.
+    /// Destroys the manager and all its objects.
     virtual void Destroy();
 
-    /// The manager that was created while no other one lived; null once it is destroyed.
+    /// Returns the manager that was created while no other manager existed. Returns null if that manager has
+    /// been destroyed.
     static KZemSdkManager* GetDefaultKZemManager();
 
     KZemSdkManager(const KZemSdkManager&) = delete;
     KZemSdkManager& operator=(const KZemSdkManager&) = delete;
 
-    // Classes and the making of objects.
+    // Classes, and functions that create objects.
 
-    /// Registers a class. A name or file key that is taken stays with the class that has it.
+    /// Registers a class. If another class already has the same name or the same type names in native files,
+    /// `FindClass` or `FindZemFileClass` continues to return that class.
     kZemClassId Internal_RegisterZemClass(const char* name, const kZemClassId& parent,
                                           KZemClassCreateFunction create, const char* fileTypeName = nullptr,
                                           const char* fileSubTypeName = nullptr);
     bool Internal_RegisterZemClass(const kZemClassId& classId);
-    /// Destroys the objects of the class, then its record.
+    /// Unregisters a class. First destroys its objects and those of derived classes, in all SDK managers.
     void UnregisterRuntimeZemClass(const char* name);
     kZemClassId FindClass(const char* name) const;
-    /// The class under which objects of a native file are made.
+    /// Returns the class whose objects have the given type names in native files, or an invalid id if there
+    /// is none.
     kZemClassId FindZemFileClass(const char* fileTypeName, const char* fileSubTypeName) const;
-    /// The classes in the order of their names: from the invalid id to the invalid id.
+    /// Returns the next class in the order of the names. To visit all classes, start with an invalid id, and
+    /// stop when the result is invalid.
     kZemClassId GetNextZemClass(const kZemClassId& classId) const;
     int GetZemClassCount() const;
 
-    /// A new object of the class, or null.
+    /// Creates an object of the class. Returns null on failure.
     KZemPlug* CreateClass(const kZemClassId& classId, const char* name, const char* fileTypeName = nullptr,
                           const char* fileSubTypeName = nullptr);
-    /// The same, connected as a source of the container.
+    /// Creates an object of the class and connects it to `container` as a source.
     KZemPlug* CreateClass(KZemObject* container, const kZemClassId& classId, const char* name,
                           const char* fileTypeName = nullptr, const char* fileSubTypeName = nullptr);
-    /// A new object whose properties read through to those of `from`.
+    /// Creates an object that reads each property value from `from` until you set the property.
     KZemPlug* CreateClassFrom(const kZemClassId& classId, const char* name, const KZemObject* from,
                               const char* fileTypeName = nullptr, const char* fileSubTypeName = nullptr);
 
-    // The objects. The first argument only picks the class: `GetSrcObjectCount((KZemNode*)nullptr)`.
+    // Objects. The first argument of `GetSrcObject` and `GetSrcObjectCount` is null and only selects the
+    // class, as in `GetSrcObjectCount((KZemNode*)nullptr)`.
 
     void RegisterObject(KZemPlug* object);
     void UnregisterObject(KZemPlug* object);
@@ -101,7 +109,7 @@ public:
     int GetSrcObjectCount(const KZemScene*) const;
     int GetSrcObjectCount(const KZemDocument*) const;
     int GetSrcObjectCount(const KZemSurfaceMaterial*) const;
-    /// Null out of range.
+    /// The `GetSrcObject` functions return null if the index is out of range.
     KZemImageConverter* GetSrcObject(const KZemImageConverter*, int index = 0) const;
     KZemNode* GetSrcObject(const KZemNode*, int index = 0) const;
     KZemTexture* GetSrcObject(const KZemTexture*, int index = 0) const;
@@ -109,11 +117,12 @@ public:
     KZemScene* GetSrcObject(const KZemScene*, int index = 0) const;
     KZemDocument* GetSrcObject(const KZemDocument*, int index = 0) const;
     KZemSurfaceMaterial* GetSrcObject(const KZemSurfaceMaterial*, int index = 0) const;
-    /// Whether a source goes with an object that is being destroyed.
+    /// Whether `source` is destroyed together with `object`. The children of nodes are only destroyed if
+    /// `recursive` is true.
     bool CanDestroyZemSrcObject(const KZemObject* object, const KZemObject* source, bool recursive,
                                 bool dependents) const;
 
-    // Data types, for all managers.
+    // Data types, which all managers share.
 
     KZemDataType CreateZemDataType(const char* name, EZemType type);
     const KZemDataType& GetZemDataTypeFromName(const char* name) const;
@@ -135,10 +144,10 @@ public:
     KZemLibrary* GetSystemLibraries() const;
     KZemLibrary* GetUserLibraries() const;
 
-    /// Made on the first call.
+    /// Returns the message emitter. The first call creates it.
     KZemMessageEmitter& GetMessageEmitter();
-    /// The manager owns the emitter from now on; it takes over the listeners of the one before. Null makes a
-    /// new one.
+    /// Replaces the message emitter, and moves the listeners from the old emitter to the new one. The manager
+    /// becomes the owner of `emitter`. If `emitter` is null, the manager creates a new one.
     bool SetMessageEmitter(KZemMessageEmitter* emitter);
     KZemUserNotification* GetUserNotification() const;
     void SetUserNotification(KZemUserNotification* notification);
@@ -146,7 +155,8 @@ public:
     // Plug-ins.
 
     bool LoadPlugin(const char* fileName);
-    /// `extension` comes without its point, such as "so".
+    /// Loads the plug-ins from the files in `folder` that have the given extension, without a dot, such as
+    /// "so". Returns false if no plug-in could be loaded.
     bool LoadPluginsDirectory(const char* folder, const char* extension);
     bool UnloadPlugins();
     KArrayTemplate<const KZemPlugin*> GetPlugins() const;
@@ -154,36 +164,39 @@ public:
     const KZemPlugin* FindPlugin(const char* name, const char* version) const;
     bool EmitPluginsEvent(const kzemevents::KZemEventBase& event);
 
-    // Texts of the host's language. The manager doesn't own the localisation managers.
+    // Translations of messages for users. The SDK manager doesn't own the localization managers.
 
     void AddLocalization(KZemLocalizationManager* localization);
     void RemoveLocalization(KZemLocalizationManager* localization);
     bool SetLocale(const char* locale);
     KString Localize(const char* id, const char* defaultText = nullptr) const;
 
-    // For the whole process.
+    // Settings and functions for the whole process.
 
-    /// The name with its old prefix replaced; an empty name stays empty.
+    /// Returns `name` with `prefix` instead of its old prefix, such as "Model::". If `name` contains nothing
+    /// but a prefix, returns an empty string.
     static KString PrefixName(const char* prefix, const char* name);
 
-    /// Installs the functions of the allocator; false when one of the five normal ones is missing. The
-    /// allocator is not kept. Call it before anything else of the library.
+    /// Makes the library allocate memory with the functions of `allocator`. Call this before all other
+    /// functions of the library. Returns false if one of the five functions without "Debug" in their names is
+    /// missing. You can destroy `allocator` afterwards.
     static bool SetMemoryAllocator(KZemMemoryAllocator* allocator);
 
-    /// Services of the host's asset platform. The library only hands them on.
+    /// The library manager and the library request are objects of the host's asset platform. The host owns
+    /// them.
     static void* GetQMARAssetLibraryManager();
     static void SetQMARAssetLibraryManager(void* manager);
     static quillmar::platform::assets::ILibraryRequest* GetQMARAssetLibraryRequest();
     static void SetQMARAssetLibraryRequest(quillmar::platform::assets::ILibraryRequest* request);
 
-    // Options of the formats for animation without geometry.
+    // Options of formats that contain only animation, such as motion capture formats.
 
     void Fill_Motion_Base_ReaderIOSettings(KZemIOSettings& settings);
     void Fill_Motion_Base_WriterIOSettings(KZemIOSettings& settings);
 
     // Bind poses.
 
-    /// Adds one bind pose for the skinned nodes that no bind pose covers yet.
+    /// Creates a bind pose for the skinned nodes that aren't in a bind pose yet, and for their bones.
     void CreateMissingBindPoses(KZemScene* scene);
     int GetBindPoseCount(KZemScene* scene) const;
 
@@ -191,8 +204,9 @@ protected:
     KZemSdkManager();
     virtual ~KZemSdkManager();
 
-    /// Destroys every object but those of exactly the given classes and those that the manager made for
-    /// itself.
+    /// Destroys all objects except for those that the manager has created for itself, and those whose class
+    /// is in `classesToKeep`. Doesn't keep objects of derived classes. Nodes, documents and members of
+    /// documents are destroyed even if their class is in the list.
     virtual void Clear(const KArrayTemplate<kZemClassId>* classesToKeep, bool destroyUserNotification);
 
     bool ClassInit();
@@ -204,7 +218,7 @@ private:
     kZemClassId Internal_OverrideZemClass(kZemClassId classId, KZemClassCreateFunction create);
     void Internal_UnregisterZemClass(kZemClassId classId);
 
-    // The options that all formats share, group by group.
+    // Functions that create the import and export options.
     void FillCommonIOSettings(KZemIOSettings& settings, bool import);
     void Create_Common_Import_IOSettings_Groups(KZemIOSettings& settings);
     void Create_Common_Export_IOSettings_Groups(KZemIOSettings& settings);

@@ -2,8 +2,9 @@
 
 namespace zemsdk_vq_infra {
 
-/// While one lives, the current takes of objects don't follow their properties: what is set is a copy, whose
-/// takes are copied too.
+/// Prevents changed properties from changing the current take. While a `KZemTakeSyncPause` exists in a
+/// thread, setting a property updates only the animation in the take "Default". Use it while you copy the
+/// properties of an object, because its takes are copied separately.
 class KZemTakeSyncPause {
 public:
     KZemTakeSyncPause() { ++sCount; }

@@ -7,7 +7,7 @@
 
 namespace zemsdk_vq_infra {
 
-/// The byte before the content of an object.
+/// Marks the start of an object's content in the file.
 static constexpr unsigned char kEntryMarker = 0xFF;
 
 KZemTempFileStream::KZemTempFileStream() = default;
@@ -94,7 +94,7 @@ std::shared_ptr<KZemTempFileStream> TempFilePeripheral::TakeStream()
     while (!mIdleStreams.empty()) {
         const std::shared_ptr<KZemTempFileStream> stream = std::move(mIdleStreams.back());
         mIdleStreams.pop_back();
-        // After a fork, the streams of the parent process can only be read.
+        // Drop the streams that were opened before a fork, since this process can only read them.
         if (stream->IsWritable()) return stream;
     }
     const auto stream = std::make_shared<KZemTempFileStream>();

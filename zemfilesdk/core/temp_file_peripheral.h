@@ -14,10 +14,10 @@ namespace platform {
 class TemporaryFile;
 }
 
-/// A stream in a file of its own in the user's temporary folder, which only the user may read and which goes
-/// with the stream. It has no name, so that none stays, however the process ends.
+/// A stream that stores its data in a temporary file, which only the current user can read. The file has no
+/// name, so the system deletes it when the stream is closed, even if the process crashes.
 ///
-/// A forked process may read it on, but writing there fails.
+/// A forked process can continue to read the file, but can't write to it.
 class ZEMSDK_API KZemTempFileStream : public KZemStream {
 public:
     KZemTempFileStream();
@@ -26,28 +26,30 @@ public:
     ~KZemTempFileStream() override;
 
     EStreamState GetState() override;
-    /// Makes a new file unless the stream is open. `data` has no meaning here.
+    /// Creates a new file, unless the stream is already open. Ignores `data`.
     bool Open(void* data) override;
     bool Close() override;
     bool Discard() override;
     int Write(const void* data, int size) override;
     int Read(void* data, int size) const override;
 
-    // For whoever keeps several contents in one stream. Between writing and reading comes a `SetPosition`.
+    // Functions to store several contents in one stream. Call `SetPosition` between writing and reading.
 
-    /// False when the stream is closed, or was opened by the process from which this one was forked.
+    /// Whether data can be written. Returns false if the stream is closed, or if this is a forked process and
+    /// its parent opened the stream.
     bool IsWritable() const;
-    /// False also when the disk didn't take what was written before. That is forgotten then, and the stream
-    /// stays usable.
+    /// Moves to `position`, in bytes from the start of the file. Returns false on failure, for example if the
+    /// disk is full and previous data couldn't be written. This data is lost, but the stream can still be
+    /// used.
     bool SetPosition(int64_t position);
-    /// Returns a stream that reads the file from `position` on, or null on failure. Another thread can write
-    /// to this stream at the same time.
+    /// Returns a second stream that reads the same file, starting at `position`. Returns null on failure.
+    /// Other threads can write to the original stream at the same time.
     std::unique_ptr<KZemTempFileStream> OpenForReading(int64_t position) const;
-    /// Goes to the end and returns where that is; -1 when it fails.
+    /// Moves to the end of the file and returns this position, or -1 on failure.
     int64_t GoToEnd();
-    /// False when the disk didn't take something that was written.
+    /// Writes all buffered data to the file. Returns false if any data couldn't be written.
     bool Flush();
-    /// Drops what was written from there on.
+    /// Removes all data from `position` to the end of the file.
     void TakeBack(int64_t position);
 
 private:
@@ -57,16 +59,18 @@ private:
     bool mIsDiscarded = false;
 };
 
-/// Keeps the content of many objects in a temporary file. The file only grows until `ResetStorage`: what an
-/// object has put there stays when a later state of its content follows. A forked process reads what was
-/// there, and writes to a file of its own.
+/// Stores the content of objects in temporary files. Each time an object is unloaded, its content is
+/// appended, and the earlier version stays in the file. So the files grow until `ResetStorage` is called.
 ///
-/// Documents in separate threads can share a `TempFilePeripheral`. Threads that unload objects at the same
+/// A forked process can read the content that was stored before the fork, and writes to its own files.
+///
+/// Documents in different threads can share a `TempFilePeripheral`. Threads that unload objects at the same
 /// time write to separate files.
 class ZEMSDK_API TempFilePeripheral : public KZemPeripheral {
 public:
     bool ResetStorage() override;
-    /// False when not everything could be stored: the object then keeps its content.
+    /// Returns false if the content couldn't be stored completely. The object then keeps its content in
+    /// memory.
     bool OffloadContent(KZemObject* object) override;
     bool ReloadContent(KZemObject* object) override;
     bool CanOffloadContent(KZemObject* object) override;
@@ -78,12 +82,14 @@ private:
         int64_t mStart;
     };
 
-    /// Takes a stream out of `mIdleStreams`, or opens a new one. Returns null if that fails.
+    /// Removes a stream from `mIdleStreams` and returns it, or opens a new stream. Returns null if this
+    /// fails.
     std::shared_ptr<KZemTempFileStream> TakeStream();
 
     /// The streams to which no thread is writing.
     std::vector<std::shared_ptr<KZemTempFileStream>> mIdleStreams;
-    /// Where the content of an object lies. An object's unique id is never given again, its address is.
+    /// Maps the unique id of an object to the stream and the position of its content. The address of the
+    /// object can't be the key, because a new object can get the address of a destroyed one.
     std::unordered_map<uint64_t, KEntry> mEntries;
 };
 

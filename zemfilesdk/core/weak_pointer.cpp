@@ -8,7 +8,8 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-/// Few objects have a handle, so none keeps room for one.
+/// The pointers that `KZemGetWeakHandle` returns. They aren't members of the objects, because few objects
+/// need one.
 auto& sHandles = *new std::unordered_map<const KZemPlug*, std::shared_ptr<KZemPlug*>>;
 
 }  // namespace

@@ -7,13 +7,14 @@
 
 namespace zemsdk_vq_infra {
 
-/// What all weak pointers to an object share. It holds null from the moment the object's `Destroy` begins.
+/// Returns the pointer that all weak pointers to `object` share. This pointer is set to null when the
+/// destruction of `object` begins.
 ZEMSDK_API std::shared_ptr<KZemPlug* const> KZemGetWeakHandle(KZemPlug* object);
-/// For `Destroy`.
+/// Makes all weak pointers to `object` null. `KZemPlug::Destroy` calls this.
 ZEMSDK_API void KZemClearWeakHandle(const KZemPlug* object);
 
-/// A pointer that becomes null when its object is destroyed, by whomever. It serves where a connection would
-/// not: the object doesn't join a document by it, and no file holds it.
+/// A pointer that becomes null when its object is destroyed. Unlike a connection, it isn't saved, and doesn't
+/// make the object a member of a document.
 template <class T>
 class KZemWeakPointer {
 public:

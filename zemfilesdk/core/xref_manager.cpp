@@ -25,15 +25,16 @@ bool UrlExist(const char* url)
     return FileExist(url) || KDirectoryExist(url);
 }
 
-/// The folder with a separator at its end, which tells it from a file; empty for the empty path.
+/// Returns the path of a folder with a separator at its end, which distinguishes it from a file. Returns an
+/// empty string for an empty path.
 KString MakeFolder(const KString& path)
 {
     KString folder = KCleanPath(path);
     return KAppendPathSeparator(folder);
 }
 
-/// The place of a document or of its source; empty when it has none. A relative one counts from the current
-/// folder.
+/// Returns the absolute path of a document's file, or an empty string if `url` is empty. Resolves a relative
+/// `url` from the current folder.
 KString GetFilePath(const KString& url)
 {
     return url.IsEmpty() ? url : KFullPath(url);
@@ -51,7 +52,8 @@ struct KFolder {
 
 void AddFolders(const KZemDocumentPaths& documentPaths, std::vector<KFolder>& folders)
 {
-    // Most documents lie where they lay.
+    // Most documents are still in the folder in which they were saved. `mSrcDocumentUrl` and `mDocumentUrl`
+    // then lead to the same folders, so don't add these twice.
     const auto add = [&folders, first = folders.size()](const KString& folder, bool isMedia) {
         const auto isSame = [&](const KFolder& known) {
             return known.mPath == folder && known.mIsMedia == isMedia;
@@ -71,9 +73,11 @@ void AddFolders(const KZemDocumentPaths& documentPaths, std::vector<KFolder>& fo
     }
 }
 
-/// In the order in which they are searched: where the document lies comes before where it lay. A document
-/// within another came with the files of that one. One that was neither read nor saved is the host's, whose
-/// names count from the current folder: the empty one.
+/// Returns the folders in which the files of a document can be, in the order in which to search them.
+/// Includes the folders of all documents that contain this document.
+///
+/// If none of these documents has ever been read or saved, the host has set the names of the files, which are
+/// relative to the current folder. The result then contains only an empty path, which represents this folder.
 std::vector<KFolder> GetFolders(const KZemDocument* document)
 {
     std::vector<KFolder> folders;
@@ -94,7 +98,8 @@ bool FindInFolder(const KFolder& folder, const KString& url, KString& result)
     const bool isFound = !url.IsEmpty() && UrlExist(candidate) &&
                          !(folder.mIsMedia && GetIsRelativePath(url) && !folder.mPath.IsEmpty() &&
                            KZemLeadsThroughLink(folder.mPath, url));
-    // Not cleaned: behind a link, ".." leads elsewhere than the text says.
+    // Don't clean the path: after a symbolic link, ".." means the parent of the link's target, and not the
+    // previous folder in the path.
     if (isFound) result = platform::NativePath(candidate.Buffer()).c_str();
     return isFound;
 }
@@ -112,7 +117,8 @@ bool BeginsWith(const KString& text, const KString& prefix)
     return text.Left(prefix.GetLen()).CompareNoCase(prefix) == 0;
 }
 
-/// `pattern` is the beginning of a file name, with folders before it or without.
+/// Finds the first file in the folder `base` whose name begins with `pattern`. `pattern` can start with
+/// subfolders.
 bool FindMatch(const KString& base, const KString& pattern, const char* extension, KString& result)
 {
     const KString subfolder = ExtractDirectory(pattern);
@@ -275,7 +281,7 @@ bool KZemXRefManager::GetResolvedUrl(const char* url, KString& result) const
 
 bool KZemXRefManager::GetResolvedUrl(const char* url, const KZemDocument* document, KString& result) const
 {
-    // The file name alone says least, and comes last.
+    // Search for the file name alone last, since this can find a different file with the same name.
     const KString path = url;
     return GetPlacedUrl(url, document, result) ||
            (!path.IsEmpty() && (GetResolvedUrl(url, result) ||
@@ -295,14 +301,14 @@ bool KZemXRefManager::GetPlacedUrl(const char* url, const KZemDocument* document
         return true;
     }
 
-    // The document may have moved with all that lay around it: what it names then lies where it lay, as seen
-    // from the document or from its media folder.
+    // The path doesn't exist any more. If the document was moved together with its files, the file still has
+    // the same path relative to the document or its media folder. Collect these relative paths.
     std::vector<KFolder> ways;
     for (const KFolder& old : folders) {
         const KString way = old.mPath.IsEmpty() ? old.mPath : GetRelativePath(old.mPath, KCleanPath(path));
         if (!way.IsEmpty() && GetIsRelativePath(way)) ways.push_back({way, old.mIsMedia});
     }
-    // The host chose the projects, so they come first.
+    // Search the projects first, because the host has chosen them.
     for (const KFolder& way : ways) {
         if (FindInProjects(way.mPath, result)) return true;
     }

@@ -12,19 +12,22 @@ namespace zemsdk_vq_infra {
 class KZemDocument;
 class KZemSdkManager;
 
-/// Finds the files that objects name: images, videos, shaders, other documents.
+/// Finds the files that objects refer to, such as images, videos, shaders and other documents.
 ///
-/// A URL property holds one or several paths, joined with "|". They are looked for in the folders of the
-/// object's document and then in the projects, which are named folders in an order that their owner chooses.
-/// The document's folders are that of its embedded media, and those of the places where it lies and where it
-/// was saved, each followed by the media folder beside the document there.
+/// A URL property contains one or several paths, separated by "|". The manager searches for them in the
+/// folders of the object's document, and then in the projects. Projects are named folders that hosts and
+/// importers add.
+///
+/// The folders of a document are, in this order: the folder with its embedded media, the folder from which it
+/// was read, and the folder in which it was last saved. The last two differ if the file was moved. Each of
+/// them is followed by the media folder next to the document.
 class ZEMSDK_API KZemXRefManager {
 public:
-    // Names of projects with a meaning of their own.
+    // Names of projects with a special meaning.
     static const char* const sTemporaryFileProject;
     static const char* const sConfigurationProject;
     static const char* const sLocalizationProject;
-    /// Where the media that a scene file brings along are unpacked.
+    /// The project into whose folder embedded media are extracted.
     static const char* const sEmbeddedFileProject;
 
     KZemXRefManager();
@@ -32,17 +35,20 @@ public:
     KZemXRefManager(const KZemXRefManager&) = delete;
     KZemXRefManager& operator=(const KZemXRefManager&) = delete;
 
-    // The projects. Names compare with case.
+    // Projects. Their names are case-sensitive.
 
-    /// A project of that name gets the new folder and keeps its place. Always true.
+    /// Adds a project with the folder `url`. If there is a project with the same name, changes its folder
+    /// instead, and keeps its position in the search order. Always returns true.
     bool AddXRefProject(const char* name, const char* url);
+    /// Adds a project like the overload without `extension`, which has no effect.
     bool AddXRefProject(const char* name, const char* extension, const char* url);
-    /// The folder of the document's media, under the document's name. False when there is none.
+    /// Adds the media folder of a document as a project with the name of the document. Returns false if the
+    /// folder isn't known or is a symbolic link.
     bool AddXRefProject(KZemDocument* document);
     bool RemoveXRefProject(const char* name);
     bool RemoveAllXRefProjects();
     int GetXRefProjectCount() const;
-    /// These are null when there is no such project.
+    /// `GetXRefProjectName` and `GetXRefProjectUrl` return null if there is no such project.
     const char* GetXRefProjectName(int index) const;
     const char* GetXRefProjectUrl(int index) const;
     const char* GetXRefProjectUrl(const char* name) const;
@@ -55,18 +61,25 @@ public:
     static KString GetUrl(const KZemProperty& property, int index);
     static bool IsRelativeUrl(const KZemProperty& property, int index);
 
-    // Finding. True when the result is the path of an existing file or folder.
+    // Searching. These functions return true if they find an existing file or folder, and store its path in
+    // `result`.
 
-    /// Looks in the projects, first for the whole path, then for the file name alone.
+    /// Searches the projects for a relative path, or checks whether an absolute path exists. If this fails,
+    /// searches the projects for the file name alone.
     bool GetResolvedUrl(const char* url, KString& result) const;
-    /// Looks in the folders of the document, which may be null, then in the projects. A file whose absolute
-    /// path leads nowhere any more is looked for where it lay as seen from the document, then by its name.
+    /// Searches the folders of the document, which can be null, and then the projects. If this fails,
+    /// searches for the file name alone.
+    ///
+    /// If an absolute path doesn't exist any more, the document could have been moved together with its
+    /// files. So the function also searches for a file with the same path relative to the document.
     bool GetResolvedUrl(const char* url, const KZemDocument* document, KString& result) const;
     bool GetResolvedUrl(const KZemProperty& property, int index, KString& result) const;
-    /// What the second of these finds without falling back on the file name alone.
+    /// Searches like `GetResolvedUrl` with a document, but never for the file name alone.
     bool GetPlacedUrl(const char* url, const KZemDocument* document, KString& result) const;
-    /// The first file whose name begins with the prefix, which may name a folder too. Letters match without
-    /// regard to case; a null extension stands for any, an empty one for none.
+    /// Finds the first file whose name begins with `prefix`, which can include folders. Searches for a
+    /// relative `prefix` in the folders of the document, and then in the projects. Ignores the case of
+    /// letters in file names. If `extension` is null, files with any extension match. If it is empty, only
+    /// files without an extension match.
     bool GetFirstMatchingUrl(const char* prefix, const char* extension, const KZemDocument* document,
                              KString& result) const;
 
@@ -83,7 +96,7 @@ private:
     std::vector<std::unique_ptr<KProject>> mProjects;
 };
 
-/// The external references need no start of their own: both do nothing and answer true.
+/// `Module_XRefInit` and `Module_XRefRelease` do nothing and return true.
 ZEMSDK_API bool Module_XRefInit(KZemSdkManager* manager);
 ZEMSDK_API bool Module_XRefRelease(KZemSdkManager* manager);
 
