@@ -2,7 +2,8 @@
 
 namespace zemsdk_vq_infra {
 
-// Records link themselves while libraries load, so the head needs no initialiser that runs.
+// Bindings are static objects in other source files, and their constructors use this pointer. So it must be
+// initialized at compile time, before any constructor runs.
 static KZemClassBinding* gFirstBinding = nullptr;
 
 KZemClassBinding::KZemClassBinding(const char* registeredName, kZemClassId* classId,
