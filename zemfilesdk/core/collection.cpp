@@ -17,7 +17,8 @@ KZemObject* KZemCollection::Clone(KZemObject* container, ECloneType type) const
 
 KZemCollection& KZemCollection::operator=(const KZemCollection& other)
 {
-    // Members are connections: whoever clones a group of objects rebuilds them.
+    // The members aren't copied. Code that clones a collection with its members, such as `KZemCloneManager`,
+    // connects them to the clone.
     KZemObject::operator=(other);
     return *this;
 }

@@ -4,11 +4,19 @@
 
 namespace zemsdk_vq_infra {
 
-/// While one stands, connecting an object takes it out of no document. Whoever copies objects, or writes
-/// them, stands in one: the original's bones are the copy's bones too, and stay in the scene where they are.
+/// While this object exists, connecting an object in the same thread doesn't remove it from its document.
 ///
-/// An object without a document joins that of what it is connected to, as ever, and one that was made
-/// meanwhile moves. Documents refuse members of others. `KZemObject::SetDocument` moves objects all the same.
+/// Create a `KZemMembershipHold` before you copy objects or prepare them for a file. For example, the copy of
+/// a skin is connected to the bones of the original. Without the hold, the bones would move to the document
+/// of the copy.
+///
+/// There are exceptions:
+///
+/// - An object without a document joins the document of the object to which it is connected.
+/// - Objects that were created while the hold exists can move as usual.
+/// - `KZemObject::SetDocument` still moves objects.
+///
+/// Any other object can't be connected directly to another document: the connection is refused.
 class ZEMSDK_API KZemMembershipHold {
 public:
     KZemMembershipHold();
@@ -16,6 +24,7 @@ public:
     KZemMembershipHold& operator=(const KZemMembershipHold&) = delete;
     ~KZemMembershipHold();
 
+    /// Whether a `KZemMembershipHold` exists in the current thread.
     static bool Stands();
 };
 
