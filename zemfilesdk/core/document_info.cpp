@@ -18,14 +18,14 @@ using Member = KZemProperty Info::*;
 
 struct KField {
     Member mMember;
-    /// Null for a child of the root.
+    /// The member that contains the parent property, or null if this is the root property.
     Member mParent;
     const char* mName;
     const KZemDataType& mType;
     bool mIsCleared;
 };
 
-/// In the order in which they are made, and so in which files list them.
+/// The properties, in the order in which they are created and written to files.
 // clang-format off
 const KField kFields[] = {
     {&Info::mDocumentUrl, nullptr, "DocumentUrl", DTUri, false},
@@ -49,7 +49,7 @@ constexpr KString KZemDocumentInfo::*kTexts[] = {
     &Info::mTitle, &Info::mSubject, &Info::mAuthor, &Info::mKeywords, &Info::mRevision, &Info::mComment,
 };
 
-/// Every default is the zero or empty value of its type.
+/// Sets a property to its default, which is zero or empty for all types.
 void SetDefault(KZemProperty& property, bool checkValueEquality)
 {
     const EZemType type = property.GetPropertyDataType().GetType();
@@ -59,7 +59,7 @@ void SetDefault(KZemProperty& property, bool checkValueEquality)
     }
 }
 
-/// Which pointer of a document holds an information.
+/// For each document information, the pointer through which a document or an importer refers to it.
 auto& sHolders = *new std::unordered_map<const KZemDocumentInfo*, KZemDocumentInfo**>;
 
 }  // namespace
@@ -94,7 +94,7 @@ bool KZemDocumentInfo::ConstructProperties(bool forceSet)
         property = KZemProperty::Create(parent, field.mName, field.mType, "", true, &wasFound);
         if (!wasFound || forceSet) SetDefault(property, false);
     }
-    // Where the media were unpacked is of no use to whoever opens the file next.
+    // Don't save the path of the extracted media. Each reader that extracts them sets it again.
     mDocumentEmbeddedUrl.ModifyFlag(ZemPropertyFlags::eFlagNotSaved, true);
     return true;
 }

@@ -5,8 +5,8 @@
 
 namespace zemsdk_vq_infra {
 
-/// Notes through which pointer a document or an importer holds its information. The pointer becomes null when
-/// the information is destroyed, by whomever, or when another pointer takes it over.
+/// Registers `holder`, the pointer through which a document or an importer refers to `info`. It is set to
+/// null when `info` is destroyed, or when another pointer is registered for `info`.
 ZEMSDK_API void KZemHoldDocumentInfo(KZemDocumentInfo* info, KZemDocumentInfo** holder);
 
 }  // namespace zemsdk_vq_infra
