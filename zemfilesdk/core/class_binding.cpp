@@ -2,8 +2,8 @@
 
 namespace zemsdk_vq_infra {
 
-// Bindings are static objects in other source files, and their constructors use this pointer. So it must be
-// initialized at compile time, before any constructor runs.
+// The constructors of bindings use this pointer, and run while static objects in other source files are
+// initialized. So the pointer must be initialized earlier, at compile time.
 static KZemClassBinding* gFirstBinding = nullptr;
 
 KZemClassBinding::KZemClassBinding(const char* registeredName, kZemClassId* classId,

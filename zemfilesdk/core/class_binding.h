@@ -11,13 +11,13 @@ namespace zemsdk_vq_infra {
 
 /// Connects a C++ class of the library with the row of the class table that has the same registered name.
 ///
-/// `KZEM_BIND_OBJECT` creates a binding as a static object in the source of each class. The constructor adds
-/// the binding to a list, in which `KZemSdkManager::ClassInit` finds the C++ class for each row.
-/// `KZemSdkManager::Create` returns null if a binding has no row, or if two bindings have the same name.
+/// `KZEM_BIND_OBJECT` in the source file of a class creates its binding when the library is loaded. The
+/// constructor adds the binding to a list, in which `KZemSdkManager::ClassInit` finds the C++ class for each
+/// row. `KZemSdkManager::Create` returns null if a binding has no row, or if two bindings have the same name.
 class ZEMSDK_API KZemClassBinding {
 public:
-    /// If `variable` isn't null, the create function is read from it when the class is registered, and
-    /// `create` is ignored. So a host can set the function before it creates its first SDK manager.
+    /// If `variable` isn't null, `create` is ignored. The create function is then read from `*variable` when
+    /// the class is registered. So a host can set the function before it creates its first SDK manager.
     KZemClassBinding(const char* registeredName, kZemClassId* classId, KZemClassCreateFunction create,
                      const KZemClassCreateFunction* variable = nullptr);
     ~KZemClassBinding();
@@ -78,8 +78,8 @@ struct KZemObjectBinding {
         return Keep(original->Clone(container, type));
     }
 
-    /// Returns `object` if it is of class `T`. Otherwise destroys it and returns null. For example, if `T`
-    /// has no create function, the SDK manager creates an object of a base class instead.
+    /// Returns `object` if it is of class `T`. Otherwise, destroys it and returns null. This is necessary
+    /// because the SDK manager creates an object of a base class if `T` has no create function.
     static T* Keep(KZemPlug* object)
     {
         if (!object || object->Is(T::ClassId)) return static_cast<T*>(object);
@@ -88,8 +88,8 @@ struct KZemObjectBinding {
     }
 
     /// Implements `Clone` for most classes. A reference clone reads its values from the original. A deep
-    /// clone gets them from the `operator=` of the class, which the class has to define. If `container` isn't
-    /// null, the clone is connected as a source of it.
+    /// clone gets its values from `T::operator=`, so the class must define this operator. If `container`
+    /// isn't null, the clone is connected to it as a source.
     static T* Clone(const T& original, KZemObject* container, KZemObject::ECloneType type)
     {
         T* clone = nullptr;
@@ -116,10 +116,12 @@ struct KZemObjectBinding {
 ///
 /// The registration ends when the last SDK manager is destroyed.
 ///
-/// The last argument is the type name of the objects in native files. Without it, the objects in this example
-/// are read from a file as plain `KZemObject` objects. Classes derived directly from `KZemNodeAttribute`
-/// don't need a type name. If a class derives from any other class, such as `KZemNode`, its objects are
-/// always read as objects of that class. The values of their properties are kept in all cases.
+/// The last argument is the type name that identifies the class in native files. Without it, importers create
+/// a plain `KZemObject` for each rock. Classes that derive directly from `KZemNodeAttribute` don't need a
+/// type name.
+///
+/// If a class derives from neither `KZemObject` nor `KZemNodeAttribute` directly, importers always create
+/// objects of its base class instead, such as `KZemNode`. The property values are kept in all cases.
 ///
 /// If `Rock` doesn't override `Clone`, copies of a scene don't contain its objects. Override it like this:
 ///
@@ -127,7 +129,7 @@ struct KZemObjectBinding {
 /// return KZemObjectBinding<Rock>::Clone(*this, container, type);
 /// ```
 ///
-/// If you call `Clone` directly to create a deep clone, it has the property values of the original only if
+/// If you create a deep clone by calling `Clone` directly, it has the property values of the original only if
 /// `Rock::operator=` calls `CopyPropertiesFrom`.
 #define KZEM_DEFINE_OBJECT(Class)                                                                            \
     KZEM_DEFINE_OBJECT_MEMBERS(Class)                                                                        \
@@ -138,8 +140,8 @@ struct KZemObjectBinding {
     }                                                                                                        \
     static_assert(true)
 
-/// Defines the members of a library class like `KZEM_DEFINE_OBJECT`, and connects the class with the row
-/// `registeredName` of the class table. Hosts use `KZEM_DEFINE_OBJECT` instead.
+/// Does what `KZEM_DEFINE_OBJECT` does, and also connects the class with the row `registeredName` of the
+/// class table. This macro is only for classes of the library.
 #define KZEM_BIND_OBJECT_AS(Class, registeredName)                                                           \
     KZEM_DEFINE_OBJECT(Class);                                                                               \
     [[maybe_unused]] static auto& s##Class##Binding =                                                        \
@@ -148,8 +150,8 @@ struct KZemObjectBinding {
 #define KZEM_BIND_OBJECT(Class) KZEM_BIND_OBJECT_AS(Class, #Class)
 
 /// Defines the members of a library class that is declared with `KZEM_DECLARE_OBJECT_BASE`, and connects the
-/// class with its row of the class table. `Create` returns null for such a class, unless the host sets
-/// `SdkManagerCreate` before it creates its first SDK manager.
+/// class with its row of the class table. The class has no create function, so its `Create` returns null. To
+/// change this, a host sets `SdkManagerCreate` before it creates its first SDK manager.
 #define KZEM_BIND_OBJECT_BASE(Class)                                                                         \
     KZEM_DEFINE_OBJECT_MEMBERS(Class)                                                                        \
     KZemClassCreateFunction Class::SdkManagerCreate = nullptr;                                               \

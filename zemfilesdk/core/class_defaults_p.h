@@ -9,8 +9,8 @@ namespace zemsdk_vq_infra {
 ///
 /// Only the thread that creates the object uses these defaults. If several threads create their first object
 /// of a class at the same time, each thread constructs its own defaults, and the class gets those that are
-/// finished first. The threads don't wait for each other: the class can belong to a host, and its code could
-/// then cause a deadlock.
+/// finished first. No thread waits for another one: the class can belong to a host, whose code could then
+/// cause a deadlock.
 class KZemNewClassDefaults {
 public:
     explicit KZemNewClassDefaults(const kZemClassId& classId);
@@ -39,7 +39,7 @@ private:
 /// is invalid if the class has no defaults yet.
 KZemPropertyHandle KZemInheritClassDefaults(const kZemClassId& classId);
 
-/// Destroys the defaults of a class that has no objects. Does nothing if there are objects.
+/// Destroys the default properties of a class, unless the class has objects.
 void KZemDestroyUnusedDefaults(const kZemClassId& classId);
 
 }  // namespace zemsdk_vq_infra

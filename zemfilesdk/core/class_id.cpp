@@ -14,8 +14,8 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-/// Whether `create` is the create function of a library class. Such a function returns null only if there is
-/// no memory, while a function of a host can also refuse to create an object.
+/// Whether `create` belongs to a class of the library. The library's own create functions return null only if
+/// there isn't enough memory. Those of hosts can also refuse to create an object.
 bool IsOwn(KZemClassCreateFunction create)
 {
     const KZemClassBinding* binding = KZemClassBinding::GetFirst();
@@ -95,7 +95,7 @@ const char* kZemClassId::GetZemFileSubTypeName() const
 }
 
 // Call `SetZemFileTypeName` and `SetZemFileSubTypeName` only before the class is registered. Afterwards, the
-// maps of classes contain pointers to these strings, which a change would make invalid.
+// keys of file class maps point to the strings that these functions change.
 
 bool kZemClassId::SetZemFileTypeName(const char* name)
 {

@@ -10,7 +10,8 @@ class KZemPropertyHandle;
 class KZemSdkManager;
 
 /// Creates an object of a class, calls its `Construct` with `from`, and returns it. `from` is the object to
-/// clone, or null. `fileTypeName` and `fileSubTypeName` are the names of the class in native files.
+/// clone, or null. `fileTypeName` and `fileSubTypeName` identify the class in native files. If the class
+/// inherits this function from an ancestor, they identify the ancestor.
 using KZemClassCreateFunction = KZemPlug* (*)(KZemSdkManager& manager, const char* name, const KZemPlug* from,
                                               const char* fileTypeName, const char* fileSubTypeName);
 
@@ -18,7 +19,7 @@ using KZemClassCreateFunction = KZemPlug* (*)(KZemSdkManager& manager, const cha
 ///
 /// An id doesn't own the class. Registered classes are destroyed with the last SDK manager.
 ///
-/// A default-constructed id is invalid. You can call all of its functions: they do nothing, and return false,
+/// A default-constructed id is invalid. You can still call its functions: they do nothing, and return false,
 /// 0, null, an empty string or an invalid id.
 class ZEMSDK_API kZemClassId {
 public:
@@ -46,8 +47,10 @@ public:
     bool Is(const kZemClassId& other) const;
 
     /// Creates an object with the create function of this class, or of its nearest ancestor that has one.
-    /// Returns null if there is no such function. Doesn't register the object with the manager: call
-    /// `KZemSdkManager::CreateClass` to create and register it.
+    /// Returns null if there is no such function.
+    ///
+    /// The object isn't registered with the manager. To create and register an object, call
+    /// `KZemSdkManager::CreateClass` instead.
     KZemPlug* Create(KZemSdkManager& manager, const char* name, const KZemPlug* from = nullptr);
 
     /// Replaces the create function of the class.
@@ -64,8 +67,8 @@ public:
     const char* GetObjectTypePrefix();
     void SetObjectTypePrefix(const char* prefix);
 
-    /// Returns the root of the default properties of the class. The handle is invalid while there are no
-    /// objects of the class. Returns null if the id is invalid.
+    /// Returns the root of the default properties of the class. The handle is invalid while the class has no
+    /// objects. Returns null if the id is invalid.
     KZemPropertyHandle* GetRootClassDefaultPropertyHandle();
 
     int ClassInstanceIncRef();

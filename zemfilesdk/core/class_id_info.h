@@ -25,12 +25,14 @@ public:
     std::atomic<int> mInstanceCount{0};
 };
 
-/// Whether objects of the class can be created.
+/// Whether `kZemClassId::Create` can create objects that have all functions of the class.
 ///
 /// Returns false for a library class without a create function, such as `KZemAnimCurve`, unless the host has
-/// set one. Also returns false for classes derived from it that have no create function either. In these
-/// cases, `kZemClassId::Create` would return an object of an ancestor, which lacks the functions of the
-/// class.
+/// set one. Also returns false for a class that derives from such a class and has no create function either.
+/// `kZemClassId::Create` would then return an object of an ancestor.
+///
+/// UI widgets such as "KZemUIWidgetAngle" don't need a create function: they have no C++ class, and their
+/// parent class creates their objects.
 ZEMSDK_API bool KZemCanBuildClass(const kZemClassId& classId);
 
 }  // namespace zemsdk_vq_infra

@@ -19,10 +19,10 @@ namespace {
 
 /// All registered classes, sorted by name. The keys point to the names in the `KZemClassIdInfo` objects.
 auto& gClasses = *new KMap<const char*, kZemClassId, KCharCompare>;
-/// Finds a registered class by its name without a lock.
+/// Maps the names of registered classes to their ids. Lookups don't need a lock.
 auto& gClassesByName = *new KNameTable<kZemClassId>;
-/// Classes that couldn't be registered because their names were already in use. Callers have their ids, so
-/// they are kept until all classes are destroyed.
+/// Classes that couldn't be registered because their names were already in use. Callers have the ids of these
+/// classes, so the classes are kept until all others are destroyed.
 auto& gRefusedClasses = *new std::vector<kZemClassId>;
 
 /// Removes the entry for `key` if its value is `classId`.

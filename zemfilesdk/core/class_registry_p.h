@@ -27,12 +27,12 @@ using KZemFileClassMap = KMap<KZemFileClassKey, kZemClassId, KZemFileClassCompar
 /// Adds a class to the map, unless the map already contains a class with the same type and subtype names.
 void KZemAddFileClass(KZemFileClassMap& map, const kZemClassId& classId);
 
-/// Call this before a class is destroyed. Removes the class from all lists and maps, and makes its parent the
-/// new parent of its derived classes.
+/// Call this before a class is destroyed. Removes the class from all lists and maps. The classes that derive
+/// from it become derived classes of its parent.
 void KZemForgetClass(const kZemClassId& classId);
 
-/// Destroys all classes. This includes classes that couldn't be registered because their names were already
-/// in use.
+/// Destroys all registered classes, and those that couldn't be registered because their names were already in
+/// use.
 void KZemReleaseClasses();
 
 }  // namespace zemsdk_vq_infra

@@ -20,8 +20,8 @@ const KZemClassBinding* FindBinding(const char* name, const KZemClassBinding* fr
     return from;
 }
 
-/// Whether each `KZemClassBinding` has a row of its own in the class table. Otherwise, the library would
-/// create objects of the wrong class, so the function also shows a notice for each faulty binding.
+/// Checks that each `KZemClassBinding` has its own row in the class table, and shows a notice for each
+/// binding that doesn't. Without this check, the library could create objects of the wrong class.
 bool CheckBindings()
 {
     bool sound = true;
@@ -58,7 +58,8 @@ void RegisterRows(KZemSdkManager& manager, int first, int last)
     }
 }
 
-// The first row of each module that `core/modules.h` declares.
+// The index of the first row of each module in the class table. `core/modules.h` declares the functions that
+// register the modules.
 constexpr int k3DRow = KZemFindClassRow("KZemShadingObject");
 constexpr int kFirstProcessorRow = KZemFindClassRow("KZemProcessor");
 constexpr int kFirstImageRow = KZemFindClassRow("KZemImage");

@@ -10,14 +10,14 @@
 namespace zemsdk_vq_infra {
 
 /// Defines how a class of the library is registered. `KZEM_BIND_OBJECT` connects the C++ class with the row
-/// that has its name. If a row has no C++ class, its objects are created by the nearest ancestor that has
-/// one.
+/// that has its name. If a row has no C++ class, its objects are created by its nearest ancestor with a C++
+/// class.
 struct KZemClassRow {
     const char* mName;
     /// The registered name of the parent class, which isn't always the C++ base class. Null for `KZemObject`.
     const char* mParent;
-    /// The type name that identifies the class in native files, together with `mFileSubType`. Null for
-    /// classes that can't be identified by a type name.
+    /// The type name that identifies the class in native files, together with `mFileSubType`. If this is
+    /// null, `KZemSdkManager::FindZemFileClass` doesn't find the class.
     const char* mFileType = nullptr;
     const char* mFileSubType = nullptr;
     /// The prefix of object names in native files. If this is null, the class inherits the prefix of its
@@ -216,7 +216,7 @@ constexpr int KZemFindClassRow(std::string_view name)
     throw std::invalid_argument("no such class");
 }
 
-/// Resets the static ids of a class that is about to be destroyed, such as `KZemMesh::ClassId`.
+/// Resets the static ids of a library class, such as `KZemMesh::ClassId`, before the class is destroyed.
 void KZemUnbindClass(const kZemClassId& classId);
 
 /// Adds to `map` each class in the table that has a file type. Every SDK manager has its own map of file

@@ -12,12 +12,14 @@ namespace zemsdk_vq_infra {
 /// Finds the objects on which an object depends: its sources, their sources, and so on.
 class ZEMSDK_API KZemDependenciesHelper {
 public:
-    /// Adds the objects on which `object` depends to `dependents`, and returns how many were added.
+    /// Adds to `dependents` the objects on which `object` depends, and returns how many were added.
     ///
-    /// An object depends on its sources: objects that are connected to it or to one of its properties, and
-    /// objects with a property that is connected this way. `depth` limits the search: 1 finds only the
-    /// sources of `object`, 2 also finds the sources of these, and so on. If it is less than 1 or greater
-    /// than 255, nothing is added.
+    /// An object depends on its sources. These are the objects that are connected to it or to one of its
+    /// properties. If a property of an object is connected instead of the object itself, the object counts as
+    /// a source too.
+    ///
+    /// `depth` limits the search: 1 finds only the sources of `object`, 2 also finds the sources of these,
+    /// and so on. If `depth` is less than 1 or greater than 255, nothing is added.
     ///
     /// Objects that don't match `criteria` aren't added. The search doesn't continue from these objects, or
     /// from objects that were already in `dependents`.
@@ -27,20 +29,21 @@ public:
 
 /// Clones a group of objects together with the connections between them.
 ///
-/// `KZemObject::Clone` copies only a few connections. Here, the `CloneSetElement` of each object defines the
-/// sources of its clone: the original sources, their clones, or both. These sources replace those that
-/// `Clone` has already connected, such as deformers, boundaries and the nodes of a character.
+/// `KZemObject::Clone` copies only a few connections. Here, the `CloneSetElement` of each object defines
+/// whether its clone is connected to the original sources or to their clones. The new connections replace
+/// those that `KZemObject::Clone` has already created, such as the ones to deformers, boundaries and the
+/// nodes of a character.
 ///
 /// A node has only one parent, so a clone can't share the children of its original. If the settings require
-/// this, the children stay with the original, and `Clone` returns false.
+/// this, the children stay with the original, and `KZemCloneManager::Clone` returns false.
 ///
-/// If the container is a node, a clone is connected to it only if no other clone contains it. For example,
-/// only the top node of a cloned tree becomes a child of the container. The other clones are added to the
-/// node's document.
+/// If the container is a node, only those clones are connected to it that aren't part of another clone. For
+/// example, only the top node of a cloned tree becomes a child of the container. The other clones are added
+/// to the container's document.
 ///
 /// The position of a bone or a constraint target depends on its ancestors. So with `eConnectToClones`,
-/// `AddDependents` also adds the ancestors of such nodes, but not their other children. It doesn't add the
-/// ancestors of the object that is passed to it.
+/// `AddDependents` also adds the ancestors of such nodes, but no other children of these ancestors. It
+/// doesn't add the ancestors of the object that is passed to it.
 class ZEMSDK_API KZemCloneManager {
 public:
     /// Flags for `mSourcePolicy` and `mExternalDestinationPolicy`.
@@ -57,8 +60,8 @@ public:
         }
 
         KZemObject::ECloneType mType;
-        /// Which sources the clone gets: a combination of `EConnectTo` flags. With both flags, it gets the
-        /// clones of the sources that are in the group, and the originals of all others.
+        /// A combination of `EConnectTo` flags that defines which sources the clone gets. With both flags, it
+        /// gets the clones of the sources that are in the group, and all other sources themselves.
         int mSourcePolicy;
         /// With `eConnectToOriginals`, the clone is also connected to the destinations of its original,
         /// except for those in the group. `eConnectToClones` has no effect here.
@@ -89,7 +92,7 @@ public:
     /// and returns false.
     virtual bool Clone(CloneSet& cloneSet, KZemObject* container) const;
 
-    /// Adds the objects on which `object` depends to `cloneSet`, each with a copy of `element`. Objects that
+    /// Adds to `cloneSet` the objects on which `object` depends, each with a copy of `element`. Objects that
     /// are already in `cloneSet` keep their settings. To clone `object` itself too, add it with
     /// `cloneSet.Insert`. `KZemDependenciesHelper::AddDependents` explains `criteria` and `depth`.
     virtual void AddDependents(CloneSet& cloneSet, const KZemObject* object, const CloneSetElement& element,
@@ -134,9 +137,9 @@ inline auto KMap<KZemObject*, KZemCloneManager::CloneSetElement, KZemCloneManage
 /// With both flags, the clone gets the original sources and their clones. `externalDestinationPolicy` is
 /// explained in `KZemCloneManager::CloneSetElement`.
 ///
-/// If nodes such as bones are cloned into a container, their ancestors are cloned too, as by
-/// `KZemCloneManager::AddDependents`. But if the container already contains `object`, a node whose parent
-/// isn't cloned gets the same parent as its original.
+/// If nodes such as bones are cloned into a container, their ancestors are cloned too, as with
+/// `KZemCloneManager::AddDependents`. But if the container already contains `object`, the clones of other
+/// nodes get the same parents as their originals, unless the parents are cloned too.
 ZEMSDK_API KZemObject* KCloneZemObject(KZemObject* object, KZemObject* container, int sourcePolicy,
                                        int externalDestinationPolicy, KZemObject::ECloneType type,
                                        KZemCriteria criteria, int depth);

@@ -17,8 +17,8 @@ KZemObject* KZemCollection::Clone(KZemObject* container, ECloneType type) const
 
 KZemCollection& KZemCollection::operator=(const KZemCollection& other)
 {
-    // The members aren't copied. Code that clones a collection with its members, such as `KZemCloneManager`,
-    // connects them to the clone.
+    // Don't copy the members. `KZemCloneManager`, for example, connects them itself when it clones a
+    // collection together with its members.
     KZemObject::operator=(other);
     return *this;
 }

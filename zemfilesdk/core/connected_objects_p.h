@@ -8,8 +8,8 @@
 
 namespace zemsdk_vq_infra {
 
-/// The sources or destinations of a property that are of class `T`, for a range-based `for` loop. The objects
-/// are looked up one at a time during the loop, so an early exit saves time.
+/// The sources or destinations of class `T` that a property has, for use in a range-based `for` loop. The
+/// objects are looked up one at a time during the loop, so leaving the loop early saves time.
 template <class T, bool areSources>
 class KZemConnectedObjects {
 public:
@@ -54,7 +54,7 @@ private:
     const KZemProperty mProperty;
 };
 
-/// Returns the sources of a property or an object that are of class `T`, in their order:
+/// Returns the sources of class `T` that a property or an object has, in the order of its connections:
 ///
 ///     for (KZemNode* node : KZemSources<KZemNode>(scene)) ...
 ///
@@ -72,16 +72,16 @@ KZemConnectedObjects<T, true> KZemSources(const KZemObject& object)
     return KZemSources<T>(object.GetRootProperty());
 }
 
-/// Returns the destinations of an object that are of class `T`. Like `KZemSources`, this is for loops that
-/// don't change connections.
+/// Returns the destinations of class `T` that an object has. As with `KZemSources`, connections must not
+/// change during the loop.
 template <class T = KZemObject>
 KZemConnectedObjects<T, false> KZemDestinations(const KZemObject& object)
 {
     return KZemConnectedObjects<T, false>(object.GetRootProperty());
 }
 
-/// Returns a list of the sources that are of class `T`. The list doesn't change while you iterate over it,
-/// even if connections change.
+/// Returns a list of the sources of class `T` that an object has. The list doesn't change while you iterate
+/// over it, even if connections change.
 template <class T>
 std::vector<T*> KZemListSources(const KZemObject& object)
 {
@@ -90,8 +90,8 @@ std::vector<T*> KZemListSources(const KZemObject& object)
     return sources;
 }
 
-/// Returns a list of the destinations that are of class `T`. The list doesn't change while you iterate over
-/// it, even if connections change.
+/// Returns a list of the destinations of class `T` that an object has. The list doesn't change while you
+/// iterate over it, even if connections change.
 template <class T>
 std::vector<T*> KZemListDestinations(const KZemObject& object)
 {

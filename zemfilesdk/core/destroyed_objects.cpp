@@ -19,8 +19,8 @@ struct KTrackedObject {
     bool mIsAlive = true;
 };
 
-/// The materials and textures of all threads. Guarded by a mutex, because one thread can read its meshes
-/// while another one destroys its own scene.
+/// The materials and textures of all threads. Guarded by a mutex, because one thread can check the pointers
+/// in its meshes while another one destroys its scene.
 struct KTrackedObjects {
     std::unordered_map<const void*, KTrackedObject> mByAddress;
 };

@@ -8,23 +8,23 @@ namespace zemsdk_vq_infra {
 
 class KZemObject;
 
-/// Records which materials and textures were destroyed, so that layer elements can reset their pointers to
-/// them.
+/// Records which materials and textures were destroyed. Layer elements use this class to reset their pointers
+/// to destroyed objects.
 ///
 /// Searching for these pointers whenever an object is destroyed would be slow. Instead, a layer element
 /// stores the result of `GetCount`. If the count is higher when the pointers are needed again, the layer
 /// element first calls `ClearPointers`.
 class ZEMSDK_API KZemDestroyedObjects {
 public:
-    /// Returns the number of materials and textures that were destroyed in this process.
+    /// Returns the number of materials and textures that have been destroyed in this process.
     static uint64_t GetCount();
 
-    /// Checks `count` pointers to objects. Sets a pointer to null if its object was destroyed after
-    /// `GetCount` returned `seen`.
+    /// Checks `count` pointers to materials or textures. Sets a pointer to null if its object was destroyed
+    /// after `GetCount` returned `seen`.
     ///
-    /// A new object can have the address of a destroyed one. If pointers could have been stored after
-    /// `GetCount` returned `seen`, pass true for `mayBeNewer`: a pointer then isn't changed if an object
-    /// exists at its address.
+    /// A new object can have the address of a destroyed one. If some pointers may have been stored after
+    /// `GetCount` returned `seen`, pass true for `mayBeNewer`. A pointer is then kept if an object exists at
+    /// its address.
     static void ClearPointers(void* pointers, int count, uint64_t seen, bool mayBeNewer);
 
 private:

@@ -108,8 +108,8 @@ void KZemDocument::Clear()
 void KZemDocument::SetDocument(KZemDocument* document)
 {
     const KZemNotificationBatch changes;
-    // A member can have this document as a source. The document would then be moved into itself, so do
-    // nothing.
+    // Do nothing if the document would move into itself. This happens if it is connected as a source of one
+    // of its own members.
     KZemDocument* current = GetDocument();
     if (current == document || (document && document->IsWithin(*this))) return;
     if (current) DisconnectDstObject(current);
@@ -198,7 +198,8 @@ void KZemDocument::SetDocumentInfo(KZemDocumentInfo* info)
 {
     if (mDocumentInfo && mDocumentInfo == info) return;
     const KZemDocumentPaths documentPaths = KZemGetDocumentPaths(*this);
-    // Do this first: if there isn't enough memory, it throws an exception, and the document stays unchanged.
+    // Do this first: if there isn't enough memory, the function throws an exception, and the document stays
+    // unchanged.
     if (info) KZemHoldDocumentInfo(info, &mDocumentInfo);
     if (mDocumentInfo) mDocumentInfo->Destroy();
     mDocumentInfo = info;

@@ -15,8 +15,7 @@ class KZemTakeNodeContainer;
 /// The content of a file: objects, takes, and a description of the file. Scenes (`KZemScene`) and asset
 /// libraries (`KZemLibrary`) are documents.
 ///
-/// Documents can contain other documents, but no cycles: a connection that would put a document into itself
-/// is refused.
+/// Documents can be nested, but not in themselves: a connection that would create such a cycle is refused.
 class ZEMSDK_API KZemDocument : public KZemCollection {
     KZEM_DECLARE_OBJECT(KZemDocument);
 
@@ -51,16 +50,16 @@ public:
     KZemObject* GetRootMember(KZemCriteria criteria, int index = 0) const;
     virtual bool IsRootMember(const KZemObject* object) const;
 
-    // Takes. `CreateTake`, `RemoveTake` and `SetCurrentTake` apply to all animated members. If they fail for
-    // one of them, they continue with the others, and return false.
+    // Takes. `CreateTake`, `RemoveTake` and `SetCurrentTake` apply to all animated members. If one member
+    // causes an error, they continue with the others, and return false.
 
     /// Creates a take that begins as a copy of "Default", including its keys. Fails for members that already
     /// have a take with this name.
     bool CreateTake(const char* name);
     /// Removes a take. If it was the current take of a member, the member switches to "Default".
     bool RemoveTake(const char* name);
-    /// Sets the current take of the document and its members. A member without this take uses "Default" until
-    /// it gets one with this name, and the function returns false.
+    /// Sets the current take of the document and its members. Returns false if a member doesn't have this
+    /// take. The member then uses "Default" until it gets the take.
     ///
     /// If "Default" is current when a native file is saved, the first other take is current when the file is
     /// opened.
@@ -91,8 +90,8 @@ public:
     int UnloadContent();
 
     // Nested documents and reference clones. `GetReferencedDocuments` and the functions after it replace the
-    // content of the array and return its new size. They also search nested documents, and add each result
-    // only once.
+    // content of the array and return its new size. The array contains each result only once. Nested
+    // documents are searched too, unless a function says otherwise.
 
     bool IsARootDocument() const;
     /// Returns the names of the documents from the root document to this one, separated by "::".
@@ -104,9 +103,11 @@ public:
     int GetReferencedDocuments(KArrayTemplate<KZemDocument*>& documents) const;
     /// Gets the documents that contain reference clones of objects in this document.
     int GetReferencingDocuments(KArrayTemplate<KZemDocument*>& documents) const;
-    /// Gets the objects in `target` that are originals of reference clones in this document.
+    /// Gets the objects in `target` that are originals of reference clones in this document. Ignores
+    /// originals in documents that are nested in `target`.
     int GetReferencedObjects(const KZemDocument* target, KArrayTemplate<KZemObject*>& objects) const;
-    /// Gets the reference clones in `source` whose originals are in this document.
+    /// Gets the reference clones in `source` whose originals are in this document. Ignores originals in
+    /// documents that are nested in this one.
     int GetReferencingObjects(const KZemDocument* source, KArrayTemplate<KZemObject*>& objects) const;
 
     // Other functions.

@@ -18,7 +18,7 @@ using Member = KZemProperty Info::*;
 
 struct KField {
     Member mMember;
-    /// The member that contains the parent property, or null if this is the root property.
+    /// The member that contains the parent property, or null if the parent is the root property.
     Member mParent;
     const char* mName;
     const KZemDataType& mType;
@@ -59,7 +59,8 @@ void SetDefault(KZemProperty& property, bool checkValueEquality)
     }
 }
 
-/// For each document information, the pointer through which a document or an importer refers to it.
+/// Maps each `KZemDocumentInfo` to the address of the pointer through which its owner refers to it. Owners
+/// are documents, importers and readers.
 auto& sHolders = *new std::unordered_map<const KZemDocumentInfo*, KZemDocumentInfo**>;
 
 }  // namespace
@@ -94,7 +95,8 @@ bool KZemDocumentInfo::ConstructProperties(bool forceSet)
         property = KZemProperty::Create(parent, field.mName, field.mType, "", true, &wasFound);
         if (!wasFound || forceSet) SetDefault(property, false);
     }
-    // Don't save the path of the extracted media. Each reader that extracts them sets it again.
+    // Don't save the path of the folder with the extracted media. Readers set it again when they extract
+    // media.
     mDocumentEmbeddedUrl.ModifyFlag(ZemPropertyFlags::eFlagNotSaved, true);
     return true;
 }

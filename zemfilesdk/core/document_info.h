@@ -15,11 +15,12 @@ class ZEMSDK_API KZemDocumentInfo : public KZemObject {
     KZEM_DECLARE_OBJECT(KZemDocumentInfo);
 
 public:
-    // Properties. `mOriginal` and `mLastSaved` are the parents of the properties whose names start with
-    // theirs.
-    /// The file to which the document was last saved.
+    // Properties. `mOriginal` is the parent of the properties `mOriginal...`, and `mLastSaved` is the parent
+    // of the properties `mLastSaved...`.
+    /// The file to which the document was last saved. After an import, this is the path that was stored in
+    /// the file, so it can be outdated.
     KZemProperty mDocumentUrl;
-    /// The file from which the document was read, or to which it was saved since then.
+    /// The file from which the document was read or to which it was saved, whichever happened last.
     KZemProperty mSrcDocumentUrl;
     KZemProperty mOriginal;
     KZemProperty mOriginalApplicationVendor;

@@ -5,8 +5,8 @@
 
 namespace zemsdk_vq_infra {
 
-/// Registers `holder`, the pointer through which a document or an importer refers to `info`. It is set to
-/// null when `info` is destroyed, or when another pointer is registered for `info`.
+/// Registers the address of the pointer through which the owner of `info`, such as a document, refers to it.
+/// This pointer is set to null when `info` is destroyed, or when another owner is registered.
 ZEMSDK_API void KZemHoldDocumentInfo(KZemDocumentInfo* info, KZemDocumentInfo** holder);
 
 }  // namespace zemsdk_vq_infra

@@ -13,7 +13,7 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-/// Clears an array, and adds entries to it that aren't null and that it doesn't contain yet.
+/// Clears an array and fills it with new entries. Skips null, and entries that the array already contains.
 template <class T>
 class KUniqueEntries {
 public:
@@ -30,8 +30,8 @@ private:
     std::unordered_set<T*> mSeen;
 };
 
-/// Returns all documents that contain `document`, from the outermost to the innermost, followed by `document`
-/// itself. If the documents form a cycle, each of them is returned only once.
+/// Returns the path from the root document to `document`, including both. If the documents form a cycle, each
+/// of them is returned only once.
 std::vector<KZemDocument*> GetPath(const KZemDocument* document)
 {
     std::vector<KZemDocument*> path;
@@ -139,8 +139,8 @@ int KZemDocument::GetReferencingObjects(const KZemDocument* source,
 {
     KUniqueEntries<KZemObject> found(objects);
     if (!source) return 0;
-    // The reference clones of this document itself, by the documents that contain them. In the result, they
-    // come after the other members of these documents.
+    // Maps each document to those of its members that are reference clones of this document itself. In the
+    // result, they come after the other members.
     std::unordered_map<const KZemDocument*, std::vector<KZemObject*>> ofWhole;
     for (int i = 0; i < GetReferencedByCount(); ++i) {
         ofWhole[GetReferencedBy(i)->GetDocument()].push_back(GetReferencedBy(i));

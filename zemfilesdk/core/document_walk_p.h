@@ -13,8 +13,8 @@ namespace zemsdk_vq_infra {
 /// Calls `visit` for each member of `top` and of the documents that are nested in it. Calls `leave` for each
 /// document after its members, and for `top` at the end.
 ///
-/// The function isn't recursive, because files can contain very deeply nested documents. It goes through each
-/// document only once, because documents can form a cycle.
+/// The function isn't recursive, because the documents in a file can be nested so deeply that the stack would
+/// overflow. It goes through each document only once, even if documents form a cycle.
 template <class Visit, class Leave>
 void ForMembersWithin(const KZemDocument& top, Visit visit, Leave leave)
 {

@@ -24,17 +24,18 @@ std::string Fold(std::string_view name)
     return folded;
 }
 
-/// The cached names of one class, from the first `mCount` members in the document. `mLastId` is the id of the
-/// last of these members.
+/// The cached names of the first `mCount` members of one class. `mLastId` is the id of the last of these
+/// members.
 struct KNamesOfClass {
     int mCount = 0;
     uint64_t mLastId = 0;
-    /// Maps each result of `Fold` to the names with this result. There can be many: `Fold` replaces all
-    /// non-ASCII letters, so names in Japanese, for example, often have the same result.
+    /// Maps each result of `Fold` to the names with this result. `Fold` replaces all non-ASCII characters, so
+    /// many names can have the same result, such as Japanese names of the same length.
     std::unordered_map<std::string, std::vector<std::string>> mAlike;
 };
 
-/// Never destroyed, because a host can import files in the destructor of a static object.
+/// The cached names of each class. The map is never destroyed, because a host can import files in the
+/// destructor of a static object.
 std::unordered_map<const KZemClassIdInfo*, KNamesOfClass>& sClasses =
     *new std::unordered_map<const KZemClassIdInfo*, KNamesOfClass>;
 /// Guards the cache, because one thread can rename its objects while another one imports a file.

@@ -12,18 +12,19 @@ class kZemClassId;
 
 /// Caches the names of the objects in one document.
 ///
-/// An import compares the names of its new objects with those that already exist. If a host adds many small
-/// files to a large scene, the cache makes it unnecessary to go through all objects each time.
+/// An import compares the names of its new objects with those that already exist. Without the cache, it would
+/// have to go through all objects of the scene. That is slow if a host adds many small files to a large
+/// scene.
 class KZemKnownNames {
 public:
     /// Calls `visit` for each object name that is similar to one of `names`. Considers only the first `count`
-    /// members of the class in the document. Names are similar if they differ only in upper and lower case,
-    /// or in characters that aren't ASCII letters or digits, such as "Wheel 1" and "wheel_1".
+    /// members of the class `classId`. Names are similar if they differ only in upper and lower case, or in
+    /// characters that aren't ASCII letters or digits, such as "Wheel 1" and "wheel_1".
     static void ForAlike(const KZemDocument& document, const kZemClassId& classId, int count,
                          const std::vector<const char*>& names,
                          const std::function<void(const char* known)>& visit);
 
-    /// Call this before the object with this id gets another name.
+    /// Call this before the object with the unique id `id` is renamed.
     static void NoteChange(uint64_t id)
     {
         if (id <= sLastId) Forget();

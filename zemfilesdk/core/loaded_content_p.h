@@ -7,12 +7,11 @@
 
 namespace zemsdk_vq_infra {
 
-/// Keeps the content of an object in memory while this `KZemLoadedContent` exists. If the content was
-/// unloaded before, the destructor unloads it again.
+/// Loads the content of an object into memory if it was unloaded. In this case, the destructor unloads it
+/// again.
 class KZemLoadedContent {
 public:
-    /// Loads the content of `object` if necessary. The object can be `const`, because loading doesn't change
-    /// its value.
+    /// `object` can be `const`, because loading its content doesn't change its value.
     explicit KZemLoadedContent(const KZemObject& object)
     {
         if (object.ContentIsLoaded()) return;
@@ -35,8 +34,9 @@ private:
     KZemWeakPointer<KZemObject> mBorrowed;
 };
 
-/// Loads the content of all sources of `owner` that are of class `T`, and keeps it in memory while the
-/// returned list exists. If the content of a source can't be loaded, sets `missing` to this source.
+/// Loads the content of all sources of `owner` that are of class `T`. When the returned list is destroyed,
+/// the content that was loaded here is unloaded again. If the content of a source can't be loaded, sets
+/// `*missing` to this source.
 template <class T>
 std::list<KZemLoadedContent> KZemLoadSourceContents(const KZemObject& owner, const T** missing = nullptr)
 {

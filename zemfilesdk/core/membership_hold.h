@@ -4,19 +4,21 @@
 
 namespace zemsdk_vq_infra {
 
-/// While this object exists, connecting an object in the same thread doesn't remove it from its document.
+/// While a `KZemMembershipHold` exists, objects that are connected in the same thread stay in their
+/// documents.
 ///
 /// Create a `KZemMembershipHold` before you copy objects or prepare them for a file. For example, the copy of
 /// a skin is connected to the bones of the original. Without the hold, the bones would move to the document
 /// of the copy.
 ///
-/// There are exceptions:
+/// These objects still move to the document of the object to which they are connected:
 ///
-/// - An object without a document joins the document of the object to which it is connected.
-/// - Objects that were created while the hold exists can move as usual.
-/// - `KZemObject::SetDocument` still moves objects.
+/// - objects without a document
+/// - objects that were created while the hold exists
+/// - documents that are connected directly to another document
 ///
-/// Any other object can't be connected directly to another document: the connection is refused.
+/// `KZemDocument` refuses other objects if you try to add them with `ConnectSrcObject` while they are in
+/// another document. `KZemObject::SetDocument` still moves all objects.
 class ZEMSDK_API KZemMembershipHold {
 public:
     KZemMembershipHold();

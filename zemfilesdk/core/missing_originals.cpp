@@ -63,8 +63,8 @@ const KZemOriginalLocation* KZemFindMissingOriginal(const KZemObject& clone)
     const auto& notes = GetNotes().mByClone;
     if (notes.empty()) return nullptr;
     const auto note = notes.find(clone.GetUniqueID());
-    // The original isn't missing if it moved to another document before its own was destroyed. This happens
-    // if objects in the other document use it.
+    // The original isn't missing if it moved to another document before its previous document was destroyed.
+    // This happens if objects in the other document use the original.
     return note != notes.end() && !clone.GetReferenceTo() ? &note->second.mLocation : nullptr;
 }
 

@@ -22,13 +22,14 @@ struct KZemOriginalLocation {
     KString mFileNames;
     /// The names of the nested documents that contain the original, starting with the root document.
     std::vector<KString> mDocumentPath;
-    /// The file contains one of the documents in `mDocumentPath`. `mFiledDepth` is the number of names up to
-    /// and including this document, and `mFiledType` is the result of `KZemGetDocumentTypeWord` for it.
+    /// `mFiledDepth` and `mFiledType` identify the document in `mDocumentPath` to which the file belongs.
+    /// `mFiledDepth` is the number of names from the root document to this document, including both.
+    /// `mFiledType` is the result of `KZemGetDocumentTypeWord` for this document.
     size_t mFiledDepth = 0;
     KString mFiledType;
     /// The name of the original with the prefix of its class, such as "Model::Wheel".
     KString mObjectName;
-    /// The result of `KZemNamesakeIndices::Get` for the original.
+    /// Distinguishes originals with the same name: the result of `KZemNamesakeIndices::Get` for the original.
     int mNamesake = 0;
     /// Whether the original was in memory until its document was closed. The clone then has copies of all
     /// values that it read from the original.
@@ -52,11 +53,11 @@ ZEMSDK_API KString KZemGetDocumentTypeWord(const KZemDocument& document);
 /// Returns the names of the documents from the root document to `document`.
 ZEMSDK_API std::vector<KString> KZemGetDocumentPathNames(const KZemDocument& document);
 
-/// Numbers the objects in a document that have the same name, in the order in which native files contain
-/// them.
+/// Numbers the objects of a document that have the same name, in the order in which they are written to
+/// native files.
 class ZEMSDK_API KZemNamesakeIndices {
 public:
-    /// Returns the number of the object, starting with 0 for the first object with its name.
+    /// Returns the index of `object` among the objects with the same name in its document.
     int Get(const KZemObject& object);
 
 private:

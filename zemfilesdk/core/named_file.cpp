@@ -391,7 +391,7 @@ int KZemExchangeSeenMembers(const KZemDocument& document)
     const int count = document.GetSrcObjectCount(KZemObject::ClassId);
     const KSeenMembers known =
         std::exchange(sSeenMembers[&document], {count, getId(count), KZemGetNextUniqueId()});
-    // If an earlier member was removed, another member is now at this index.
+    // If an earlier member was removed, another member is now at this index. Return 0 in this case.
     return getId(known.mCount) == known.mLastId ? known.mCount : 0;
 }
 

@@ -22,14 +22,14 @@ class SpellingSearch;
 }
 
 // File names in objects. A relative name from a file is relative to that file, and a relative name that the
-// host sets is relative to the current folder. Names from a file are never searched in the current folder,
-// because they could lead to unrelated files there.
+// host sets is relative to the current folder. The library never looks for names from a file in the current
+// folder, because they could lead to unrelated files there.
 
 /// Returns the name that an object has to store if a host sets the file name `name`. If the name is relative
-/// and leads to a file from the current folder, this is its absolute path, because the host can change the
+/// and leads to a file from the current folder, returns the absolute path, because the host can change the
 /// current folder later.
 ///
-/// Other names aren't changed. While a `KZemNamesFromFile` exists, no names are changed.
+/// Returns other names unchanged. While a `KZemNamesFromFile` exists, returns all names unchanged.
 ZEMSDK_API KString KZemResolveHostPath(const char* name);
 
 /// Create a `KZemNamesFromFile` before you set file names that come from a file or from other objects. While
@@ -46,11 +46,12 @@ public:
     static bool IsActive();
 };
 
-/// Returns the path of the file to which an object in `document` refers by `name`. The file is found by the
-/// `KZemXRefManager` of `manager`.
+/// Returns the path of the file to which `name` leads if an object in `document` has this file name.
+/// `manager` provides the `KZemXRefManager` that finds the file.
 ///
 /// If no file is found, returns an absolute name unchanged, and an empty string instead of a relative name.
-/// But if `document` is null, a relative name is relative to the current folder.
+/// But if `document` is null, a relative name is relative to the current folder, and the result is the
+/// absolute path.
 ZEMSDK_API KString KZemFindNamedFile(KZemSdkManager& manager, const KZemDocument* document, const char* name);
 
 /// Returns the path of a file whose name or folders are spelled differently than in the absolute path `path`,
@@ -80,8 +81,9 @@ std::vector<KZemProperty> KZemGetPathProperties(const KZemObject& object);
 /// property from its original, this is the document of the original.
 const KZemDocument* KZemGetBaseDocument(const KZemProperty& property);
 
-/// Makes the relative paths in the value of a URL property absolute if they lead to an existing file or
+/// Makes the relative paths in the value of a URL property absolute, if they lead to an existing file or
 /// folder from the location of `document`. Returns the new value, or an empty string if no path has changed.
+/// If you pass a property, `document` is the result of `KZemGetBaseDocument`.
 ZEMSDK_API KString KZemMakePathsAbsolute(const KString& paths, const KZemDocument* document);
 ZEMSDK_API KString KZemMakePathsAbsolute(const KZemProperty& property);
 
@@ -90,8 +92,9 @@ ZEMSDK_API KString KZemMakePathsAbsolute(const KZemProperty& property);
 /// such file.
 KString KZemFindEmbeddedFile(const KString& path, const KZemDocument* document);
 
-/// Stores the paths in the URL properties of an object. After the object was moved to another document
-/// temporarily, `Restore` sets them again. Paths that a clone reads from its original aren't stored.
+/// Stores the paths in the URL properties of an object. Relative paths become absolute when the object moves
+/// to another document. `Restore` makes them relative again. Paths that a clone reads from its original
+/// aren't stored.
 class KZemNamedPaths {
 public:
     explicit KZemNamedPaths(const KZemObject& object);
@@ -105,8 +108,8 @@ private:
 /// function is defined in `shading/images/kept_files.cpp`, because it needs the classes for images.
 void KZemKeepFiles(KZemObject& object);
 
-/// Call this before an object is destroyed. Clones in other documents may read relative file names from it.
-/// They get the absolute paths instead.
+/// Call this before an object is destroyed. If clones in other documents read relative file names from the
+/// object, they get the absolute paths instead.
 void KZemKeepFilesOfClones(const KZemObject& original);
 
 /// The paths of a document and its media. The document keeps them if a host sets another `KZemDocumentInfo`,
@@ -130,8 +133,8 @@ struct KZemDocumentPaths {
 
 KZemDocumentPaths KZemGetDocumentPaths(const KZemDocument& document);
 void KZemSetDocumentPaths(const KZemDocument& document, const KZemDocumentPaths& documentPaths);
-/// Call this before a document is read from `file`. From then on, relative names in the document are relative
-/// to this file. If it is read from memory, `file` is empty.
+/// Call this before a document is read from `file`. Afterwards, relative names in the document are relative
+/// to this file. If the document is read from memory, pass an empty string.
 void KZemSetSource(const KZemDocument& document, const KString& file);
 /// Call this instead of `KZemSetSource` if the reader clears the scene first. The scene then keeps the path
 /// of its previous file until it is cleared. This is necessary because some of its objects can move to other
@@ -155,14 +158,14 @@ void KZemSetNameForOthers(const KZemDocument& document, const KZemDocument& borr
 /// another document uses, or an empty string.
 KString KZemGetNameForOthers(const KZemDocument& document, const KZemDocument& borrower);
 /// Returns the copies of temporary media that were made when the document was saved. The key is the path of
-/// the temporary file, to which the document still refers. If there are several copies of a file, the best
-/// one is the last.
+/// the temporary file, to which the document still refers. If there are several copies of a file, the last
+/// one has the newest content.
 std::unordered_map<std::string, std::vector<KString>>& KZemGetPersistentCopies(const KZemDocument& document);
-/// Returns the best existing copy of the temporary file `name`. If all copies were deleted, returns the path
-/// of the best one. Returns an empty string if there never was a copy.
+/// Returns the newest existing copy of the temporary file `name`. If all copies were deleted, returns the
+/// path of the newest one. Returns an empty string if there never was a copy.
 KString KZemGetPersistentCopy(const KZemDocument& document, const KString& name);
-/// If the temporary file `name` no longer exists, returns the best existing copy of it. Otherwise, or if
-/// there is no copy, returns an empty string.
+/// If the temporary file `name` no longer exists, returns the newest existing copy. Otherwise, or if there is
+/// no copy, returns an empty string.
 KString KZemFindPersistentCopy(const KZemDocument& document, const KString& name);
 /// Call this when a document is cleared or destroyed. It removes everything that the functions above have
 /// stored for the document.

@@ -11,8 +11,8 @@ class KZemSdkManager;
 /// Destroys new objects if an exception is thrown before all of them are complete.
 ///
 /// Create a `KZemNewObjects` before you create several objects that belong together. If an exception leaves
-/// its scope, its destructor destroys the objects that were created in this scope, with their connections.
-/// Don't call functions of the host in this scope.
+/// the scope, the destructor destroys the objects that the current thread has created in this scope, with
+/// their connections. Don't call functions of the host in this scope.
 class ZEMSDK_API KZemNewObjects {
 public:
     explicit KZemNewObjects(KZemSdkManager& manager);

@@ -6,7 +6,7 @@
 
 namespace zemsdk_vq_infra {
 
-/// Returns the counter for changes of everything that affects the evaluated matrices of nodes, such as
+/// Returns the counter for changes that affect the evaluated matrices of nodes, such as changes of
 /// transforms, parents and takes. Nodes cache these matrices until the counter changes. All objects of an SDK
 /// manager share one counter.
 inline KChangeCounter& KZemGetNodeChanges(const KZemObject& object)

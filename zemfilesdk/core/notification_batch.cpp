@@ -53,7 +53,7 @@ void KZemNotificationBatch::NotifyAll()
 
 void KZemNotificationBatch::Notify(KZemObject& object, const KZemProperty& property)
 {
-    // Most objects never have a listener.
+    // Return early, because most objects never have a listener.
     if (!object.HasHadListeners()) return;
     KZemThreadState& thread = KZemThreadState::Get();
     if (thread.mBatch) {

@@ -8,11 +8,11 @@ class KZemNotificationBatch;
 
 /// Interrupts the current `KZemNotificationBatch` while this object exists.
 ///
-/// Create it before you call code of a host. Listeners are then notified immediately of the changes that this
-/// code makes, as the host expects.
+/// Create a `KZemNotificationBatchPause` before you call code of a host. Listeners are then notified
+/// immediately of the changes that this code makes, as the host expects.
 class ZEMSDK_API KZemNotificationBatchPause {
 public:
-    /// If `isOn` is false, the object has no effect.
+    /// If `isOn` is false, the pause has no effect.
     explicit KZemNotificationBatchPause(bool isOn = true);
     KZemNotificationBatchPause(const KZemNotificationBatchPause&) = delete;
     KZemNotificationBatchPause& operator=(const KZemNotificationBatchPause&) = delete;
