@@ -2,7 +2,8 @@
 
 namespace zemsdk_vq_infra {
 
-// Records link themselves while libraries load, so the head needs no initialiser that runs.
+// The constructors of bindings use this pointer, and run while static objects in other source files are
+// initialized. So the pointer must be initialized earlier, at compile time.
 static KZemClassBinding* gFirstBinding = nullptr;
 
 KZemClassBinding::KZemClassBinding(const char* registeredName, kZemClassId* classId,

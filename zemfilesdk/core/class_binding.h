@@ -9,13 +9,15 @@
 
 namespace zemsdk_vq_infra {
 
-/// Ties a row of the class table to the C++ class that builds its objects. Records last as long as the
-/// process, one in each class's own source, and link themselves into a list. `KZemSdkManager::ClassInit`
-/// matches them to the rows by name, and refuses a record that no row asks for.
+/// Connects a C++ class of the library with the row of the class table that has the same registered name.
+///
+/// `KZEM_BIND_OBJECT` in the source file of a class creates its binding when the library is loaded. The
+/// constructor adds the binding to a list, in which `KZemSdkManager::ClassInit` finds the C++ class for each
+/// row. `KZemSdkManager::Create` returns null if a binding has no row, or if two bindings have the same name.
 class ZEMSDK_API KZemClassBinding {
 public:
-    /// `variable` stands for classes whose create function a host may set: it is read when the class is
-    /// registered.
+    /// If `variable` isn't null, `create` is ignored. The create function is then read from `*variable` when
+    /// the class is registered. So a host can set the function before it creates its first SDK manager.
     KZemClassBinding(const char* registeredName, kZemClassId* classId, KZemClassCreateFunction create,
                      const KZemClassCreateFunction* variable = nullptr);
     ~KZemClassBinding();
@@ -37,7 +39,7 @@ private:
     KZemClassBinding* mNext;
 };
 
-/// The bodies behind `KZEM_BIND_OBJECT`, written once for all classes.
+/// Implements the functions that `KZEM_DEFINE_OBJECT` defines for the class `T`.
 template <class T>
 struct KZemObjectBinding {
     static T* New(KZemSdkManager* manager, const char* name, const KZemObject* from)
@@ -47,7 +49,7 @@ struct KZemObjectBinding {
         return object;
     }
 
-    /// The class's create function as the class record holds it.
+    /// Creates an object of the class. Pass this function to `KZemSdkManager::Internal_RegisterZemClass`.
     static KZemPlug* CreateFunction(KZemSdkManager& manager, const char* name, const KZemPlug* from,
                                     const char*, const char*)
     {
@@ -76,8 +78,8 @@ struct KZemObjectBinding {
         return Keep(original->Clone(container, type));
     }
 
-    /// The object when it is of this class; any other is destroyed. For a class without a create function the
-    /// registry makes objects of the nearest ancestor.
+    /// Returns `object` if it is of class `T`. Otherwise, destroys it and returns null. This is necessary
+    /// because the SDK manager creates an object of a base class if `T` has no create function.
     static T* Keep(KZemPlug* object)
     {
         if (!object || object->Is(T::ClassId)) return static_cast<T*>(object);
@@ -85,8 +87,9 @@ struct KZemObjectBinding {
         return nullptr;
     }
 
-    /// `Clone` as most classes do it: a reference clone reads through to the original; a deep one is assigned
-    /// from it, for which the class has an `operator=` of its own.
+    /// Implements `Clone` for most classes. A reference clone reads its values from the original. A deep
+    /// clone gets its values from `T::operator=`, so the class must define this operator. If `container`
+    /// isn't null, the clone is connected to it as a source.
     static T* Clone(const T& original, KZemObject* container, KZemObject::ECloneType type)
     {
         T* clone = nullptr;
@@ -102,27 +105,32 @@ struct KZemObjectBinding {
     }
 };
 
-/// Defines what `KZEM_DECLARE_OBJECT` declares, except for the constructor and the destructor. A host
-/// registers its class once, with its first manager and before it starts threads. When the last manager is
-/// destroyed, the registration ends.
+/// Defines the members that `KZEM_DECLARE_OBJECT` declares, except for the constructor and the destructor.
+///
+/// Register your class once, with the first SDK manager and before you start threads:
 ///
 /// ```
 /// Rock::ClassId = manager->Internal_RegisterZemClass("Rock", KZemObject::ClassId,
 ///                                                    &KZemObjectBinding<Rock>::CreateFunction, "Rock");
 /// ```
 ///
-/// The last text is the type name that native files have for rocks, which come back as rocks by it. Without
-/// one they come back as plain objects. Objects of a class that derives from `KZemNodeAttribute` itself need
-/// none; those of a class that derives from any other one, such as `KZemNode`, always come back as that. The
-/// values of their properties survive either way.
+/// The registration ends when the last SDK manager is destroyed.
 ///
-/// Copies of a scene lack its rocks, unless `Rock` overrides `Clone`:
+/// The last argument is the type name that identifies the class in native files. Without it, importers create
+/// a plain `KZemObject` for each rock. Classes that derive directly from `KZemNodeAttribute` don't need a
+/// type name.
+///
+/// If a class derives from neither `KZemObject` nor `KZemNodeAttribute` directly, importers always create
+/// objects of its base class instead, such as `KZemNode`. The property values are kept in all cases.
+///
+/// If `Rock` doesn't override `Clone`, copies of a scene don't contain its objects. Override it like this:
 ///
 /// ```
 /// return KZemObjectBinding<Rock>::Clone(*this, container, type);
 /// ```
 ///
-/// A deep `Clone` of a single rock has its values only if `Rock::operator=` calls `CopyPropertiesFrom`.
+/// If you create a deep clone by calling `Clone` directly, it has the property values of the original only if
+/// `Rock::operator=` calls `CopyPropertiesFrom`.
 #define KZEM_DEFINE_OBJECT(Class)                                                                            \
     KZEM_DEFINE_OBJECT_MEMBERS(Class)                                                                        \
     Class* Class::SdkManagerCreate(::zemsdk_vq_infra::KZemSdkManager* manager, const char* name,             \
@@ -132,7 +140,8 @@ struct KZemObjectBinding {
     }                                                                                                        \
     static_assert(true)
 
-/// The same for a class of the library, which is entered under the name by which the class table knows it.
+/// Does what `KZEM_DEFINE_OBJECT` does, and also connects the class with the row `registeredName` of the
+/// class table. This macro is only for classes of the library.
 #define KZEM_BIND_OBJECT_AS(Class, registeredName)                                                           \
     KZEM_DEFINE_OBJECT(Class);                                                                               \
     [[maybe_unused]] static auto& s##Class##Binding =                                                        \
@@ -140,8 +149,9 @@ struct KZemObjectBinding {
 
 #define KZEM_BIND_OBJECT(Class) KZEM_BIND_OBJECT_AS(Class, #Class)
 
-/// The same for a class without a create function of its own, declared with `KZEM_DECLARE_OBJECT_BASE`: its
-/// nearest ancestor builds its objects until the host sets `SdkManagerCreate`.
+/// Defines the members of a library class that is declared with `KZEM_DECLARE_OBJECT_BASE`, and connects the
+/// class with its row of the class table. The class has no create function, so its `Create` returns null. To
+/// change this, a host sets `SdkManagerCreate` before it creates its first SDK manager.
 #define KZEM_BIND_OBJECT_BASE(Class)                                                                         \
     KZEM_DEFINE_OBJECT_MEMBERS(Class)                                                                        \
     KZemClassCreateFunction Class::SdkManagerCreate = nullptr;                                               \

@@ -39,7 +39,7 @@ KZemPropertyHandle* KZemNewClassDefaults::Find(const kZemClassId& classId)
 KZemPropertyHandle KZemInheritClassDefaults(const kZemClassId& classId)
 {
     const KZemClassIdInfo* info = classId.GetClassIdInfo();
-    // Objects of a class that isn't registered share nothing.
+    // A class that isn't registered has no defaults, so return the root of an empty page.
     if (!info) return KZemPropertyHandle::Create();
     const KZemClassPageLock lock(KZemClassPageMutex());
     KZemPropertyPage* page = info->mClassDefaultRoot.GetPage();
@@ -56,7 +56,7 @@ void KZemDestroyUnusedDefaults(const kZemClassId& classId)
     KZemClassIdInfo* info = kZemClassId(classId).GetClassIdInfo();
     if (!info) return;
     const KZemClassPageLock lock(KZemClassPageMutex());
-    // Another thread may have created an object in the meantime.
+    // Check the number of objects again: another thread may have created one since the caller checked it.
     if (info->mInstanceCount > 0 || !info->mClassDefaultRoot.Valid()) return;
     info->mClassDefaultRoot.Destroy();
     info->mClassDefaultRoot = KZemPropertyHandle();

@@ -5,24 +5,28 @@
 
 namespace zemsdk_vq_infra {
 
-/// The defaults of a class, while the first object of the class constructs its properties.
+/// The default properties of a class, while the first object of the class is constructed.
 ///
-/// Only the thread that creates the object sees these defaults. If several threads create their first object
-/// of a class at the same time, each creates defaults of its own, and the class gets those that are finished
-/// first. So no thread waits for another, whose object may belong to a class of the host.
+/// Only the thread that creates the object uses these defaults. If several threads create their first object
+/// of a class at the same time, each thread constructs its own defaults, and the class gets those that are
+/// finished first. No thread waits for another one: the class can belong to a host, whose code could then
+/// cause a deadlock.
 class KZemNewClassDefaults {
 public:
     explicit KZemNewClassDefaults(const kZemClassId& classId);
     KZemNewClassDefaults(const KZemNewClassDefaults&) = delete;
     KZemNewClassDefaults& operator=(const KZemNewClassDefaults&) = delete;
-    /// If the class didn't get the defaults, they are deleted with the last object that uses them.
+    /// If `Publish` didn't pass the defaults to the class, they are deleted with the last object that uses
+    /// them.
     ~KZemNewClassDefaults();
 
     const KZemPropertyHandle& GetRoot() const { return mRoot; }
-    /// Gives the finished defaults to the class, unless the class already has some.
+    /// Makes these the defaults of the class, unless another thread has already set some. Call this when the
+    /// first object is complete.
     void Publish();
 
-    /// Returns the root of the defaults that the calling thread is constructing for the class, or null.
+    /// Returns the root property of the defaults that the calling thread is constructing for the class.
+    /// Returns null if there are none.
     static KZemPropertyHandle* Find(const kZemClassId& classId);
 
 private:
@@ -31,11 +35,11 @@ private:
     KZemNewClassDefaults* const mOuter;
 };
 
-/// Returns the root of a new property page that inherits the defaults of the class. The result is invalid if
-/// the class has no defaults yet.
+/// Creates a property page that inherits the defaults of the class, and returns its root property. The result
+/// is invalid if the class has no defaults yet.
 KZemPropertyHandle KZemInheritClassDefaults(const kZemClassId& classId);
 
-/// Destroys the defaults of the class if it has no objects.
+/// Destroys the default properties of a class, unless the class has objects.
 void KZemDestroyUnusedDefaults(const kZemClassId& classId);
 
 }  // namespace zemsdk_vq_infra

@@ -14,7 +14,8 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-/// The library's own answer null for want of memory alone. A host's may refuse an object.
+/// Whether `create` belongs to a class of the library. The library's own create functions return null only if
+/// there isn't enough memory. Those of hosts can also refuse to create an object.
 bool IsOwn(KZemClassCreateFunction create)
 {
     const KZemClassBinding* binding = KZemClassBinding::GetFirst();
@@ -35,8 +36,8 @@ kZemClassId::kZemClassId(const char* name, const kZemClassId& parent, KZemClassC
     SetZemFileSubTypeName(fileSubTypeName);
 }
 
-// Threads share the record. They must read its strings as `const`: otherwise `KString::Buffer` allocates if
-// the string is empty.
+// Threads share the data of a class. Access its strings as `const`: otherwise, `KString::Buffer` allocates
+// memory if the string is empty, which is a data race.
 
 const char* kZemClassId::GetName() const
 {
@@ -93,7 +94,8 @@ const char* kZemClassId::GetZemFileSubTypeName() const
     return mInfo ? std::as_const(*mInfo).mFileSubTypeName.Buffer() : "";
 }
 
-// The file-class maps hold the texts of the record, so these two are for records that no map holds yet.
+// Call `SetZemFileTypeName` and `SetZemFileSubTypeName` only before the class is registered. Afterwards, the
+// keys of file class maps point to the strings that these functions change.
 
 bool kZemClassId::SetZemFileTypeName(const char* name)
 {
@@ -144,7 +146,7 @@ int kZemClassId::GetInstanceRef()
 void kZemClassId::Destroy()
 {
     if (!mInfo) return;
-    // This may be one of the ids that forgetting the class makes invalid.
+    // `KZemForgetClass` resets the static ids of the class. This object can be one of them, so use a copy.
     const kZemClassId classId = *this;
     KZemForgetClass(classId);
     mInfo = nullptr;

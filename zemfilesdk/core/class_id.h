@@ -9,21 +9,26 @@ class KZemPlug;
 class KZemPropertyHandle;
 class KZemSdkManager;
 
-/// Makes an object of a class: allocates it, constructs it with the manager and the name, calls its
-/// `Construct` with the object being cloned (or null) and returns it. The two file names are those of the
-/// class record that holds the function.
+/// Creates an object of a class, calls its `Construct` with `from`, and returns it. `from` is the object to
+/// clone, or null. `fileTypeName` and `fileSubTypeName` identify the class in native files. If the class
+/// inherits this function from an ancestor, they identify the ancestor.
 using KZemClassCreateFunction = KZemPlug* (*)(KZemSdkManager& manager, const char* name, const KZemPlug* from,
                                               const char* fileTypeName, const char* fileSubTypeName);
 
-/// A handle on the run-time record of an object class. It owns nothing; records go with the registry.
+/// Identifies a class of objects at run time.
 ///
-/// The default value is the invalid class id: every operation accepts it and gives a neutral answer.
+/// An id doesn't own the class. Registered classes are destroyed with the last SDK manager.
+///
+/// A default-constructed id is invalid. You can still call its functions: they do nothing, and return false,
+/// 0, null, an empty string or an invalid id.
 class ZEMSDK_API kZemClassId {
 public:
-    /// Constant-initialised, so that a static `ClassId` is ready before any start-up code runs.
+    /// Creates an invalid id. The constructor is `constexpr`, so that a static `ClassId` is initialized
+    /// before any code runs.
     constexpr kZemClassId() = default;
 
-    /// Makes a new record, which is not registered. Null file names are kept as empty ones.
+    /// Creates a class without registering it. Native files identify the class by `fileTypeName` and
+    /// `fileSubTypeName`. Null is the same as an empty string.
     kZemClassId(const char* name, const kZemClassId& parent, KZemClassCreateFunction create,
                 const char* fileTypeName = nullptr, const char* fileSubTypeName = nullptr);
 
@@ -38,34 +43,39 @@ public:
     const char* GetName() const;
     kZemClassId GetParent() const;
 
-    /// Whether this class is the other one or derives from it. False when either is invalid.
+    /// Whether this class is `other` or derives from it. Returns false if either id is invalid.
     bool Is(const kZemClassId& other) const;
 
-    /// An object made by the create function of this class, or of the nearest ancestor that has one; null
-    /// when there is none. The object is not registered with the manager: `KZemSdkManager::CreateClass` does
-    /// that.
+    /// Creates an object with the create function of this class, or of its nearest ancestor that has one.
+    /// Returns null if there is no such function.
+    ///
+    /// The object isn't registered with the manager. To create and register an object, call
+    /// `KZemSdkManager::CreateClass` instead.
     KZemPlug* Create(KZemSdkManager& manager, const char* name, const KZemPlug* from = nullptr);
 
+    /// Replaces the create function of the class.
     bool Override(KZemClassCreateFunction create);
 
-    /// The type name under which native files hold objects of the class; with `askParents` that of the
-    /// nearest ancestor when the class has none.
+    /// Returns the type name of the class in native files. If the class has none and `askParents` is true,
+    /// returns the type name of the nearest ancestor that has one.
     const char* GetZemFileTypeName(bool askParents = false) const;
-    /// Never inherited.
+    /// Returns the subtype name of the class in native files. Derived classes don't inherit it.
     const char* GetZemFileSubTypeName() const;
 
-    /// The own prefix of object names ("Model::"), or that of the nearest ancestor that has one.
+    /// Returns the prefix for the names of objects in native files, such as "Model::". A class without a
+    /// prefix inherits that of its nearest ancestor that has one.
     const char* GetObjectTypePrefix();
     void SetObjectTypePrefix(const char* prefix);
 
-    /// The root of the class's default properties; null for the invalid id.
+    /// Returns the root of the default properties of the class. The handle is invalid while the class has no
+    /// objects. Returns null if the id is invalid.
     KZemPropertyHandle* GetRootClassDefaultPropertyHandle();
 
     int ClassInstanceIncRef();
     int ClassInstanceDecRef();
     int GetInstanceRef();
 
-    /// Frees the record and makes this handle invalid; other handles on it must not be used any more.
+    /// Destroys the class and makes this id invalid. Don't use copies of the id afterwards.
     void Destroy();
 
 private:

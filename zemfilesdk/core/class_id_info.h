@@ -9,24 +9,30 @@
 
 namespace zemsdk_vq_infra {
 
-/// The record of an object class. Callers hold `kZemClassId`s.
+/// The data of a class of objects. Each `kZemClassId` of the class points to it.
 class ZEMSDK_API KZemClassIdInfo {
 public:
     KString mName;
     KZemClassIdInfo* mParent = nullptr;
-    /// Null when the nearest ancestor's function builds the objects.
+    /// If this is null, objects are created by the function of the nearest ancestor that has one.
     KZemClassCreateFunction mCreate = nullptr;
     KString mFileTypeName;
     KString mFileSubTypeName;
     KString mObjectTypePrefix;
-    /// The defaults of the class. Invalid until its first object is complete, and without objects.
+    /// The root of the default properties. It is valid only while the class has objects, and only after the
+    /// first of them has been constructed.
     KZemPropertyHandle mClassDefaultRoot;
     std::atomic<int> mInstanceCount{0};
 };
 
-/// Whether an object made for the class is what the class stands for. False for a class of the library that
-/// lacks its create function, such as `KZemAnimCurve` until a host sets one, and for what derives from it
-/// without bringing one: they give objects of an ancestor, which lookups by class would take for theirs.
+/// Whether `kZemClassId::Create` can create objects that have all functions of the class.
+///
+/// Returns false for a library class without a create function, such as `KZemAnimCurve`, unless the host has
+/// set one. Also returns false for a class that derives from such a class and has no create function either.
+/// `kZemClassId::Create` would then return an object of an ancestor.
+///
+/// UI widgets such as "KZemUIWidgetAngle" don't need a create function: they have no C++ class, and their
+/// parent class creates their objects.
 ZEMSDK_API bool KZemCanBuildClass(const kZemClassId& classId);
 
 }  // namespace zemsdk_vq_infra

@@ -7,7 +7,8 @@
 
 namespace zemsdk_vq_infra {
 
-/// What a native file says of an object's class. The texts in a map are those of the class record.
+/// The type name and the subtype name by which native files identify the class of an object. Keys in a
+/// `KZemFileClassMap` point to the strings in the `KZemClassIdInfo` of the class.
 struct KZemFileClassKey {
     const char* mType;
     const char* mSubType;
@@ -23,13 +24,15 @@ struct KZemFileClassCompare {
 
 using KZemFileClassMap = KMap<KZemFileClassKey, kZemClassId, KZemFileClassCompare>;
 
-/// The first class of a key keeps it.
+/// Adds a class to the map, unless the map already contains a class with the same type and subtype names.
 void KZemAddFileClass(KZemFileClassMap& map, const kZemClassId& classId);
 
-/// Takes a class whose record goes out of every place that knows it. The classes below it get its parent.
+/// Call this before a class is destroyed. Removes the class from all lists and maps. The classes that derive
+/// from it become derived classes of its parent.
 void KZemForgetClass(const kZemClassId& classId);
 
-/// Frees the records of all classes that were registered, refused ones included.
+/// Destroys all registered classes, and those that couldn't be registered because their names were already in
+/// use.
 void KZemReleaseClasses();
 
 }  // namespace zemsdk_vq_infra

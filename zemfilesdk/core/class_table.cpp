@@ -20,8 +20,8 @@ const KZemClassBinding* FindBinding(const char* name, const KZemClassBinding* fr
     return from;
 }
 
-/// Whether every class that binds itself has a row, and has it alone. A slip there would make objects of
-/// another class than files and callers ask for, so it must not pass unseen.
+/// Checks that each `KZemClassBinding` has its own row in the class table, and shows a notice for each
+/// binding that doesn't. Without this check, the library could create objects of the wrong class.
 bool CheckBindings()
 {
     bool sound = true;
@@ -41,7 +41,8 @@ bool CheckBindings()
     return sound;
 }
 
-/// Registers the rows from the first to the last one, but for those that have their record.
+/// Registers the classes in the rows from `first` to `last`, including `last`. Skips classes that are already
+/// registered.
 void RegisterRows(KZemSdkManager& manager, int first, int last)
 {
     for (int i = first; i <= last; ++i) {
@@ -57,7 +58,8 @@ void RegisterRows(KZemSdkManager& manager, int first, int last)
     }
 }
 
-// Where something else happens between two rows.
+// The index of the first row of each module in the class table. `core/modules.h` declares the functions that
+// register the modules.
 constexpr int k3DRow = KZemFindClassRow("KZemShadingObject");
 constexpr int kFirstProcessorRow = KZemFindClassRow("KZemProcessor");
 constexpr int kFirstImageRow = KZemFindClassRow("KZemImage");
@@ -70,7 +72,8 @@ bool KZemCanBuildClass(const kZemClassId& classId)
         if (ancestor.GetClassIdInfo()->mCreate) return true;
         const auto row = std::find(gRowClassIds, gRowClassIds + kZemClassTableSize, ancestor) - gRowClassIds;
         if (row == kZemClassTableSize) continue;
-        // The kinds of widgets are their parent under another sub-type.
+        // A row with a subtype but no file type, such as that of a UI widget, has no C++ class of its own.
+        // Its objects are created by the parent class.
         const bool isKindOfParent = kZemClassTable[row].mFileSubType && !kZemClassTable[row].mFileType;
         if (!isKindOfParent) return false;
     }

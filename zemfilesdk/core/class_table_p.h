@@ -9,22 +9,27 @@
 
 namespace zemsdk_vq_infra {
 
-/// How a class is registered. The C++ class binds itself to its row by name (`core/class_binding.h`); the
-/// nearest ancestor that has one builds the objects of a row without a class.
+/// Defines how a class of the library is registered. `KZEM_BIND_OBJECT` connects the C++ class with the row
+/// that has its name. If a row has no C++ class, its objects are created by its nearest ancestor with a C++
+/// class.
 struct KZemClassRow {
     const char* mName;
-    /// Not always the C++ base. Null for the root.
+    /// The registered name of the parent class, which isn't always the C++ base class. Null for `KZemObject`.
     const char* mParent;
-    /// Under which native files hold the objects; null for a class that has no file key.
+    /// The type name that identifies the class in native files, together with `mFileSubType`. If this is
+    /// null, `KZemSdkManager::FindZemFileClass` doesn't find the class.
     const char* mFileType = nullptr;
     const char* mFileSubType = nullptr;
-    /// What the files put before the names of the objects; null when the parent's serves.
+    /// The prefix of object names in native files. If this is null, the class inherits the prefix of its
+    /// parent.
     const char* mPrefix = nullptr;
 };
 
-/// Every class of the library in the order of registration, which decides between equal file keys: the first
-/// keeps it. Files of every version rely on the texts, the odd ones ("KzemConstraintCustom",
-/// "KZemRaweImage") included.
+/// All classes of the library, in the order of their registration. If several classes have the same file type
+/// and subtype, readers find the first of them.
+///
+/// Native files contain these names, so don't correct the misspelled ones ("KzemConstraintCustom",
+/// "KZemRaweImage").
 // clang-format off
 inline constexpr KZemClassRow kZemClassTable[] = {
     {"KZemObject", nullptr, "Object"},
@@ -201,7 +206,8 @@ inline constexpr KZemClassRow kZemClassTable[] = {
 
 inline constexpr int kZemClassTableSize = int(sizeof kZemClassTable / sizeof *kZemClassTable);
 
-/// The index of a class in the table. A constant of a name that the table doesn't have doesn't compile.
+/// Returns the index of a class in the table. If the result initializes a `constexpr` variable, a misspelled
+/// name causes a compiler error.
 constexpr int KZemFindClassRow(std::string_view name)
 {
     for (int i = 0; i < kZemClassTableSize; ++i) {
@@ -210,11 +216,11 @@ constexpr int KZemFindClassRow(std::string_view name)
     throw std::invalid_argument("no such class");
 }
 
-/// Makes the static ids of a class whose record goes invalid.
+/// Resets the static ids of a library class, such as `KZemMesh::ClassId`, before the class is destroyed.
 void KZemUnbindClass(const kZemClassId& classId);
 
-/// Gives a manager the file keys of the table. Each has a map of its own, while the classes are registered
-/// by the first.
+/// Adds to `map` each class in the table that has a file type. Every SDK manager has its own map of file
+/// types, but all managers share the classes.
 void KZemAddTableFileClasses(KZemFileClassMap& map);
 
 }  // namespace zemsdk_vq_infra

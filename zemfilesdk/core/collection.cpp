@@ -17,7 +17,8 @@ KZemObject* KZemCollection::Clone(KZemObject* container, ECloneType type) const
 
 KZemCollection& KZemCollection::operator=(const KZemCollection& other)
 {
-    // Members are connections: whoever clones a group of objects rebuilds them.
+    // Don't copy the members. `KZemCloneManager`, for example, connects them itself when it clones a
+    // collection together with its members.
     KZemObject::operator=(other);
     return *this;
 }

@@ -5,8 +5,8 @@
 
 namespace zemsdk_vq_infra {
 
-/// A container of objects. Its members are the sources of its root property, so that membership is a
-/// connection like any other and an object may belong to several collections.
+/// A group of objects, called members. The members are connected as sources of the collection. An object can
+/// be a member of several collections.
 class ZEMSDK_API KZemCollection : public KZemObject {
     KZEM_DECLARE_OBJECT(KZemCollection);
 
@@ -21,11 +21,12 @@ public:
     KZemObject* GetMember(int index = 0) const;
     KZemObject* GetMember(KZemCriteria criteria, int index = 0) const;
 
-    /// Empties what the collection keeps beside its members. The plain collection keeps nothing.
+    /// Does nothing in this class. Derived classes such as `KZemScene` override it to clear their content.
     virtual void Clear();
     virtual bool IsMember(const KZemObject* object) const;
 
-    /// Selection is a flag of the members: an object selected through one collection is selected everywhere.
+    /// Selects or deselects all members. The objects themselves store whether they are selected, so this also
+    /// affects other collections that contain them.
     virtual void SetSelectedAll(bool selected);
     virtual void SetSelected(KZemObject* object, bool selected);
     virtual bool GetSelected(KZemObject* object);

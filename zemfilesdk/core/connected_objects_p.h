@@ -8,8 +8,8 @@
 
 namespace zemsdk_vq_infra {
 
-/// What `KZemSources` and `KZemDestinations` give. It looks for one object after the other, so that leaving
-/// it early costs nothing.
+/// The sources or destinations of class `T` that a property has, for use in a range-based `for` loop. The
+/// objects are looked up one at a time during the loop, so leaving the loop early saves time.
 template <class T, bool areSources>
 class KZemConnectedObjects {
 public:
@@ -17,7 +17,7 @@ public:
     public:
         explicit KIterator(const KZemProperty& property) : mProperty(property) { ++*this; }
 
-        /// Null at the end.
+        /// Returns the current object, or null at the end.
         T* operator*() const { return mObject; }
         bool operator!=(std::nullptr_t) const { return mObject != nullptr; }
         KIterator& operator++()
@@ -47,19 +47,19 @@ public:
 
     KIterator begin() const { return KIterator(mProperty); }
     std::nullptr_t end() const { return nullptr; }
-    /// Null when there is none.
+    /// Returns the first object, or null if there is none.
     T* GetFirst() const { return *begin(); }
 
 private:
     const KZemProperty mProperty;
 };
 
-/// The sources of a property or an object that are of class T, in their order:
+/// Returns the sources of class `T` that a property or an object has, in the order of its connections:
 ///
 ///     for (KZemNode* node : KZemSources<KZemNode>(scene)) ...
 ///
-/// They must stay connected meanwhile. A walk that changes connections, or has others change them, goes
-/// through `KZemListSources`.
+/// Connections must not change during the loop. If the loop or a function that it calls changes them, use
+/// `KZemListSources` instead.
 template <class T = KZemObject>
 KZemConnectedObjects<T, true> KZemSources(const KZemProperty& property)
 {
@@ -72,14 +72,16 @@ KZemConnectedObjects<T, true> KZemSources(const KZemObject& object)
     return KZemSources<T>(object.GetRootProperty());
 }
 
-/// The same for the destinations.
+/// Returns the destinations of class `T` that an object has. As with `KZemSources`, connections must not
+/// change during the loop.
 template <class T = KZemObject>
 KZemConnectedObjects<T, false> KZemDestinations(const KZemObject& object)
 {
     return KZemConnectedObjects<T, false>(object.GetRootProperty());
 }
 
-/// The sources as they are now: a list that may be walked while connections change.
+/// Returns a list of the sources of class `T` that an object has. The list doesn't change while you iterate
+/// over it, even if connections change.
 template <class T>
 std::vector<T*> KZemListSources(const KZemObject& object)
 {
@@ -88,7 +90,8 @@ std::vector<T*> KZemListSources(const KZemObject& object)
     return sources;
 }
 
-/// The same for the destinations.
+/// Returns a list of the destinations of class `T` that an object has. The list doesn't change while you
+/// iterate over it, even if connections change.
 template <class T>
 std::vector<T*> KZemListDestinations(const KZemObject& object)
 {

@@ -14,20 +14,21 @@ namespace zemsdk_vq_infra {
 namespace {
 
 struct KTrackedObject {
-    /// The count that the last destruction at this address led to; 0 before the first.
+    /// The value of `sCount` when an object at this address was last destroyed, or 0 if this never happened.
     uint64_t mDestroyedAt = 0;
     bool mIsAlive = true;
 };
 
-/// Guarded, since a thread may read its meshes while another destroys a scene that has nothing to do with
-/// them.
+/// The materials and textures of all threads. Guarded by a mutex, because one thread can check the pointers
+/// in its meshes while another one destroys its scene.
 struct KTrackedObjects {
     std::unordered_map<const void*, KTrackedObject> mByAddress;
 };
 
 std::atomic<uint64_t> sCount{0};
 
-/// Never destroyed: a host may end its manager in the destructor of a static object.
+/// Returns the tracked objects. They are never destroyed, because a host can destroy its SDK manager in the
+/// destructor of a static object.
 KTrackedObjects& GetTrackedObjects()
 {
     static KTrackedObjects& notes = *new KTrackedObjects;
@@ -64,7 +65,7 @@ void KZemDestroyedObjects::ClearPointers(void* pointers, int count, uint64_t see
     }
 }
 
-// The note is made here already, so that destroying needs no memory.
+// Adds the entry for the object now, so that `TrackDestroyed` doesn't need any memory.
 void KZemDestroyedObjects::TrackConstructed(const KZemObject& object)
 {
     if (!IsTracked(object)) return;

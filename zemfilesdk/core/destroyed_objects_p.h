@@ -8,17 +8,23 @@ namespace zemsdk_vq_infra {
 
 class KZemObject;
 
-/// Notes of the materials and textures that have been destroyed, for those who hold them by plain pointers.
+/// Records which materials and textures were destroyed. Layer elements use this class to reset their pointers
+/// to destroyed objects.
 ///
-/// A holder remembers `GetCount()` whenever its pointers are known to be good, and catches up when the count
-/// has grown; so destroying an object needs no search for its holders. There is one note for each address.
+/// Searching for these pointers whenever an object is destroyed would be slow. Instead, a layer element
+/// stores the result of `GetCount`. If the count is higher when the pointers are needed again, the layer
+/// element first calls `ClearPointers`.
 class ZEMSDK_API KZemDestroyedObjects {
 public:
+    /// Returns the number of materials and textures that have been destroyed in this process.
     static uint64_t GetCount();
 
-    /// Sets to null those of `count` pointers whose object was destroyed since `GetCount()` was `seen`.
-    /// `mayBeNewer` says that pointers may have been stored since: those to a material or texture that has
-    /// taken the place of a destroyed one then stay.
+    /// Checks `count` pointers to materials or textures. Sets a pointer to null if its object was destroyed
+    /// after `GetCount` returned `seen`.
+    ///
+    /// A new object can have the address of a destroyed one. If some pointers may have been stored after
+    /// `GetCount` returned `seen`, pass true for `mayBeNewer`. A pointer is then kept if an object exists at
+    /// its address.
     static void ClearPointers(void* pointers, int count, uint64_t seen, bool mayBeNewer);
 
 private:

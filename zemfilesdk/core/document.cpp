@@ -24,7 +24,8 @@ const char* const kErrors[KZemDocument::eErrorCount] = {
     "Failed to off-load one or more objects.",
 };
 
-/// Loads or unloads the content of each member; returns how many it moved.
+/// Calls `move` for each member to load or unload its content. Returns the number of members whose content
+/// was loaded or unloaded.
 template <class Move>
 int MoveContent(KZemDocument& document, Move move)
 {
@@ -107,7 +108,8 @@ void KZemDocument::Clear()
 void KZemDocument::SetDocument(KZemDocument* document)
 {
     const KZemNotificationBatch changes;
-    // Its members stay its own. One that refers to this document leads it to itself, which is no move.
+    // Do nothing if the document would move into itself. This happens if it is connected as a source of one
+    // of its own members.
     KZemDocument* current = GetDocument();
     if (current == document || (document && document->IsWithin(*this))) return;
     if (current) DisconnectDstObject(current);
@@ -116,11 +118,12 @@ void KZemDocument::SetDocument(KZemDocument* document)
 
 bool KZemDocument::MayJoin(const KZemProperty& member, bool isAsked) const
 {
-    // A member is listed once.
+    // An object can't be a member twice.
     if (member.IsConnectedDstObject(this)) return false;
     const KZemObject* object = member.IsRoot() ? member.GetZemObject() : nullptr;
     if (const KZemDocument* inner = KZemCheckedCast<KZemDocument>(object)) return !IsWithin(*inner);
-    // A document has its members to itself, and destroys them.
+    // Refuse an object that a `KZemMembershipHold` keeps in another document. The object can't be in both
+    // documents, because each document destroys its members.
     return !isAsked || !object || !KZemIsHeld(*object);
 }
 
@@ -132,7 +135,7 @@ bool KZemDocument::ConnecNotify(const KZemConnectEvent& event)
             !MayJoin(member, event.GetDirection() == eZemConnectDirectionSrc)) {
             return false;
         }
-        // Whoever leaves is no root member any more either.
+        // An object that is no longer a member can't be a root member either.
         if (event.GetType() == eZemDisconnectAfter && !member.IsConnectedDstObject(this) &&
             mSourceObject.IsConnectedSrcProperty(member)) {
             mSourceObject.DisconnectSrcProperty(member);
@@ -154,7 +157,8 @@ void KZemDocument::RootRootRemoveMember(KZemObject* object)
 {
     const KZemNotificationBatch changes;
     DisconnectSrcObject(object);
-    // A file may have connected it there alone.
+    // `DisconnectSrcObject` doesn't remove an object that is connected only to "SourceObject". Files can
+    // contain such objects.
     if (IsRootMember(object)) mSourceObject.DisconnectSrcObject(object);
 }
 
@@ -194,14 +198,15 @@ void KZemDocument::SetDocumentInfo(KZemDocumentInfo* info)
 {
     if (mDocumentInfo && mDocumentInfo == info) return;
     const KZemDocumentPaths documentPaths = KZemGetDocumentPaths(*this);
-    // First: without memory for it, all stays as it was.
+    // Do this first: if there isn't enough memory, the function throws an exception, and the document stays
+    // unchanged.
     if (info) KZemHoldDocumentInfo(info, &mDocumentInfo);
     if (mDocumentInfo) mDocumentInfo->Destroy();
     mDocumentInfo = info;
     KZemSetDocumentPaths(*this, documentPaths);
 }
 
-// Content.
+// Unloaded content.
 
 KZemPeripheral* KZemDocument::GetPeripheral()
 {

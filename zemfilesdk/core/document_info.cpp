@@ -18,14 +18,14 @@ using Member = KZemProperty Info::*;
 
 struct KField {
     Member mMember;
-    /// Null for a child of the root.
+    /// The member that contains the parent property, or null if the parent is the root property.
     Member mParent;
     const char* mName;
     const KZemDataType& mType;
     bool mIsCleared;
 };
 
-/// In the order in which they are made, and so in which files list them.
+/// The properties, in the order in which they are created and written to files.
 // clang-format off
 const KField kFields[] = {
     {&Info::mDocumentUrl, nullptr, "DocumentUrl", DTUri, false},
@@ -49,7 +49,7 @@ constexpr KString KZemDocumentInfo::*kTexts[] = {
     &Info::mTitle, &Info::mSubject, &Info::mAuthor, &Info::mKeywords, &Info::mRevision, &Info::mComment,
 };
 
-/// Every default is the zero or empty value of its type.
+/// Sets a property to its default, which is zero or empty for all types.
 void SetDefault(KZemProperty& property, bool checkValueEquality)
 {
     const EZemType type = property.GetPropertyDataType().GetType();
@@ -59,7 +59,8 @@ void SetDefault(KZemProperty& property, bool checkValueEquality)
     }
 }
 
-/// Which pointer of a document holds an information.
+/// Maps each `KZemDocumentInfo` to the address of the pointer through which its owner refers to it. Owners
+/// are documents, importers and readers.
 auto& sHolders = *new std::unordered_map<const KZemDocumentInfo*, KZemDocumentInfo**>;
 
 }  // namespace
@@ -94,7 +95,8 @@ bool KZemDocumentInfo::ConstructProperties(bool forceSet)
         property = KZemProperty::Create(parent, field.mName, field.mType, "", true, &wasFound);
         if (!wasFound || forceSet) SetDefault(property, false);
     }
-    // Where the media were unpacked is of no use to whoever opens the file next.
+    // Don't save the path of the folder with the extracted media. Readers set it again when they extract
+    // media.
     mDocumentEmbeddedUrl.ModifyFlag(ZemPropertyFlags::eFlagNotSaved, true);
     return true;
 }

@@ -9,14 +9,18 @@ namespace zemsdk_vq_infra {
 
 class KZemThumbnail;
 
-/// A document as a file: where it and its media lie, which application made it and which saved it last, and
-/// the texts that describe it.
+/// Describes the file of a document: the paths of the file and its media, the applications that created it
+/// and saved it last, and texts such as the title and the author.
 class ZEMSDK_API KZemDocumentInfo : public KZemObject {
     KZEM_DECLARE_OBJECT(KZemDocumentInfo);
 
 public:
-    // The properties. "Original" and "LastSaved" hold those named after them.
+    // Properties. `mOriginal` is the parent of the properties `mOriginal...`, and `mLastSaved` is the parent
+    // of the properties `mLastSaved...`.
+    /// The file to which the document was last saved. After an import, this is the path that was stored in
+    /// the file, so it can be outdated.
     KZemProperty mDocumentUrl;
+    /// The file from which the document was read or to which it was saved, whichever happened last.
     KZemProperty mSrcDocumentUrl;
     KZemProperty mOriginal;
     KZemProperty mOriginalApplicationVendor;
@@ -29,6 +33,7 @@ public:
     KZemProperty mLastSavedApplicationName;
     KZemProperty mLastSavedApplicationVersion;
     KZemProperty mLastSavedDateTimeGmt;
+    /// The folder with the media that were extracted from the file.
     KZemProperty mDocumentEmbeddedUrl;
 
     KString mTitle;
@@ -41,10 +46,11 @@ public:
     KZemObject* Clone(KZemObject* container, ECloneType type) const override;
     KZemDocumentInfo& operator=(const KZemDocumentInfo& other);
 
-    /// Back to the defaults, but for the places of the document and of its source.
+    /// Resets everything to its default, except for the properties "DocumentUrl" and "SrcDocumentUrl".
     void Clear();
 
-    /// Not owned; null once it is destroyed.
+    /// Returns the thumbnail. Returns null if none was set, or if it was destroyed in the meantime. The
+    /// thumbnail isn't owned by this object.
     KZemThumbnail* GetSceneThumbnail() const;
     void SetSceneThumbnail(KZemThumbnail* thumbnail);
 

@@ -5,8 +5,8 @@
 
 namespace zemsdk_vq_infra {
 
-/// Notes through which pointer a document or an importer holds its information. The pointer becomes null when
-/// the information is destroyed, by whomever, or when another pointer takes it over.
+/// Registers the address of the pointer through which the owner of `info`, such as a document, refers to it.
+/// This pointer is set to null when `info` is destroyed, or when another owner is registered.
 ZEMSDK_API void KZemHoldDocumentInfo(KZemDocumentInfo* info, KZemDocumentInfo** holder);
 
 }  // namespace zemsdk_vq_infra

@@ -1,4 +1,4 @@
-// How documents lie within each other, and what they borrow from each other.
+// Finds nested documents, and reference clones whose originals are in other documents.
 
 #include <algorithm>
 #include <unordered_map>
@@ -13,7 +13,7 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-/// Fills an array with each entry once, in the order in which they come.
+/// Clears an array and fills it with new entries. Skips null, and entries that the array already contains.
 template <class T>
 class KUniqueEntries {
 public:
@@ -30,8 +30,8 @@ private:
     std::unordered_set<T*> mSeen;
 };
 
-/// The documents around a document, the outermost first, and itself. A circle ends before the first that
-/// comes again.
+/// Returns the path from the root document to `document`, including both. If the documents form a cycle, each
+/// of them is returned only once.
 std::vector<KZemDocument*> GetPath(const KZemDocument* document)
 {
     std::vector<KZemDocument*> path;
@@ -53,7 +53,8 @@ bool KZemDocument::IsARootDocument() const
 bool KZemDocument::IsWithin(const KZemDocument& other) const
 {
     if (this == &other) return true;
-    // The way up may be long. A new document has nobody inside.
+    // Return early if `other` contains no documents. The search below goes through all documents that contain
+    // this one, and there can be many.
     const KZemPropertyHandle members = other.GetPropertyHandle();
     bool holdsDocuments = false;
     for (int i = 0, count = members.GetSrcCount(nullptr); i < count && !holdsDocuments; ++i) {
@@ -62,7 +63,7 @@ bool KZemDocument::IsWithin(const KZemDocument& other) const
     }
     if (!holdsDocuments) return false;
 
-    // A document may be a member of several.
+    // A document can be nested in several others, so search all of them.
     std::vector<const KZemDocument*> open = {this};
     std::unordered_set<const KZemDocument*> seen = {this};
     while (!open.empty()) {
@@ -138,7 +139,8 @@ int KZemDocument::GetReferencingObjects(const KZemDocument* source,
 {
     KUniqueEntries<KZemObject> found(objects);
     if (!source) return 0;
-    // What stands for this document as a whole comes after the members of the document that holds it.
+    // Maps each document to those of its members that are reference clones of this document itself. In the
+    // result, they come after the other members.
     std::unordered_map<const KZemDocument*, std::vector<KZemObject*>> ofWhole;
     for (int i = 0; i < GetReferencedByCount(); ++i) {
         ofWhole[GetReferencedBy(i)->GetDocument()].push_back(GetReferencedBy(i));

@@ -1,6 +1,6 @@
 #pragma once
 
-// The walk through a document and all documents within it.
+// Visits the objects in a document and its nested documents.
 
 #include <unordered_set>
 #include <vector>
@@ -10,8 +10,11 @@
 
 namespace zemsdk_vq_infra {
 
-/// Calls `visit` with every member of a document and of the documents within it, and `leave` with each of
-/// these documents after its members. Documents may be nested as deep as a file likes, and in a circle.
+/// Calls `visit` for each member of `top` and of the documents that are nested in it. Calls `leave` for each
+/// document after its members, and for `top` at the end.
+///
+/// The function isn't recursive, because the documents in a file can be nested so deeply that the stack would
+/// overflow. It goes through each document only once, even if documents form a cycle.
 template <class Visit, class Leave>
 void ForMembersWithin(const KZemDocument& top, Visit visit, Leave leave)
 {

@@ -4,16 +4,17 @@
 
 namespace zemsdk_vq_infra {
 
-/// What an evaluated read of a property is for.
+/// The time at which properties are evaluated.
 struct KZemEvaluationInfo {
-    /// `Destroy` frees what `Create` has made, and nothing else.
+    /// Allocates an object with the time 0. Call `Destroy` to free it. Don't call `Destroy` for objects that
+    /// were created in another way.
     static KZemEvaluationInfo* Create() { return new KZemEvaluationInfo{KTime(0)}; }
     void Destroy() { delete this; }
 
     KTime GetTime() const { return mTime; }
     void SetTime(KTime time) { mTime = time; }
 
-    /// Counts the host's evaluations; the library doesn't read it.
+    /// Returns how often the host has called `UpdateEvaluationId`. The library doesn't use this number.
     int GetEvaluationId() const { return mEvaluationId; }
     void UpdateEvaluationId() { mEvaluationId = static_cast<int>(static_cast<unsigned>(mEvaluationId) + 1); }
 

@@ -7,10 +7,11 @@
 
 namespace zemsdk_vq_infra {
 
-/// Has the content of an object in memory for as long as it lives. What was away before goes back then.
+/// Loads the content of an object into memory if it was unloaded. In this case, the destructor unloads it
+/// again.
 class KZemLoadedContent {
 public:
-    /// What is in memory is no part of an object's value, so a constant one will do.
+    /// `object` can be `const`, because loading its content doesn't change its value.
     explicit KZemLoadedContent(const KZemObject& object)
     {
         if (object.ContentIsLoaded()) return;
@@ -25,7 +26,7 @@ public:
         if (KZemObject* object = mBorrowed.Get()) object->ContentUnload();
     }
 
-    /// False when the content can't be loaded.
+    /// Whether the content is in memory. Returns false if it couldn't be loaded.
     bool IsLoaded() const { return mIsLoaded; }
 
 private:
@@ -33,13 +34,15 @@ private:
     KZemWeakPointer<KZemObject> mBorrowed;
 };
 
-/// The same for all sources of class T. `missing` becomes one whose content can't be loaded.
-/// Each source is asked for its class: a list of those of the class would follow every connection that a
-/// writer makes.
+/// Loads the content of all sources of `owner` that are of class `T`. When the returned list is destroyed,
+/// the content that was loaded here is unloaded again. If the content of a source can't be loaded, sets
+/// `*missing` to this source.
 template <class T>
 std::list<KZemLoadedContent> KZemLoadSourceContents(const KZemObject& owner, const T** missing = nullptr)
 {
     std::list<KZemLoadedContent> contents;
+    // Don't use `GetSrcObject` with a class id. It would create a filtered list of the sources, which has to
+    // be updated for each new connection. Writers create many connections, so this would slow them down.
     for (int i = 0, count = owner.GetSrcObjectCount(); i < count; ++i) {
         const T* source = KZemCheckedCast<T>(owner.GetSrcObject(i));
         if (!source || source->ContentIsLoaded()) continue;

@@ -5,16 +5,17 @@
 
 namespace zemsdk_vq_infra {
 
-/// A map in which the first value of a key stays.
+/// A sorted map. Adding a key that already exists doesn't change its value.
 template <typename KEY, typename VALUE, typename COMPARE = KZemLessCompare<KEY>>
 class KZemMap {
 public:
     using RecordType = typename KMap<KEY, VALUE, COMPARE>::RecordType;
 
-    /// The record of the key: the new one, or the one that was there already, left as it is.
+    /// Adds a key with its value, and returns the new record. If the key already exists, returns the existing
+    /// record unchanged.
     RecordType* Add(const KEY& key, const VALUE& value) { return mMap.Insert(key, value).mFirst; }
 
-    /// Null when there is none.
+    /// Returns the record with the key, or null if there is none.
     RecordType* Find(const KEY& key) { return mMap.Find(key); }
     const RecordType* Find(const KEY& key) const { return mMap.Find(key); }
 
@@ -24,7 +25,8 @@ public:
     }
     void Clear() { mMap.Clear(); }
 
-    /// In the order of the keys; null at the end.
+    /// Returns the record with the lowest key, or null if the map is empty. `GetNext` returns the next record
+    /// in the order of the keys, or null at the end.
     RecordType* GetFirst() { return mMap.Minimum(); }
     const RecordType* GetFirst() const { return mMap.Minimum(); }
     RecordType* GetNext(RecordType* record) { return record ? record->Successor() : nullptr; }

@@ -4,11 +4,21 @@
 
 namespace zemsdk_vq_infra {
 
-/// While one stands, connecting an object takes it out of no document. Whoever copies objects, or writes
-/// them, stands in one: the original's bones are the copy's bones too, and stay in the scene where they are.
+/// While a `KZemMembershipHold` exists, objects that are connected in the same thread stay in their
+/// documents.
 ///
-/// An object without a document joins that of what it is connected to, as ever, and one that was made
-/// meanwhile moves. Documents refuse members of others. `KZemObject::SetDocument` moves objects all the same.
+/// Create a `KZemMembershipHold` before you copy objects or prepare them for a file. For example, the copy of
+/// a skin is connected to the bones of the original. Without the hold, the bones would move to the document
+/// of the copy.
+///
+/// These objects still move to the document of the object to which they are connected:
+///
+/// - objects without a document
+/// - objects that were created while the hold exists
+/// - documents that are connected directly to another document
+///
+/// `KZemDocument` refuses other objects if you try to add them with `ConnectSrcObject` while they are in
+/// another document. `KZemObject::SetDocument` still moves all objects.
 class ZEMSDK_API KZemMembershipHold {
 public:
     KZemMembershipHold();
@@ -16,6 +26,7 @@ public:
     KZemMembershipHold& operator=(const KZemMembershipHold&) = delete;
     ~KZemMembershipHold();
 
+    /// Whether a `KZemMembershipHold` exists in the current thread.
     static bool Stands();
 };
 

@@ -26,7 +26,8 @@ struct KNote {
 };
 
 struct KNotes {
-    /// By the clone's unique id. Hosts see nothing of it, and copies are no clones.
+    /// Maps the unique id of each clone to the location of its original. The locations aren't stored as
+    /// properties of the clones, because hosts would see them, and copies of the clones would get them too.
     std::unordered_map<uint64_t, KNote> mByClone;
     size_t mCleaningSize = 64;
 
@@ -38,7 +39,8 @@ struct KNotes {
     }
 };
 
-/// Never destroyed: a host may end its manager in the destructor of a static object.
+/// Returns the notes. They are never destroyed, because a host can destroy its SDK manager in the destructor
+/// of a static object.
 KNotes& GetNotes()
 {
     static KNotes& notes = *new KNotes;
@@ -61,7 +63,8 @@ const KZemOriginalLocation* KZemFindMissingOriginal(const KZemObject& clone)
     const auto& notes = GetNotes().mByClone;
     if (notes.empty()) return nullptr;
     const auto note = notes.find(clone.GetUniqueID());
-    // An original that others used has outlived its document.
+    // The original isn't missing if it moved to another document before its previous document was destroyed.
+    // This happens if objects in the other document use the original.
     return note != notes.end() && !clone.GetReferenceTo() ? &note->second.mLocation : nullptr;
 }
 

@@ -1,7 +1,7 @@
 #pragma once
 
-// Reference clones whose original isn't there: its file was missing when theirs was read, or was closed
-// since.
+// Remembers the locations of missing originals. The original of a reference clone is missing if its file
+// wasn't found when the clone was read, or if its document was closed later.
 
 #include <string>
 #include <unordered_map>
@@ -15,42 +15,49 @@ namespace zemsdk_vq_infra {
 class KZemDocument;
 class KZemObject;
 
-/// Where the original of a clone lies.
+/// The file, the documents and the name by which the original of a reference clone can be found again.
 struct KZemOriginalLocation {
-    /// The files, joined with "|"; empty when they aren't known.
+    /// The path of the file that contains the original, or several paths separated by `|`. Empty if the file
+    /// is unknown.
     KString mFileNames;
-    /// The names of the documents, the root first.
+    /// The names of the nested documents that contain the original, starting with the root document.
     std::vector<KString> mDocumentPath;
-    /// How many of them lead to the document that has the file, and its type word.
+    /// `mFiledDepth` and `mFiledType` identify the document in `mDocumentPath` to which the file belongs.
+    /// `mFiledDepth` is the number of names from the root document to this document, including both.
+    /// `mFiledType` is the result of `KZemGetDocumentTypeWord` for this document.
     size_t mFiledDepth = 0;
     KString mFiledType;
-    /// With the prefix of its class.
+    /// The name of the original with the prefix of its class, such as "Model::Wheel".
     KString mObjectName;
-    /// Its place among the namesakes in its document.
+    /// Distinguishes originals with the same name: the result of `KZemNamesakeIndices::Get` for the original.
     int mNamesake = 0;
-    /// The original was open, so the clone has got copies of all that it read there.
+    /// Whether the original was in memory until its document was closed. The clone then has copies of all
+    /// values that it read from the original.
     bool mWasOpen = false;
 };
 
-/// Remembered for as long as the object lives.
+/// Stores the location of the original until `clone` is destroyed.
 ZEMSDK_API void KZemNoteMissingOriginal(KZemObject& clone, const KZemOriginalLocation& location);
-/// Null for any other object.
+/// Returns the location of the missing original of `clone`. Returns null if the original isn't missing, or if
+/// its location wasn't stored.
 ZEMSDK_API const KZemOriginalLocation* KZemFindMissingOriginal(const KZemObject& clone);
 
-/// For a document that closes: notes the place of each original in it for its clones elsewhere. One without a
-/// file leaves no notes.
+/// Call this before a document is destroyed or cleared. Stores the locations of its objects for their
+/// reference clones in other documents. Does nothing if the document has no file.
 ZEMSDK_API void KZemNoteClosedOriginals(const KZemDocument& document);
 
-/// "Library", or the type word of the document's class.
+/// Returns the word for the type of a document in native files: "Library" for asset libraries, otherwise the
+/// type name of the document's class.
 ZEMSDK_API KString KZemGetDocumentTypeWord(const KZemDocument& document);
 
-/// The names of the documents that lead to one, itself included, the root first.
+/// Returns the names of the documents from the root document to `document`.
 ZEMSDK_API std::vector<KString> KZemGetDocumentPathNames(const KZemDocument& document);
 
-/// The places of objects among their namesakes in the same document, in the order in which a file lists them.
+/// Numbers the objects of a document that have the same name, in the order in which they are written to
+/// native files.
 class ZEMSDK_API KZemNamesakeIndices {
 public:
-    /// 0 for the first.
+    /// Returns the index of `object` among the objects with the same name in its document.
     int Get(const KZemObject& object);
 
 private:

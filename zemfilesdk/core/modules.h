@@ -6,8 +6,10 @@ namespace zemsdk_vq_infra {
 
 class KZemSdkManager;
 
-// Register the classes of a module, as the first manager does; those that are registered already stay as they
-// are. The releases have nothing to do: the last manager releases all classes. All answer true.
+// Modules of classes. The `Module_...Init` functions register those classes of a module that aren't
+// registered yet. You don't have to call them, because the first SDK manager does. The `Module_...Release`
+// functions do nothing, because the last SDK manager releases all classes. All of these functions return
+// true.
 
 ZEMSDK_API bool Module_3DInit(KZemSdkManager* manager);
 ZEMSDK_API bool Module_3DRelease(KZemSdkManager* manager);

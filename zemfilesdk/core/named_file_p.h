@@ -21,15 +21,20 @@ namespace platform {
 class SpellingSearch;
 }
 
-// What the name of a file means. A host's relative names count from its current folder, those of a file from
-// the file; what a stranger's file names is never looked for where the host happens to be.
+// File names in objects. A relative name from a file is relative to that file, and a relative name that the
+// host sets is relative to the current folder. The library never looks for names from a file in the current
+// folder, because they could lead to unrelated files there.
 
-/// The name that a host gives to an object, as the object keeps it: one that leads to a file from the current
-/// folder becomes its whole path, for the host may change the folder afterwards. Others stay, and so do all
-/// while a `KZemNamesFromFile` lives.
+/// Returns the name that an object has to store if a host sets the file name `name`. If the name is relative
+/// and leads to a file from the current folder, returns the absolute path, because the host can change the
+/// current folder later.
+///
+/// Returns other names unchanged. While a `KZemNamesFromFile` exists, returns all names unchanged.
 ZEMSDK_API KString KZemResolveHostPath(const char* name);
 
-/// While one lives in a thread, the names that objects get there come from a file or from other objects.
+/// Create a `KZemNamesFromFile` before you set file names that come from a file or from other objects. While
+/// it exists, `KZemResolveHostPath` doesn't change names in this thread. Otherwise, relative names could lead
+/// to files in the current folder.
 class ZEMSDK_API KZemNamesFromFile {
 public:
     KZemNamesFromFile();
@@ -37,48 +42,59 @@ public:
     KZemNamesFromFile(const KZemNamesFromFile&) = delete;
     KZemNamesFromFile& operator=(const KZemNamesFromFile&) = delete;
 
-    /// Whether one lives in this thread.
+    /// Whether a `KZemNamesFromFile` exists in this thread.
     static bool IsActive();
 };
 
-/// The path of the file that an object of the document means by a name, as the manager's references find it.
-/// An absolute name that leads nowhere comes back as it is, and a relative one as the empty text. The names
-/// of objects without a document are the host's.
+/// Returns the path of the file to which `name` leads if an object in `document` has this file name.
+/// `manager` provides the `KZemXRefManager` that finds the file.
+///
+/// If no file is found, returns an absolute name unchanged, and an empty string instead of a relative name.
+/// But if `document` is null, a relative name is relative to the current folder, and the result is the
+/// absolute path.
 ZEMSDK_API KString KZemFindNamedFile(KZemSdkManager& manager, const KZemDocument* document, const char* name);
 
-/// The only file that a whole path may mean whose name, or folder, is spelt otherwise. Empty when there is
-/// none.
+/// Returns the path of a file whose name or folders are spelled differently than in the absolute path `path`,
+/// for example in upper case. Returns an empty string if there is no such file, or more than one.
 ZEMSDK_API KString KZemFindInOtherSpelling(platform::SpellingSearch& spellings, const KString& path);
-/// That one in place of a path that leads nowhere; else the path itself.
+/// Returns `path` if the file exists. Otherwise, returns the path that `KZemFindInOtherSpelling` finds, or
+/// `path` if it finds none.
 KString KZemCorrectSpelling(platform::SpellingSearch& spellings, const KString& path);
 
-/// The paths that a URL property lists. One by one, `KString::GetToken` would look through them each time.
+/// Splits the value of a URL property into its paths. This is faster than calling `KString::GetToken` for
+/// each path.
 ZEMSDK_API std::vector<KString> KZemSplitPaths(const KString& paths);
 
-/// The paths as native files hold them: relative ones with '\', for other programs may know no other
-/// separator.
+/// Returns the value of a URL property in the form for native files. Relative paths have `\` as the
+/// separator, because other programs may not support `/`.
 ZEMSDK_API KString KZemGetPathsForFiles(const KString& paths);
 
-// How names stay true: a relative one counts from the document of whoever holds it. It is made whole when it
-// leaves that document: with an object that moves, with a copy, or with what a clone keeps when its original
-// goes.
+// Relative names in objects. They are relative to the document of the object that stores them. So they have
+// to become absolute if the object moves to another document, if they are copied to an object in another
+// document, or if a clone keeps them when its original is destroyed.
 
-/// The URL properties of an object. Quick for the many that have none.
+/// Returns the URL properties of an object. This is fast for objects without such properties, which are the
+/// majority.
 std::vector<KZemProperty> KZemGetPathProperties(const KZemObject& object);
 
-/// The document that the paths of a URL property count from. What a clone reads from its original counts from
-/// the original's.
+/// Returns the document to which the relative paths in a URL property are relative. If a clone reads the
+/// property from its original, this is the document of the original.
 const KZemDocument* KZemGetBaseDocument(const KZemProperty& property);
 
-/// The paths with the whole one in place of each relative one that leads somewhere from the document. Empty
-/// when there is none.
+/// Makes the relative paths in the value of a URL property absolute, if they lead to an existing file or
+/// folder from the location of `document`. Returns the new value, or an empty string if no path has changed.
+/// If you pass a property, `document` is the result of `KZemGetBaseDocument`.
 ZEMSDK_API KString KZemMakePathsAbsolute(const KString& paths, const KZemDocument* document);
 ZEMSDK_API KString KZemMakePathsAbsolute(const KZemProperty& property);
 
-/// The file that a relative path means among the media that came with the document; else empty.
+/// Returns the absolute path of an extracted media file. `path` is relative to the media folder of
+/// `document`, or to that of a document which contains `document`. Returns an empty string if there is no
+/// such file.
 KString KZemFindEmbeddedFile(const KString& path, const KZemDocument* document);
 
-/// What an object itself names in its URL properties, to be put back after a move that counts for nothing.
+/// Stores the paths in the URL properties of an object. Relative paths become absolute when the object moves
+/// to another document. `Restore` makes them relative again. Paths that a clone reads from its original
+/// aren't stored.
 class KZemNamedPaths {
 public:
     explicit KZemNamedPaths(const KZemObject& object);
@@ -88,20 +104,24 @@ private:
     std::vector<std::pair<KZemProperty, KString>> mPaths;
 };
 
-/// For an object that leaves its document. Defined above, where pictures are known (`shading/images`).
+/// Makes the relative file names of an object absolute. Call this before the object leaves its document. The
+/// function is defined in `shading/images/kept_files.cpp`, because it needs the classes for images.
 void KZemKeepFiles(KZemObject& object);
 
-/// Before an object goes: the clones in other documents keep the files that they read from it.
+/// Call this before an object is destroyed. If clones in other documents read relative file names from the
+/// object, they get the absolute paths instead.
 void KZemKeepFilesOfClones(const KZemObject& original);
 
-/// Where a document and its media lie. It keeps that when a host gives it another information, or none.
+/// The paths of a document and its media. The document keeps them if a host sets another `KZemDocumentInfo`,
+/// or removes it.
 struct KZemDocumentPaths {
     KString mDocumentUrl;
     KString mSrcDocumentUrl;
     KString mDocumentEmbeddedUrl;
-    /// It was read from there: nothing lies beside it.
+    /// Whether the document was read from memory. Relative names then don't lead to any files.
     bool mIsInMemory = false;
-    /// The file that a scene is about to be emptied for; an empty text is memory.
+    /// The file from which a scene is about to be read, while it still has its previous content. The string
+    /// is empty if the scene is read from memory.
     std::optional<KString> mNextSource{};
 
     bool AreUnknown() const
@@ -113,31 +133,42 @@ struct KZemDocumentPaths {
 
 KZemDocumentPaths KZemGetDocumentPaths(const KZemDocument& document);
 void KZemSetDocumentPaths(const KZemDocument& document, const KZemDocumentPaths& documentPaths);
-/// For one that is about to be read. What it names counts from its file from then on.
+/// Call this before a document is read from `file`. Afterwards, relative names in the document are relative
+/// to this file. If the document is read from memory, pass an empty string.
 void KZemSetSource(const KZemDocument& document, const KString& file);
-/// For a scene that a native file empties first. What others keep of it still names files beside its own.
+/// Call this instead of `KZemSetSource` if the reader clears the scene first. The scene then keeps the path
+/// of its previous file until it is cleared. This is necessary because some of its objects can move to other
+/// documents, and their relative names are relative to the previous file.
 void KZemSetNextSource(const KZemDocument& scene, const KString& file);
-/// For one that was read from the file or is written to it: the folder is known again when it has another
-/// name.
+/// Remembers the folder of `file`, from which the document was read or to which it is saved.
+/// `KZemIsInFolderOf` recognizes this folder even if it is renamed.
 void KZemRememberFolderOf(const KZemDocument& document, const KString& file);
 bool KZemIsInFolderOf(const KZemDocument& document, const KString& file);
-/// How many of the first members were there when this was asked before: all others have come since. 0 at
-/// first, and where any has gone or names another file.
+/// Returns the index of the first member that was added since the last call for this document. Returns 0 for
+/// the first call. Also returns 0 if an earlier member was removed, or got a relative file name (see
+/// `KZemNoteNewPath`).
 int KZemExchangeSeenMembers(const KZemDocument& document);
-/// After a member got a relative path: it isn't as it was seen.
+/// Call this after a member got a relative file name. The next call of `KZemExchangeSeenMembers` then returns
+/// 0, so that the member is checked again.
 void KZemNoteNewPath(const KZemObject& member);
-/// For one without a file, from which others borrow: what the borrower takes for it, as it names it.
+/// Stores the file name by which `borrower` refers to `document`. This is necessary if `document` was read
+/// from memory, and `borrower` contains reference clones of its objects.
 void KZemSetNameForOthers(const KZemDocument& document, const KZemDocument& borrower, const KString& name);
-/// That of another borrower where this one has none, and empty when nobody has named it.
+/// Returns the file name by which `borrower` refers to `document`. If none is stored, returns the name that
+/// another document uses, or an empty string.
 KString KZemGetNameForOthers(const KZemDocument& document, const KZemDocument& borrower);
-/// The copies that saves have made of the media in temporary folders, the best one last, by the names that
-/// the document goes on giving these.
+/// Returns the copies of temporary media that were made when the document was saved. The key is the path of
+/// the temporary file, to which the document still refers. If there are several copies of a file, the last
+/// one has the newest content.
 std::unordered_map<std::string, std::vector<KString>>& KZemGetPersistentCopies(const KZemDocument& document);
-/// The best copy of one of them that is left; empty when there was none.
+/// Returns the newest existing copy of the temporary file `name`. If all copies were deleted, returns the
+/// path of the newest one. Returns an empty string if there never was a copy.
 KString KZemGetPersistentCopy(const KZemDocument& document, const KString& name);
-/// The same for a file that has gone; else empty.
+/// If the temporary file `name` no longer exists, returns the newest existing copy. Otherwise, or if there is
+/// no copy, returns an empty string.
 KString KZemFindPersistentCopy(const KZemDocument& document, const KString& name);
-/// For a document that is emptied or goes.
+/// Call this when a document is cleared or destroyed. It removes everything that the functions above have
+/// stored for the document.
 void KZemForgetDocumentPaths(const KZemDocument& document);
 
 }  // namespace zemsdk_vq_infra

@@ -8,8 +8,11 @@ namespace zemsdk_vq_infra {
 
 class KZemSdkManager;
 
-/// While one stands, the objects that are made belong to nobody yet: an exception that leaves its scope
-/// destroys them, with their connections. Nothing in the scope may call a host.
+/// Destroys new objects if an exception is thrown before all of them are complete.
+///
+/// Create a `KZemNewObjects` before you create several objects that belong together. If an exception leaves
+/// the scope, the destructor destroys the objects that the current thread has created in this scope, with
+/// their connections. Don't call functions of the host in this scope.
 class ZEMSDK_API KZemNewObjects {
 public:
     explicit KZemNewObjects(KZemSdkManager& manager);

@@ -8,8 +8,9 @@
 
 namespace zemsdk_vq_infra {
 
-/// The sources at the end that are as new as `firstId`, so that looking for what has just come costs nothing
-/// in a large scene.
+/// Returns the sources of class `T` that were just added to `object`. These are the last of its sources, and
+/// have ids of at least `firstId`. The search starts at the end and stops at the first older source, so it is
+/// fast even in a large scene.
 template <class T>
 std::vector<T*> KZemListNewSources(const KZemObject& object, uint64_t firstId)
 {

@@ -6,16 +6,16 @@
 
 namespace zemsdk_vq_infra {
 
-/// Returns the counter for changes of everything that nodes are evaluated from, such as transforms, parents
-/// and takes. Nodes keep their evaluated matrices while the counter's version stays the same. All objects of
-/// an SDK manager have the same counter.
+/// Returns the counter for changes that affect the evaluated matrices of nodes, such as changes of
+/// transforms, parents and takes. Nodes cache these matrices until the counter changes. All objects of an SDK
+/// manager share one counter.
 inline KChangeCounter& KZemGetNodeChanges(const KZemObject& object)
 {
     return *KZemSdkManagerPrivate::Of(*KZemObjectPrivate::Of(object).mManager).mNodeChanges;
 }
 
-/// Call this when one object begins to depend on the other. If they belong to different managers, both
-/// managers use the common counter afterwards.
+/// Call this when one of the objects starts to depend on the other. If they belong to different SDK managers,
+/// both managers use a common counter afterwards, so that nodes notice the changes in either of them.
 inline void KZemJoinNodeChanges(const KZemObject& a, const KZemObject& b)
 {
     KZemSdkManager* const managers[] = {KZemObjectPrivate::Of(a).mManager, KZemObjectPrivate::Of(b).mManager};

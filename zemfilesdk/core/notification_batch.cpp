@@ -36,23 +36,24 @@ void KZemNotificationBatch::NotifyAll()
     std::exception_ptr failure;
     for (const KChange& change : *changes) {
         const KZemObject* object = change.mObject.Get();
-        // What a writer adds for a file and takes away again is gone by now.
+        // Skip objects and properties that no longer exist. For example, writers add some temporarily.
         if (!object || !(change.mProperty.IsRoot() || change.mProperty.GetParent().IsValid())) continue;
         try {
             const KZemHostCall call;
             object->EmitEvent(KZemObjectPropertyChanged(change.mProperty));
         } catch (...) {
-            // The others hear of their changes all the same.
+            // Notify the listeners of the other changes before throwing the exception.
             if (!failure) failure = std::current_exception();
         }
     }
-    // Two exceptions at a time would end the program: the first one counts.
+    // If the batch ends because of another exception, don't throw this one too: that would terminate the
+    // program.
     if (failure && std::uncaught_exceptions() == 0) std::rethrow_exception(failure);
 }
 
 void KZemNotificationBatch::Notify(KZemObject& object, const KZemProperty& property)
 {
-    // Most objects never have a listener.
+    // Return early, because most objects never have a listener.
     if (!object.HasHadListeners()) return;
     KZemThreadState& thread = KZemThreadState::Get();
     if (thread.mBatch) {

@@ -9,38 +9,41 @@ namespace zemsdk_vq_infra {
 class KZemObject;
 class KZemProperty;
 
-/// While one stands, listeners hear of no changed property; when the outermost ends, they hear of all, in
-/// their order. Whoever changes several properties or objects at a stretch stands in one: a listener may
-/// destroy any of them, and finds none half changed.
+/// While this object exists, listeners aren't notified of changed properties. When the outermost batch of the
+/// thread ends, they are notified of all changes in their original order.
 ///
-/// It comes first in its function: nothing that follows its end may touch the objects.
+/// Declare a batch at the start of each function that changes several properties or objects. A listener can
+/// destroy these objects, so it must not be called before the function has finished with them. For the same
+/// reason, don't use the objects after the end of the batch.
 class ZEMSDK_API KZemNotificationBatch {
 public:
     KZemNotificationBatch();
     KZemNotificationBatch(const KZemNotificationBatch&) = delete;
     KZemNotificationBatch& operator=(const KZemNotificationBatch&) = delete;
-    /// Passes on what handlers throw.
+    /// If this is the outermost batch, notifies the listeners. If some of them throw exceptions, the first
+    /// exception is thrown again after all listeners were notified.
     ~KZemNotificationBatch() noexcept(false)
     {
         if (!mOutermost) return;
-        // Changes that the handlers make are reported at once.
+        // End the batch first, so that changes made by the listeners are reported immediately.
         *mOutermost = nullptr;
         if (mChanges) NotifyAll();
     }
 
-    /// Tells the object's listeners that the property was set, at once or when the batch ends.
+    /// Notifies the object's listeners that the property has changed. If there is a batch, this happens when
+    /// the outermost batch ends, otherwise immediately.
     static void Notify(KZemObject& object, const KZemProperty& property);
 
 private:
     struct KChange;
 
-    /// Reports the changes to the listeners and deletes the list.
+    /// Notifies the listeners of all changes in `mChanges`, and deletes the list.
     void NotifyAll();
 
-    /// The thread's pointer to its outermost batch. Null in a nested batch.
+    /// If this is the outermost batch, the address of the thread's pointer to it. Null in a nested batch.
     KZemNotificationBatch** mOutermost = nullptr;
-    /// Null until a property of an object with listeners changes. Most batches never need the list.
-    /// Mutable because functions declare their batches const.
+    /// The changes to report. Null until a property of an object with listeners changes, because most batches
+    /// never need the list. The member is mutable because functions declare their batches as `const`.
     mutable std::vector<KChange>* mChanges = nullptr;
 };
 
