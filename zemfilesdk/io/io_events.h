@@ -8,8 +8,8 @@ namespace zemsdk_vq_infra {
 
 class KZemDocument;
 
-// Events before and after the import or export of a native file. All plug-ins receive them through
-// `KZemSdkManager::EmitPluginsEvent`.
+// Events before and after the import or export of a native file of version 6 or 7.
+// `KZemSdkManager::EmitPluginsEvent` sends them to all plug-ins.
 
 /// Sent before a file is read into the document.
 class ZEMSDK_API KZemEventPreImport : public kzemevents::KZemEvent<KZemEventPreImport> {
@@ -59,8 +59,9 @@ struct KZemExternalDocumentInfo {
     KString mFilePathUrl;
 };
 
-/// Sent by a document while a file is read into it, once for each other file with objects that the document
-/// refers to. Listeners can load the other file, so that the reader finds these objects.
+/// Sent by a document while a file is read into it, if this file refers to objects in other files. Each of
+/// the other files gets an event of its own. Listeners can load the other file, so that the reader finds its
+/// objects.
 class ZEMSDK_API KZemEventReferencedDocument : public kzemevents::KZemEvent<KZemEventReferencedDocument>,
                                                public KZemExternalDocumentInfo {
 public:

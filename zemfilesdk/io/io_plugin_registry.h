@@ -22,8 +22,9 @@ class KZemImporter;
 /// sub-formats.
 class ZEMSDK_API KZemIOPluginRegistry {
 public:
-    /// `CreateReaderFunction` and `CreateWriterFunction` create the reader or writer for a format, or return
-    /// null. `subID` is the index of the sub-format, and `pluginID` is the id of the format in the registry.
+    /// `CreateReaderFunction` and `CreateWriterFunction` create the reader or writer for a format. They
+    /// return null if this fails. `subID` is the index of the sub-format in its plug-in, and `pluginID` is
+    /// the id of the format in the registry.
     using CreateReaderFunction = KZemReader* (*)(KZemSdkManager& manager, KZemImporter& importer, int subID,
                                                  int pluginID);
     using CreateWriterFunction = KZemWriter* (*)(KZemSdkManager& manager, KZemExporter& exporter, int subID,
@@ -32,9 +33,9 @@ public:
     /// registry doesn't copy the returned strings, so they must exist as long as the registry.
     using ReaderInfoFunction = void* (*)(KZemReader::KInfoRequest request, int subID);
     using WriterInfoFunction = void* (*)(KZemWriter::KInfoRequest request, int subID);
-    /// Adds the options of a format to the settings. `FillIOSettingsForReadersRegistered` and
-    /// `FillIOSettingsForWritersRegistered` call this once for each sub-format. Registering a format doesn't
-    /// call it. So pass `KZemIOSettings::IOSettingsRef()` to one of these functions after the registration.
+    /// Adds the options of a format to the settings. Registering a format doesn't call this function. So call
+    /// `FillIOSettingsForReadersRegistered` or `FillIOSettingsForWritersRegistered` afterwards, with
+    /// `KZemIOSettings::IOSettingsRef()`. They call this function once for each sub-format.
     using FillSettingsFunction = void (*)(KZemIOSettings& settings);
 
     /// Creates a registry with the library's own formats.
@@ -95,7 +96,7 @@ public:
     KZemWriter* CreateWriter(KZemSdkManager& manager, KZemExporter& exporter, int id) const;
 
     // Adding the options of all registered formats to the settings. Existing options of the library's own
-    // formats keep their values. Existing options of other formats can be reset to their defaults.
+    // formats keep their values. Plug-ins can reset the existing options of their formats to the defaults.
 
     void FillIOSettingsForReadersRegistered(KZemIOSettings& settings) const;
     void FillIOSettingsForWritersRegistered(KZemIOSettings& settings) const;

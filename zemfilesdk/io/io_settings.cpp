@@ -22,8 +22,9 @@ namespace zemsdk_vq_infra {
 
 KZEM_BIND_OBJECT(KZemIOSettings);
 
-/// Owns the `PropInfo` of each option that the object has created. The user data of the option's property
-/// points to it. Reference clones get this pointer from their original, so they don't own the `PropInfo`.
+/// Owns the `PropInfo` of each option that this `KZemIOSettings` has created. The user data of an option
+/// points to its `PropInfo`. Reference clones read this pointer from their original, so they don't own the
+/// `PropInfo`.
 struct KZemIOSettingsPrivate {
     struct KOption {
         KZemProperty mProperty;
@@ -37,8 +38,8 @@ struct KZemIOSettingsPrivate {
 
     struct KChoice {
         bool mIsChosen = false;
-        /// The value before it was changed for the first time. If the host sets this value again, `mIsChosen`
-        /// is reset to `mWasChosen`.
+        /// The value before the first change, or nothing if the value hasn't changed. If the host restores
+        /// this value, `mIsChosen` is reset to `mWasChosen`.
         std::optional<KString> mInitialText;
         bool mWasChosen = false;
     };

@@ -33,7 +33,8 @@ enum ZEMUILANGUAGE : int32_t {
 struct PropInfo {
     /// Pointers for the host's own use.
     void* mHostData[3] = {};
-    /// The label in each language, in the order of `ZEMUILANGUAGE`. Empty if there is no translation.
+    /// The label in each language, in the order of `ZEMUILANGUAGE`. A label is empty if there is no
+    /// translation.
     KStringList mLabels;
 };
 
@@ -51,7 +52,7 @@ struct PropInfo {
 /// A path consists of the names of the groups and the option, separated by `|`. Names are case-sensitive. A
 /// path can also start with "IOSRoot", the name of the root.
 ///
-/// Don't change options while other threads import or export.
+/// Don't change options while other threads import or export, because they use the same tree.
 class ZEMSDK_API KZemIOSettings : public KZemObject {
     KZEM_DECLARE_OBJECT(KZemIOSettings);
 
@@ -64,7 +65,7 @@ public:
     /// Returns the shared tree. If `FreeIOSettings` has destroyed it, creates a new one with the default
     /// options of all formats. Call this only while there is an SDK manager.
     static KZemIOSettings& IOSettingsRef();
-    /// Destroys the shared tree, even if you call this function for another `KZemIOSettings`.
+    /// Destroys the shared tree, even if you call this function on another `KZemIOSettings`, such as a copy.
     void FreeIOSettings();
 
     KZemObject* Clone(KZemObject* container, ECloneType type) const override;
@@ -75,8 +76,8 @@ public:
     virtual void Clear();
 
     // Reading options from XML. The functions change the values, limits, flags and English labels of existing
-    // options, but don't add options. The root element must be "IOSRoot" or a direct child of the root, such
-    // as "Import". Otherwise nothing changes.
+    // options. They add missing items to enumerations, but they don't add options. The root element must be
+    // "IOSRoot" or a top-level group, such as "Import". Otherwise nothing changes.
     //
     // If the XML is missing or malformed, the functions return false and change nothing.
 
@@ -84,8 +85,8 @@ public:
     /// Reads a file in the user's documents folder. `subFolder` has to start with a separator, as in
     /// "/Presets".
     bool ReadXmlPropFromMyDocument(const char* subFolder, const char* fileName);
-    /// Reads a value from the user's registry. `subKey` is relative to `rootKey`. A value of more than 10 MiB
-    /// counts as missing.
+    /// Reads the XML from a value in the user's registry. `subKey` is relative to `rootKey`. A value of more
+    /// than 10 MiB counts as missing.
     bool ReadXmlPropFromRegistry(const char* subKey, const char* valueName, const char* rootKey);
 
     // Saving options as XML. `WriteXMLFile` saves all options. The other functions save the option at `path`
@@ -95,8 +96,8 @@ public:
     // file formats have this flag, or are in a group that has it. To save such an option, clear the flag with
     // `SetFlag`, for the option and for all groups that contain it.
     //
-    // XML can't represent names with spaces, strings with control characters, or binary data. The functions
-    // leave these out, save the rest and return false.
+    // XML can't represent some names and values: names with spaces, strings with control characters, and
+    // binary data, for example. The functions leave these out, save the rest and return false.
 
     virtual bool WriteXMLFile(const char* fileName);
     bool WriteXmlPropToFile(const char* fileName, const char* path);
@@ -107,9 +108,9 @@ public:
     /// Returns the user's documents folder, or an empty string if it is unknown.
     static KString GetUserMyDocumentDir();
 
-    // Adding options. If an option with the same name already exists, it gets the new value, limits and
-    // flags, but keeps its type and label. If the parent is invalid, the functions return an invalid
-    // property.
+    // Adding options. If the parent already has an option with this name, the option gets the new value,
+    // limits and flags, but keeps its type and label. Its host data and the translations of its label are
+    // removed. If the parent is invalid, the functions return an invalid property.
 
     /// Adds a group as a child of the root.
     KZemProperty AddPropertyGroup(const char* name, const KZemDataType& type, const char* label);
@@ -129,15 +130,14 @@ public:
     // Finding options. `GetProperty` returns an invalid property if there is no such option.
 
     KZemProperty GetProperty(const char* path) const;
-    /// Finds an option by its path relative to `parent`. Here, "IOSRoot" isn't the root, but a name like any
-    /// other.
+    /// Finds an option by its path relative to `parent`. In this path, "IOSRoot" doesn't mean the root.
     KZemProperty GetProperty(const KZemProperty& parent, const char* path) const;
     /// Returns the labels and host data of an option, or null if the property isn't an option.
     PropInfo* GetPropInfo(const KZemProperty& property) const;
 
     // Getting and setting values by path. Getters return the default if the option doesn't exist, or if its
     // value can't be converted to the type. Setters do nothing if the option doesn't exist. If this happens
-    // in the shared tree, the message of the next import or export lists the path.
+    // in the shared tree, the message of the next import or export lists the path of the missing option.
 
     bool GetBoolProp(const char* path, bool defaultValue) const;
     int GetIntProp(const char* path, int defaultValue) const;
@@ -153,9 +153,9 @@ public:
     void SetStringProp(const char* path, const char* value);
     void SetKTimeProp(const char* path, const KTime& value);
 
-    /// Whether the option has been set since it was added, even to the value that it already had. If the
-    /// value is changed and later changed back, the function returns again what it returned before the
-    /// change.
+    /// Whether the option has been set since it was added, even to the value that it already had. Temporary
+    /// changes don't count: when the original value is restored, the function returns what it returned before
+    /// the change.
     bool IsChosen(const char* path) const;
 
     // Enumerations. The value is the index of the selected item, or -1 if no item is selected.
@@ -173,8 +173,8 @@ public:
     bool IsEnumExist(const KZemProperty& property, const char* item) const;
     /// Removes all items and selects index 0.
     void EmptyEnumProp(const char* path);
-    /// Removes an item, ignoring case. If it was the first item, the new first item is selected. Otherwise
-    /// the selected index doesn't change, even if it belongs to another item now.
+    /// Removes an item by its name, ignoring case. If it was the first item, the new first item is selected.
+    /// Otherwise the selected index doesn't change, even if another item has this index now.
     void RemoveEnumPropValue(const char* path, const char* item);
 
     // Flags and labels for user interfaces.
@@ -186,8 +186,8 @@ public:
     KString GetLanguageLabel(const KZemProperty& property) const;
     /// Sets the English label, which is also the label of the property (`KZemProperty::GetLabel`).
     void SetLanguageLabel(KZemProperty property, const char* label);
-    /// Returns the first language for which `keyPath` has a subkey in the machine's registry, or English if
-    /// there is none. Doesn't change `mCurrentLanguage`.
+    /// Returns the first `ZEMUILANGUAGE` for which `keyPath` has a subkey in the machine's registry. Returns
+    /// English if there is none. Doesn't change `mCurrentLanguage`.
     ZEMUILANGUAGE Get_Brix_Runtime_Language(const char* keyPath) const;
 
     /// The language in which `GetLanguageLabel` returns labels. Hosts can change it.

@@ -104,7 +104,7 @@ const KOption kImportOptions[] = {
 
     {"AdvOptGrp|UnitsGrp", "ScaleConversion", "Use Scale Conversion", DTBool, true, kInternal},
     {"AdvOptGrp|UnitsGrp", "TotalUnitsScale", "Total Units Scale", DTUnits},
-    // `Add_Common_Import_IOSettings` adds the names of the predefined units as items.
+    // `Add_Common_Import_IOSettings` adds the names of the predefined units to this enumeration.
     {"AdvOptGrp|UnitsGrp", "UnitsSelector", "File units converted to:", DTEnum, 0},
     {"AdvOptGrp|UnitsGrp", "MasterScale", "Additional Scale Factor", DTDouble, 1.0, kInternal},
     {"AdvOptGrp|UnitsGrp", "UnitsScale", "Units Conversion Factor", DTDouble, 1.0, kInternal},
@@ -209,7 +209,7 @@ const KOption kMotionWriterOptions[] = {
     {"AdvOptGrp|FileFormat|Motion_Base", "SOPT_MOTION_START", "Frame Start", DTTime, KTime(0)},
     {"AdvOptGrp|FileFormat|Motion_Base", "SOPT_MOTION_FRAME_COUNT", "Frame Count", DTInteger, 0},
     {"AdvOptGrp|FileFormat|Motion_Base", "SOPT_MOTION_FROM_GLOBAL_POSITION", "From Global Position", DTBool, true},
-    // `Fill_Motion_Base_WriterIOSettings` sets this to the global frame rate.
+    // `Fill_Motion_Base_WriterIOSettings` sets this option to the global frame rate.
     {"AdvOptGrp|FileFormat|Motion_Base", "SOPT_MOTION_FRAME_RATE", "Frame Rate", DTDouble},
     {"AdvOptGrp|FileFormat|Motion_Base", "SOPT_MOTION_GAPS_AS_VALID_DATA", "Gaps As Valid Data", DTBool, false},
     {"AdvOptGrp|FileFormat|Motion_Base", "SOPT_MOTION_C3D_REAL_FORMAT", "C3d Real Format", DTBool, false},

@@ -75,7 +75,7 @@ std::string GetItemAttribute(int index)
 }
 
 /// Returns the path of a file in the user's documents folder. If this folder is unknown, returns an empty
-/// string: the rest of the path would lead to the root folder.
+/// string, because the rest of the path alone would lead to the root folder.
 KString GetDocumentsFile(const char* subFolder, const char* fileName)
 {
     const KString folder = KZemIOSettings::GetUserMyDocumentDir();
@@ -216,8 +216,8 @@ std::string Serialise(xmlDoc* document, bool indent)
     return content ? std::string(xml::FromXml(content), size_t(size)) : std::string();
 }
 
-/// Whether the document may replace saved options. Returns false if the document is empty because XML doesn't
-/// allow the name of the option to save.
+/// Whether the document may replace the options that have been saved earlier. Returns false if XML doesn't
+/// allow the name of the topmost option: the document is then empty, and the saved options would be lost.
 bool IsWorthStoring(const xml::Document& document, bool isComplete)
 {
     return document && (isComplete || xml::GetRoot(document));
@@ -228,7 +228,8 @@ bool IsWorthStoring(const xml::Document& document, bool isComplete)
 xml::Document ParseSettings(std::string_view text)
 {
     // Lift the parser's size limits, since saved strings can be very long. But these limits also protect
-    // against entities that expand to huge texts. So lift them only if the text declares no entities.
+    // against entities that expand to huge texts. So lift them only if the text declares no entities. Check
+    // the encoding too: in UTF-16, for example, the search for `<!` would miss the declarations.
     constexpr std::string_view kDeclaration = "<?xml version=\"1.0\" encoding=\"utf-8\"?>";
     const bool isPlain = text.substr(0, kDeclaration.size()) == kDeclaration && text.find("<!") == text.npos;
     return xml::Parse(text, isPlain ? XML_PARSE_HUGE : 0);

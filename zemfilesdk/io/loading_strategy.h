@@ -11,9 +11,9 @@ namespace zemsdk_vq_infra {
 /// Base class for loading plug-ins. A derived class registers the plug-ins in `SpecificLoad`, and releases
 /// its own resources in `SpecificUnload`. This class initializes, terminates and destroys the plug-ins.
 ///
-/// The destructor of this class can't call `SpecificUnload`, because the derived class has already been
-/// destroyed. So if `SpecificUnload` has something to release, call `Unload` in the destructor of the derived
-/// class.
+/// The destructor also terminates and destroys the plug-ins. But it can't call `SpecificUnload`, because the
+/// derived class has already been destroyed. So if `SpecificUnload` has something to release, call `Unload`
+/// in the destructor of the derived class.
 class ZEMSDK_API KZemLoadingStrategy : public KZemPluginContainer {
 public:
     enum kPluginsLoadedState {

@@ -60,7 +60,7 @@ protected:
     ~KZemLogMsg() override;
 
 private:
-    /// Reads and sets the values of messages that are sent through a pipe.
+    /// Creates the log messages that are received through a pipe.
     friend struct KZemMessageCodec;
 };
 

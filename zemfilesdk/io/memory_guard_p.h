@@ -30,7 +30,7 @@ auto KZemCatchOutOfMemory(KError& error, int id, Operation operation) -> decltyp
         const KThrowOnAllocFailure throwing;
         return operation();
     } catch (const std::bad_alloc&) {
-    } catch (const std::length_error&) {  // The size exceeds the limit of any container.
+    } catch (const std::length_error&) {  // The requested size is too large for a container.
     }
     KZemReportOutOfMemory(error, id);
     return {};
@@ -39,8 +39,8 @@ auto KZemCatchOutOfMemory(KError& error, int id, Operation operation) -> decltyp
 /// Calls `ask` with a reader or writer, and returns the result. If memory runs out, sets the error of the
 /// reader or writer and returns an empty result.
 ///
-/// If an allocation fails, the library's own readers and writers get an exception, but those of plug-ins get
-/// null. Listeners are immediately notified of changes that plug-ins make.
+/// Readers and writers of plug-ins run like other code of a host: if an allocation fails, they get null
+/// instead of an exception, and listeners are notified of their changes immediately.
 template <class Format, class Ask>
 auto KZemCallGuarded(Format& format, Ask ask) -> decltype(ask(format))
 {

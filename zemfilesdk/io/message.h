@@ -9,7 +9,8 @@ namespace zemsdk_vq_infra {
 /// A message with a class name and named values. The values are stored as Base64 text, so that messages can
 /// be sent to another process.
 ///
-/// Create messages with `Create`. Both `Destroy` and `KZemMessageEmitter::LogMessage` destroy them.
+/// Create messages with `Create`. To destroy a message, call `Destroy`, or send the message with
+/// `KZemMessageEmitter::LogMessage`.
 class ZEMSDK_API KZemMessage {
 public:
     static KZemMessage* Create(const char* className);
@@ -38,8 +39,8 @@ public:
     bool Get(const char* name, int& value) const;
     bool Get(const char* name, double& value) const;
     bool Get(const char* name, bool& value) const;
-    /// Gets a value as bytes, which the caller frees with `ZemSdkFree`. If the value isn't valid Base64,
-    /// `size` becomes -1.
+    /// Gets a value as bytes. If the value isn't valid Base64, `size` becomes -1. In both cases, the caller
+    /// frees `data` with `ZemSdkFree`.
     bool Get(const char* name, void*& data, int& size) const;
 
 protected:

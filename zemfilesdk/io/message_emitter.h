@@ -21,8 +21,8 @@ public:
     static char* GetTimeStamp(char* buffer, int size);
 };
 
-/// Sends messages to its listeners, in the order in which they were added. The emitter doesn't own its
-/// listeners.
+/// Sends each message to all listeners, in the order in which the listeners were added. The emitter doesn't
+/// own its listeners.
 class ZEMSDK_API KZemMessageEmitter {
 public:
     KZemMessageEmitter();

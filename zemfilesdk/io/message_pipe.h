@@ -25,8 +25,8 @@ public:
     static KZemMessage* Deserialize(const void* buffer, int size);
 };
 
-/// A listener that writes the messages that it receives into a pipe. It doesn't own the pipe, and never
-/// closes it.
+/// Writes the messages that it receives from emitters into a pipe. Doesn't own the pipe: `Close` and the
+/// destructor leave the pipe open.
 class ZEMSDK_API KZemPipeForwarder : public KZemMessageListener {
 public:
     KZemPipeForwarder();
@@ -47,8 +47,8 @@ private:
     KZemNamedPipe* mPipe = nullptr;
 };
 
-/// Reads messages from a pipe and sends them to the listeners of an SDK manager. The object doesn't own the
-/// pipe, and never closes it.
+/// Reads messages from a pipe and sends them to the listeners of an SDK manager. Doesn't own the pipe:
+/// `Close` and the destructor leave the pipe open.
 ///
 /// Time-outs are in milliseconds, or `KZemNamedPipe::kWaitForever`. They apply to the first byte of a
 /// message. After this byte, reading waits for the rest of the message as long as the other process is

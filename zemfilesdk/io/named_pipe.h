@@ -11,7 +11,7 @@ namespace zemsdk_vq_infra {
 /// each other by the name of the pipe.
 ///
 /// Use each object in only one thread. If the other process closes the connection, you can still read the
-/// bytes that it has sent. After that, the next operation that fails makes the pipe invalid.
+/// bytes that it has sent. After that, `IsValid` returns false as soon as an operation has failed.
 class ZEMSDK_API KZemNamedPipe {
 public:
     enum CommMode : int32_t {
@@ -40,7 +40,8 @@ public:
     bool IsValid() const;
     /// Whether the other process is still connected, or has sent bytes that haven't been read.
     bool IsConnected() const;
-    /// Waits until there are bytes to read. Returns false if none arrive before the time-out.
+    /// Waits until there are bytes to read. Returns false if no bytes arrive before the time-out, or if the
+    /// connection is closed.
     bool IsDataAvailable(int timeOut);
 
     // Reading and writing. The functions wait until `size` bytes are transferred. They return the number of

@@ -42,9 +42,9 @@ private:
     KChainedFile mStream;
 };
 
-/// Returns false if a text file contains the section "Definitions" before the first node, which rules out the
-/// older layout. Newer files have this section near the start. So this is faster than `KZemHasOlderLayout`,
-/// which reads the whole file.
+/// Whether a text file can have the layout of files before version 6. Returns false if the section
+/// "Definitions" comes before the first node. Newer files have this section near the start, so this check is
+/// faster than `KZemHasOlderLayout`, which has to read the whole file.
 bool MayHaveOlderLayout(KFile* text)
 {
     char piece[4096];

@@ -19,7 +19,7 @@ bool KZemHasOlderLayout(const KZem& file);
 
 /// What `KZemProbeNativeFile` has found out about a file.
 struct KZemNativeProbe {
-    /// The version of the reader for the file: 5, 6 or 7. Reader 5 also reads all earlier versions. 0 if no
+    /// The version of the native reader to use: 5, 6 or 7. Reader 5 also reads all earlier versions. 0 if no
     /// reader supports the file.
     int mReaderVersion = 0;
     /// The major version of the file, even if it is too new for all readers. 0 if the file is missing or
@@ -33,7 +33,8 @@ struct KZemNativeProbe {
 };
 
 /// Examines the header and the top-level records of a file. If `fileName` is null or empty, examines `stream`
-/// instead, leaves it open and returns to its start.
+/// instead. The stream stays open, and is rewound to its start. If `stream` is null too, `mReaderVersion` is
+/// 6.
 ZEMSDK_API KZemNativeProbe KZemProbeNativeFile(const char* fileName, KFile* stream);
 
 }  // namespace zemsdk_vq_infra

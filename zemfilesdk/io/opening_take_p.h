@@ -16,19 +16,21 @@ class KZemStreamOptionsZemReader;
 // Hosts can choose another take with the import option "Current_Take_Name". All files share this option. It
 // shows the opening take of the file whose options were requested last.
 
-/// Sets the option "Current_Take_Name" to the opening take of a file. Returns the string that the importer
-/// and the read options share. If the host has chosen another take for the previous file, first stores this
-/// choice.
+/// Sets the option "Current_Take_Name" to `name`, the opening take of a file. Returns a string with this
+/// name, which the importer and the read options of the file share.
+///
+/// If the host has chosen another take for the file that the option showed before, first stores this choice
+/// in the string of that file.
 ZEMSDK_API std::shared_ptr<KString> KZemShowOpeningTake(const KString& name);
 
-/// Notes that the host has chosen a take if `path` is that of "Current_Take_Name". Call this whenever a
+/// If `path` is that of "Current_Take_Name", notes that the host has chosen a take. Call this whenever a
 /// shared option is set, even to the value that it already has.
 ///
 /// When an option is added, pass false for `isChosen`: the host hasn't chosen its initial value.
 void KZemNoteTakeChoice(const char* path, bool isChosen);
 
 /// Sets the opening take in `options` to the take that the host has chosen. Call this before you read a file.
-/// Does nothing if the host hasn't chosen a take since the last call.
+/// Does nothing if the host hasn't made a new choice.
 ///
 /// If "Current_Take_Name" shows the take of another file, and `options` has no take with the chosen name, the
 /// choice is kept for the other file.

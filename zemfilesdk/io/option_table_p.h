@@ -21,7 +21,7 @@ enum : int32_t {
     kTopGroup = ZemPropertyFlags::eFlagUITopGroup,
 };
 
-/// The items of an enumeration. A null pointer ends the list.
+/// The items of an enumeration. A null pointer at the end isn't an item.
 struct KItems {
     constexpr KItems() = default;
     template <int COUNT>
@@ -34,7 +34,7 @@ struct KItems {
 };
 
 struct KOption {
-    /// The path of the parent. What it is relative to depends on the table.
+    /// The path of the parent. Each table describes what its paths are relative to.
     const char* mParent;
     const char* mName;
     const char* mLabel;

@@ -76,8 +76,8 @@ void KZemPluginContainer::Unregister(KZemPlugin& plugin)
 
 void KZemPluginContainer::DestroyPlugins()
 {
-    // Remove each plug-in from the list first. `Destroy` doesn't delete a plug-in that is a static object, so
-    // this plug-in would stay in the list.
+    // Remove each plug-in from the list before `Destroy`. If the plug-in is a static object, `Destroy`
+    // doesn't delete it. It would stay in the list, and the loop would never end.
     while (KZemPlugin* plugin = mPlugins.GetFirst()) {
         Unregister(*plugin);
         plugin->Destroy();

@@ -13,13 +13,15 @@ class KZemPluginContainer;
 class KZemScene;
 class KZemSdkManager;
 
-/// Identifies a plug-in. A file with data of the plug-in also contains this name and version.
+/// Identifies a plug-in. Files with data of the plug-in contain its name and version, so that the reader
+/// finds the plug-in again.
 struct KZemPluginDefinition {
     KString mName;
     KString mVersion;
 };
 
-/// The objects that a plug-in can use after it has been initialized.
+/// The objects that a plug-in can use. `KZemPlugin::GetData` returns them, from the call of
+/// `SpecificInitialize` on.
 struct KZemPluginData {
     KZemSdkManager* mSDKManager = nullptr;
     KZemPluginContainer* mPluginContainer = nullptr;
@@ -38,12 +40,12 @@ struct KZemPluginData {
 /// ```
 class ZEMSDK_API KZemPlugin : public kzemevents::KZemListener {
 public:
-    /// Called when the plug-in is no longer needed. Deletes the plug-in, unless it is a static object.
+    /// Called when the plug-in is no longer needed. Delete the plug-in here, unless it is a static object.
     virtual void Destroy() = 0;
-    /// Called when the plug-in is loaded. If this returns false, the plug-in is destroyed immediately,
-    /// without a call of `SpecificTerminate`.
+    /// Called when the plug-in is loaded. If this returns false, the plug-in is destroyed without a call of
+    /// `SpecificTerminate`.
     virtual bool SpecificInitialize() = 0;
-    /// Called before the plug-in is destroyed.
+    /// Called when the plug-in is unloaded, before `Destroy`. The result is ignored.
     virtual bool SpecificTerminate() = 0;
 
     // Reading and writing native files of version 6. The file stores the properties that `WriteParameters`
@@ -57,8 +59,8 @@ public:
 
     const KZemPluginDefinition& GetDefinition() const { return mDefinition; }
     void* GetLibraryHandle() const { return mLibrary; }
-    /// Returns an object for the plug-in's own properties. It exists from just before `SpecificInitialize` is
-    /// called until `SpecificTerminate` has returned. Otherwise, returns null.
+    /// Returns an object for the plug-in's own properties. Returns null before the library calls
+    /// `SpecificInitialize`, and after `SpecificTerminate` has returned.
     KZemObject* GetPluginSettings() const;
 
     KListNode<KZemPlugin>& GetListNode(int = 0) { return mNode; }

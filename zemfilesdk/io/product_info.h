@@ -52,8 +52,9 @@ private:
 
 /// Downloads a list of packages, and finds those that are newer than the installed package.
 ///
-/// The caller has to delete the packages that `FillArray` returns. Delete them only after the last call of
-/// `FillArray`, because each call uses them again. The builder deletes all other packages.
+/// The caller has to delete the packages that `FillArray` returns. Each call can return the packages of
+/// earlier calls again. So delete them only after the last call, and each package only once. The builder
+/// deletes all other packages.
 class ZEMSDK_API KZemProductInfoBuilder {
 public:
     /// Returns 0 if both packages belong to the same product.
@@ -67,9 +68,9 @@ public:
     KZemProductInfoBuilder(const KZemProductInfoBuilder&) = delete;
     KZemProductInfoBuilder& operator=(const KZemProductInfoBuilder&) = delete;
 
-    /// Downloads a list of packages and appends the newer ones to `result`, including those from the lists of
-    /// earlier calls. Only appends packages that belong to the same product as `reference` and for which
-    /// `Show` returns true. Then sorts all of `result`. Waits until the download is complete.
+    /// Downloads a list of packages. Appends those to `result` that are newer than `reference`, belong to the
+    /// same product, and for which `Show` returns true. This includes packages from the lists of earlier
+    /// calls. Then sorts all of `result`. Waits until the download is complete.
     ///
     /// `language` selects the messages by a code such as "ENU".
     ///
