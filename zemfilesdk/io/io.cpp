@@ -63,7 +63,7 @@ void KZemIO::Fail(EError id, const char* reason)
 {
     mError.SetLastErrorID(id);
     KString text = reason;
-    // Some readers end their error text with a line feed.
+    // Remove the line feeds with which some readers end their error text.
     while (!text.IsEmpty() && text.Buffer()[text.GetLen() - 1] == '\n') text = text.Left(text.GetLen() - 1);
     if (!text.IsEmpty()) mError.SetLastErrorString(text);
     AddReason(text);

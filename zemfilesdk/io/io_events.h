@@ -8,9 +8,10 @@ namespace zemsdk_vq_infra {
 
 class KZemDocument;
 
-// The native readers and writers send these four to the plug-ins (`KZemSdkManager::EmitPluginsEvent`).
+// Events before and after the import or export of a native file of version 6 or 7.
+// `KZemSdkManager::EmitPluginsEvent` sends them to all plug-ins.
 
-/// The document is about to be filled.
+/// Sent before a file is read into the document.
 class ZEMSDK_API KZemEventPreImport : public kzemevents::KZemEvent<KZemEventPreImport> {
 public:
     explicit KZemEventPreImport(KZemDocument* document) : mDocument(document) {}
@@ -19,7 +20,7 @@ public:
     KZemDocument* mDocument;
 };
 
-/// The document has been filled.
+/// Sent after a file has been read into the document. If reading fails, this event isn't sent.
 class ZEMSDK_API KZemEventPostImport : public kzemevents::KZemEvent<KZemEventPostImport> {
 public:
     explicit KZemEventPostImport(KZemDocument* document) : mDocument(document) {}
@@ -28,7 +29,7 @@ public:
     KZemDocument* mDocument;
 };
 
-/// The document is about to be written.
+/// Sent before the document is written to a file.
 class ZEMSDK_API KZemEventPreExport : public kzemevents::KZemEvent<KZemEventPreExport> {
 public:
     explicit KZemEventPreExport(KZemDocument* document) : mDocument(document) {}
@@ -37,7 +38,8 @@ public:
     KZemDocument* mDocument;
 };
 
-/// The document has been written.
+/// Sent after the document has been written to a file. The writer of version 6 sends this event even if
+/// writing has failed.
 class ZEMSDK_API KZemEventPostExport : public kzemevents::KZemEvent<KZemEventPostExport> {
 public:
     explicit KZemEventPostExport(KZemDocument* document) : mDocument(document) {}
@@ -46,24 +48,27 @@ public:
     KZemDocument* mDocument;
 };
 
-/// A document in another file, to which the file being read refers.
+/// Describes a document in another file. The file that is being read refers to this document.
 struct KZemExternalDocumentInfo {
     KString mObjectName;
-    /// "Document", "Library" or "Scene".
+    /// The class of the document: "Document", "Library" or "Scene".
     KString mObjectType;
-    /// The full name of its parent, which stands before "::" in its own; empty when there is none.
+    /// The names of the parent documents, starting with the root document, joined with "::". Empty if the
+    /// document has no parent.
     KString mNamePrefix;
     KString mFilePathUrl;
 };
 
-/// Emitted on a document that is being read, for each object that refers to another file. A listener may load
-/// that file before the reader looks for it.
+/// Sent by a document while a file is read into it, if this file refers to objects in other files. Each of
+/// the other files gets an event of its own. Listeners can load the other file, so that the reader finds its
+/// objects.
 class ZEMSDK_API KZemEventReferencedDocument : public kzemevents::KZemEvent<KZemEventReferencedDocument>,
                                                public KZemExternalDocumentInfo {
 public:
     static const char* ZemEventName() { return "KZemEventReferencedDocument"; }
 
-    /// What a listener has to tell of that file. It goes into the message of the importer, line by line.
+    /// Listeners can append lines about the other file, for example if they can't load it. The text becomes a
+    /// part of the importer's message (`KZemIO::GetMessage`).
     mutable KString mMessage;
 };
 

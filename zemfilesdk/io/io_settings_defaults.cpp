@@ -1,4 +1,4 @@
-// The options that all formats share, and how the manager fills the settings with them.
+// Defines the options that all formats share, and adds them to the settings.
 
 #include "zemfilesdk/core/sdk_manager.h"
 #include "zemfilesdk/io/io_settings.h"
@@ -67,10 +67,9 @@ const char kExportNote[] =
     "Note: If [ Show UI ] option is unchecked, this UI will NOT be visible for future export operation. "
     "Hold down the SHIFT key during export to restore UI visibility.";
 
-// In the order in which the options are made, which is that of user interfaces and settings files. A row
-// whose parent doesn't exist is skipped.
-
-// The parents are paths below "Import" or "Export".
+// Tables of options, in the order in which user interfaces and settings files show them. The first column is
+// the path of the parent, relative to the group "Import" or "Export". If the parent doesn't exist, the row is
+// skipped.
 
 // clang-format off
 
@@ -105,7 +104,7 @@ const KOption kImportOptions[] = {
 
     {"AdvOptGrp|UnitsGrp", "ScaleConversion", "Use Scale Conversion", DTBool, true, kInternal},
     {"AdvOptGrp|UnitsGrp", "TotalUnitsScale", "Total Units Scale", DTUnits},
-    // The names of the predefined units are added to it.
+    // `Add_Common_Import_IOSettings` adds the names of the predefined units to this enumeration.
     {"AdvOptGrp|UnitsGrp", "UnitsSelector", "File units converted to:", DTEnum, 0},
     {"AdvOptGrp|UnitsGrp", "MasterScale", "Additional Scale Factor", DTDouble, 1.0, kInternal},
     {"AdvOptGrp|UnitsGrp", "UnitsScale", "Units Conversion Factor", DTDouble, 1.0, kInternal},
@@ -187,7 +186,7 @@ const KOption kExportOptions[] = {
     {"AdvOptGrp|UI", "ShowUIWarning", "Show UI Warning", DTWarning, kExportNote, kNotSaved},
 };
 
-/// The groups of the formats stand below it.
+/// Formats such as OBJ add a group with their own options to this group.
 const KOption kFormats[] = {
     {"AdvOptGrp", "FileFormat", "File Format", DTString, kNone, kGroup | kInternal},
 };
@@ -210,7 +209,7 @@ const KOption kMotionWriterOptions[] = {
     {"AdvOptGrp|FileFormat|Motion_Base", "SOPT_MOTION_START", "Frame Start", DTTime, KTime(0)},
     {"AdvOptGrp|FileFormat|Motion_Base", "SOPT_MOTION_FRAME_COUNT", "Frame Count", DTInteger, 0},
     {"AdvOptGrp|FileFormat|Motion_Base", "SOPT_MOTION_FROM_GLOBAL_POSITION", "From Global Position", DTBool, true},
-    // Set to the global frame rate.
+    // `Fill_Motion_Base_WriterIOSettings` sets this option to the global frame rate.
     {"AdvOptGrp|FileFormat|Motion_Base", "SOPT_MOTION_FRAME_RATE", "Frame Rate", DTDouble},
     {"AdvOptGrp|FileFormat|Motion_Base", "SOPT_MOTION_GAPS_AS_VALID_DATA", "Gaps As Valid Data", DTBool, false},
     {"AdvOptGrp|FileFormat|Motion_Base", "SOPT_MOTION_C3D_REAL_FORMAT", "C3d Real Format", DTBool, false},

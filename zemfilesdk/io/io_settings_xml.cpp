@@ -1,4 +1,5 @@
-// The settings as XML, in files and in the registry, and the language that the registry names.
+// Reads and saves settings as XML, in files and in the registry. Also finds the user's documents folder and
+// language.
 
 #include <algorithm>
 #include <climits>
@@ -26,10 +27,10 @@ using Attributes = std::vector<std::pair<std::string, KString>>;
 
 constexpr char kEnglishLabel[] = "lbENU";
 constexpr int kMaxRegistryValue = 0xA00000;
-/// Frames, and a mark for an incomplete one.
+/// Makes `KTime::GetTimeString` include frames, and mark an incomplete frame with `*`.
 constexpr int kTimeInfo = 5;
 constexpr size_t kTimeTextSize = 32;
-/// Those of a matrix.
+/// A matrix consists of 16 doubles, more than any other type.
 constexpr int kMaxDoubles = 16;
 
 bool Always(const KZemProperty&)
@@ -52,7 +53,7 @@ bool IsExpandable(const KZemProperty& option)
     return IsGroup(option) || option.GetFlag(Flags::eFlagUIBG);
 }
 
-/// In the order in which they are written.
+/// The XML attributes for flags, in the order in which they are written.
 const struct {
     const char* name;
     Flags::eZemPropertyFlags flag;
@@ -63,7 +64,7 @@ const struct {
     {"UIX", Flags::eFlagUIX, IsExpandable}, {"UIP", Flags::eFlagUIP, IsGroup},
 };
 
-/// By `ZEMUILANGUAGE`.
+/// The registry subkey for each `ZEMUILANGUAGE`.
 const char* const kLanguageKeys[eLanguageCount] = {
     "\\BRIX-1:409", "\\BRIX-1:407", "\\BRIX-1:40C", "\\BRIX-1:411", "\\BRIX-1:412", "\\BRIX-1:804",
 };
@@ -73,14 +74,15 @@ std::string GetItemAttribute(int index)
     return "enumItem_" + std::to_string(index);
 }
 
-/// Empty without a documents folder: the rest alone would name a file below the root.
+/// Returns the path of a file in the user's documents folder. If this folder is unknown, returns an empty
+/// string, because the rest of the path alone would lead to the root folder.
 KString GetDocumentsFile(const char* subFolder, const char* fileName)
 {
     const KString folder = KZemIOSettings::GetUserMyDocumentDir();
     return folder.IsEmpty() ? folder : folder + subFolder + "//" + fileName;
 }
 
-// Writing.
+// Writing XML.
 
 KString IntegerText(double value)
 {
@@ -110,13 +112,13 @@ void AddEnum(Attributes& attributes, const KZemProperty& option, int selected)
     for (int i = 0; i < count; ++i) attributes.emplace_back(GetItemAttribute(i), option.GetEnumValue(i));
 }
 
-/// Types that show something to the user, and have nothing to keep.
+/// Whether options of this type only display information, so that there is no value to save.
 bool IsForShow(const KString& type)
 {
     return type == "Presets" || type == "Statistics" || type == "Units";
 }
 
-/// How many doubles a value has; 0 for other values.
+/// Returns how many doubles a value of this type consists of, or 0 if it doesn't consist of doubles.
 int GetDoubleCount(EZemType type)
 {
     switch (type) {
@@ -135,7 +137,8 @@ int GetDoubleCount(EZemType type)
     }
 }
 
-/// Of any type that has a text from which it comes back; none for others.
+/// Returns the value as text that `ReadText` can convert back. Returns nothing for types that have no such
+/// text, such as binary data.
 std::optional<KString> GetValueText(const KZemProperty& option)
 {
     const EZemType type = option.GetPropertyDataType().GetType();
@@ -174,7 +177,8 @@ std::optional<KString> GetValueText(const KZemProperty& option)
     }
 }
 
-/// False for a value that no text holds.
+/// Adds the type and the value of an option to `attributes`. Returns false if the value can't be written as
+/// text.
 bool AddValue(Attributes& attributes, const KZemProperty& option)
 {
     const KString type = option.GetPropertyDataType().GetName();
@@ -200,7 +204,7 @@ bool AddValue(Attributes& attributes, const KZemProperty& option)
     return true;
 }
 
-/// Empty when there is no memory for it.
+/// Converts the document to text. Returns an empty string if there isn't enough memory.
 std::string Serialise(xmlDoc* document, bool indent)
 {
     const int oldIndent = std::exchange(xmlIndentTreeOutput, 1);
@@ -212,25 +216,27 @@ std::string Serialise(xmlDoc* document, bool indent)
     return content ? std::string(xml::FromXml(content), size_t(size)) : std::string();
 }
 
-/// False when the very option at which saving starts was left out: what is stored already is worth more than
-/// a document that has lost everything.
+/// Whether the document may replace the options that have been saved earlier. Returns false if XML doesn't
+/// allow the name of the topmost option: the document is then empty, and the saved options would be lost.
 bool IsWorthStoring(const xml::Document& document, bool isComplete)
 {
     return document && (isComplete || xml::GetRoot(document));
 }
 
-// Reading.
+// Reading XML.
 
 xml::Document ParseSettings(std::string_view text)
 {
-    // Whatever was saved must come back, however long its texts are. The parser's limits also hold entities
-    // in check, so they are lifted only for a text that plainly declares none.
+    // Lift the parser's size limits, since saved strings can be very long. But these limits also protect
+    // against entities that expand to huge texts. So lift them only if the text declares no entities. Check
+    // the encoding too: in UTF-16, for example, the search for `<!` would miss the declarations.
     constexpr std::string_view kDeclaration = "<?xml version=\"1.0\" encoding=\"utf-8\"?>";
     const bool isPlain = text.substr(0, kDeclaration.size()) == kDeclaration && text.find("<!") == text.npos;
     return xml::Parse(text, isPlain ? XML_PARSE_HUGE : 0);
 }
 
-/// As it stands in the text: to an option, what precedes a ':' is part of its name.
+/// Returns the name of an element with its namespace prefix, as in "a:b". The name of an option can contain a
+/// colon, which the parser treats as the end of a prefix.
 KString GetQualifiedName(const xmlNode* element)
 {
     const char* name = xml::FromXml(element->name);
@@ -263,14 +269,16 @@ void ReadEnum(const KZemIOSettings& settings, const xmlNode* element, KZemProper
     for (int i = 0; const auto item = xml::GetAttribute(element, GetItemAttribute(i).c_str()); ++i) {
         if (!settings.IsEnumExist(option, *item)) option.AddEnumValue(*item);
     }
-    // The text wins over the index, since the items may have changed their places.
+    // Prefer the name of the selected item to its index: the order of the items can have changed since the
+    // file was saved.
     const auto selected = xml::GetAttribute(element, "enumSelected");
     int index = selected ? settings.GetEnumIndex(option, *selected, false) : -1;
     if (index < 0) index = std::max(ParseInteger(text), -1);
     option.Set(&index, eZemEnum);
 }
 
-/// As `GetValueText` writes it. A text that lacks numbers changes nothing.
+/// Sets the option to a value that `GetValueText` has written. Does nothing if the text has too few numbers
+/// for the type.
 void ReadText(KZemProperty& option, const KString& text)
 {
     const EZemType type = option.GetPropertyDataType().GetType();
@@ -317,7 +325,7 @@ void ReadValue(const KZemIOSettings& settings, const xmlNode* element, KZemPrope
 
 }  // namespace
 
-// Saving.
+// Saving settings.
 
 bool KZemIOSettings::WriteXMLFile(const char* fileName)
 try {
@@ -402,7 +410,7 @@ xmlNode* KZemIOSettings::GetXMLNode(const KZemProperty& option, bool& isComplete
     return element;
 }
 
-// Restoring.
+// Restoring settings.
 
 bool KZemIOSettings::ReadXMLFile(const char* fileName)
 try {
@@ -448,7 +456,8 @@ xmlDoc* KZemIOSettings::ReadXmlDocFromRegistry(const char* subKey, const char* v
 void KZemIOSettings::CreatePropRecursive(xmlNode* element, const KZemProperty& parent)
 {
     if (element->type != XML_ELEMENT_NODE) return;
-    // Only elements that name an option are entered, so no file leads deeper than the options do.
+    // Skip elements that don't match an option. This also limits the depth of the recursion, however deeply
+    // the elements of the file are nested.
     KZemProperty option = GetProperty(parent, GetQualifiedName(element));
     if (!option.IsValid()) return;
     ReadLabel(element, GetPropInfo(option));
@@ -460,7 +469,7 @@ void KZemIOSettings::CreatePropRecursive(xmlNode* element, const KZemProperty& p
     for (xmlNode* child = element->children; child; child = child->next) CreatePropRecursive(child, option);
 }
 
-// The user and the machine.
+// The user's documents folder and language.
 
 KString KZemIOSettings::GetUserMyDocumentDir()
 {
@@ -479,7 +488,7 @@ ZEMUILANGUAGE KZemIOSettings::Get_Brix_Runtime_Language(const char* keyPath) con
     return eLanguageEnglish;
 }
 
-// Single nodes.
+// Access to single XML nodes.
 
 bool KZemIOSettings::AddAttributeToXmlNode(xmlNode* node, const char* name, const char* value)
 {

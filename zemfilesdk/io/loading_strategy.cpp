@@ -7,7 +7,8 @@
 
 namespace zemsdk_vq_infra {
 
-/// False when the library has no entry point.
+/// Calls the function with which the library registers its plug-ins. Returns false if there is no such
+/// function.
 static bool RegisterPlugins(void* library, KZemPluginContainer& container)
 {
     using EntryPoint = void (*)(KZemPluginContainer & container, void* library);
@@ -63,18 +64,18 @@ void KZemLoadingStrategy::EndPlugins()
     KZemPluginContainer& container = *mData.mPluginContainer;
     for (KZemPlugin& plugin : container.GetPlugins()) plugin.Terminate();
     container.DestroyPlugins();
-    // The caller's container is free to go now, or to take the plug-ins of others.
+    // Forget the caller's container. The caller can now destroy it, or use it for other plug-ins.
     mData.mPluginContainer = this;
 }
 
-// One library.
+// Loading a single library.
 
 KZemScopedLoadingFileName::KZemScopedLoadingFileName(const char* fileName) : mFileName(fileName) {}
 
 KZemScopedLoadingFileName::~KZemScopedLoadingFileName()
 {
     Unload();
-    // `Unload` leaves a library open whose plug-ins have all failed.
+    // `Unload` does nothing if all plug-ins have failed to initialize. So close the library here.
     KZemScopedLoadingFileName::SpecificUnload();
 }
 
@@ -90,7 +91,7 @@ void KZemScopedLoadingFileName::SpecificUnload()
     if (mLibrary && KLibraryClose(mLibrary)) mLibrary = nullptr;
 }
 
-// A folder.
+// Loading all libraries in a folder.
 
 KZemScopedLoadingDirectory::KZemScopedLoadingDirectory(const char* folder, const char* extension)
     : mFolder(folder), mExtension(extension)
@@ -109,7 +110,8 @@ bool KZemScopedLoadingDirectory::SpecificLoad(KZemPluginData& data)
     const size_t countBefore = mLibraries.size();
     KDir listing;
     for (bool hasEntry = listing.Open(mFolder); hasEntry; hasEntry = listing.Next()) {
-        // A backslash in a name would be taken for a separator, and could lead out of the folder.
+        // Skip names with a backslash. It would be treated as a separator, and the path could lead out of the
+        // folder.
         if (mExtension != listing.GetExt() || std::strchr(listing.Name(), '\\')) continue;
         void* library = KLibraryOpen(mFolder + "/" + listing.Name());
         if (!library) continue;

@@ -8,15 +8,17 @@
 
 namespace zemsdk_vq_infra {
 
-/// A way to come by plug-ins: a subclass registers them, and this class starts and ends them.
+/// Base class for loading plug-ins. A derived class registers the plug-ins in `SpecificLoad`, and releases
+/// its own resources in `SpecificUnload`. This class initializes, terminates and destroys the plug-ins.
 ///
-/// The destructor ends the plug-ins but can't reach `SpecificUnload` any more: a subclass that has something
-/// to give back calls `Unload` in its own.
+/// The destructor also terminates and destroys the plug-ins. But it can't call `SpecificUnload`, because the
+/// derived class has already been destroyed. So if `SpecificUnload` has something to release, call `Unload`
+/// in the destructor of the derived class.
 class ZEMSDK_API KZemLoadingStrategy : public KZemPluginContainer {
 public:
     enum kPluginsLoadedState {
         eAllLoaded = 0,
-        /// None was registered.
+        /// No plug-ins were registered.
         eNoneLoaded = 1,
         eAllFailed = 2,
         eSomeFailed = 3,
@@ -25,10 +27,12 @@ public:
     KZemLoadingStrategy();
     ~KZemLoadingStrategy() override;
 
-    /// Plug-ins that fail to start are destroyed. Where the data name no container or no emitter, the
-    /// strategy is that itself; another container has to live until `Unload`.
+    /// Registers and initializes the plug-ins. Destroys those that fail to initialize. If `data` has no
+    /// container or no emitter, the strategy itself is used instead. Don't destroy the container in `data`
+    /// before you have called `Unload`.
     kPluginsLoadedState Load(const KZemPluginData& data);
-    /// Ends and destroys all plug-ins of the container. Does nothing when all had failed.
+    /// Terminates and destroys all plug-ins of the container, and calls `SpecificUnload`. Does nothing if all
+    /// plug-ins have failed to initialize.
     void Unload();
 
     virtual bool SpecificLoad(KZemPluginData& data) = 0;
@@ -41,7 +45,7 @@ private:
     KZemPluginData mData;
 };
 
-/// The plug-ins of one library.
+/// Loads the plug-ins of a single shared library.
 class ZEMSDK_API KZemScopedLoadingFileName : public KZemLoadingStrategy {
 public:
     explicit KZemScopedLoadingFileName(const char* fileName);
@@ -55,7 +59,8 @@ private:
     KString mFileName;
 };
 
-/// The plug-ins of all libraries in a folder that have exactly this extension, such as "so".
+/// Loads the plug-ins of all shared libraries in a folder. Ignores files with another extension. The
+/// extension is case-sensitive and has no dot, such as "so".
 class ZEMSDK_API KZemScopedLoadingDirectory : public KZemLoadingStrategy {
 public:
     KZemScopedLoadingDirectory(const char* folder, const char* extension);

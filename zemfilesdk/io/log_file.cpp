@@ -11,7 +11,8 @@ namespace {
 constexpr int kTextSize = 1024;
 constexpr int kTimeStampSize = 20;
 
-/// Anybody may give a plain message the class name of a log message; its values make a line all the same.
+/// Copies a plain `KZemMessage` into a log message, so that it can be formatted. Hosts can create plain
+/// messages with the class name "KZemLogMsg", which have to be logged too.
 class KLogMsgCopy : public KZemLogMsg {
 public:
     explicit KLogMsgCopy(const KZemMessage& message) { KZemMessage::operator=(message); }
@@ -45,7 +46,7 @@ KZemLogBase::~KZemLogBase() = default;
 
 KZemLocalizationManager* KZemLogBase::GetLocalizationManager()
 {
-    // Never deleted: the host's own static objects may log as they go.
+    // Never destroyed: destructors of static objects in the host can still log messages.
     static KZemLocalizationManager* const manager = [] {
         auto* created = new KZemLocalizationManager;
         created->SetLocalizationBaseNamePrefix("ZEMLOG");

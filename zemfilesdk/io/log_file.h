@@ -10,23 +10,25 @@ namespace zemsdk_vq_infra {
 
 class KZemLocalizationManager;
 
-/// A listener in which log messages end. The names that the constructors take are not kept.
+/// Base class of listeners that log messages. The names that are passed to the constructors are ignored.
 ///
-/// File and console write a line for each message of the class "KZemLogMsg", its text cut at 1,023 bytes:
+/// `KZemLogFile` and `KZemLogConsole` write a line like this for each message of the class "KZemLogMsg":
 ///
 /// ```
 /// 2005-01-31 23:59:59: WARNING: wood.tif is missing
 /// ```
+///
+/// Texts of more than 1,023 bytes are cut.
 class ZEMSDK_API KZemLogBase : public KZemMessageListener {
 public:
     explicit KZemLogBase(const char* name = nullptr);
     ~KZemLogBase() override;
 
-    /// The translations of log texts, for the whole process.
+    /// Returns the translations of log messages, which the whole process shares.
     static KZemLocalizationManager* GetLocalizationManager();
 };
 
-/// Writes to a file, untranslated. Without an open file it ignores all messages.
+/// Writes messages to a log file, without translating them. Ignores messages while no file is open.
 class ZEMSDK_API KZemLogFile : public KZemLogBase {
 public:
     explicit KZemLogFile(const char* name = nullptr);
@@ -34,7 +36,8 @@ public:
     KZemLogFile& operator=(const KZemLogFile&) = delete;
     ~KZemLogFile() override;
 
-    /// Closes the file before. Without `overwrite` the lines are appended to those that are there.
+    /// Closes the previous file and opens a new one. If `overwrite` is false, new lines are appended to the
+    /// existing content.
     void SetFile(const char* fileName, bool overwrite = false);
     void CloseFile();
 
@@ -45,7 +48,8 @@ private:
     FILE* mStream = nullptr;
 };
 
-/// Writes to standard error.
+/// Writes messages to the standard error stream. Translates them if `GetLocalizationManager` has a
+/// translation.
 class ZEMSDK_API KZemLogConsole : public KZemLogBase {
 public:
     explicit KZemLogConsole(const char* name = nullptr);
@@ -53,7 +57,7 @@ public:
     void ReceiveLogMessage(KZemMessage* message) override;
 };
 
-/// Hands every message, of whatever class, to a function of the host.
+/// Passes all messages to a function of the host, not only those of the class "KZemLogMsg".
 class ZEMSDK_API KZemLogCallback : public KZemLogBase {
 public:
     using Callback = void (*)(KZemMessage* message, void* user);

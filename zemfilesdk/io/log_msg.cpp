@@ -23,14 +23,15 @@ KZemLogMsg* CreateWithText(const char* className, const char* text, const char* 
     return message;
 }
 
-/// Null when there is none.
+/// Returns the translation, or null if there is none.
 const char* FindTranslation(const KZemLocalization* localization, const KString& key)
 {
     const bool isKnown = localization && localization->HasLocalizedMessage(key);
     return isKnown ? localization->GetLocalizedMessage(key) : nullptr;
 }
 
-/// Stops as soon as the result has `limit` bytes or more. Values are not searched for placeholders again.
+/// Replaces the placeholders in `text` by the message's values. Doesn't replace placeholders within these
+/// values. Stops as soon as the result has at least `limit` bytes.
 std::string FillPlaceholders(const KZemMessage& message, std::string_view text, size_t limit,
                              const KZemLocalization* localization)
 {

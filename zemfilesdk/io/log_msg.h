@@ -8,9 +8,11 @@ namespace zemsdk_vq_infra {
 class KError;
 class KZemLocalization;
 
-/// A message for a log: a text, an id under which it is translated, and a class such as "KZemLogMsg:Warning".
+/// A log message. It consists of a text, an id for the translation of the text, and a class name such as
+/// "KZemLogMsg:Warning".
 ///
-/// "{name}" in the text stands for the message's value of that name, and "\{" for a brace:
+/// The text can contain placeholders: "{name}" is replaced by the message's value with this name. If a brace
+/// doesn't start a placeholder, write it as `\{`. An example:
 ///
 /// ```
 /// KZemLogMsg* message = KZemLogMsg::CreateWarningLogMsg("{file} is missing");
@@ -38,14 +40,16 @@ public:
 
     KString GetClassName() const override;
 
-    /// Writes the text with its placeholders filled, and always a terminator. False when there is no text or
-    /// it had to be cut.
+    /// Writes the text to `buffer`, and ends it with a null character. Replaces the placeholders by their
+    /// values. Uses the translations in `localization`, if there are any. Returns false if the message has no
+    /// text, or if the text was cut because the buffer is too small.
     virtual bool Format(char* buffer, int size, const KZemLocalization* localization = nullptr) const;
 
-    /// The word that is registered for the message's class, or "LOG". Valid until that registration changes.
+    /// Returns the prefix that is registered for the class of the message, such as "WARNING", or "LOG" if
+    /// there is none. The pointer is valid until this prefix is changed or removed.
     virtual const char* GetMessagePrefix() const;
 
-    // For the whole process.
+    // Prefixes for message classes. The whole process shares them.
 
     static void RegisterMessagePrefix(const char* className, const char* prefix);
     static void UnregisterMessagePrefix(const char* className);
@@ -56,7 +60,7 @@ protected:
     ~KZemLogMsg() override;
 
 private:
-    /// Takes messages apart for a pipe, and rebuilds them.
+    /// Creates the log messages that are received through a pipe.
     friend struct KZemMessageCodec;
 };
 

@@ -17,12 +17,12 @@ inline void KZemReportOutOfMemory(KError& error, int id)
 {
     try {
         error.SetLastError(id, kZemOutOfMemory);
-    } catch (const std::bad_alloc&) {  // The id comes first, and has to do.
+    } catch (const std::bad_alloc&) {  // The id has already been set. Only the text is missing.
     }
 }
 
-/// Does what may need more memory than there is, for a host that expects an answer: memory that runs out
-/// becomes that error, and the answer is empty.
+/// Calls `operation` and returns its result. If memory runs out, sets `error` to `id` and returns an empty
+/// result, such as false or null.
 template <class Operation>
 auto KZemCatchOutOfMemory(KError& error, int id, Operation operation) -> decltype(operation())
 {
@@ -30,13 +30,17 @@ auto KZemCatchOutOfMemory(KError& error, int id, Operation operation) -> decltyp
         const KThrowOnAllocFailure throwing;
         return operation();
     } catch (const std::bad_alloc&) {
-    } catch (const std::length_error&) {  // More than a container can ever hold.
+    } catch (const std::length_error&) {  // The requested size is too large for a container.
     }
     KZemReportOutOfMemory(error, id);
     return {};
 }
 
-/// Asks a reader or a writer for something. The error becomes its own.
+/// Calls `ask` with a reader or writer, and returns the result. If memory runs out, sets the error of the
+/// reader or writer and returns an empty result.
+///
+/// Readers and writers of plug-ins run like other code of a host: if an allocation fails, they get null
+/// instead of an exception, and listeners are notified of their changes immediately.
 template <class Format, class Ask>
 auto KZemCallGuarded(Format& format, Ask ask) -> decltype(ask(format))
 {

@@ -16,7 +16,7 @@ namespace {
 
 constexpr char kClassValue[] = "KZemMessageClass";
 
-/// False, and no bytes, for a text that isn't Base64.
+/// Decodes Base64 text. If the text isn't valid, returns false and leaves `bytes` empty.
 bool Decode(const char* encoded, std::string& bytes)
 {
     bytes.assign(encoded ? std::strlen(encoded) : 0, '\0');
@@ -26,7 +26,7 @@ bool Decode(const char* encoded, std::string& bytes)
     return count >= 0;
 }
 
-/// Bytes that are missing count as zero.
+/// Decodes a number from Base64 text. Missing bytes count as 0.
 template <typename T>
 T DecodeAs(const char* encoded)
 {

@@ -6,21 +6,26 @@
 
 namespace zemsdk_vq_infra {
 
-/// A class name and named values, each held as Base64 text so that the message can travel to another process.
+/// A message with a class name and named values. The values are stored as Base64 text, so that messages can
+/// be sent to another process.
 ///
-/// Messages live on the heap. They end with `Destroy`, or with the emitter's `LogMessage`.
+/// Create messages with `Create`. To destroy a message, call `Destroy`, or send the message with
+/// `KZemMessageEmitter::LogMessage`.
 class ZEMSDK_API KZemMessage {
 public:
     static KZemMessage* Create(const char* className);
     virtual void Destroy();
 
-    /// Of the C++ class. What `Create` was given is the value "KZemMessageClass".
+    /// Returns the name of the C++ class. The class name that was passed to `Create` is stored in the value
+    /// "KZemMessageClass".
     virtual KString GetClassName() const;
 
-    /// Whether this is the name that `Create` was given, or one of its parts between colons.
+    /// Whether `name` is the class name that was passed to `Create`, or one of its parts between colons. For
+    /// example, "KZemLogMsg:Warning" has the parts "KZemLogMsg" and "Warning".
     bool IsClass(const char* name) const;
 
-    // The first value of a name stays. Numbers travel as text, a double with six decimals.
+    // Adding values. If the message already has a value with the same name, the existing value is kept.
+    // Numbers are stored as text, doubles with six decimals.
 
     KZemMessage& Add(const char* name, const char* text);
     KZemMessage& Add(const char* name, int value);
@@ -28,13 +33,14 @@ public:
     KZemMessage& Add(const char* name, bool value);
     KZemMessage& Add(const char* name, const void* data, int size);
 
-    // False, and nothing is changed, when there is no value of the name.
+    // Getting values. If there is no value with this name, the functions return false and change nothing.
 
     bool Get(const char* name, KString& text) const;
     bool Get(const char* name, int& value) const;
     bool Get(const char* name, double& value) const;
     bool Get(const char* name, bool& value) const;
-    /// The caller releases the block with `ZemSdkFree`. A value that isn't Base64 has the size -1.
+    /// Gets a value as bytes. If the value isn't valid Base64, `size` becomes -1. In both cases, the caller
+    /// frees `data` with `ZemSdkFree`.
     bool Get(const char* name, void*& data, int& size) const;
 
 protected:
@@ -44,7 +50,8 @@ protected:
     KZemMessage& operator=(const KZemMessage&) = default;
     virtual ~KZemMessage();
 
-    // To Base64 and back. A text takes its terminator along; numbers go as they lie in memory.
+    // Conversion to and from Base64. Strings include their terminating null character. Numbers are encoded as
+    // their bytes in memory.
 
     static KString Serialize(const char* text);
     static KString Serialize(const void* data, int size);
@@ -58,7 +65,7 @@ protected:
     static void Unserialize(const char* encoded, bool& value);
 
 private:
-    /// Takes messages apart for a pipe, and rebuilds them.
+    /// Reads and sets the values of messages that are sent through a pipe.
     friend struct KZemMessageCodec;
 
     KMap<KString, KString> mValues;

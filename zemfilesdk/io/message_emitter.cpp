@@ -52,7 +52,8 @@ void KZemMessageEmitter::LogMessage(KZemMessage* message)
 
 void KZemMessageEmitter::DispatchLogMessage(KZemMessage* message)
 {
-    // A listener may remove itself or others: nobody is passed over for that, and nobody is called after it.
+    // Listeners can remove themselves or other listeners. Iterate over a copy of the list, so that no
+    // listener is skipped, and don't call listeners that have been removed.
     const KArrayTemplate<KZemMessageListener*> listeners = mListeners;
     for (int i = 0; i < listeners.GetCount(); ++i) {
         if (listeners[i] && mListeners.Find(listeners[i]) >= 0) listeners[i]->ReceiveLogMessage(message);

@@ -7,33 +7,36 @@ namespace zemsdk_vq_infra {
 
 class KZemMessage;
 
-/// Receives the messages of the emitters to which it was added. Remove it from them before it goes.
+/// Receives the messages of each emitter that it has been added to. Remove the listener from these emitters
+/// before you destroy it.
 class ZEMSDK_API KZemMessageListener {
 public:
     virtual ~KZemMessageListener();
 
-    /// The message stays the emitter's, and ends after the call.
+    /// Called for each message. The emitter destroys the message afterwards, so don't keep the pointer.
     virtual void ReceiveLogMessage(KZemMessage* message) = 0;
 
-    /// Writes the local time as "2005-01-31 23:59:59", which takes 20 bytes, and returns the buffer.
+    /// Writes the local time to `buffer`, and returns `buffer`. The text has the form "2005-01-31 23:59:59",
+    /// which needs 20 bytes.
     static char* GetTimeStamp(char* buffer, int size);
 };
 
-/// Hands messages to its listeners, in the order in which they were added. It doesn't own them.
+/// Sends each message to all listeners, in the order in which the listeners were added. The emitter doesn't
+/// own its listeners.
 class ZEMSDK_API KZemMessageEmitter {
 public:
     KZemMessageEmitter();
     virtual ~KZemMessageEmitter();
 
-    /// A listener that is added twice receives twice.
+    /// Adds a listener. If you add the same listener twice, it receives each message twice.
     virtual void AddListener(KZemMessageListener* listener);
-    /// Undoes one `AddListener`; also while a message is being delivered.
+    /// Undoes one call of `AddListener`. Listeners can also call this while they receive a message.
     virtual void RemoveListener(KZemMessageListener* listener);
     virtual int GetListenerCount() const;
-    /// Null out of range.
+    /// Returns null if the index is out of range.
     virtual KZemMessageListener* GetListener(int index) const;
 
-    /// Delivers the message and destroys it.
+    /// Sends the message to all listeners, then destroys it.
     virtual void LogMessage(KZemMessage* message);
 
 protected:

@@ -83,7 +83,7 @@ KZemMessage* KZemMessageSerializer::Deserialize(const void* buffer, int size)
 {
     if (!buffer || size < 1) return nullptr;
     KZem file;
-    // Nothing is written to a project that is only read.
+    // The cast is safe: the file is only read, so the buffer isn't changed.
     if (!file.ProjectOpen(const_cast<void*>(buffer), static_cast<uint64_t>(size), nullptr)) return nullptr;
     KOwnedMessage message = KZemMessageCodec::Read(file);
     return file.GetLastErrorID() == KZem::eNoError ? message.release() : nullptr;
@@ -163,7 +163,7 @@ KZemMessage* KZemPipeRetransmitter::ReadOneMessage(KZemNamedPipe* pipe, int time
     if (!pipe || !pipe->IsDataAvailable(timeOut) || pipe->Read(&length, kLengthSize) != kLengthSize)
         return nullptr;
 
-    // The length is a claim: the buffer grows with what arrives.
+    // The length can be wrong. So allocate memory only as the bytes arrive, instead of all at once.
     std::vector<char> bytes;
     for (int done = 0; done < length;) {
         const int step = std::min(length - done, kReadStep);

@@ -9,61 +9,69 @@ namespace zemsdk_vq_infra {
 class KZemMessage;
 class KZemSdkManager;
 
-// Messages on their way to another process. On the pipe each is a 32-bit length in the sender's byte order,
-// followed by that many bytes of `KZemMessageSerializer`.
+// Sending messages to another process. In the pipe, each message starts with its size in bytes, a 32-bit
+// integer in the byte order of the sender. After the size, the pipe contains the bytes from
+// `KZemMessageSerializer::Serialize`.
 
-/// A message as a binary native file: the record "ClassName", then a record "Property" with the name and the
-/// Base64 text of each value.
+/// Converts messages to bytes and back. The bytes are a binary native file. It contains the record
+/// "ClassName", and a record "Property" for each value, with the name and the Base64 text of the value.
 class ZEMSDK_API KZemMessageSerializer {
 public:
-    /// The caller releases the buffer with `ZemSdkFree`. Null and 0 on failure.
+    /// Converts a message to bytes, which the caller frees with `ZemSdkFree`. On failure, returns false and
+    /// sets `buffer` to null and `size` to 0.
     static bool Serialize(const KZemMessage* message, void*& buffer, int& size);
-    /// The caller destroys the message. Null when the bytes are none.
+    /// Creates a message from bytes. The caller destroys the message. Returns null if the bytes don't contain
+    /// a message.
     static KZemMessage* Deserialize(const void* buffer, int size);
 };
 
-/// Writes the messages of the emitters that it listens to into a pipe, which it neither owns nor closes.
+/// Writes the messages that it receives from emitters into a pipe. Doesn't own the pipe: `Close` and the
+/// destructor leave the pipe open.
 class ZEMSDK_API KZemPipeForwarder : public KZemMessageListener {
 public:
     KZemPipeForwarder();
     explicit KZemPipeForwarder(KZemNamedPipe* pipe);
     ~KZemPipeForwarder() override;
 
-    /// Keeps the pipe, valid or not, and answers `IsValid`.
+    /// Uses `pipe` from now on, even if it isn't valid yet. Returns whether it is valid.
     bool Open(KZemNamedPipe* pipe);
     void Close();
     bool IsValid() const;
 
     void ReceiveLogMessage(KZemMessage* message) override;
 
-    /// The message stays the caller's.
+    /// Writes a message into a pipe. Doesn't destroy the message.
     static bool WriteOneMessage(KZemNamedPipe* pipe, const KZemMessage* message);
 
 private:
     KZemNamedPipe* mPipe = nullptr;
 };
 
-/// Hands the messages from a pipe, which it neither owns nor closes, to the listeners of this process.
+/// Reads messages from a pipe and sends them to the listeners of an SDK manager. Doesn't own the pipe:
+/// `Close` and the destructor leave the pipe open.
 ///
-/// A time-out, in milliseconds or `KZemNamedPipe::kWaitForever`, is for the first byte of a message; the rest
-/// is waited for as long as the peer is there.
+/// Time-outs are in milliseconds, or `KZemNamedPipe::kWaitForever`. They apply to the first byte of a
+/// message. After this byte, reading waits for the rest of the message as long as the other process is
+/// connected.
 class ZEMSDK_API KZemPipeRetransmitter {
 public:
     KZemPipeRetransmitter();
     explicit KZemPipeRetransmitter(KZemNamedPipe* pipe);
 
-    /// Keeps the pipe, valid or not, and answers `IsValid`.
+    /// Uses `pipe` from now on, even if it isn't valid yet. Returns whether it is valid.
     bool Open(KZemNamedPipe* pipe);
     void Close();
     bool IsValid() const;
 
-    /// Gives one message to the manager's emitter. False when none came.
+    /// Reads a message and sends it to the listeners of `KZemSdkManager::GetMessageEmitter`. Returns false if
+    /// no message could be read.
     bool RetransmitPipeMessage(KZemSdkManager* manager, int timeOut);
 
-    // The caller destroys the message. Null when none came, or one that is incomplete or damaged.
+    // Reading a single message, which the caller destroys. The functions return null if there is no message,
+    // or if it is incomplete or damaged.
 
     static KZemMessage* ReadOneMessage(KZemNamedPipe* pipe, int timeOut);
-    /// From the bytes that follow the length.
+    /// Creates a message from the bytes that follow the size of the message in the pipe.
     static KZemMessage* ReadOneMessage(const void* buffer, int size);
 
 private:

@@ -10,8 +10,9 @@ namespace zemsdk_vq_infra {
 
 class KZemDocument;
 
-/// While one stands, the members of a document may bear the names that a format allows. Those that are still
-/// members when it goes get their own back, with their name spaces.
+/// Stores the names and namespaces of a document's members, and restores them in its destructor. In the
+/// meantime, a writer can replace names that its format doesn't allow. Objects that are no longer members
+/// keep their current names.
 class ZEMSDK_API KZemNameRestorer {
 public:
     explicit KZemNameRestorer(KZemDocument& document);
@@ -22,7 +23,7 @@ public:
 private:
     struct KEntry {
         uint64_t mId;
-        /// Where the name starts in the texts. Its name space comes behind it.
+        /// Where the name starts in `mTexts`. The namespace follows the name.
         size_t mStart;
     };
 
@@ -30,7 +31,8 @@ private:
 
     KZemDocument& mDocument;
     std::vector<KEntry> mEntries;
-    /// All in one, since a scene may have very many members.
+    /// All names and namespaces, each followed by a null character. A single string saves memory, since a
+    /// scene can have very many members.
     std::string mTexts;
 };
 

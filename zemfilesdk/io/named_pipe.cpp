@@ -15,8 +15,8 @@ constexpr size_t kReadAheadSize = 16 * 1024;
 }  // namespace
 
 struct KZemNamedPipe::KPrivate {
-    /// Moves some of what has arrived into the pending input, or closes the pipe at the end of its input.
-    /// False when there was nothing to move.
+    /// Moves received bytes from the pipe to `mPendingInput`. Returns false if there are none. Closes the
+    /// pipe if the other process has closed the connection.
     bool ReadAhead()
     {
         char block[kReadAheadSize];
@@ -27,7 +27,8 @@ struct KZemNamedPipe::KPrivate {
     }
 
     platform::Pipe mPipe;
-    /// Taken from the pipe and not yet read. It outlives a pipe that breaks.
+    /// Received bytes that `Read` hasn't returned yet. They stay available if the other process closes the
+    /// connection.
     std::deque<char> mPendingInput;
 };
 
@@ -103,12 +104,13 @@ int KZemNamedPipe::Write(const void* buffer, int size)
     while (done < size && state.mPipe.Wait(true, kWaitForever)) {
         const ptrdiff_t count = state.mPipe.Send(bytes + done, static_cast<size_t>(size - done));
         if (count == platform::Pipe::kBroken) {
-            // The peer's last words may tell why it went.
+            // Keep the last bytes from the other process: they may explain why it has closed the connection.
             while (state.ReadAhead()) continue;
             state.mPipe.Close();
             break;
         }
-        // The peer may be writing too, and read only when it is through.
+        // The other process might be writing too, and not read before it has finished. Receive its bytes, or
+        // both processes would wait forever.
         if (count == 0) state.ReadAhead();
         done += static_cast<int>(count);
     }

@@ -7,20 +7,22 @@
 
 namespace zemsdk_vq_infra {
 
-/// Bytes in both directions between two processes of the same user, which find each other by a name.
+/// A connection between two processes of the same user, through which both can send bytes. The processes find
+/// each other by the name of the pipe.
 ///
-/// One thread uses an object. When the peer has gone, what it sent can still be read; after that, the
-/// operation that finds the pipe broken makes it invalid.
+/// Use each object in only one thread. If the other process closes the connection, you can still read the
+/// bytes that it has sent. After that, `IsValid` returns false as soon as an operation has failed.
 class ZEMSDK_API KZemNamedPipe {
 public:
     enum CommMode : int32_t {
-        /// Waits up to 30 seconds for a client. Several servers may wait under one name.
+        /// `Open` waits up to 30 seconds for a client. Several servers can wait with the same name, and each
+        /// gets one client.
         eServer = 0,
-        /// Fails at once when no server waits.
+        /// `Open` fails immediately if no server is waiting.
         eClient = 1,
     };
 
-    /// The time-out that never ends. The others count milliseconds.
+    /// A time-out that never expires. Other time-outs are in milliseconds.
     static constexpr int kWaitForever = -1;
 
     KZemNamedPipe();
@@ -29,20 +31,25 @@ public:
     KZemNamedPipe(const KZemNamedPipe&) = delete;
     KZemNamedPipe& operator=(const KZemNamedPipe&) = delete;
 
-    /// Closes the connection before it, unless the name is empty.
+    /// Closes the current connection and opens a new one. If the name is empty, returns false and keeps the
+    /// current connection.
     bool Open(const char* name, CommMode mode);
-    /// Drops what has not been read.
+    /// Closes the connection and discards received bytes that haven't been read.
     void Close();
 
     bool IsValid() const;
-    /// Whether the peer is still there, or has left bytes to read.
+    /// Whether the other process is still connected, or has sent bytes that haven't been read.
     bool IsConnected() const;
+    /// Waits until there are bytes to read. Returns false if no bytes arrive before the time-out, or if the
+    /// connection is closed.
     bool IsDataAvailable(int timeOut);
 
-    // Both wait until all bytes have passed, and answer a smaller count when the pipe breaks.
+    // Reading and writing. The functions wait until `size` bytes are transferred. They return the number of
+    // transferred bytes, which is smaller than `size` if the connection is closed.
 
     int Read(void* buffer, int size);
-    /// Keeps what arrives meanwhile for `Read`, so that both sides may write at once.
+    /// While the function waits, it stores incoming bytes for `Read`. So both processes can write at the same
+    /// time.
     int Write(const void* buffer, int size);
 
 private:

@@ -11,7 +11,8 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-/// Lets the engine read a stream that the reader needs afterwards: it can neither close nor change it.
+/// Lets the file engine read a stream, but not close or change it: the reader still needs the stream
+/// afterwards.
 class KBorrowedStream : public KFile {
 public:
     explicit KBorrowedStream(KFile& stream)
@@ -37,12 +38,13 @@ public:
 private:
     void Rewind() { mStream.Seek(kSeekBegin, 0); }
 
-    /// Throws nothing, whatever the host's does.
+    /// Wraps the host's stream, and catches its exceptions.
     KChainedFile mStream;
 };
 
-/// False when a text has the types of its objects before any node: it is no file of the older layout then.
-/// Newer texts have them near their start, while finding all outermost records means reading to the end.
+/// Whether a text file can have the layout of files before version 6. Returns false if the section
+/// "Definitions" comes before the first node. Newer files have this section near the start, so this check is
+/// faster than `KZemHasOlderLayout`, which has to read the whole file.
 bool MayHaveOlderLayout(KFile* text)
 {
     char piece[4096];
@@ -76,8 +78,8 @@ KZemNativeProbe Probe(Source source, int readerOfVersion7)
     KZem::ProjectConvertVersionNumber(file.ProjectGetSectionVersion(0), major, minor, revision);
     if (major > 7) return {0, major};
     if (!isOpen) return {};
-    // Hosts have scenes of the older layout written into files of their own, whose headers tell the version
-    // of the library.
+    // The version in the header isn't enough. Hosts can create a file with a new version, and export a scene
+    // with the older layout into it.
     if (major >= 6 && (file.IsBinary() || MayHaveOlderLayout(source)) && file.ProjectOpenMainSection() &&
         KZemHasOlderLayout(file))
         return {5, major};
@@ -100,7 +102,7 @@ KZemNativeProbe KZemProbeNativeFile(const char* fileName, KFile* stream)
 {
     if (fileName && *fileName) return Probe<const char*>(KZemResolveNativeName(fileName), 7);
     if (!stream) return {6, 0};
-    // The reader of version 7 opens named files only.
+    // The reader of version 7 can't read streams, so the reader of version 6 is used for them.
     KBorrowedStream borrowed(*stream);
     return Probe<KFile*>(&borrowed, 6);
 }

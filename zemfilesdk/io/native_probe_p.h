@@ -8,27 +8,33 @@ namespace zemsdk_vq_infra {
 class KFile;
 class KZem;
 
-/// The file that the native readers and writers mean by a name. They clean it as a text, so ".." behind a
-/// link doesn't lead where the system would take it.
+/// Returns the absolute path that native readers and writers use for a file name. "a/.." is removed from the
+/// path even if `a` is a symbolic link. So this can be a different file than the one that the system would
+/// open.
 KString KZemResolveNativeName(const char* fileName);
 
-/// Whether the open main section of a file from version 6 on has its nodes at the top, as files before that
-/// do.
+/// Whether a file of version 6 or later has the layout of older files, with its nodes as top-level records.
+/// The main section has to be open.
 bool KZemHasOlderLayout(const KZem& file);
 
+/// What `KZemProbeNativeFile` has found out about a file.
 struct KZemNativeProbe {
-    /// Of the reader that takes the file: 5, which reads all before 6, 6 or 7; 0 when none does.
+    /// The version of the native reader to use: 5, 6 or 7. Reader 5 also reads all earlier versions. 0 if no
+    /// reader supports the file.
     int mReaderVersion = 0;
-    /// Also of a file that is too new; 0 for one that is missing or damaged.
+    /// The major version of the file, even if it is too new for all readers. 0 if the file is missing or
+    /// damaged.
     int mMajorVersion = 0;
-    /// Why the file engine can't open it, and under which name.
+    /// The error message of the file engine if it can't open the file.
     KString mReason = "";
-    /// Whether the file is missing, or can't be opened for another reason than its content.
+    /// Whether the file couldn't be opened at all, for example because it is missing. False if only its
+    /// content is invalid.
     bool mIsUnopened = false;
 };
 
-/// Looks at the header and the outermost records of the named file or, without a name, of the stream, which
-/// stays open and is rewound.
+/// Examines the header and the top-level records of a file. If `fileName` is null or empty, examines `stream`
+/// instead. The stream stays open, and is rewound to its start. If `stream` is null too, `mReaderVersion` is
+/// 6.
 ZEMSDK_API KZemNativeProbe KZemProbeNativeFile(const char* fileName, KFile* stream);
 
 }  // namespace zemsdk_vq_infra

@@ -9,24 +9,31 @@ namespace zemsdk_vq_infra {
 
 class KZemStreamOptionsZemReader;
 
-// The take in which a scene opens: the one that was current when it was saved, unless the host has chosen
-// another. The importer and the options of a file share its name.
+// The opening take is the take that becomes the current one when a scene is read. By default, it is the take
+// that was current when the file was saved. The importer and the read options of the file share a string with
+// the name of this take.
 //
-// Hosts choose in the import setting "Current_Take_Name", of which there is one for all files. It shows the
-// take of the file that was asked last.
+// Hosts can choose another take with the import option "Current_Take_Name". All files share this option. It
+// shows the opening take of the file whose options were requested last.
 
-/// From now on the setting shows this file's take. A choice that the host has made there meanwhile goes to
-/// the file that it was made for.
+/// Sets the option "Current_Take_Name" to `name`, the opening take of a file. Returns a string with this
+/// name, which the importer and the read options of the file share.
+///
+/// If the host has chosen another take for the file that the option showed before, first stores this choice
+/// in the string of that file.
 ZEMSDK_API std::shared_ptr<KString> KZemShowOpeningTake(const KString& name);
 
-/// Notes that the host has chosen a take if `path` is that of "Current_Take_Name". Call this whenever a
-/// shared option is set, even to the value that it has already.
+/// If `path` is that of "Current_Take_Name", notes that the host has chosen a take. Call this whenever a
+/// shared option is set, even to the value that it already has.
 ///
-/// When an option is added, pass false for `isChosen`: its initial value is no choice.
+/// When an option is added, pass false for `isChosen`: the host hasn't chosen its initial value.
 void KZemNoteTakeChoice(const char* path, bool isChosen);
 
-/// Before a read: a choice that the host has made since becomes that of these options. It stays with the file
-/// that the setting shows when the options have no such take.
+/// Sets the opening take in `options` to the take that the host has chosen. Call this before you read a file.
+/// Does nothing if the host hasn't made a new choice.
+///
+/// If "Current_Take_Name" shows the take of another file, and `options` has no take with the chosen name, the
+/// choice is kept for the other file.
 ZEMSDK_API void KZemApplyChosenTake(KZemStreamOptionsZemReader& options);
 
 }  // namespace zemsdk_vq_infra

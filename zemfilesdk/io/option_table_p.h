@@ -5,23 +5,23 @@
 
 #include "zemfilesdk/io/io_settings.h"
 
-/// The rows of the tables from which the settings are filled.
+/// Tables of import and export options.
 namespace zemsdk_vq_infra::option_table {
 
-// What the property flags mean for an option.
+// Short names for the property flags that describe options.
 enum : int32_t {
     kHidden = ZemPropertyFlags::eFlagUIH,
     kNotSaved = ZemPropertyFlags::eFlagNotSaved,
     kInternal = kHidden | kNotSaved,
     kGroup = ZemPropertyFlags::eFlagUIG,
-    /// An option that a user interface shows as the head of a group.
+    /// An option that user interfaces show as the header of a group.
     kHead = ZemPropertyFlags::eFlagUIBG,
     kExpanded = ZemPropertyFlags::eFlagUIX,
     kPanel = ZemPropertyFlags::eFlagUIP,
     kTopGroup = ZemPropertyFlags::eFlagUITopGroup,
 };
 
-/// The items of an enumeration; a null ends them early.
+/// The items of an enumeration. A null pointer at the end isn't an item.
 struct KItems {
     constexpr KItems() = default;
     template <int COUNT>
@@ -34,7 +34,7 @@ struct KItems {
 };
 
 struct KOption {
-    /// A path; each table says from where.
+    /// The path of the parent. Each table describes what its paths are relative to.
     const char* mParent;
     const char* mName;
     const char* mLabel;
@@ -42,9 +42,9 @@ struct KOption {
     std::variant<std::monostate, bool, int, double, const char*, KTime> mValue = {};
     int32_t mFlags = 0;
     KItems mItems = {};
-    /// Null, or the least and the greatest value.
+    /// Points to the minimum and the maximum. Null if there are no limits.
     const double* mLimits = nullptr;
-    /// Null when the option stands in both top groups.
+    /// The group "Import" or "Export" if only this group has the option. Null if both groups have it.
     const char* mOnlyIn = nullptr;
 };
 

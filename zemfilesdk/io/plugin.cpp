@@ -46,7 +46,7 @@ bool KZemPlugin::Terminate()
 {
     if (!mIsInitialized) return false;
     const bool result = SpecificTerminate();
-    // The host may hold the settings still; they go with the manager.
+    // Don't destroy the settings: the host can still use them. The SDK manager destroys them later.
     mSettings = {};
     mIsInitialized = false;
     return result;
@@ -76,7 +76,8 @@ void KZemPluginContainer::Unregister(KZemPlugin& plugin)
 
 void KZemPluginContainer::DestroyPlugins()
 {
-    // Each leaves the list first: the `Destroy` of a plug-in that is a static object deletes nothing.
+    // Remove each plug-in from the list before `Destroy`. If the plug-in is a static object, `Destroy`
+    // doesn't delete it. It would stay in the list, and the loop would never end.
     while (KZemPlugin* plugin = mPlugins.GetFirst()) {
         Unregister(*plugin);
         plugin->Destroy();

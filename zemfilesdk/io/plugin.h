@@ -13,22 +13,24 @@ class KZemPluginContainer;
 class KZemScene;
 class KZemSdkManager;
 
-/// Tells a plug-in from all others, in files too.
+/// Identifies a plug-in. Files with data of the plug-in contain its name and version, so that the reader
+/// finds the plug-in again.
 struct KZemPluginDefinition {
     KString mName;
     KString mVersion;
 };
 
-/// What a plug-in is given when it starts.
+/// The objects that a plug-in can use. `KZemPlugin::GetData` returns them, from the call of
+/// `SpecificInitialize` on.
 struct KZemPluginData {
     KZemSdkManager* mSDKManager = nullptr;
     KZemPluginContainer* mPluginContainer = nullptr;
-    /// Where the events of imports and exports arrive.
+    /// Sends the events about imports and exports, such as `KZemEventPreImport`.
     kzemevents::KZemEmitter* mEmitter = nullptr;
 };
 
-/// Code of a separate library that takes part in imports and exports. The library makes its plug-ins in a
-/// function of this name:
+/// Base class of plug-ins. A plug-in is code in a shared library that takes part in imports and exports. The
+/// library has to export this function, which creates and registers its plug-ins:
 ///
 /// ```
 /// extern "C" ZEMSDK_API void ZEMPluginRegistration(KZemPluginContainer& container, void* library)
@@ -38,13 +40,16 @@ struct KZemPluginData {
 /// ```
 class ZEMSDK_API KZemPlugin : public kzemevents::KZemListener {
 public:
-    /// Deletes the plug-in.
+    /// Called when the plug-in is no longer needed. Delete the plug-in here, unless it is a static object.
     virtual void Destroy() = 0;
-    /// A plug-in that answers false is destroyed at once, without `SpecificTerminate`.
+    /// Called when the plug-in is loaded. If this returns false, the plug-in is destroyed without a call of
+    /// `SpecificTerminate`.
     virtual bool SpecificInitialize() = 0;
+    /// Called when the plug-in is unloaded, before `Destroy`. The result is ignored.
     virtual bool SpecificTerminate() = 0;
 
-    // Around a version-6 file. What a plug-in puts into its parameters comes back when the file is read.
+    // Reading and writing native files of version 6. The file stores the properties that `WriteParameters`
+    // adds to `parameters`. `ReadParameters` gets an object with these properties.
     virtual void WriteBegin(KZemScene& scene);
     virtual void WriteParameters(KZemObject& parameters);
     virtual void WriteEnd(KZemScene& scene);
@@ -54,7 +59,8 @@ public:
 
     const KZemPluginDefinition& GetDefinition() const { return mDefinition; }
     void* GetLibraryHandle() const { return mLibrary; }
-    /// An object for the plug-in's own properties, from before its start until after its end; else null.
+    /// Returns an object for the plug-in's own properties. Returns null before the library calls
+    /// `SpecificInitialize`, and after `SpecificTerminate` has returned.
     KZemObject* GetPluginSettings() const;
 
     KListNode<KZemPlugin>& GetListNode(int = 0) { return mNode; }
@@ -81,7 +87,7 @@ private:
     KZemWeakPointer<KZemObject> mSettings;
 };
 
-/// Holds plug-ins in the order of their registration, and destroys those that it still has when it goes.
+/// A list of plug-ins in the order of their registration. The destructor destroys the plug-ins in the list.
 class ZEMSDK_API KZemPluginContainer : public kzemevents::KZemEmitter {
 public:
     using PluginList = KIntrusiveList<KZemPlugin>;
@@ -90,7 +96,7 @@ public:
     virtual ~KZemPluginContainer();
 
     void Register(KZemPlugin& plugin);
-    /// The plug-in is the caller's afterwards.
+    /// Removes a plug-in from the list, but doesn't destroy it. The caller owns it afterwards.
     void Unregister(KZemPlugin& plugin);
 
     PluginList& GetPlugins() { return mPlugins; }

@@ -1,4 +1,4 @@
-// How readers and writers let the manager's plug-ins take part.
+// Calls the plug-ins of an SDK manager while a file is read or written.
 
 #include "zemfilesdk/core/notification_batch_pause_p.h"
 #include "zemfilesdk/core/object.h"
@@ -13,7 +13,8 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-/// The manager shows its plug-ins as constants, which none of them is.
+/// Calls `action` for each plug-in. The cast is safe: `GetPlugins` returns pointers to `const`, but no
+/// plug-in is a constant object.
 template <typename Action>
 void ForEachPlugin(KZemSdkManager& manager, Action action)
 {
@@ -22,7 +23,7 @@ void ForEachPlugin(KZemSdkManager& manager, Action action)
     for (int i = 0; i < plugins.GetCount(); ++i) action(const_cast<KZemPlugin&>(*plugins[i]));
 }
 
-/// The object that carries a plug-in's parameters for the time of one record.
+/// A temporary object that contains the parameters of a plug-in while they are read or written.
 class KParameters {
 public:
     KParameters(KZemSdkManager& manager, const KZemPlugin& plugin)

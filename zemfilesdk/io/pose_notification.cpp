@@ -1,4 +1,4 @@
-// The check of a bind pose, told to the user.
+// Checks a bind pose and reports its faults to the user.
 
 #include "zemfilesdk/io/user_notification.h"
 #include "zemfilesdk/scene/node.h"

@@ -13,7 +13,7 @@ namespace {
 
 using Entries = std::vector<std::unique_ptr<KZemProductInfo>>;
 
-/// They last from one entry to the next: an entry need only name what differs from the one before.
+/// Texts of the current entry. They are kept for the next entry, which can omit texts that are the same.
 struct Texts {
     KString packageVersion;
     KString version;

@@ -9,14 +9,15 @@
 
 namespace zemsdk_vq_infra {
 
-/// One plug-in package that can be downloaded: its version, its address and what to tell the user.
+/// Describes a plug-in package that users can download: its version, its URL and messages to the user.
 class ZEMSDK_API KZemProductInfo {
 public:
-    /// Takes over the list, which may be null. An item's text is a language, and its reference a `KString`
-    /// made with new that holds the message.
+    /// Takes ownership of `messages`, which can be null. Each item has a language as its text, and a pointer
+    /// to the message as its reference (`KStringList::GetReferenceAt`). The message is a `KString` that was
+    /// created with `new`.
     KZemProductInfo(const char* product, const char* packageVersion, const char* os, const char* version,
                     const char* buildNumber, const char* url, KStringList* messages, bool show);
-    /// With one message, and shown.
+    /// Creates a package with a single message. `Show` returns true.
     KZemProductInfo(const char* product, const char* packageVersion, const char* os, const char* version,
                     const char* buildNumber, const char* url, const char* language, const char* message);
     virtual ~KZemProductInfo();
@@ -24,6 +25,7 @@ public:
     KZemProductInfo& operator=(const KZemProductInfo&) = delete;
 
     const KString& GetProduct() const { return mProduct; }
+    /// Whether to show the package to users.
     bool Show() const { return mShow; }
     const KString& GetPackageVersion() const { return mPackageVersion; }
     const KString& GetOS() const { return mOS; }
@@ -32,7 +34,8 @@ public:
     const KString& GetURL() const { return mURL; }
 
     int GetLangCount() const;
-    /// Both are empty for an index that no message has. So is the language of a downloaded message.
+    /// `GetLang` and `GetMessageStr` return the language and the text of a message. They return an empty
+    /// string if the index is out of range. `GetLang` also returns an empty string for downloaded messages.
     KString GetLang(int index) const;
     KString GetMessageStr(int index) const;
 
@@ -47,15 +50,17 @@ private:
     std::unique_ptr<KStringList> mMessages;
 };
 
-/// Downloads a list of packages and picks those that come after the one that the host has.
+/// Downloads a list of packages, and finds those that are newer than the installed package.
 ///
-/// An entry that was handed out belongs to the host, which deletes it once it has made its last call of
-/// `FillArray`. The others go with the builder.
+/// The caller has to delete the packages that `FillArray` returns. Each call can return the packages of
+/// earlier calls again. So delete them only after the last call, and each package only once. The builder
+/// deletes all other packages.
 class ZEMSDK_API KZemProductInfoBuilder {
 public:
-    /// 0 for two entries of the same product.
+    /// Returns 0 if both packages belong to the same product.
     using ProductComparison = int (*)(const KZemProductInfo* reference, const KZemProductInfo* entry);
-    /// As for `qsort`: both arguments point to a pointer to an entry.
+    /// A comparison function for `qsort`, which sorts packages from old to new. Both arguments point to a
+    /// `KZemProductInfo*`.
     using OrderComparison = int (*)(const void* first, const void* second);
 
     KZemProductInfoBuilder() = default;
@@ -63,11 +68,14 @@ public:
     KZemProductInfoBuilder(const KZemProductInfoBuilder&) = delete;
     KZemProductInfoBuilder& operator=(const KZemProductInfoBuilder&) = delete;
 
-    /// Appends the shown entries of the reference's product that come after it, of this document and of all
-    /// that the builder has read before, and sorts the whole array. Messages are those of the language, a
-    /// code such as "ENU". Waits for the download.
+    /// Downloads a list of packages. Appends those to `result` that are newer than `reference`, belong to the
+    /// same product, and for which `Show` returns true. This includes packages from the lists of earlier
+    /// calls. Then sorts all of `result`. Waits until the download is complete.
     ///
-    /// False when that fails or brings no XML, or a comparison is missing; the array is then as it was.
+    /// `language` selects the messages by a code such as "ENU".
+    ///
+    /// Returns false and leaves `result` unchanged if the download fails, if the list isn't valid XML, or if
+    /// a comparison function is null.
     bool FillArray(const char* address, KArrayTemplate<KZemProductInfo*>& result,
                    const KZemProductInfo* reference, ProductComparison compareProducts,
                    OrderComparison compareOrder, const char* language);

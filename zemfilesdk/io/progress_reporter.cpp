@@ -6,7 +6,7 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-/// In doubles 0.3 / 0.1 is a little less than 3.
+/// Allows for rounding errors: with doubles, 0.3 / 0.1 is slightly less than 3.
 constexpr double kStepTolerance = 1e-9;
 
 double Quantize(double completeness, double granularity)
@@ -46,7 +46,7 @@ bool KZemProgressReporter::PopCurrentOperation()
 {
     if (mStack.size() == 1) return false;
     CallProgressCallback(eEndOp);
-    if (mStack.size() > 1) mStack.pop_back();  // The callback may have popped too.
+    if (mStack.size() > 1) mStack.pop_back();  // The callback can have ended the operation itself.
     return true;
 }
 

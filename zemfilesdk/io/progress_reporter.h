@@ -7,35 +7,37 @@
 
 namespace zemsdk_vq_infra {
 
-/// Tells a callback how far long operations of the host's own code have come. Nothing in the library reports
-/// here: imports and exports run without a word.
+/// Reports the progress of long operations in the host's own code to a callback. The library doesn't use this
+/// class, so imports and exports don't report their progress.
 ///
-/// Operations nest, each on a scale of its own, and the callback hears only of whole steps of an operation's
-/// granularity.
+/// Operations can be nested, and each has its own completeness. The callback is called when an operation
+/// starts or ends, and when its completeness reaches another multiple of its granularity.
 class ZEMSDK_API KZemProgressReporter {
 public:
     enum Message : int32_t { eBeginOp, eProgress, eEndOp };
-    /// A code of the caller's choice.
+    /// Identifies an operation. Callers choose the number.
     using Operation = int32_t;
     using ProgressCallback = void (*)(Message message, Operation operation, double completeness,
                                       void* userData);
 
-    /// Begins with the operation 0, of granularity 1, which never ends. The name isn't kept.
+    /// Starts operation 0, which has a granularity of 1 and never ends. Ignores `name`.
     explicit KZemProgressReporter(const char* name);
 
-    /// Null for none. Operations that are still open when the reporter goes end without a call.
+    /// Sets the callback, or removes it if `callback` is null. The destructor doesn't call it for operations
+    /// that haven't ended.
     void SetProgressCallback(ProgressCallback callback, void* userData);
 
-    /// A completeness is rounded down to a multiple of the granularity, where that is above 0.
+    /// Starts an operation within the current one. Its completeness is always rounded down to a multiple of
+    /// `granularity`, unless `granularity` is 0 or negative.
     void PushOperation(Operation operation, double granularity, double initialCompleteness);
     void SetOperationCompleteness(double completeness);
-    /// False when nothing was pushed.
+    /// Ends the current operation. Returns false if only operation 0 is left.
     bool PopCurrentOperation();
 
     void GetCurrentStatus(Operation& operation, double& completeness) const;
 
 protected:
-    /// With the status of the current operation.
+    /// Calls the callback with the status of the current operation.
     void CallProgressCallback(Message message) const;
 
 private:
