@@ -52,7 +52,7 @@ private:
         }
     }
 
-    /// Hosts keep pointers to these strings. A deque never moves its elements when others are added.
+    /// A deque, because hosts keep pointers to the strings. A vector would move the strings when it grows.
     std::deque<KString> mTexts;
     /// A hash table that finds duplicates. The number of slots is a power of two, and at most half of the
     /// slots are used. A `std::unordered_set` would be slower, because its nodes need more space in the

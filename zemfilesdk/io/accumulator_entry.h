@@ -14,7 +14,7 @@ namespace zemsdk_vq_infra {
 /// `KZemUserNotification` collects these entries.
 class ZEMSDK_API AccumulatorEntry {
 public:
-    /// The values are bits, so that `KZemUserNotificationFilteredIterator` can select several of them.
+    /// The values are bits, so that `KZemUserNotificationFilteredIterator` can select several classes.
     enum AEClass : int32_t { eError = 1, eWarning = 2, eInformation = 4 };
 
     /// Creates an entry with one detail, or without details if `detail` is empty. See `IsMuted` for `muted`.
@@ -30,8 +30,8 @@ public:
     int GetDetailsCount() const;
     /// Returns null if `index` is out of range.
     const KString* GetDetail(int index) const;
-    /// Whether the entry is left out of the log. New entries are muted by default, until
-    /// `KZemUserNotification::AddDetail` reports that the problem has occurred.
+    /// Whether the entry is left out of the log. New entries are muted by default, because their problem
+    /// hasn't occurred yet. `KZemUserNotification::AddDetail` reports an occurrence and unmutes the entry.
     bool IsMuted() const { return mIsMuted; }
 
 private:

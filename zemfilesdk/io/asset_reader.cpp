@@ -56,7 +56,8 @@ KZipArchive OpenArchive(const char* path)
     return KZipArchive(unzOpen64(platform::NativePath(path).c_str()));
 }
 
-/// Whether the file is a zip archive without entries. `unzOpen64` fails for such an archive.
+/// Whether the file is a zip archive without entries. `unzOpen64` can't open such an archive, although it
+/// isn't damaged.
 bool IsEmptyArchive(const char* path)
 {
     constexpr std::string_view kEndOfDirectory = "PK\5\6";
@@ -75,7 +76,8 @@ struct KEntry {
     bool mIsEnciphered = false;
 };
 
-/// Reads the description of the archive's current entry. Returns false if its name can't be read.
+/// Reads the description of the archive's current entry. Returns false if this fails, or if the name is too
+/// long.
 bool ReadEntry(unzFile archive, KEntry& entry)
 {
     constexpr uLong kEncipheredFlag = 1;
@@ -89,8 +91,8 @@ bool ReadEntry(unzFile archive, KEntry& entry)
     return true;
 }
 
-/// Returns the path of the media folder inside a package. This is the name of the first entry, the library,
-/// with the extension of media folders.
+/// Returns the path of the media folder inside a package. The first entry is the file of the library. The
+/// media folder has the same name with another extension.
 KString GetMediaPrefix(const KEntry& first)
 {
     return ChangeFileExtension(first.mName, kZemMediaExtension);
@@ -128,8 +130,9 @@ bool IsOwnFolder(const fs::path& path)
     return fs::is_directory(fs::symlink_status(path, ignored));
 }
 
-/// Moves the subfolders of `from` into `to`. If `withFiles` is true, also moves the files. Never replaces
-/// files in `to`. Then deletes the remaining files in `from`, and `from` itself if it is empty.
+/// Moves the subfolders of `from` into `to`, and merges subfolders that exist in both. If `withFiles` is
+/// true, also moves the files of `from`. Never replaces files in `to`. Then deletes the remaining files of
+/// `from`, and `from` itself if it is empty.
 void MoveContent(const fs::path& from, const fs::path& to, bool withFiles)
 {
     std::error_code ignored;
@@ -191,7 +194,7 @@ public:
         return IsOwnFolder(mMediaFolder.mPath) && IsOwnFolder(mMediaFolder.mPath / mediaName.Buffer());
     }
 
-    /// Exchanges the new files with the old ones. The old files are then in the temporary folder.
+    /// Moves the new files to their final paths, and the old files to the temporary folder.
     bool MoveIntoPlace() { return Enter(mMediaFolder) && Enter(mLibraryFile); }
 
     /// Deletes the old files, but moves the subfolders of the old media folder into the new one. Subfolders
@@ -252,7 +255,7 @@ public:
     }
 
 private:
-    /// The start positions of all recorded data, by their end positions.
+    /// Maps the end position of each entry's data to its start position.
     std::map<uint64_t, uint64_t> mStarts;
 };
 

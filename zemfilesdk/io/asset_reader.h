@@ -46,17 +46,17 @@ public:
     /// library can be incomplete. The reader owns the library, and destroys it before it reads another one.
     KZemLibrary* GetLibrary() const;
 
-    /// Whether the file `package` is a package with an asset library. This is decided by the names of its
-    /// first two entries.
+    /// Whether the zip archive `package` looks like a package with an asset library. Checks only the names of
+    /// the archive's first two entries, so other zip archives can pass too.
     bool IsPackagedLibrary(const char* package) const;
     /// Unpacks a package and reads the library in it. The library is written to `libraryFile`, and its media
     /// to the media folder next to this file.
     ///
-    /// An existing library file and media folder are replaced. Subfolders of the old media folder are merged
-    /// into the new one. If unpacking or reading fails, all existing files remain unchanged.
+    /// An existing library file and media folder are replaced. However, subfolders of the old media folder
+    /// are merged into the new one. If unpacking or reading fails, all existing files remain unchanged.
     bool ReadPackagedLibrary(const char* package, const char* libraryFile);
-    /// Reads a library that isn't in a package. Returns false on failure, but doesn't record the error of the
-    /// importer.
+    /// Reads a library from its own file, not from a package. If the import fails, returns false, but doesn't
+    /// copy the error of the importer to `GetError`.
     bool ReadLibrary(const char* libraryFile);
 
 private:

@@ -57,8 +57,8 @@ using KOwned = std::unique_ptr<T, KObjectDestroyer<T>>;
 
 // Temporary changes to the library, and temporary files.
 
-/// Restores the paths in a library and its media, unless `Commit` is called. An export changes these paths,
-/// so that they are relative to the new file.
+/// Stores the paths in a library and its media, because an export makes them relative to the new file. The
+/// destructor restores the old paths, unless `Commit` was called.
 class KLocationRestorer {
 public:
     explicit KLocationRestorer(KZemLibrary& library) : mLibrary(&library)
@@ -85,7 +85,7 @@ public:
     KLocationRestorer(const KLocationRestorer&) = delete;
     KLocationRestorer& operator=(const KLocationRestorer&) = delete;
 
-    /// Keeps the new paths.
+    /// Keeps the new paths, so that the destructor doesn't restore the old ones.
     void Commit()
     {
         mLibrary = {};
@@ -198,8 +198,8 @@ struct KPackedFiles {
     /// The folder of the library, with a separator at the end.
     std::string mFolder;
     std::vector<KPackedFile> mFiles;
-    /// Symbolic links, which are left out of the package. They could have been received with the library, and
-    /// lead to private files.
+    /// Symbolic links in the media folder. They are left out of the package, because they could lead to
+    /// private files.
     std::vector<std::string> mLinks;
 };
 
@@ -230,8 +230,8 @@ bool AddFolder(const std::string& name, KPackedFiles& files)
     return true;
 }
 
-/// Lists the file of a library, which has to be the first one in the package, and the files of its media
-/// folder. Returns false if a file can't be added, because a package has to contain all media.
+/// Lists the files for a package: first the file of the library, then those in its media folder. Returns
+/// false if one of them can't be added, because a package has to be complete.
 bool ListFiles(const KString& libraryFile, KPackedFiles& files)
 {
     const KString mediaFolder = ChangeFileExtension(libraryFile, kZemMediaExtension);
@@ -277,8 +277,8 @@ bool OpenEntry(zipFile archive, const KPackedFile& file, int level)
                                    file.mStatus.size >= kLargeSize) == ZIP_OK;
 }
 
-/// Opens a file that will be packed. Only the library's file may be a symbolic link, because the user has
-/// chosen its path. The media can come from somebody else.
+/// Opens a file that will be packed. The file of the library can be a symbolic link, because the user has
+/// chosen its path. A media file must not be a link, because it can come from somebody else.
 FILE* OpenSource(const KPackedFiles& files, const KPackedFile& file)
 {
     const std::string path = files.mFolder + file.mName;
@@ -301,8 +301,8 @@ bool WriteContent(zipFile archive, FILE* source, std::vector<char>& block)
     return std::ferror(source) == 0;
 }
 
-/// Writes the files to the archive. `stream` is the file of the archive, whose position shows how large the
-/// package already is.
+/// Writes the files to the archive. `stream` is the open file of the archive. Its position shows how large
+/// the package already is.
 KZemAssetWriter::EError WriteEntries(zipFile archive, FILE* stream, const KPackedFiles& files)
 {
     if (files.mFiles.size() > gZemSizeLimits.packageEntries) return KZemAssetWriter::ePackageTooLarge;
@@ -529,8 +529,8 @@ bool KZemAssetWriter::WriteStandaloneLibrary(KZemLibrary* library, const char* l
 try {
     const KThrowOnAllocFailure throwing;
     if (!library) return false;
-    // Create `KZemVideo` objects for all images now, because `processor` only copies files that are named in
-    // URL properties. The export would create these objects too late.
+    // Create a `KZemVideo` for each image now. `processor` only copies files that are named in URL
+    // properties, such as the one of `KZemVideo`. The export would create these objects too late.
     KZemGatherMediaNames(*library);
     KLocationRestorer places(*library);
     const KString path = KFullPath(libraryFile);
@@ -569,8 +569,8 @@ try {
     const KTemporaryFolder folder;
     if (!library || folder.GetPath().empty()) return false;
     const KString path = (platform::GetTemporaryName(folder.GetPath(), "zmt") + ".zem").c_str();
-    // Create `KZemVideo` objects for all images now. `processor` then copies their files, and `places`
-    // restores their paths.
+    // Create a `KZemVideo` for each image now. `processor` copies the file in its URL property, and `places`
+    // can only restore the paths of existing objects.
     KZemGatherMediaNames(*library);
     const KLocationRestorer places(*library);
     const KOwned<KZemProcessorXRefCopyUserLibrary> processor(

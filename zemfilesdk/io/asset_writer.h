@@ -64,17 +64,18 @@ public:
     /// Writes the library to a single file, without a media folder.
     bool WriteReferenceLibrary(KZemLibrary* library, const char* libraryFile);
     /// Writes the library, and copies its media to the media folder next to `libraryFile`. Afterwards,
-    /// `library` refers to the copies. If writing fails, `library` isn't changed.
+    /// `library` refers to the copies. If writing fails, `library` still refers to the original files.
     ///
-    /// If `library` isn't a system library, files with absolute paths aren't copied.
+    /// If `library` isn't a system library, media with absolute paths aren't copied.
     bool WriteStandaloneLibrary(KZemLibrary* library, const char* libraryFile);
-    /// Writes the library and its media to a package. Doesn't change `library`.
+    /// Writes the library and its media to a package. Afterwards, `library` still refers to the original
+    /// files.
     bool WritePackagedReferenceLibrary(KZemLibrary* library, const char* package);
     /// Creates a package from the file of a library and its media folder. If the name `package` has no
     /// extension, appends ".zpk". An existing package is replaced only if the new one is complete.
     ///
-    /// Symbolic links in the media folder are left out, and a warning is sent for each of them. They could
-    /// have been received with the library, and lead to private files.
+    /// Symbolic links in the media folder are left out, and a warning is sent for each of them. If the
+    /// library comes from somebody else, they could lead to private files of the user.
     bool PackageReferenceLibrary(const char* libraryFile, const char* package);
 
 private:

@@ -13,10 +13,11 @@ class KZemProperty;
 struct KZemDumperOptions {
     static constexpr int kDefaultLimit = 1000000;
 
-    /// The number of characters by which each level is indented. A line is never indented by more than 134.
+    /// The number of characters by which each nested level is indented. The whole indentation is at most 134
+    /// characters wide.
     int mIndentWidth = 2;
-    /// The maximum number of objects and properties that are written with their content. Each further one
-    /// gets a single line without details.
+    /// The maximum number of objects and properties that are written with their content. Each further object
+    /// or property gets a single line without details.
     int mVisitBudget = kDefaultLimit;
     /// Not used by the library.
     int mThirdLimit = kDefaultLimit;
@@ -26,7 +27,7 @@ struct KZemDumperOptions {
     int mConnectionLimit = kDefaultLimit;
     /// The maximum number of implementations that are written for each object.
     int mImplementationLimit = kDefaultLimit;
-    /// If this is greater than 0, all entries of binding tables are written.
+    /// If this is greater than 0, all entries of binding tables are written, otherwise none.
     int mBindingEntries = kDefaultLimit;
     /// Whether the originals of reference clones are written.
     bool mFollowReference = true;

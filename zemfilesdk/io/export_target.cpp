@@ -15,7 +15,8 @@ namespace {
 
 constexpr int kMaxLinks = 40;
 
-/// Returns the path to which symbolic links lead from `path`. There may be no file at this path yet.
+/// Follows symbolic links from `path`, and returns the path to which they lead. There may be no file at this
+/// path yet.
 std::string FollowLinks(std::string path)
 {
     std::string next;
@@ -50,8 +51,8 @@ bool KZemExportTarget::Begin()
         if (!fs::is_regular_file(status)) return mWriter == eHostsWriter || BeginForStream(name);
         if (FileIsReadOnly(name.c_str())) return false;
     }
-    // Even if `name` is a symbolic link to another folder, put the temporary file into the folder of `name`.
-    // The writer makes paths relative to the folder of the file that it writes.
+    // Put the temporary file into the folder of `name`, even if `name` is a symbolic link to a file in
+    // another folder. The writer makes paths relative to the folder of the file that it writes.
     mReplacement.emplace(FollowLinks(name), name);
     platform::RemoveAbandoned(name);
     if (mWriter == eHostsWriter) return mReplacement->BeginInPlace();
@@ -60,8 +61,8 @@ bool KZemExportTarget::Begin()
     return true;
 }
 
-/// Creates the temporary file for a pipe or a device. For a pipe, this file is in the same folder if
-/// possible. For a device, it is in the folder for temporary files.
+/// Creates the temporary file whose content `Commit` copies to a pipe or a device. For a pipe, the temporary
+/// file is in the same folder if possible. For a device, it is in the folder for temporary files.
 bool KZemExportTarget::BeginForStream(const std::string& name)
 {
     std::error_code ignored;

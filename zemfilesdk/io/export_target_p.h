@@ -10,10 +10,10 @@ namespace zemsdk_vq_infra {
 
 /// The file that an export creates or replaces. If the export fails, `Undo` restores the old content.
 ///
-/// - The library's own writers fill a temporary file, in the same folder if possible. `Commit` replaces the
-///   old file with it, so the old file survives even a crash.
-/// - A writer of the host writes directly to the file. The old content is kept in another file until
-///   `Commit`.
+/// - The library's own writers fill a temporary file in the same folder. `Commit` replaces the old file with
+///   it, so the old file survives even a crash.
+/// - A host's writer writes directly to the file. The old content is kept in another file until `Commit`. The
+///   library's writers do the same if they can't create files in the folder.
 /// - If the file is a pipe or a device, the library's writers fill a temporary file, because they also change
 ///   data that they have already written. `Commit` copies the content to the pipe or device.
 /// - If the path is a symbolic link, the link is kept, and the file to which it leads is replaced.
@@ -32,8 +32,8 @@ public:
     /// Completes the export after the writer has closed its file. Returns false if this fails, or if one of
     /// the library's writers has written nothing.
     bool Commit();
-    /// Restores the old content, unless `Commit` has succeeded. If this fails, returns false, and
-    /// `GetNameOfKept` returns the path of the file that contains the old content.
+    /// Restores the old content, unless `Commit` has succeeded. If the old content can't be restored, returns
+    /// false, and `GetNameOfKept` returns the path of the file that contains it.
     bool Undo() { return !mReplacement || mReplacement->Undo(); }
     const char* GetNameOfKept() const { return mReplacement ? mReplacement->GetNameOfKept().c_str() : ""; }
 
@@ -44,10 +44,11 @@ private:
     EWriter mWriter;
     /// The path of the pipe or device, or an empty string for regular files.
     std::string mStream;
-    /// The open pipe or device. It is opened before the export, so that a program that reads from the pipe
-    /// also gets the end of the data if the export fails.
+    /// The open pipe or device. It is opened before the export. Otherwise a program that reads from the pipe
+    /// would wait forever if the export fails.
     KFile mOpenStream;
-    /// Empty if a writer of the host writes to a pipe or a device, because there is no old content to keep.
+    /// Keeps the old content. Empty if a host's writer writes to a pipe or a device, which have no old
+    /// content.
     std::optional<platform::FileReplacement> mReplacement;
 };
 

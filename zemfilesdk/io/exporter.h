@@ -29,8 +29,8 @@ class ZEMSDK_API KZemExporter : public KZemIO {
     KZEM_DECLARE_OBJECT(KZemExporter);
 
 public:
-    /// Sets the name of the file that `Export` creates. The extension has no influence on the format: if you
-    /// don't call `SetFileFormat`, the name "a.obj" leads to the native file "a.obj.zem".
+    /// Sets the name of the file that `Export` creates. The extension doesn't choose the format: if you don't
+    /// call `SetFileFormat`, the name "a.obj" creates the native file "a.obj.zem".
     bool Initialize(const char* fileName) override;
 
     /// Sets the format. `id` is the id of a writer in `KZemSdkManager::GetIOPluginRegistry`.
@@ -57,8 +57,8 @@ public:
     void SetDefaultRenderResolution(KString cameraName, KString resolutionMode, double w, double h);
     KZemFileHeaderInfo* GetFileHeaderInfo() const;
 
-    /// Creates options for `Export`. Returns null on failure. Call `ReleaseExportOptions` when you no longer
-    /// need them.
+    /// Creates options for `Export`. Call `ReleaseExportOptions` when you no longer need them. Returns null
+    /// on failure, and for the library's foreign formats, which don't use such options.
     ///
     /// The options in `KZemIOSettings` also apply. If the format is ZEM 7, some of them have other defaults
     /// until the returned options are released. For example, media are embedded unless the host has turned
@@ -66,8 +66,8 @@ public:
     KZemStreamOptions* GetExportOptions();
     void ReleaseExportOptions(KZemStreamOptions* options);
 
-    /// Writes the document. If only media files were left out, returns true, but records the error
-    /// `eEmbeddedOutOfSpace`.
+    /// Writes the document. If some media files were left out, but everything else was written, returns true
+    /// and records the error `eEmbeddedOutOfSpace`.
     bool Export(KZemDocument* document, KZemStreamOptions* options = nullptr);
 
     // Exporting to a native file that the host has created. The scene is written to the open section of this

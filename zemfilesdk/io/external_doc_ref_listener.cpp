@@ -82,13 +82,14 @@ struct KFileId {
     std::string mIdentity;
 };
 
-/// Returns the absolute path, so that its folder is known. Returns an empty string if `path` is empty.
+/// Returns the absolute path of a file, because references are relative to its folder. Returns an empty
+/// string if `path` is empty.
 KString GetFullName(const KString& path)
 {
     return path.IsEmpty() ? path : KFullPath(path);
 }
 
-/// Whether the document was read from the file. Also returns true if it has no file yet.
+/// Whether the document was read from the file. Also returns true if the document has no file yet.
 bool IsOfFile(const KZemDocument& document, const KString& fileName)
 {
     const KString name = GetFileName(document);
@@ -113,9 +114,9 @@ struct KZemExternalDocRefListenerData {
     {
     }
 
-    /// Whether a file may be loaded. Files can refer to each other, so this file may already be in the
-    /// process of being read. Its unfinished document doesn't contain the originals that other files need. So
-    /// the file is then loaded a second time, but never a third time.
+    /// Whether a file may be loaded. References from a file to itself are ignored. If several files refer to
+    /// each other, a file can be needed while it is still being read. Its unfinished document lacks the
+    /// originals that the other files need, so the file is loaded a second time, but never a third time.
     bool MayLoad(const KString& fileName) const
     {
         return !IsSameFile(mDocumentFilePath, fileName) &&
@@ -123,7 +124,7 @@ struct KZemExternalDocRefListenerData {
                              [&](const KString& open) { return IsSameFile(open, fileName); }) < 2;
     }
 
-    /// Whether this is the file that the host itself is opening.
+    /// Whether this is the file that the host itself is opening, and not one to which that file refers.
     bool IsOfHost(const KString& fileName) const
     {
         return IsSameFile(mOpenFiles.empty() ? mDocumentFilePath : mOpenFiles.front(), fileName);
@@ -145,16 +146,17 @@ struct KZemExternalDocRefListenerData {
     }
 
     /// Whether a reference can use a document that was already loaded, so that the file needn't be read
-    /// again.
+    /// again. The file must not have changed since then.
     ///
-    /// - References in the file that the host opens can do so only once, and only if the document was loaded
+    /// - In the file that the host opens, only one reference can do this, and only if the document was loaded
     ///   because another file refers to it. So each file that the host opens gets its own documents.
-    /// - References in all other files always can.
+    /// - In all other files, every reference can do this.
     bool TakeLoaded(const KString& fileName)
     {
         const KFileId id(fileName);
         const auto file = std::find_if(mDocuments.begin(), mDocuments.end(), [&](const auto& entry) {
-            // Also compare the names, because the identity of a deleted file can be reused for another one.
+            // `mFile` describes the file at the time when it was loaded. If it was deleted, another file can
+            // have the same identity now. So also compare the current files.
             return entry.second.mFile.IsSame(id) && entry.second.mDocument.Get() &&
                    IsSameFile(entry.first, fileName);
         });
@@ -228,8 +230,8 @@ void KZemExternalDocRefListener::UnloadExternalDocuments()
         if (mData->mLoadedFiles.count(file) == 0) marked.push_back(loaded.mDocument);
     }
     {
-        // The originals of clones can be in another of these libraries. Without this object, the clones would
-        // get copies of the values before they are destroyed themselves.
+        // The originals of clones can be in another of these libraries. Without `teardown`, the clones would
+        // get copies of the values, although they are about to be destroyed too.
         const KZemPropertyPage::KTeardown teardown;
         for (const auto& pointer : marked) {
             if (KZemDocument* document = pointer.Get()) document->Destroy(true);
@@ -351,9 +353,9 @@ KZemDocument* KZemExternalDocRefListener::LoadDocument(KZemObject* parent, const
     const auto [known, isFirst] = mData->mDocuments.try_emplace(url.ConvertToFileName());
     known->second = {document, !mData->mOpenFiles.empty(), KFileId(fileName)};
     if (!isFirst) {
-        // If files refer to each other, another document of this file was created while this one was being
-        // read. It lacks the references that lead back to itself. Readers use the document that was
-        // registered last, so register the complete one again.
+        // The file has been loaded before. If files refer to each other, this can have happened while
+        // `document` was being read. The other document then lacks the references that lead back to itself.
+        // Readers use the document that was registered last, so register the complete one again.
         manager.UnregisterObject(document);
         manager.RegisterObject(document);
     }

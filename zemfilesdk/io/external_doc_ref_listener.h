@@ -34,8 +34,8 @@ public:
 
     /// Returns false if one of the loaded files has changed since it was loaded.
     virtual bool AreAllExternalDocumentsStillValid() const;
-    /// Returns false if a reference has led to a loaded document whose file had changed in the meantime.
-    /// After `UnloadExternalDocuments`, returns true again.
+    /// Returns false if a reference has led to a document that was already loaded, but whose file had changed
+    /// since then. Returns true again after `UnloadExternalDocuments`.
     virtual bool WereAllExternalDocumentsValid() const;
     /// Destroys the loaded documents, and all other documents of the SDK manager whose "DocumentUrl" is one
     /// of the loaded files.
@@ -43,9 +43,10 @@ public:
 
     /// Loads the document to which the event refers, and the documents to which that document refers.
     ///
-    /// - A document without a parent is loaded again for each event, unless it was already loaded because
-    ///   another file refers to it.
     /// - A document with a parent is loaded only once, as soon as its parent exists.
+    /// - A document without a parent is loaded only once for all references in the loaded files. In the file
+    ///   that the host opens, each reference loads the document again, unless it was loaded for another file
+    ///   in the meantime.
     virtual void HandleEvent(const KZemEventReferencedDocument* event);
     /// An overload for `BindHandler`, which passes events by reference.
     void HandleEvent(const KZemEventReferencedDocument& event) { HandleEvent(&event); }
@@ -58,7 +59,7 @@ protected:
     /// null if the file can't be imported.
     virtual KZemDocument* LoadDocument(KZemObject* parent, const KString& className, const KString& filePath);
     /// Loads a document and connects it to its parent. Returns false if the parent doesn't exist yet. If the
-    /// file can't be loaded, logs this and returns true, so that it isn't tried again.
+    /// file can't be loaded, logs this and returns true, so that the caller doesn't try again.
     virtual bool ConnectToParentLibrary(const KZemExternalDocumentInfo& info);
     /// Loads the documents whose parents didn't exist before, but exist now.
     virtual void TryConnectingDanglingLibraries();

@@ -12,29 +12,29 @@ namespace zemsdk_vq_infra {
 class KZemScene;
 
 /// Encodes and decodes names for the renaming strategies in this header. Encoded names contain markers. All
-/// functions change `name` itself.
+/// functions change `name` in place.
 class ZEMSDK_API KZemRenamingStrategyUtilities {
 public:
-    /// Appends the marker "_ncl1_" and `count` to a name that is already in use. Always returns true.
+    /// Marks a name as a duplicate: appends the marker "_ncl1_" and `count`. Always returns true.
     static bool EncodeDuplicate(KString& name, int count = 0);
     /// Removes the marker of `EncodeDuplicate` and the text after it, but keeps a marker of
     /// `EncodeCaseInsensitive`. If the name has no marker, removes a number in parentheses at its end:
     /// "Leg(2)" becomes "Leg". Returns whether the name has changed.
     static bool DecodeDuplicate(KString& name);
 
-    /// If `name` and `other` are equal except for upper and lower case, replaces `name` with `other`, the
-    /// marker "_ncl2_" and the positions of the different letters. Otherwise returns false.
+    /// If `name` and `other` are equal when case is ignored, sets `name` to `other`, followed by the marker
+    /// "_ncl2_" and the positions of the letters that differ. Otherwise returns false.
     ///
-    /// `DecodeCaseInsensitive` then restores `other`, not the original name.
+    /// `DecodeCaseInsensitive` then changes the name to `other`, not back to the original name.
     static bool EncodeCaseInsensitive(KString& name, KString other);
     static bool DecodeCaseInsensitive(KString& name);
 
-    /// Replaces each byte with "ZEMASC" and its value in three digits, unless it is an ASCII letter, a digit
-    /// or in `keep`. If `encodeFirst` is true, a digit at the start is replaced too, and an empty name
-    /// becomes "ZEMASC000". Returns whether the name has changed.
+    /// Replaces all bytes except ASCII letters, digits and the characters in `keep`. The replacement is
+    /// "ZEMASC" and the value of the byte in three digits. If `encodeFirst` is true, a digit at the start is
+    /// replaced too, and an empty name becomes "ZEMASC000". Returns whether the name has changed.
     static bool EncodeNonAlpha(KString& name, bool encodeFirst = false, KString keep = "");
-    /// Decodes a name from `EncodeNonAlpha`. The code "ZEMASC000" ends the name. Returns false if the name
-    /// contains no codes.
+    /// Decodes a name from `EncodeNonAlpha`. The code "ZEMASC000" ends the name: everything after it is
+    /// removed. Returns false if the name contains no codes.
     static bool DecodeNonAlpha(KString& name);
 };
 
@@ -68,7 +68,7 @@ private:
 };
 
 /// Makes the names in a scene unique, even among objects of different classes. `EncodeScene` and
-/// `DecodeScene` return true if they have added or removed a marker.
+/// `DecodeScene` return whether they have changed a name.
 class ZEMSDK_API KZemRenamingStrategyUnique : public KZemRenamingStrategyBase {
 public:
     bool DecodeScene(KZemScene* scene) override;
@@ -95,22 +95,23 @@ class ZEMSDK_API KZemRenamingStrategyZem5 : public KZemRenamingStrategyUnique {}
 /// Makes names unique for ZEM files of version 6.
 class ZEMSDK_API KZemRenamingStrategyZem6 : public KZemRenamingStrategyUnique {};
 
-/// Makes names unique. Decoding doesn't remove the markers of `EncodeCaseInsensitive`.
+/// Makes names unique. Unlike the base class, `DecodeString` keeps the markers of `EncodeCaseInsensitive`.
 class ZEMSDK_API KZemRenamingStrategyRovanthel : public KZemRenamingStrategyUnique {
 public:
     bool DecodeString(KName& name) override;
 };
 
-/// Makes names unique. Also encodes all characters except letters, digits, "_" and ":", and a digit at the
-/// start of a name. The return values only report whether a marker for duplicates was added or removed.
+/// Makes names unique. Also encodes a digit at the start of a name, and all characters that aren't ASCII
+/// letters, digits, "_" or ":". The return values ignore this encoding: they only report whether names were
+/// made unique or restored.
 class ZEMSDK_API KZemRenamingStrategyTovi : public KZemRenamingStrategyUnique {
 public:
     bool DecodeString(KName& name) override;
     bool EncodeString(KName& name) override;
 };
 
-/// Encodes all characters except letters, digits, "_" and ".". Only changes single names: `EncodeScene` and
-/// `DecodeScene` do nothing. All functions return true.
+/// Encodes all characters that aren't ASCII letters, digits, "_" or ".". Only changes single names:
+/// `EncodeScene` and `DecodeScene` do nothing. All functions return true.
 class ZEMSDK_API KZemRenamingStrategyBrix : public KZemRenamingStrategyBase {
 public:
     bool DecodeScene(KZemScene*) override { return true; }

@@ -8,17 +8,17 @@
 
 namespace zemsdk_vq_infra {
 
-/// Base class for the options of all formats except the native one. Most formats have no options here: set
-/// theirs in `KZemIOSettings`.
+/// Base class for the options of all formats except the native one. The library's own readers and writers for
+/// these formats ignore such objects: set their options in `KZemIOSettings`.
 class ZEMSDK_API KZemStreamOptionsFormat : public KZemStreamOptions {
 public:
-    /// Creates a deep clone. Returns null for all other types of clones.
+    /// Creates a deep clone. Returns null if `type` isn't `eDeepClone`.
     KZemObject* Clone(KZemObject* container, ECloneType type) const override;
 
 protected:
     KZemStreamOptionsFormat(KZemSdkManager& manager, const char* name);
 
-    /// Resets the options, unless they are a clone of `from`.
+    /// Resets the options if `from` is null. Otherwise they are a clone of `from`, and aren't reset.
     void Construct(const KZemObject* from) override;
 };
 
@@ -37,7 +37,7 @@ class ZEMSDK_API KZemStreamOptionsHrlReader : public KZemStreamOptionsFormat {
     KZEM_DECLARE_OBJECT(KZemStreamOptionsHrlReader);
 
 public:
-    /// Does nothing: options that the host has added keep their values.
+    /// Does nothing, so options that the host has added keep their values.
     void Reset() override {}
 };
 
@@ -46,7 +46,7 @@ class ZEMSDK_API KZemStreamOptionsHrlWriter : public KZemStreamOptionsFormat {
     KZEM_DECLARE_OBJECT(KZemStreamOptionsHrlWriter);
 
 public:
-    /// Does nothing: options that the host has added keep their values.
+    /// Does nothing, so options that the host has added keep their values.
     void Reset() override {}
 };
 
@@ -81,7 +81,7 @@ public:
 // Motion files.
 
 /// Interface for the skeleton of an ASF file. A host's own reader or writer of motion files can store such an
-/// object in its options. The library never calls its functions.
+/// object in its options. The library never calls the functions of this interface.
 class ZEMSDK_API KZemAsfSceneInterface {
 public:
     virtual void Destroy() = 0;
@@ -92,21 +92,22 @@ public:
 /// hosts can add their own.
 class ZEMSDK_API KZemStreamOptionsMotion : public KZemStreamOptionsFormat {
 public:
-    /// Creates a deep clone with the same time mode. The ASF scene isn't copied: both objects refer to the
-    /// same one.
+    /// Creates a deep clone with the same time mode. The clone refers to the same ASF scene, which isn't
+    /// copied.
     KZemObject* Clone(KZemObject* container, ECloneType type) const override;
-    /// Sets the time mode and the frame rate to the global ones of `KTime`, and removes the ASF scene.
+    /// Resets the options, removes the ASF scene, and uses the global time mode and frame rate of `KTime`.
     void Reset() override;
 
     KZemAsfSceneInterface* GetASFScene() const { return mAsfScene; }
-    /// Sets the ASF scene, which the host has to destroy. `owned` is only stored in the option "ASF SCENE
-    /// OWNED".
+    /// Sets the ASF scene. The host has to destroy it, even if `owned` is true: this value is only stored in
+    /// the option "ASF SCENE OWNED".
     void SetASFScene(KZemAsfSceneInterface* scene, bool owned = false);
 
     KTime::ETimeMode GetTimeMode() const { return mTimeMode; }
-    /// Sets the time mode, and the option "FRAME RATE" to the frame rate of this mode.
+    /// Sets the time mode, and sets the option "FRAME RATE" to the frame rate of this mode.
     ///
-    /// If `mode` is `eRateDefault`, uses `customFrameRate` instead or, if that is 0, the global time mode.
+    /// If `mode` is `eRateDefault`, uses the frame rate `customFrameRate` instead, or the global time mode of
+    /// `KTime` if `customFrameRate` is 0.
     void SetTimeMode(KTime::ETimeMode mode, double customFrameRate = 0.0);
     double GetFrameRate() const;
     /// Returns the duration of one frame. Returns 0 if neither a time mode nor a frame rate is set.
@@ -134,7 +135,7 @@ protected:
 };
 
 /// The options for a host's own writer of motion files. If you pass them to a native writer, it writes nodes
-/// and their animation, but no geometry or media.
+/// and their animation, but no geometry, materials or media.
 class ZEMSDK_API KZemStreamOptionsMotionWriter : public KZemStreamOptionsMotion {
     KZEM_DECLARE_OBJECT(KZemStreamOptionsMotionWriter);
 
@@ -143,8 +144,8 @@ protected:
 };
 
 // Packages of asset libraries. At run time, the parent class of both classes is `KZemStreamOptions`. Their
-// clones only contain the options themselves: no takes, no scene information, and none of the values that are
-// set by the functions below.
+// clones only contain the options themselves: no takes, no scene information, and none of the values that the
+// functions below set.
 
 /// The options for a host's own reader of packages with asset libraries.
 class ZEMSDK_API KZemStreamOptionsQVDDataReader : public KZemStreamOptionsZemReader {
@@ -189,7 +190,7 @@ public:
 
 protected:
     using KZemStreamOptionsZemWriter::Construct;
-    /// Resets the options, unless they are a clone of `from`.
+    /// Resets the options if `from` is null. Otherwise they are a clone of `from`, and aren't reset.
     void Construct(const KZemObject* from) override;
 
 private:

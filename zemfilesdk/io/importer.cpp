@@ -71,15 +71,15 @@ void SetFileNameOf(KZemTypedProperty<zemURI> url, const KString& fileName)
 std::string DescribeFormatMismatch(const KZemIOPluginRegistry& registry, int format, const char* name)
 {
     const int asked = registry.FindReaderIDByExtension(ExtractFileExtension(name));
-    // Only existing files are reported. The native reader hasn't found them, because it appends ".zem" to
-    // such names.
+    // The native reader appends ".zem" to such names, so it hasn't found the file. Report this only if there
+    // is a file with the original name.
     if (asked < 0 || registry.ReaderIsZEM(asked) || !platform::IsRegularFile(name)) return "";
     return std::string("\"") + name + "\" was read as \"" + registry.GetReaderFormatDescription(format) +
            "\", not as \"" + registry.GetReaderFormatDescription(asked) + "\"";
 }
 
-/// Adds the media folder to the search paths of `resolver`, which can be null. Readers store the path of this
-/// folder in the document's property "zem_zmf", which is removed here.
+/// Adds the media folder to the search paths of `resolver`, which can be null. The reader has stored the path
+/// of this folder in the document's property "zem_zmf". Removes this property.
 void AdoptMediaFolder(KZemDocument& document, KZemXRefManager& references,
                       quillmar::platform::assets::IPathResolver* resolver)
 {
@@ -93,14 +93,15 @@ void AdoptMediaFolder(KZemDocument& document, KZemXRefManager& references,
     folder.Destroy();
 }
 
-/// Replaces the information about the document with that from the file. Only keeps the path of the folder
+/// Replaces the information about the document with that from the file, except for the path of the folder
 /// with the extracted media.
 void AssignSceneInfo(KZemDocumentInfo& info, const KZemDocumentInfo& sceneInfo, const KString& fileName)
 {
     const KString embedded = GetFileNameOf(info.mDocumentEmbeddedUrl);
     info = sceneInfo;
     if (!embedded.IsEmpty()) SetFileNameOf(info.mDocumentEmbeddedUrl, embedded);
-    // It is unknown to which folder a relative path refers. Use the path of the file that was read.
+    // The file can contain a relative path of its own, but not the folder to which this path is relative. Use
+    // the path of the file that was read instead.
     if (GetIsRelativePath(GetFileNameOf(info.mDocumentUrl))) SetFileNameOf(info.mDocumentUrl, fileName);
 }
 
@@ -244,8 +245,9 @@ bool KZemImporter::OpenReader()
 
 bool KZemImporter::EnsureOpen()
 {
-    // If the host has changed the format, this replaces the reader. `SetFileFormat` doesn't do so, because
-    // the host can still change the format again, and the stream is deleted if a reader can't open it.
+    // If the host has changed the format, this opens the file again with a reader for the new format.
+    // `SetFileFormat` doesn't do so, because the host could still correct the format. If a reader can't open
+    // a stream, the stream is deleted.
     return mPrivate->HasReader() || FileOpen(GetFile());
 }
 
@@ -430,7 +432,7 @@ void KZemImporter::GetImportOptionsInfo(KZemStreamOptionsZemReader* options)
     }
 
     state.mOpeningTake = options->mOpeningTake;
-    // A host's own reader doesn't set `mOpeningTake`, but stores the name in this option.
+    // A host's own reader doesn't set `mOpeningTake`, but stores the name in the option "Current_Take_Name".
     state.mCurrentTakeName = state.mOpeningTake
                                  ? *state.mOpeningTake
                                  : KZemIOSettings::IOSettingsRef().GetStringProp(
@@ -495,7 +497,7 @@ bool KZemImporter::Import(KZemDocument* document, KZemStreamOptions* options,
                           quillmar::platform::assets::IPathResolver* resolver)
 try {
     // Notify listeners after the import. Otherwise they could react to the reader's changes by destroying
-    // objects that it still needs.
+    // objects that the reader still needs.
     const KZemNotificationBatch changes;
     const KThrowOnAllocFailure throwing;
     mError.ClearLastError();
@@ -533,14 +535,14 @@ try {
     if (isEmptied && manager->GetIOPluginRegistry()->ReaderIsGenuine(state.mFileFormat)) {
         KZemSetNextSource(*document, KCleanPath(state.mPath));
     } else if (document) {
-        // If the document keeps its objects, make their relative file names absolute. Relative names will
-        // refer to the folder of the new file.
+        // If the document keeps its objects, make their relative file names absolute. From now on, relative
+        // names refer to the folder of the new file.
         if (!isEmptied) KZemKeepNewFilesBeside(*document, state.mPath);
         KZemSetSource(*document, KCleanPath(state.mPath));
     }
     const KZemWeakPointer<KZemDocument> target(document);
-    // Get this message before `Read`, because it is returned only once. Otherwise it could go to another
-    // import that the host starts during `Read`.
+    // Get the message about unknown options before `Read`, because it is returned only once. If the host
+    // starts another import during `Read`, that import would get the message instead.
     const KString unknownOptions = KZemIOSettings::IOSettingsRef().TellOfUnknownPaths();
     const bool isRead =
         KZemCallGuarded(reader, [&](KZemReader& asked) { return asked.Read(document, options); });
@@ -573,7 +575,7 @@ try {
     } else if (error == KZemReader::eWrongPassword) {
         mError.SetLastError(ePasswordError, "File is password protected and the provided password is wrong.");
     } else if (error == KZemReader::eIncomplete) {
-        // Don't add the default error text to the message.
+        // Don't add the default error text to the message: it wouldn't tell users anything new.
         const KString text = reader.GetLastErrorString();
         Fail(eIncomplete, text == reader.GetError().GetErrorString(error) ? KString() : text);
     } else {

@@ -49,8 +49,8 @@ public:
         eDoNotParseFile = 1,
     };
 
-    /// Closes the previous file and opens the given one. The extension has no influence on the format: if you
-    /// don't call `SetFileFormat`, the name "a.obj" leads to the native file "a.obj.zem".
+    /// Closes the previous file and opens the given one. The extension doesn't choose the format: if you
+    /// don't call `SetFileFormat`, the name "a.obj" opens the native file "a.obj.zem".
     bool Initialize(const char* fileName) override;
     /// Reads from a stream instead of a named file. The importer owns the stream, and deletes it even if this
     /// function fails. If the stream throws an exception, reading fails. ZEM 7 can't be read from a stream.
@@ -73,8 +73,8 @@ public:
 
     // Information about the open file. The functions return false if a pointer is null.
 
-    /// Returns the version of the file, which is 5.0.0 for native files of versions 1 to 4. The numbers are 0
-    /// if the format has no versions.
+    /// Returns the version of the file. For native files of versions 1 to 4, this is 5.0.0. If the format has
+    /// no versions, all three numbers are 0.
     void GetFileVersion(int& major, int& minor, int& revision) const;
     /// Returns the axis system and the unit of the file. If the format doesn't define them, returns
     /// `KZemAxisSystem::ToviYUp` and centimeters. Returns false for Collada, where only `Import` reads these
@@ -94,8 +94,8 @@ public:
     KString GetCurrentTakeName();
     KZemDocumentInfo* GetSceneInfo();
 
-    /// Creates options for `Import`. Returns null on failure. Call `ReleaseImportOptions` when you no longer
-    /// need them.
+    /// Creates options for `Import`. Call `ReleaseImportOptions` when you no longer need them. Returns null
+    /// on failure, and for the library's foreign formats, which don't use such options.
     KZemStreamOptions* GetImportOptions(EStreamOptionsGeneration generation = eParseFile);
     void ReleaseImportOptions(KZemStreamOptions* options);
 
@@ -105,11 +105,12 @@ public:
     /// the content of the file is added to the existing objects. So if you convert several files, create a
     /// new scene for each.
     ///
-    /// Returns true but records an error if only a part, such as a media file, was left out. Returns false
-    /// and records `eIncomplete` if a part of the file couldn't be read. The document then contains the rest.
+    /// If something was left out, such as a media file, returns true but records an error. If a part of the
+    /// file itself couldn't be read, returns false and records `eIncomplete`. The document then contains the
+    /// rest of the file.
     ///
-    /// If `resolver` isn't null, the media folder of the file is added to its search paths, and to
-    /// `KZemSdkManager::GetXRefManager` as the project "ZMFPath".
+    /// If `resolver` isn't null, the file's media folder is added to the search paths of `resolver`. It is
+    /// also added to `KZemSdkManager::GetXRefManager`, as the project "ZMFPath".
     bool Import(KZemDocument* document, KZemStreamOptions* options = nullptr,
                 quillmar::platform::assets::IPathResolver* resolver = nullptr);
 
