@@ -7,13 +7,13 @@
 
 namespace zemsdk_vq_infra {
 
-/// Texts in the order of their arrival, each once.
+/// Stores the details of an entry in the order in which they were added, without duplicates.
 class AccumulatorEntry::Details {
 public:
     int GetCount() const { return static_cast<int>(mTexts.size()); }
     const KString& Get(int index) const { return mTexts[static_cast<size_t>(index)]; }
 
-    /// The index of the text; -1 when it is there already.
+    /// Adds a string and returns its index. Returns -1 if the string already exists.
     int Add(const KString& text)
     {
         if (mSlots.size() <= 2 * mTexts.size()) Grow();
@@ -33,7 +33,8 @@ private:
         int index = -1;
     };
 
-    /// The first slot from the place of the hash on that is free or wanted.
+    /// Returns the first slot that is free or for which `isWanted` returns true. The search starts at the
+    /// slot that `hash` selects.
     template <typename Predicate>
     KSlot& Probe(uint32_t hash, Predicate isWanted)
     {
@@ -51,9 +52,11 @@ private:
         }
     }
 
-    /// They never move: hosts hold pointers to them.
+    /// A deque, because hosts keep pointers to the strings. A vector would move the strings when it grows.
     std::deque<KString> mTexts;
-    /// A power of two, at most half of them taken. A set of nodes leaves the cache far sooner.
+    /// A hash table that finds duplicates. The number of slots is a power of two, and at most half of the
+    /// slots are used. A `std::unordered_set` would be slower, because its nodes need more space in the
+    /// processor's cache.
     std::vector<KSlot> mSlots = std::vector<KSlot>(4);
 };
 

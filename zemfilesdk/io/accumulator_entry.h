@@ -8,13 +8,16 @@
 
 namespace zemsdk_vq_infra {
 
-/// One kind of problem that a user should hear of, with the details that were raised against it, each once.
+/// A kind of problem that is reported to the user, such as "BindPose - Mismatched Matrices". The details
+/// describe its occurrences, for example with the name of a node.
+///
+/// `KZemUserNotification` collects these entries.
 class ZEMSDK_API AccumulatorEntry {
 public:
-    /// Bits, so that a filter can ask for several.
+    /// The values are bits, so that `KZemUserNotificationFilteredIterator` can select several classes.
     enum AEClass : int32_t { eError = 1, eWarning = 2, eInformation = 4 };
 
-    /// An empty detail is none.
+    /// Creates an entry with one detail, or without details if `detail` is empty. See `IsMuted` for `muted`.
     AccumulatorEntry(AEClass entryClass, const char* name, const char* description, const char* detail = "",
                      bool muted = true);
     AccumulatorEntry(const AccumulatorEntry& other, bool skipDetails = false);
@@ -25,9 +28,10 @@ public:
     KString GetName() const { return mName; }
     KString GetDescription() const { return mDescription; }
     int GetDetailsCount() const;
-    /// Null out of range.
+    /// Returns null if `index` is out of range.
     const KString* GetDetail(int index) const;
-    /// Nothing was raised against it, so it isn't logged.
+    /// Whether the entry is left out of the log. New entries are muted by default, because their problem
+    /// hasn't occurred yet. `KZemUserNotification::AddDetail` reports an occurrence and unmutes the entry.
     bool IsMuted() const { return mIsMuted; }
 
 private:
@@ -36,7 +40,7 @@ private:
 
     void Mute(bool muted) { mIsMuted = muted; }
     Details& GetDetails();
-    /// The index of the detail; -1 when it is empty or there already.
+    /// Adds a detail and returns its index. Returns -1 if the detail is empty or already exists.
     int AddDetail(const KString& detail);
 
     bool mIsMuted;

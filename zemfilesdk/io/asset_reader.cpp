@@ -42,7 +42,7 @@ const char* const kErrors[KZemAssetReader::eErrorCount] = {
     "Unable to create folder to extract package file",
 };
 
-/// A longer name of an entry counts as damaged.
+/// The size of the buffer for the name of an entry. Entries whose names don't fit are treated as damaged.
 constexpr uLong kNameSize = 1024;
 constexpr unsigned kBlockSize = 32768;
 
@@ -56,7 +56,8 @@ KZipArchive OpenArchive(const char* path)
     return KZipArchive(unzOpen64(platform::NativePath(path).c_str()));
 }
 
-/// An archive that holds nothing, which doesn't open.
+/// Whether the file is a zip archive without entries. `unzOpen64` can't open such an archive, although it
+/// isn't damaged.
 bool IsEmptyArchive(const char* path)
 {
     constexpr std::string_view kEndOfDirectory = "PK\5\6";
@@ -67,7 +68,7 @@ bool IsEmptyArchive(const char* path)
            kEndOfDirectory == std::string_view(start, sizeof start);
 }
 
-/// An entry of the archive, as its directory tells it.
+/// Describes an entry of a zip archive. The values are from the archive's central directory.
 struct KEntry {
     KString mName;
     uint64_t mSize = 0;
@@ -75,7 +76,8 @@ struct KEntry {
     bool mIsEnciphered = false;
 };
 
-/// The current one. False when its name can't be read.
+/// Reads the description of the archive's current entry. Returns false if this fails, or if the name is too
+/// long.
 bool ReadEntry(unzFile archive, KEntry& entry)
 {
     constexpr uLong kEncipheredFlag = 1;
@@ -89,7 +91,8 @@ bool ReadEntry(unzFile archive, KEntry& entry)
     return true;
 }
 
-/// How the names of a package's media begin, after that of its first entry.
+/// Returns the path of the media folder inside a package. The first entry is the file of the library. The
+/// media folder has the same name with another extension.
 KString GetMediaPrefix(const KEntry& first)
 {
     return ChangeFileExtension(first.mName, kZemMediaExtension);
@@ -105,7 +108,8 @@ bool IsSeparator(char letter)
     return letter == '/' || letter == '\\';
 }
 
-/// The place of a media file in the media folder, with the separator before it; empty for other entries.
+/// Returns the path of a media file relative to the media folder, with a leading separator. Returns an empty
+/// string if the entry isn't in the media folder.
 KString GetMediaName(const KEntry& entry, const KString& prefix)
 {
     if (!BeginsWith(entry.mName, prefix)) return "";
@@ -119,15 +123,16 @@ bool Exists(const fs::path& path)
     return fs::exists(fs::symlink_status(path, ignored));
 }
 
-/// A link to a folder is none.
+/// Whether the path itself is a folder, and not a symbolic link to one.
 bool IsOwnFolder(const fs::path& path)
 {
     std::error_code ignored;
     return fs::is_directory(fs::symlink_status(path, ignored));
 }
 
-/// Moves what a folder holds into another one, where files that are there already stay, and removes it.
-/// Without files only the folders inside it move, and the files go.
+/// Moves the subfolders of `from` into `to`, and merges subfolders that exist in both. If `withFiles` is
+/// true, also moves the files of `from`. Never replaces files in `to`. Then deletes the remaining files of
+/// `from`, and `from` itself if it is empty.
 void MoveContent(const fs::path& from, const fs::path& to, bool withFiles)
 {
     std::error_code ignored;
@@ -149,8 +154,10 @@ void MoveContent(const fs::path& from, const fs::path& to, bool withFiles)
     fs::remove(from, ignored);
 }
 
-/// The library that a package brings. It is unpacked into a folder beside its place, so that the one before
-/// stands there, whole, until the new one is; and that one comes back unless the new one is confirmed.
+/// Replaces a library and its media folder with those of a package.
+///
+/// The package is unpacked into a temporary folder next to the library. So the old files stay in use until
+/// all new ones have been written. Unless `Confirm` is called, the destructor restores the old files.
 class KUnpackedLibrary {
 public:
     KUnpackedLibrary(const KString& libraryFile, const KString& mediaFolder)
@@ -180,16 +187,18 @@ public:
     KString GetLibraryFile() const { return mLibraryFile.mDraft.c_str(); }
     KString GetMediaFolder() const { return mMediaFolder.mDraft.c_str(); }
 
-    /// Whether the former media folder has a folder of that name, which is to stay.
+    /// Whether the old media folder has a subfolder with this name. Such folders are kept, so the package
+    /// must not contain a file with the same name.
     bool HasFolder(const KString& mediaName) const
     {
         return IsOwnFolder(mMediaFolder.mPath) && IsOwnFolder(mMediaFolder.mPath / mediaName.Buffer());
     }
 
-    /// What was there stands in the drafts' places afterwards.
+    /// Moves the new files to their final paths, and the old files to the temporary folder.
     bool MoveIntoPlace() { return Enter(mMediaFolder) && Enter(mLibraryFile); }
 
-    /// Folders of the former library that can't move over stay where they are.
+    /// Deletes the old files, but moves the subfolders of the old media folder into the new one. Subfolders
+    /// that can't be moved stay in the temporary folder.
     void Confirm()
     {
         std::error_code ignored;
@@ -229,11 +238,12 @@ private:
     fs::path mFolder;
 };
 
-/// Where the data of the entries that were read lie in the archive, by their ends. A directory that leads
-/// many names to the same data would make gigabytes of a small package.
+/// Detects entries that share data with an earlier entry. Without this check, a small package could fill the
+/// disk: thousands of entries can refer to the same data.
 class KReadData {
 public:
-    /// False when the data share bytes with those of an entry before.
+    /// Records where the data of an entry are in the archive. Returns false if an earlier entry uses some of
+    /// the same bytes.
     bool Add(uint64_t start, uint64_t size)
     {
         if (size == 0) return true;
@@ -245,11 +255,13 @@ public:
     }
 
 private:
+    /// Maps the end position of each entry's data to its start position.
     std::map<uint64_t, uint64_t> mStarts;
 };
 
-/// Writes the current entry into a file, below a folder that others may write to. The answer is the reason
-/// for a failure.
+/// Writes the current entry to the file `path`, which must be inside `folder`. Other users may be able to
+/// write to this folder, so symbolic links in it aren't followed. Returns the reason for a failure, or
+/// `eNoError`.
 KZemAssetReader::EError ExtractEntry(unzFile archive, const KEntry& entry, const std::string& folder,
                                      const KString& path, KReadData& readData)
 {
@@ -278,7 +290,7 @@ KZemAssetReader::EError ExtractEntry(unzFile archive, const KEntry& entry, const
         return missing == 0 ? KZemAssetReader::eNoError : KZemAssetReader::ePackageNotRead;
     };
     const KZemAssetReader::EError error = copy();
-    // Closing compares the checksum.
+    // `unzCloseCurrentFile` also verifies the checksum.
     const bool isSound = unzCloseCurrentFile(archive) == UNZ_OK;
     return error == KZemAssetReader::eNoError && !isSound ? KZemAssetReader::ePackageNotRead : error;
 }
@@ -312,7 +324,8 @@ KZemAssetReader::EError Unpack(unzFile archive, const KUnpackedLibrary& library)
         const KString mediaName = GetMediaName(entry, prefix);
         if (!mediaName.IsEmpty()) error = ExtractMedia(archive, entry, mediaName, library, readData);
     }
-    // The count ends where the format's first one did.
+    // Without the zip64 extension, an archive can't state that it has more than 65535 entries. Report an
+    // error if there are more, because they haven't been read.
     const bool isWhole = info.number_entry < UINT16_MAX || unzGoToNextFile(archive) != UNZ_OK;
     return error == KZemAssetReader::eNoError && !isWhole ? KZemAssetReader::ePackageNotRead : error;
 }
@@ -341,7 +354,7 @@ struct KZemAssetReader::Impl {
 
     KZemSdkManager& mManager;
     KError mError{nullptr, 0};
-    /// The manager may have gone with it.
+    /// A weak pointer, because the SDK manager can destroy the library before the reader is destroyed.
     KZemWeakPointer<KZemLibrary> mLibrary;
 };
 
@@ -400,7 +413,7 @@ try {
 
     const KString path = KFullPath(libraryFile);
     const KString mediaFolder = ChangeFileExtension(path, kZemMediaExtension);
-    // Only a file gives way to a file, and only a folder to a folder.
+    // Don't replace a folder with the library file, or a file with the media folder.
     if (KDirectoryExist(path)) return mImpl->Fail(eFileNotCreated);
     if (mediaFolder == path || (FileExist(mediaFolder) && !KDirectoryExist(mediaFolder)))
         return mImpl->Fail(eNotUnpacked);

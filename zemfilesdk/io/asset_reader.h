@@ -11,8 +11,8 @@ namespace zemsdk_vq_infra {
 class KZemLibrary;
 class KZemSdkManager;
 
-/// Reads asset libraries, also from packages: zip archives that hold the file of a library and then what lies
-/// in its media folder, as `KZemAssetWriter` makes them.
+/// Reads asset libraries, either from their files or from packages. A package is a zip archive that contains
+/// the file of a library and its media folder. `KZemAssetWriter` creates such packages.
 ///
 /// ```
 /// KZemAssetReader reader(*manager);
@@ -35,23 +35,28 @@ public:
     explicit KZemAssetReader(KZemSdkManager& manager);
     KZemAssetReader(const KZemAssetReader&) = delete;
     KZemAssetReader& operator=(const KZemAssetReader&) = delete;
-    /// Destroys the library too.
+    /// Also destroys the library that was read.
     ~KZemAssetReader();
 
     KError& GetError();
     EError GetLastErrorID() const;
     const char* GetLastErrorString() const;
 
-    /// The one that was read last, also when it is incomplete. It stays the reader's.
+    /// Returns the library that was read last, or null if there is none. If reading it has failed, the
+    /// library can be incomplete. The reader owns the library, and destroys it before it reads another one.
     KZemLibrary* GetLibrary() const;
 
-    /// Judges by the names of the first two entries.
+    /// Whether the zip archive `package` looks like a package with an asset library. Checks only the names of
+    /// the archive's first two entries, so other zip archives can pass too.
     bool IsPackagedLibrary(const char* package) const;
-    /// Unpacks the package into that library file and the media folder beside it, and reads the library. Both
-    /// replace what was there, but for the folders inside the old media folder. Whatever fails, everything is
-    /// as before.
+    /// Unpacks a package and reads the library in it. The library is written to `libraryFile`, and its media
+    /// to the media folder next to this file.
+    ///
+    /// An existing library file and media folder are replaced. However, subfolders of the old media folder
+    /// are merged into the new one. If unpacking or reading fails, all existing files remain unchanged.
     bool ReadPackagedLibrary(const char* package, const char* libraryFile);
-    /// A library that isn't packed. What the importer says of a failure stays untold.
+    /// Reads a library from its own file, not from a package. If the import fails, returns false, but doesn't
+    /// copy the error of the importer to `GetError`.
     bool ReadLibrary(const char* libraryFile);
 
 private:

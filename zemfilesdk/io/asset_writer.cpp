@@ -55,9 +55,10 @@ struct KObjectDestroyer {
 template <class T>
 using KOwned = std::unique_ptr<T, KObjectDestroyer<T>>;
 
-// What a write borrows.
+// Temporary changes to the library, and temporary files.
 
-/// Where a library and its media say that they lie. An export moves them to the file that it writes.
+/// Stores the paths in a library and its media, because an export makes them relative to the new file. The
+/// destructor restores the old paths, unless `Commit` was called.
 class KLocationRestorer {
 public:
     explicit KLocationRestorer(KZemLibrary& library) : mLibrary(&library)
@@ -84,7 +85,7 @@ public:
     KLocationRestorer(const KLocationRestorer&) = delete;
     KLocationRestorer& operator=(const KLocationRestorer&) = delete;
 
-    /// The new places are to stay.
+    /// Keeps the new paths, so that the destructor doesn't restore the old ones.
     void Commit()
     {
         mLibrary = {};
@@ -137,9 +138,9 @@ private:
     std::vector<std::pair<KZemWeakPointer<KZemObject>, KZemNamedPaths>> mPaths;
 };
 
-/// The files that a library names were copied into the media folder of a new file. Their names count from
-/// there now; those that the processor has left alone still count from the old file, and get their whole
-/// paths.
+/// Corrects the relative paths in a library that is about to be written to `file`. The paths of files that
+/// `processor` has copied to the new media folder are already correct. All others are still relative to the
+/// old file, so they become absolute.
 void CountFromNewFile(KZemLibrary& library, KZemProcessorXRefCopy& processor, const KString& file)
 {
     if (!library.GetDocumentInfo()) return;
@@ -164,7 +165,7 @@ void CountFromNewFile(KZemLibrary& library, KZemProcessorXRefCopy& processor, co
     KZemSetDocumentPaths(library, {file, file, processor.mOutputDirectory.Get()});
 }
 
-/// A folder of this user alone, gone with all that it holds at the end of the block.
+/// A temporary folder that only the current user can access. The destructor deletes it with its content.
 class KTemporaryFolder {
 public:
     KTemporaryFolder() : mPath(platform::MakeTemporaryFolder("", "zem-package-")) {}
@@ -177,7 +178,7 @@ public:
         });
     }
 
-    /// Empty when it couldn't be made.
+    /// Returns an empty string if the folder couldn't be created.
     const std::string& GetPath() const { return mPath; }
 
 private:
@@ -186,24 +187,25 @@ private:
 
 // Packing.
 
-/// A file on its way into a package.
+/// A file that will be added to a package.
 struct KPackedFile {
-    /// Counts from the folder of the library.
+    /// The path relative to the folder of the library.
     std::string mName;
     platform::FileStatus mStatus;
 };
 
 struct KPackedFiles {
-    /// With a separator at its end.
+    /// The folder of the library, with a separator at the end.
     std::string mFolder;
     std::vector<KPackedFile> mFiles;
-    /// They may lead to whatever the user has, and have come with the library.
+    /// Symbolic links in the media folder. They are left out of the package, because they could lead to
+    /// private files.
     std::vector<std::string> mLinks;
 };
 
 bool AddFile(const std::string& name, KPackedFiles& files)
 {
-    // No reader takes a longer one.
+    // `KZemAssetReader` rejects longer names.
     constexpr size_t kMaxNameLength = 1023;
     platform::FileStatus status;
     if (name.size() > kMaxNameLength || !platform::GetStatus(files.mFolder + name, status)) return false;
@@ -211,7 +213,7 @@ bool AddFile(const std::string& name, KPackedFiles& files)
     return true;
 }
 
-/// Adds what the folder holds at any depth.
+/// Adds the files of a folder and all its subfolders. Returns false if one of them can't be added.
 bool AddFolder(const std::string& name, KPackedFiles& files)
 {
     std::vector<platform::FolderEntry> entries;
@@ -228,7 +230,8 @@ bool AddFolder(const std::string& name, KPackedFiles& files)
     return true;
 }
 
-/// The file of the library comes first. A package without all of the media is none.
+/// Lists the files for a package: first the file of the library, then those in its media folder. Returns
+/// false if one of them can't be added, because a package has to be complete.
 bool ListFiles(const KString& libraryFile, KPackedFiles& files)
 {
     const KString mediaFolder = ChangeFileExtension(libraryFile, kZemMediaExtension);
@@ -246,7 +249,7 @@ tm_zip GetZipTime(int64_t secondsSince1970)
 {
     tm_zip result = {};
     const platform::LocalTime time = platform::ToLocalTime(secondsSince1970);
-    // An archive counts from 1980.
+    // Zip archives can't store dates before 1980.
     const bool isEarly = time.year < 1980;
     result.tm_year = isEarly ? 80 : time.year - 1900;
     result.tm_mon = isEarly ? 0 : time.month - 1;
@@ -260,7 +263,8 @@ tm_zip GetZipTime(int64_t secondsSince1970)
 bool OpenEntry(zipFile archive, const KPackedFile& file, int level)
 {
     constexpr uLong kNameIsUtf8 = 1 << 11;
-    // Above it, the sizes need more than 32 bits. Deflate may add a little to what it can't press.
+    // From this size on, a file gets 64-bit size fields in the archive. The limit is below 4 GiB, because
+    // deflate can enlarge data that it can't compress.
     constexpr uint64_t kLargeSize = 0xF0000000;
     zip_fileinfo info = {};
     info.tmz_date = GetZipTime(file.mStatus.modified);
@@ -273,11 +277,12 @@ bool OpenEntry(zipFile archive, const KPackedFile& file, int level)
                                    file.mStatus.size >= kLargeSize) == ZIP_OK;
 }
 
-/// Only the user's own library may be a link.
+/// Opens a file that will be packed. The file of the library can be a symbolic link, because the user has
+/// chosen its path. A media file must not be a link, because it can come from somebody else.
 FILE* OpenSource(const KPackedFiles& files, const KPackedFile& file)
 {
     const std::string path = files.mFolder + file.mName;
-    // A pipe would never end.
+    // Opening a pipe could block forever.
     if (!platform::IsRegularFile(path)) return nullptr;
     return &file == &files.mFiles.front() ? platform::OpenFile(path, "rb")
                                           : platform::OpenFileInside(files.mFolder, file.mName, "rb");
@@ -296,7 +301,8 @@ bool WriteContent(zipFile archive, FILE* source, std::vector<char>& block)
     return std::ferror(source) == 0;
 }
 
-/// `stream` is that of the archive, which stands at its end.
+/// Writes the files to the archive. `stream` is the open file of the archive. Its position shows how large
+/// the package already is.
 KZemAssetWriter::EError WriteEntries(zipFile archive, FILE* stream, const KPackedFiles& files)
 {
     if (files.mFiles.size() > gZemSizeLimits.packageEntries) return KZemAssetWriter::ePackageTooLarge;
@@ -305,7 +311,7 @@ KZemAssetWriter::EError WriteEntries(zipFile archive, FILE* stream, const KPacke
     };
     constexpr size_t kBlockSize = 32768;
     std::vector<char> block(kBlockSize);
-    // Pictures are pressed already.
+    // Only the first file, the library, is compressed. Most images are compressed already.
     int level = Z_DEFAULT_COMPRESSION;
     for (const KPackedFile& file : files.mFiles) {
         if (platform::TellFile(stream) >= gZemSizeLimits.packageSize)
@@ -319,7 +325,8 @@ KZemAssetWriter::EError WriteEntries(zipFile archive, FILE* stream, const KPacke
     return KZemAssetWriter::eNoError;
 }
 
-/// As the file classes do, so that nobody can lead the package elsewhere while it is written.
+/// Opens the file of the archive for minizip, and stores it in `*stream`. Uses `platform::OpenFile`, because
+/// `fopen` could follow a symbolic link that another user has put there.
 voidpf OpenArchive(voidpf stream, const void* name, int)
 {
     return *static_cast<FILE**>(stream) = platform::OpenFile(static_cast<const char*>(name), "wb");
@@ -337,7 +344,7 @@ KZemAssetWriter::EError WritePackage(const KString& package, const KPackedFiles&
         const zipFile archive = zipOpen2_64(name.c_str(), APPEND_STATUS_CREATE, nullptr, &functions);
         if (!archive) return false;
         error = WriteEntries(archive, stream, files);
-        // A full disk may show only now.
+        // Writes are buffered, so a full disk may cause an error only now.
         if (zipClose(archive, nullptr) != ZIP_OK && error == KZemAssetWriter::eNoError)
             error = KZemAssetWriter::eContentNotAdded;
         return error == KZemAssetWriter::eNoError;
@@ -348,7 +355,7 @@ KZemAssetWriter::EError WritePackage(const KString& package, const KPackedFiles&
 }  // namespace
 
 struct KZemAssetWriter::Impl {
-    /// Tells the user of a file that isn't found.
+    /// Sends a warning for each media file that isn't found.
     class KZemMissingUrlHandlerAsset : public KZemProcessorXRefCopy::KZemMissingUrlHandler {
     public:
         void HandleMissingUrl(const KString& url, const KZemProperty& property) override;
@@ -356,10 +363,11 @@ struct KZemAssetWriter::Impl {
 
     explicit Impl(KZemSdkManager& manager) : mManager(manager) {}
 
-    /// Names with ".ZEM" or any other extension choose their format by that alone.
+    /// Whether the name ends in ".zem", in lower case, or has no extension. `UseASCIIFormat` and
+    /// `UseZem6Format` only affect files with such names.
     static bool IsNativeName(const KString& libraryFile);
     int FindWriterFormat(const KString& libraryFile) const;
-    /// The processor, which may be null, goes over the library first.
+    /// Writes the library. If `processor` isn't null, it first copies the library's media.
     bool WriteLibrary(KZemLibrary& library, const KString& libraryFile, KZemProcessorXRefCopy* processor);
 
     void ReportLinks(const std::vector<std::string>& names) const;
@@ -398,7 +406,6 @@ void KZemAssetWriter::Impl::ReportLinks(const std::vector<std::string>& names) c
 
 bool KZemAssetWriter::Impl::IsNativeName(const KString& libraryFile)
 {
-    // A point in the name of a folder says nothing.
     const KString extension = ExtractFileExtension(libraryFile);
     return extension.IsEmpty() || extension == "zem";
 }
@@ -426,7 +433,8 @@ bool KZemAssetWriter::Impl::WriteLibrary(KZemLibrary& library, const KString& li
     exporter->SetFileFormat(FindWriterFormat(libraryFile));
     exporter->SetFileExportVersion("ZEM200900v7", KZemSceneRenamer::eKeepNames);
 
-    // Scenes that other threads save meanwhile keep their animation.
+    // Set these options only for the current thread. Otherwise scenes that other threads save at the same
+    // time would lose their animation.
     KZemThreadOptions overrides;
     for (const char* path :
          {"Export|AdvOptGrp|Zem|Material", "Export|AdvOptGrp|Zem|Texture", "Export|AdvOptGrp|Zem|EMBEDDED",
@@ -521,7 +529,8 @@ bool KZemAssetWriter::WriteStandaloneLibrary(KZemLibrary* library, const char* l
 try {
     const KThrowOnAllocFailure throwing;
     if (!library) return false;
-    // The export does much of it anyway, too late for the files to be copied.
+    // Create a `KZemVideo` for each image now. `processor` only copies files that are named in URL
+    // properties, such as the one of `KZemVideo`. The export would create these objects too late.
     KZemGatherMediaNames(*library);
     KLocationRestorer places(*library);
     const KString path = KFullPath(libraryFile);
@@ -535,7 +544,7 @@ try {
     }
     if (!processor) return false;
     const KString mediaFolder = ChangeFileExtension(path, kZemMediaExtension);
-    // A link gives way to a folder of the library's own.
+    // If the media folder is a symbolic link, delete the link. The media are then copied to a new folder.
     if (KZemLeadsThroughLink(mediaFolder)) platform::DeleteFile(mediaFolder.Buffer());
     processor->mOutputDirectory.Set(mediaFolder);
     processor->mForceCopy.Set(false);
@@ -560,7 +569,8 @@ try {
     const KTemporaryFolder folder;
     if (!library || folder.GetPath().empty()) return false;
     const KString path = (platform::GetTemporaryName(folder.GetPath(), "zmt") + ".zem").c_str();
-    // As for a standalone library; and all that the export moves is there now.
+    // Create a `KZemVideo` for each image now. `processor` copies the file in its URL property, and `places`
+    // can only restore the paths of existing objects.
     KZemGatherMediaNames(*library);
     const KLocationRestorer places(*library);
     const KOwned<KZemProcessorXRefCopyUserLibrary> processor(
@@ -575,7 +585,8 @@ try {
     if (!mImpl->WriteLibrary(*library, path, processor.get())) return false;
     const KError remark = mImpl->mError;
     if (!PackageReferenceLibrary(path, package)) return false;
-    // The exporter may have left out a file and told so in its record alone.
+    // If the exporter has left out a media file, it has recorded an error. Restore this error, because
+    // `PackageReferenceLibrary` has cleared it.
     if (remark.GetLastErrorID() != eNoError) mImpl->mError = remark;
     return true;
 } catch (const std::bad_alloc&) {
@@ -592,7 +603,7 @@ try {
     KPackedFiles files;
     EError error = eFilesNotListed;
     if (ListFiles(library, files)) {
-        // A package can't take the place of the library that it holds.
+        // The package must not replace the library's own file.
         const bool isLibrary = platform::IsSameFile(path.Buffer(), library.Buffer());
         error = isLibrary ? ePackageNotCreated : WritePackage(path, files);
         if (error == eNoError) mImpl->ReportLinks(files.mLinks);

@@ -11,26 +11,33 @@ namespace zemsdk_vq_infra {
 class KZemLibrary;
 class KZemSdkManager;
 
-/// Writes asset libraries: alone, together with copies of the files that they name, or packed into one zip
-/// archive with them, which `KZemAssetReader` unpacks.
+/// Writes asset libraries in one of three forms:
+///
+/// - `WriteReferenceLibrary` writes a single file.
+/// - `WriteStandaloneLibrary` also copies the library's media to the media folder next to this file.
+/// - `WritePackagedReferenceLibrary` packs the library and its media into a zip archive. `KZemAssetReader`
+///   reads such packages.
 ///
 /// ```
 /// KZemAssetWriter writer(*manager);
 /// if (!writer.WritePackagedReferenceLibrary(library, "wood.zpk")) puts(writer.GetLastErrorString());
 /// ```
 ///
-/// Files that aren't found or can't be copied make messages (`KZemSdkManager::GetMessageEmitter`), not
-/// failures. Only the files of the members are copied, not those of libraries inside the library.
+/// In all three forms, the library's file also contains the media if its format can embed them.
+///
+/// If a media file isn't found or can't be copied, the library is written nevertheless, and listeners of
+/// `KZemSdkManager::GetMessageEmitter` get a warning. The media of nested libraries aren't copied.
 class ZEMSDK_API KZemAssetWriter {
 public:
-    /// Of a package. After the write of a library the record is that of the exporter.
+    /// Errors that occur while a package is created. Errors that occur while the library itself is written
+    /// have the values of `KZemIO::EError` instead.
     enum EError : int32_t {
         eNoError = -1,
         ePackageNotCreated = 0,
         eFilesNotListed,
         eEntryNotCreated,
         eContentNotAdded,
-        /// More entries, or more bytes, than `KZemAssetReader` finds in a package.
+        /// The package would have more entries or bytes than `KZemAssetReader` can read.
         ePackageTooLarge,
         eErrorCount,
     };
@@ -44,25 +51,31 @@ public:
     int GetLastErrorID() const;
     const char* GetLastErrorString() const;
 
-    // The format of names that end in ".zem" or have no extension. At first version 7, binary.
+    // Options. `UseASCIIFormat` and `UseZem6Format` choose the format of files whose names end in ".zem" or
+    // have no extension. By default, these are binary files of version 7.
     void UseASCIIFormat(bool use);
     bool UseASCIIFormat() const;
     void UseZem6Format(bool use);
     bool UseZem6Format() const;
-    /// Whether files that aren't found make messages, as they do at first.
+    /// Whether a warning is sent for each media file that isn't found. This is on by default.
     void ReportMissingAssets(bool report);
     bool ReportMissingAssets() const;
 
-    /// The library alone.
+    /// Writes the library to a single file, without a media folder.
     bool WriteReferenceLibrary(KZemLibrary* library, const char* libraryFile);
-    /// The files that it names go into the media folder beside it, and the library names the copies from then
-    /// on. When the write fails, it stays as it was.
+    /// Writes the library, and copies its media to the media folder next to `libraryFile`. Afterwards,
+    /// `library` refers to the copies. If writing fails, `library` still refers to the original files.
+    ///
+    /// If `library` isn't a system library, media with absolute paths aren't copied.
     bool WriteStandaloneLibrary(KZemLibrary* library, const char* libraryFile);
-    /// The library stays as it is.
+    /// Writes the library and its media to a package. Afterwards, `library` still refers to the original
+    /// files.
     bool WritePackagedReferenceLibrary(KZemLibrary* library, const char* package);
-    /// Packs a library that has been written, with all that its media folder holds. The extension of the
-    /// package is ".zpk" unless it has one. An older package is replaced only by a complete one. Links in the
-    /// media folder aren't followed, since they may have come with the library: a message names each.
+    /// Creates a package from the file of a library and its media folder. If the name `package` has no
+    /// extension, appends ".zpk". An existing package is replaced only if the new one is complete.
+    ///
+    /// Symbolic links in the media folder are left out, and a warning is sent for each of them. If the
+    /// library comes from somebody else, they could lead to private files of the user.
     bool PackageReferenceLibrary(const char* libraryFile, const char* package);
 
 private:

@@ -20,7 +20,7 @@ constexpr int64_t kMaxIndent = 134;
 constexpr char kBlankColumn[] = "        ";
 constexpr char kDottedColumn[] = ". . . . ";
 
-/// The object that the property stands for; null for any but a root property.
+/// Returns the object that a root property represents. Returns null for all other properties.
 const KZemObject* GetObjectOfRoot(const KZemProperty& property)
 {
     return property.IsRoot() ? property.GetZemObject() : nullptr;
@@ -35,7 +35,8 @@ KString GetValueText(const KZemProperty& property)
     return text;
 }
 
-/// One dump. Scenes nest deeper than the stack allows, so what is still to be written stands in a list.
+/// Writes one dump. Keeps a list of pending steps instead of calling itself, because deeply nested scenes
+/// would overflow the stack.
 class Walk {
 public:
     Walk(FILE* file, const KZemDumperOptions& options)
@@ -181,7 +182,7 @@ private:
     FILE* const mFile;
     const KZemDumperOptions& mOptions;
     std::string mDots;
-    /// The next step is the last.
+    /// The pending steps in reverse order: the last element is the next step.
     std::vector<Step> mPending;
     std::unordered_set<const KZemObject*> mVisited;
     int64_t mLevel = 0;
@@ -208,7 +209,7 @@ void KZemDumper::Dump(const KZemProperty& property, const KZemDumperOptions& opt
 {
     if (!mFile || !property.IsValid()) return;
     Walk(mFile, options).Run(property);
-    std::fflush(mFile);  // Whoever dumps may be about to crash.
+    std::fflush(mFile);  // The text must not be lost if the host crashes afterwards.
 }
 
 void KZemDumper::Dump(const KZemObject* object, const KZemDumperOptions& options)

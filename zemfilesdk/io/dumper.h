@@ -9,45 +9,50 @@ namespace zemsdk_vq_infra {
 class KZemObject;
 class KZemProperty;
 
-/// How deep and how wide a dump goes.
+/// Options for `KZemDumper`: the format of the text, and limits for its length.
 struct KZemDumperOptions {
     static constexpr int kDefaultLimit = 1000000;
 
-    /// Characters for each level, up to 134 in all.
+    /// The number of characters by which each nested level is indented. The whole indentation is at most 134
+    /// characters wide.
     int mIndentWidth = 2;
-    /// The properties that one dump writes in full, an object counting as one. The rest look like repeats.
+    /// The maximum number of objects and properties that are written with their content. Each further object
+    /// or property gets a single line without details.
     int mVisitBudget = kDefaultLimit;
-    /// For the host's own use.
+    /// Not used by the library.
     int mThirdLimit = kDefaultLimit;
-    /// Of each property.
+    /// The maximum number of child properties that are written for each object or property.
     int mChildLimit = kDefaultLimit;
+    /// The maximum number of source objects that are written for each object or property.
     int mConnectionLimit = kDefaultLimit;
-    /// Of each object.
+    /// The maximum number of implementations that are written for each object.
     int mImplementationLimit = kDefaultLimit;
-    /// Above 0, all entries of binding tables are listed.
+    /// If this is greater than 0, all entries of binding tables are written, otherwise none.
     int mBindingEntries = kDefaultLimit;
+    /// Whether the originals of reference clones are written.
     bool mFollowReference = true;
-    /// Without ids, repeats give names, and two dumps of equal scenes are equal.
+    /// Whether the unique ids of objects are written. Without ids, equal scenes have equal dumps.
     bool mShowIds = true;
+    /// Whether the name of an object's document is written after the object.
     bool mShowDocument = true;
 };
 
-/// Writes an object or a property as text for people to read, with the properties below it and with the
-/// objects that it refers to, is implemented by or has as sources. An object that is reached again takes a
-/// single line.
+/// Writes an object or a property as readable text, for debugging. The text also contains its child
+/// properties, source objects and implementations, and the originals of reference clones, at any depth. If an
+/// object occurs several times, its content is written only once.
 class ZEMSDK_API KZemDumper {
 public:
-    /// To standard output.
+    /// Writes to standard output.
     KZemDumper();
-    /// The stream stays the caller's.
+    /// Writes to `file`, which the caller has to close.
     explicit KZemDumper(FILE* file);
-    /// `mode` is that of `fopen`.
+    /// Writes to the file at `path`. `mode` is the same as for `fopen`, such as "w".
     KZemDumper(const char* path, const char* mode);
     ~KZemDumper();
     KZemDumper(const KZemDumper&) = delete;
     KZemDumper& operator=(const KZemDumper&) = delete;
 
-    /// Null when the file couldn't be opened; nothing is dumped then.
+    /// Returns null if the file couldn't be opened. `Dump` then does nothing.
     FILE* GetFile() const { return mFile; }
 
     void Dump(const KZemProperty& property, const KZemDumperOptions& options = KZemDumperOptions());

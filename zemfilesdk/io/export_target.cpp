@@ -15,7 +15,8 @@ namespace {
 
 constexpr int kMaxLinks = 40;
 
-/// The last link may lead to a file that doesn't exist yet.
+/// Follows symbolic links from `path`, and returns the path to which they lead. There may be no file at this
+/// path yet.
 std::string FollowLinks(std::string path)
 {
     std::string next;
@@ -23,7 +24,8 @@ std::string FollowLinks(std::string path)
     return path;
 }
 
-/// As the file engine completes a name.
+/// Returns the absolute path that the file engine uses for this name. The engine appends ".zem" to names that
+/// end in neither ".zem" nor ".tmp".
 std::string CompleteNativeName(const char* name)
 {
     const std::string path = KZemResolveNativeName(name).Buffer();
@@ -49,7 +51,8 @@ bool KZemExportTarget::Begin()
         if (!fs::is_regular_file(status)) return mWriter == eHostsWriter || BeginForStream(name);
         if (FileIsReadOnly(name.c_str())) return false;
     }
-    // Beside the name, even that of a link: the writer makes paths relative to its folder.
+    // Put the temporary file into the folder of `name`, even if `name` is a symbolic link to a file in
+    // another folder. The writer makes paths relative to the folder of the file that it writes.
     mReplacement.emplace(FollowLinks(name), name);
     platform::RemoveAbandoned(name);
     if (mWriter == eHostsWriter) return mReplacement->BeginInPlace();
@@ -58,7 +61,8 @@ bool KZemExportTarget::Begin()
     return true;
 }
 
-/// Beside a pipe where possible, as for other files; the folder of the devices is no place for a scene.
+/// Creates the temporary file whose content `Commit` copies to a pipe or a device. For a pipe, the temporary
+/// file is in the same folder if possible. For a device, it is in the folder for temporary files.
 bool KZemExportTarget::BeginForStream(const std::string& name)
 {
     std::error_code ignored;
@@ -78,7 +82,8 @@ bool KZemExportTarget::BeginForStream(const std::string& name)
 bool KZemExportTarget::Commit()
 {
     if (!mReplacement) return true;
-    // None of the library's formats is an empty file.
+    // The library's writers never create an empty file. If the file is missing or empty, the export has
+    // failed.
     platform::FileStatus written;
     if (!mReplacement->IsInPlace() && !(platform::GetStatus(mNameToWrite, written) && written.size > 0))
         return false;

@@ -64,7 +64,8 @@ bool IsSameFile(const KString& first, const KString& second)
     return name == other || platform::IsSameFile(name.Buffer(), other.Buffer());
 }
 
-/// What tells a file from others without a look at the disk for each of them.
+/// Identifies a file. Comparing these values is faster than `IsSameFile`, which has to access the disk each
+/// time.
 struct KFileId {
     KFileId() = default;
     explicit KFileId(const KString& fileName)
@@ -81,13 +82,14 @@ struct KFileId {
     std::string mIdentity;
 };
 
-/// A name alone has no folder from which others could count.
+/// Returns the absolute path of a file, because references are relative to its folder. Returns an empty
+/// string if `path` is empty.
 KString GetFullName(const KString& path)
 {
     return path.IsEmpty() ? path : KFullPath(path);
 }
 
-/// A document that has no file yet may be any.
+/// Whether the document was read from the file. Also returns true if the document has no file yet.
 bool IsOfFile(const KZemDocument& document, const KString& fileName)
 {
     const KString name = GetFileName(document);
@@ -112,8 +114,9 @@ struct KZemExternalDocRefListenerData {
     {
     }
 
-    /// Files may refer to each other. One that is still being read has no originals yet, so those that it
-    /// needs get a further document of it; but only one.
+    /// Whether a file may be loaded. References from a file to itself are ignored. If several files refer to
+    /// each other, a file can be needed while it is still being read. Its unfinished document lacks the
+    /// originals that the other files need, so the file is loaded a second time, but never a third time.
     bool MayLoad(const KString& fileName) const
     {
         return !IsSameFile(mDocumentFilePath, fileName) &&
@@ -121,14 +124,14 @@ struct KZemExternalDocRefListenerData {
                              [&](const KString& open) { return IsSameFile(open, fileName); }) < 2;
     }
 
-    /// Whether it is the file that the host itself opens. Its scene is the host's.
+    /// Whether this is the file that the host itself is opening, and not one to which that file refers.
     bool IsOfHost(const KString& fileName) const
     {
         return IsSameFile(mOpenFiles.empty() ? mDocumentFilePath : mOpenFiles.front(), fileName);
     }
 
-    /// The first document of that full name, and of that file when one is given. One that this listener has
-    /// loaded comes before those of others, which may have the same names.
+    /// Returns the first document with the given full name and, if `fileName` isn't empty, from the given
+    /// file. Prefers documents that this listener has loaded, because other documents can have the same name.
     KZemDocument* Find(const KString& fullName, const KString& fileName = "") const
     {
         KZemDocument* found = nullptr;
@@ -142,13 +145,18 @@ struct KZemExternalDocRefListenerData {
         return found;
     }
 
-    /// Whether another file has needed this one, so that its document is there. Each file that the host opens
-    /// gets its own, and within it a file is loaded once.
+    /// Whether a reference can use a document that was already loaded, so that the file needn't be read
+    /// again. The file must not have changed since then.
+    ///
+    /// - In the file that the host opens, only one reference can do this, and only if the document was loaded
+    ///   because another file refers to it. So each file that the host opens gets its own documents.
+    /// - In all other files, every reference can do this.
     bool TakeLoaded(const KString& fileName)
     {
         const KFileId id(fileName);
         const auto file = std::find_if(mDocuments.begin(), mDocuments.end(), [&](const auto& entry) {
-            // The disk gives the identity of a file that has gone to another one.
+            // `mFile` describes the file at the time when it was loaded. If it was deleted, another file can
+            // have the same identity now. So also compare the current files.
             return entry.second.mFile.IsSame(id) && entry.second.mDocument.Get() &&
                    IsSameFile(entry.first, fileName);
         });
@@ -160,23 +168,26 @@ struct KZemExternalDocRefListenerData {
 
     KZemSdkManager& mManager;
     KString mDocumentFilePath;
-    /// The references whose parent has not turned up yet.
+    /// References to documents whose parents don't exist yet.
     std::set<KZemExternalDocumentInfo, KReferenceOrder> mDanglingLibraries;
-    /// When each file had last been changed as it was loaded, by its name as its document tells it.
+    /// The last modification time of each file when it was loaded. The key is the file name in the document's
+    /// "DocumentUrl".
     std::map<KString, int64_t> mLoadedFiles;
-    /// The documents by the names of their files, the last one of each. One that was loaded for another file
-    /// serves the next that needs it.
+    /// The last document that was loaded from a file. `mIsForOthers` is true if it was loaded because another
+    /// loaded file refers to it, and the file that the host opens hasn't used it yet.
     struct KLoaded {
         KZemWeakPointer<KZemDocument> mDocument;
         bool mIsForOthers;
         KFileId mFile;
     };
     std::map<KString, KLoaded> mDocuments;
-    /// The files that are being read, the innermost last.
+    /// The files that are being read, outermost first. The innermost one isn't in this list, but in
+    /// `mDocumentFilePath`.
     std::vector<KString> mOpenFiles;
-    /// What the events will tell.
+    /// The message for the current event.
     KString mMessage;
-    /// The names that the loaded libraries had when they became projects. A reference may rename its library.
+    /// The names of the projects that were added to `KZemXRefManager` for the loaded libraries. The libraries
+    /// can have other names by now, because a reference can rename them.
     std::set<KString> mProjects;
     bool mAllValid = true;
 };
@@ -207,7 +218,8 @@ bool KZemExternalDocRefListener::WereAllExternalDocumentsValid() const
 void KZemExternalDocRefListener::UnloadExternalDocuments()
 {
     KZemSdkManager& manager = mData->mManager;
-    // A library takes those inside it along: they are held weakly, and their projects go beforehand.
+    // If a library is destroyed, its nested documents are destroyed too. So use weak pointers, and remove the
+    // projects first, while all documents exist.
     std::vector<KZemWeakPointer<KZemDocument>> marked;
     for (int i = 0; KZemDocument* document = manager.GetSrcObject(kDocuments, i); ++i) {
         if (!mData->mLoadedFiles.count(GetFileName(*document))) continue;
@@ -218,7 +230,8 @@ void KZemExternalDocRefListener::UnloadExternalDocuments()
         if (mData->mLoadedFiles.count(file) == 0) marked.push_back(loaded.mDocument);
     }
     {
-        // One library may hold the originals of another's clones.
+        // The originals of clones can be in another of these libraries. Without `teardown`, the clones would
+        // get copies of the values, although they are about to be destroyed too.
         const KZemPropertyPage::KTeardown teardown;
         for (const auto& pointer : marked) {
             if (KZemDocument* document = pointer.Get()) document->Destroy(true);
@@ -274,7 +287,7 @@ KZemDocument* KZemExternalDocRefListener::ImportDocument(KZemObject* parent, con
         mData->mMessage += KString("Cannot load ") + fileName + ": " + reason + "\n";
         return nullptr;
     };
-    // Each level of references takes its part of the stack.
+    // Limits the recursion, because each nested file needs space on the stack.
     constexpr size_t kDeepestFile = 64;
     if (mData->mOpenFiles.size() >= kDeepestFile) return fail("too many files refer to each other.");
     int format = -1;
@@ -287,13 +300,14 @@ KZemDocument* KZemExternalDocRefListener::ImportDocument(KZemObject* parent, con
     KZemDocument* document = CreateDocument(manager, parent, objectType);
     if (!document) return fail("out of memory.");
 
-    // What that file refers to is loaded too, and counts from its folder.
+    // Also load the documents to which this file refers. Their paths are relative to its folder.
     const KZemWeakPointer<KZemDocument> watch(document);
     mData->mOpenFiles.push_back(std::exchange(mData->mDocumentFilePath, fileName));
     const kzemevents::KZemEventHandler* handler =
         BindHandler(*document, &KZemExternalDocRefListener::HandleEvent);
     const KString outerMessage = std::exchange(mData->mMessage, KString());
-    // The take in which the outer file opens is known already.
+    // The import changes the option "Current_Take_Name". Restore it afterwards, because it belongs to the
+    // outer file.
     constexpr const char* kCurrentTake = "Import|AdvOptGrp|FileFormat|Zem|Current_Take_Name";
     KZemIOSettings& settings = KZemIOSettings::IOSettingsRef();
     const KString outerTake = settings.GetStringProp(kCurrentTake, "");
@@ -329,7 +343,7 @@ KZemDocument* KZemExternalDocRefListener::LoadDocument(KZemObject* parent, const
         if (manager.GetXRefManager().AddXRefProject(library)) mData->mProjects.insert(library->GetName());
         const KZemWeakPointer<KZemLibrary> loaded(library);
         if (library->IsSystemLibrary()) manager.EmitPluginsEvent(KZemEventPopulateSystemLibrary(library));
-        // Whoever heard of it may have destroyed it.
+        // A plug-in may have destroyed the library.
         if (!loaded.Get()) return nullptr;
     }
     const zemURI url(fileName);
@@ -339,7 +353,9 @@ KZemDocument* KZemExternalDocRefListener::LoadDocument(KZemObject* parent, const
     const auto [known, isFirst] = mData->mDocuments.try_emplace(url.ConvertToFileName());
     known->second = {document, !mData->mOpenFiles.empty(), KFileId(fileName)};
     if (!isFirst) {
-        // One that was made while this one was read lacks what leads back to itself. Readers take the last.
+        // The file has been loaded before. If files refer to each other, this can have happened while
+        // `document` was being read. The other document then lacks the references that lead back to itself.
+        // Readers use the document that was registered last, so register the complete one again.
         manager.UnregisterObject(document);
         manager.RegisterObject(document);
     }
@@ -365,8 +381,8 @@ void KZemExternalDocRefListener::TryConnectingDanglingLibraries()
     auto& dangling = mData->mDanglingLibraries;
     for (bool isAnyConnected = true; isAnyConnected;) {
         isAnyConnected = false;
-        // Loading runs the host's code, which may send further references here. A reference is out of the set
-        // while it is tried, so that it is loaded once.
+        // Use a copy of the set: during loading, the host's code can add further references. Remove each
+        // reference from the set before it is loaded, so that it isn't loaded twice.
         for (const KZemExternalDocumentInfo& info : std::vector(dangling.begin(), dangling.end())) {
             if (!dangling.erase(info)) continue;
             if (ConnectToParentLibrary(info)) {

@@ -13,7 +13,8 @@ class KZemObject;
 class KZemSdkManager;
 struct KZemExternalDocRefListenerData;
 
-/// Loads the documents that a file refers to while that file is read:
+/// While a file is being read, loads the documents to which it refers. For example, these documents can
+/// contain the originals of reference clones.
 ///
 /// ```
 /// KZemExternalDocRefListener listener(*manager, fileName);
@@ -21,41 +22,51 @@ struct KZemExternalDocRefListenerData;
 /// importer->Import(scene);
 /// ```
 ///
-/// What it loads belongs to the manager, and stays when the listener goes.
+/// The SDK manager owns the loaded documents. They still exist after the listener has been destroyed.
 class ZEMSDK_API KZemExternalDocRefListener : public kzemevents::KZemListener {
 public:
     KZemExternalDocRefListener(KZemSdkManager& manager, const KString& documentFilePath);
     virtual ~KZemExternalDocRefListener();
 
-    /// The file that is read next. Relative references start from its folder.
+    /// Sets the path of the file that will be read next. Relative references in this file are relative to its
+    /// folder.
     virtual void SetDocumentFilePath(const KString& path);
 
-    /// Whether no file has changed since it was loaded.
+    /// Returns false if one of the loaded files has changed since it was loaded.
     virtual bool AreAllExternalDocumentsStillValid() const;
-    /// False once a reference has led to a document whose file had changed, until the documents are unloaded.
+    /// Returns false if a reference has led to a document that was already loaded, but whose file had changed
+    /// since then. Returns true again after `UnloadExternalDocuments`.
     virtual bool WereAllExternalDocumentsValid() const;
-    /// Destroys every document of the manager whose "DocumentUrl" is one of the loaded files.
+    /// Destroys the loaded documents, and all other documents of the SDK manager whose "DocumentUrl" is one
+    /// of the loaded files.
     virtual void UnloadExternalDocuments();
 
-    /// A document at root level is loaded each time, unless another one that was loaded has needed it. One
-    /// below a parent is loaded unless it is there already, as soon as its parent is. What they refer to in
-    /// further files is loaded with them.
+    /// Loads the document to which the event refers, and the documents to which that document refers.
+    ///
+    /// - A document with a parent is loaded only once, as soon as its parent exists.
+    /// - A document without a parent is loaded only once for all references in the loaded files. In the file
+    ///   that the host opens, each reference loads the document again, unless it was loaded for another file
+    ///   in the meantime.
     virtual void HandleEvent(const KZemEventReferencedDocument* event);
-    /// The form that `BindHandler` takes.
+    /// An overload for `BindHandler`, which passes events by reference.
     void HandleEvent(const KZemEventReferencedDocument& event) { HandleEvent(&event); }
 
 protected:
     virtual KString MakeFilenameAbsolute(const KString& path) const;
-    /// By its `GetPathToRootDocument`.
+    /// Returns the document whose `GetPathToRootDocument` is `fullName`, or null if there is none.
     virtual KZemDocument* FindDocument(const KString& fullName);
-    /// The parent may be null. Null when the file can't be imported.
+    /// Imports a file into a new document, and connects this document to `parent`, which can be null. Returns
+    /// null if the file can't be imported.
     virtual KZemDocument* LoadDocument(KZemObject* parent, const KString& className, const KString& filePath);
-    /// False while the parent is missing. A file that can't be loaded is told to the log and not tried again.
+    /// Loads a document and connects it to its parent. Returns false if the parent doesn't exist yet. If the
+    /// file can't be loaded, logs this and returns true, so that the caller doesn't try again.
     virtual bool ConnectToParentLibrary(const KZemExternalDocumentInfo& info);
+    /// Loads the documents whose parents didn't exist before, but exist now.
     virtual void TryConnectingDanglingLibraries();
 
 private:
-    /// With the documents to which that file refers. Null when it can't be imported, which the message tells.
+    /// Imports a file and the documents to which it refers. If this fails, returns null, and adds the reason
+    /// to the message of the current event.
     KZemDocument* ImportDocument(KZemObject* parent, const KString& objectType, const KString& fileName);
 
     std::unique_ptr<KZemExternalDocRefListenerData> mData;

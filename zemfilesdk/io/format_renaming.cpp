@@ -19,7 +19,8 @@ void AppendCode(std::string& text, char c)
     text.append(kCodeToken).append(kCodeDigits - digits.size(), '0').append(digits);
 }
 
-/// Applies one of the utilities to the current name.
+/// Applies a function of `KZemRenamingStrategyUtilities` to the current name. Returns the result of this
+/// function.
 template <class... Arguments, class... Values>
 bool Edit(KName& name, bool (*edit)(KString&, Arguments...), Values... values)
 {
@@ -39,7 +40,7 @@ bool RenameScene(KZemScene* scene, const std::function<bool(KName&)>& rename)
 
 }  // namespace
 
-// The markers.
+// Encoding and decoding single names.
 
 bool KZemRenamingStrategyUtilities::EncodeDuplicate(KString& name, int count)
 {
@@ -54,7 +55,7 @@ bool KZemRenamingStrategyUtilities::DecodeDuplicate(KString& name)
     if (start == kNowhere) {
         start = text.rfind('(');
         const size_t close = text.rfind(')');
-        // Anywhere else, or alone, it is part of the name.
+        // Parentheses that aren't at the end, or have no text before them, are part of the name.
         if (start == kNowhere || start == 0 || close != text.size() - 1) return false;
         if (close == start + 1 || !AreDigitsBetween(text, start, close)) return false;
     }
@@ -100,7 +101,8 @@ bool KZemRenamingStrategyUtilities::EncodeNonAlpha(KString& name, bool encodeFir
 
 bool KZemRenamingStrategyUtilities::DecodeNonAlpha(KString& name)
 {
-    // The token is looked for at the end of the result, since a decoded byte may be part of another one.
+    // Search for "ZEMASC" at the end of `result`, not in the original name. A decoded character can complete
+    // another "ZEMASC".
     std::string_view rest = name.Buffer();
     std::string result;
     bool found = false;
@@ -120,7 +122,7 @@ bool KZemRenamingStrategyUtilities::DecodeNonAlpha(KString& name)
     return found;
 }
 
-// The base.
+// The base class.
 
 KZemRenamingStrategyBase::KZemRenamingStrategyBase(char separator) : mSeparator(separator) {}
 
@@ -142,7 +144,7 @@ bool KZemRenamingStrategyBase::MakeUnique(KName& name)
     return !isNew;
 }
 
-// The formats.
+// The strategies for the formats.
 
 bool KZemRenamingStrategyUnique::DecodeScene(KZemScene* scene)
 {

@@ -11,33 +11,38 @@ namespace zemsdk_vq_infra {
 
 class KZemScene;
 
-/// Adds and removes the markers of the strategies below. Each function edits the name in place.
+/// Encodes and decodes names for the renaming strategies in this header. Encoded names contain markers. All
+/// functions change `name` in place.
 class ZEMSDK_API KZemRenamingStrategyUtilities {
 public:
-    /// Appends "_ncl1_" and the count. Always true.
+    /// Marks a name as a duplicate: appends the marker "_ncl1_" and `count`. Always returns true.
     static bool EncodeDuplicate(KString& name, int count = 0);
-    /// Removes that marker and keeps a case marker behind it. A name without one loses a number in brackets:
-    /// "Leg(2)" becomes "Leg".
+    /// Removes the marker of `EncodeDuplicate` and the text after it, but keeps a marker of
+    /// `EncodeCaseInsensitive`. If the name has no marker, removes a number in parentheses at its end:
+    /// "Leg(2)" becomes "Leg". Returns whether the name has changed.
     static bool DecodeDuplicate(KString& name);
 
-    /// When the two differ in case at most, the name becomes `other` with "_ncl2_" and the positions at which
-    /// they do. Decoding that gives `other`.
+    /// If `name` and `other` are equal when case is ignored, sets `name` to `other`, followed by the marker
+    /// "_ncl2_" and the positions of the letters that differ. Otherwise returns false.
+    ///
+    /// `DecodeCaseInsensitive` then changes the name to `other`, not back to the original name.
     static bool EncodeCaseInsensitive(KString& name, KString other);
     static bool DecodeCaseInsensitive(KString& name);
 
-    /// Each byte that is no letter, no digit and not in `keep` becomes "ZEMASC" and its value in three
-    /// digits. With `encodeFirst` so do a leading digit and the end of an empty name. True when the name
-    /// changed.
+    /// Replaces all bytes except ASCII letters, digits and the characters in `keep`. The replacement is
+    /// "ZEMASC" and the value of the byte in three digits. If `encodeFirst` is true, a digit at the start is
+    /// replaced too, and an empty name becomes "ZEMASC000". Returns whether the name has changed.
     static bool EncodeNonAlpha(KString& name, bool encodeFirst = false, KString keep = "");
-    /// True when there was a code. That of 0 ends the name.
+    /// Decodes a name from `EncodeNonAlpha`. The code "ZEMASC000" ends the name: everything after it is
+    /// removed. Returns false if the name contains no codes.
     static bool DecodeNonAlpha(KString& name);
 };
 
-/// The naming rules of one format or application: `EncodeScene` before a scene is written, `DecodeScene`
-/// after it was read. Both rewrite the names in place.
+/// Base class for the naming rules of a file format or an application. `EncodeScene` adapts the names in a
+/// scene before the scene is written. `DecodeScene` restores them after the scene has been read.
 class ZEMSDK_API KZemRenamingStrategyBase {
 public:
-    /// A name's name space ends before the last separator.
+    /// The namespace of a name is the part before the last `separator`.
     KZemRenamingStrategyBase(char separator = ':');
     KZemRenamingStrategyBase(const KZemRenamingStrategyBase&) = delete;
     KZemRenamingStrategyBase& operator=(const KZemRenamingStrategyBase&) = delete;
@@ -48,26 +53,27 @@ public:
     virtual bool DecodeString(KName& name) = 0;
     virtual bool EncodeString(KName& name) = 0;
 
-    /// Forgets the names given out so far. Without it those of one scene count as taken in the next.
+    /// Forgets the names that are in use. Call this before you encode another scene. Otherwise the names of
+    /// the previous scene still count as used.
     virtual void CleanUp();
 
 protected:
-    /// Gives a name that is taken a duplicate marker, and answers whether it did; sets the name space.
+    /// If the name is already in use, appends a marker and returns true. Also sets the namespace of the name.
     bool MakeUnique(KName& name);
 
 private:
     char mSeparator;
-    /// How often each name has come again.
+    /// The names that are in use, with the number of their duplicates.
     std::unordered_map<std::string, int> mRepeats;
 };
 
-/// What most formats need: names that are unique across all renamed classes together. The scene operations
-/// answer whether any name got or lost a marker.
+/// Makes the names in a scene unique, even among objects of different classes. `EncodeScene` and
+/// `DecodeScene` return whether they have changed a name.
 class ZEMSDK_API KZemRenamingStrategyUnique : public KZemRenamingStrategyBase {
 public:
     bool DecodeScene(KZemScene* scene) override;
     bool EncodeScene(KZemScene* scene) override;
-    /// Undoes the duplicate marker, then the case marker.
+    /// Removes the markers of `EncodeDuplicate` and `EncodeCaseInsensitive`.
     bool DecodeString(KName& name) override;
     bool EncodeString(KName& name) override;
 };
@@ -89,20 +95,23 @@ class ZEMSDK_API KZemRenamingStrategyZem5 : public KZemRenamingStrategyUnique {}
 /// Makes names unique for ZEM files of version 6.
 class ZEMSDK_API KZemRenamingStrategyZem6 : public KZemRenamingStrategyUnique {};
 
-/// Leaves case markers in the names.
+/// Makes names unique. Unlike the base class, `DecodeString` keeps the markers of `EncodeCaseInsensitive`.
 class ZEMSDK_API KZemRenamingStrategyRovanthel : public KZemRenamingStrategyUnique {
 public:
     bool DecodeString(KName& name) override;
 };
 
-/// Names of letters, digits, '_' and ':' that start with no digit. The results tell of duplicates only.
+/// Makes names unique. Also encodes a digit at the start of a name, and all characters that aren't ASCII
+/// letters, digits, "_" or ":". The return values ignore this encoding: they only report whether names were
+/// made unique or restored.
 class ZEMSDK_API KZemRenamingStrategyTovi : public KZemRenamingStrategyUnique {
 public:
     bool DecodeString(KName& name) override;
     bool EncodeString(KName& name) override;
 };
 
-/// Single names of letters, digits, '_' and '.'; scenes stay as they are. The results are always true.
+/// Encodes all characters that aren't ASCII letters, digits, "_" or ".". Only changes single names:
+/// `EncodeScene` and `DecodeScene` do nothing. All functions return true.
 class ZEMSDK_API KZemRenamingStrategyBrix : public KZemRenamingStrategyBase {
 public:
     bool DecodeScene(KZemScene*) override { return true; }
@@ -111,7 +120,8 @@ public:
     bool EncodeString(KName& name) override;
 };
 
-/// Version 7 tells objects by their ids, so every name may stay.
+/// Doesn't change any names. ZEM files of version 7 identify objects by their ids, so names needn't be
+/// unique.
 class ZEMSDK_API KZemRenamingStrategyZem7 : public KZemRenamingStrategyBase {
 public:
     bool DecodeScene(KZemScene*) override { return true; }

@@ -34,7 +34,8 @@ void SetValue(KZemStreamOptions& options, const char* name, const T& value)
     options.GetOption(name).Set(&value, KZemTypeOf<T>::value);
 }
 
-/// A deep clone with the values of the options and nothing else; null for any other type.
+/// Creates a deep clone that only contains the options themselves, without takes and scene information.
+/// Returns null for all other types of clones.
 KZemObject* CloneOptions(const KZemStreamOptions& options, KZemObject* container, KZemObject::ECloneType type)
 {
     return type == KZemObject::eDeepClone ? options.KZemStreamOptions::Clone(container, type) : nullptr;

@@ -8,17 +8,17 @@
 
 namespace zemsdk_vq_infra {
 
-/// What the options of the formats other than the native one share. Most have no options of their own: their
-/// settings stand in `KZemIOSettings`.
+/// Base class for the options of all formats except the native one. The library's own readers and writers for
+/// these formats ignore such objects: set their options in `KZemIOSettings`.
 class ZEMSDK_API KZemStreamOptionsFormat : public KZemStreamOptions {
 public:
-    /// Deep clones only.
+    /// Creates a deep clone. Returns null if `type` isn't `eDeepClone`.
     KZemObject* Clone(KZemObject* container, ECloneType type) const override;
 
 protected:
     KZemStreamOptionsFormat(KZemSdkManager& manager, const char* name);
 
-    /// Resets the options unless they are made from others.
+    /// Resets the options if `from` is null. Otherwise they are a clone of `from`, and aren't reset.
     void Construct(const KZemObject* from) override;
 };
 
@@ -37,7 +37,7 @@ class ZEMSDK_API KZemStreamOptionsHrlReader : public KZemStreamOptionsFormat {
     KZEM_DECLARE_OBJECT(KZemStreamOptionsHrlReader);
 
 public:
-    /// Leaves the options as they are.
+    /// Does nothing, so options that the host has added keep their values.
     void Reset() override {}
 };
 
@@ -46,7 +46,7 @@ class ZEMSDK_API KZemStreamOptionsHrlWriter : public KZemStreamOptionsFormat {
     KZEM_DECLARE_OBJECT(KZemStreamOptionsHrlWriter);
 
 public:
-    /// Leaves the options as they are.
+    /// Does nothing, so options that the host has added keep their values.
     void Reset() override {}
 };
 
@@ -70,41 +70,47 @@ class ZEMSDK_API KZemStreamOptionsColladaWriter : public KZemStreamOptionsFormat
     KZEM_DECLARE_OBJECT(KZemStreamOptionsColladaWriter);
 
 public:
-    /// Sets the frame rate to 30 a second.
+    /// Sets `mFrameRate` to 30 frames per second.
     void Reset() override;
 
-    /// For hosts; the writer doesn't read it, and a clone doesn't take it.
+    /// Not used by the library, and not copied by `Clone`. To choose the frame rate of Collada files, set the
+    /// option "FrameRate" in `KZemIOSettings`.
     KTime::ETimeMode mFrameRate = KTime::eRateDefault;
 };
 
 // Motion files.
 
-/// A skeleton definition that a host's reader or writer of motions keeps with its options. The library never
-/// calls it.
+/// Interface for the skeleton of an ASF file. A host's own reader or writer of motion files can store such an
+/// object in its options. The library never calls the functions of this interface.
 class ZEMSDK_API KZemAsfSceneInterface {
 public:
     virtual void Destroy() = 0;
     virtual ~KZemAsfSceneInterface() = default;
 };
 
-/// What the options for reading and for writing motions share.
+/// Base class for the options of motion files. The library has no readers or writers for such files, but
+/// hosts can add their own.
 class ZEMSDK_API KZemStreamOptionsMotion : public KZemStreamOptionsFormat {
 public:
-    /// The clone has the same time mode and shares the ASF scene.
+    /// Creates a deep clone with the same time mode. The clone refers to the same ASF scene, which isn't
+    /// copied.
     KZemObject* Clone(KZemObject* container, ECloneType type) const override;
-    /// Takes the global time mode and its frame rate, and forgets the ASF scene.
+    /// Resets the options, removes the ASF scene, and uses the global time mode and frame rate of `KTime`.
     void Reset() override;
 
     KZemAsfSceneInterface* GetASFScene() const { return mAsfScene; }
-    /// `owned` is only noted, as "ASF SCENE OWNED": releasing the scene is always left to the host.
+    /// Sets the ASF scene. The host has to destroy it, even if `owned` is true: this value is only stored in
+    /// the option "ASF SCENE OWNED".
     void SetASFScene(KZemAsfSceneInterface* scene, bool owned = false);
 
     KTime::ETimeMode GetTimeMode() const { return mTimeMode; }
-    /// Sets "FRAME RATE" too. The custom rate counts with the default mode only; with a rate of 0 that is the
-    /// global mode.
+    /// Sets the time mode, and sets the option "FRAME RATE" to the frame rate of this mode.
+    ///
+    /// If `mode` is `eRateDefault`, uses the frame rate `customFrameRate` instead, or the global time mode of
+    /// `KTime` if `customFrameRate` is 0.
     void SetTimeMode(KTime::ETimeMode mode, double customFrameRate = 0.0);
     double GetFrameRate() const;
-    /// The length of one frame; 0 when there is neither a time mode nor a frame rate.
+    /// Returns the duration of one frame. Returns 0 if neither a time mode nor a frame rate is set.
     KTime GetFramePeriod() const;
 
     int GetFrameCount() const;
@@ -128,7 +134,8 @@ protected:
     bool ConstructProperties(bool forceSet) override;
 };
 
-/// A native writer that is given these in place of its own options writes animation only.
+/// The options for a host's own writer of motion files. If you pass them to a native writer, it writes nodes
+/// and their animation, but no geometry, materials or media.
 class ZEMSDK_API KZemStreamOptionsMotionWriter : public KZemStreamOptionsMotion {
     KZEM_DECLARE_OBJECT(KZemStreamOptionsMotionWriter);
 
@@ -136,17 +143,18 @@ protected:
     bool ConstructProperties(bool forceSet) override;
 };
 
-// Packages of asset libraries. Both classes are registered under `KZemStreamOptions`, and their clones take
-// the options only: no takes, no scene information and none of the members here.
+// Packages of asset libraries. At run time, the parent class of both classes is `KZemStreamOptions`. Their
+// clones only contain the options themselves: no takes, no scene information, and none of the values that the
+// functions below set.
 
-/// The options for reading packages of asset libraries.
+/// The options for a host's own reader of packages with asset libraries.
 class ZEMSDK_API KZemStreamOptionsQVDDataReader : public KZemStreamOptionsZemReader {
     KZEM_DECLARE_OBJECT(KZemStreamOptionsQVDDataReader);
 
 public:
     KZemObject* Clone(KZemObject* container, ECloneType type) const override;
 
-    /// The package stays the caller's.
+    /// Stores a pointer to the package, which the caller has to delete.
     void SetQVDDataPackage(void* package) { mPackage = package; }
     void* GetQVDDataPackage() const { return mPackage; }
     void WantDemandLoad(bool demandLoad) { mDemandLoad = demandLoad; }
@@ -163,14 +171,14 @@ private:
     bool mForWrite = false;
 };
 
-/// The options for writing packages of asset libraries.
+/// The options for a host's own writer of packages with asset libraries.
 class ZEMSDK_API KZemStreamOptionsQVDDataWriter : public KZemStreamOptionsZemWriter {
     KZEM_DECLARE_OBJECT(KZemStreamOptionsQVDDataWriter);
 
 public:
     KZemObject* Clone(KZemObject* container, ECloneType type) const override;
 
-    /// The package stays the caller's.
+    /// Stores a pointer to the package, which the caller has to delete.
     virtual void SetQVDDataPackage(void* package) { mPackage = package; }
     virtual void* GetQVDDataPackage() const { return mPackage; }
     virtual void SetReadOnly(bool readOnly) { mReadOnly = readOnly; }
@@ -182,7 +190,7 @@ public:
 
 protected:
     using KZemStreamOptionsZemWriter::Construct;
-    /// Resets the options unless they are made from others.
+    /// Resets the options if `from` is null. Otherwise they are a clone of `from`, and aren't reset.
     void Construct(const KZemObject* from) override;
 
 private:
