@@ -71,7 +71,7 @@ public:
 
     bool resolve(const UTF8String& path, UTF8String& resolved) override
     {
-        // Assets store absolute paths as "file:" URIs.
+        // The path can be a "file:" URI, because assets store absolute paths in this form.
         const KString name = zemURI(path.value()).ConvertToFileName();
         for (size_t i = 0; i <= mFolders.size(); ++i) {
             const KString file = MakeFullPath(i < mFolders.size() ? mFolders[i] : mRoot, name);
@@ -152,8 +152,8 @@ public:
             const UTF8String given = path.c_str();
             UTF8String stored = given;
             paths.serializePath(given, stored);
-            // This file is embedded in the library that was opened, and may not exist anywhere else. So embed
-            // it again, even if `eEmbedExternalFiles` isn't set.
+            // If the file is embedded in this library, it may not exist anywhere else. So embed it in the
+            // stored library too, even if `eEmbedExternalFiles` isn't set.
             if (const auto inside = FindFile(path); inside != mContent.mFiles.end()) {
                 return files.insert(*inside).first->first;
             }
@@ -198,8 +198,8 @@ public:
     void release() override { delete this; }
 
 private:
-    /// Finds an embedded file by its URI. Accepts `\` instead of `/` too, because functions such as
-    /// `KCleanPath` can replace these separators.
+    /// Finds an embedded file by its URI. Also accepts URIs with `\` instead of `/`, because functions such
+    /// as `KCleanPath` can replace the separators.
     EmbeddedFiles::const_iterator FindFile(std::string uri) const
     {
         std::replace(uri.begin(), uri.end(), '\\', '/');
@@ -330,7 +330,8 @@ const IAssetSchema* KZemMemoryAssetLibraryManager::findSchema(const UTF8String& 
 IAssetInstance* KZemMemoryAssetLibraryManager::createInstance(const IAssetSchema* schema,
                                                               const UTF8String& id, const UTF8String& name)
 {
-    // Reject schemas that were read from a library: their counts are unchecked, and could be huge.
+    // Reject schemas that were read from a library. Their `mCount` values haven't been checked, and could be
+    // huge.
     if (!schema || findSchema(schema->name()) != schema) return nullptr;
     const auto& own = mPrivate->mSchemas.at(schema->name().value());
     InstanceReference instance = Instance::Create(own, id.isEmpty() ? MakeId() : id.value(), name.value());

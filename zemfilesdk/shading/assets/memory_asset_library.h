@@ -9,15 +9,15 @@
 
 namespace zemsdk_vq_infra {
 
-/// Defines a property of a schema for `KZemMemoryAssetLibraryManager`.
+/// Defines a property of an asset schema. Pass the definitions to `KZemMemoryAssetLibraryManager::AddSchema`.
 struct KZemAssetPropertyDefinition {
     std::string mName;
-    /// The kind of the property, an `IProperty::EKind`.
+    /// The kind of the property, a value of `IProperty::EKind`.
     int mKind = 0;
-    /// Bits of `IProperty::EFlag`. Hosts can add bits of their own.
+    /// A combination of `IProperty::EFlag` values. Hosts can use further bits for their own flags.
     unsigned mFlags = 0;
-    /// The number of entries in a new value, such as 3 for a vector or 16 for a matrix. New entries are 0 or
-    /// empty.
+    /// The number of entries that the value has in a new asset, such as 3 for a vector or 16 for a matrix.
+    /// These entries are 0 or empty.
     int mCount = 1;
     std::string mFirstText = {};
     std::string mSecondText = {};
@@ -37,18 +37,20 @@ struct KZemAssetPropertyDefinition {
 /// KZemSdkManager::SetQMARAssetLibraryRequest(assets.GetLibraryRequest());
 /// ```
 ///
-/// - A stored library contains the added instances, all instances to which they are connected, and their
-///   schemas. So you can read a library without calling `AddSchema`.
+/// - A stored library contains the assets that were added to it, all assets to which these are connected, and
+///   the schemas of all these assets. So you can read a library without calling `AddSchema`.
 /// - `eEmbedExternalFiles` is the only flag of `LibraryOptions` that has an effect.
-/// - If the folder already contains a different file with the same name, `extractFile` replaces that file
-///   only if `overwrite` is set. Otherwise the extracted file gets a number, such as "wood_1.png".
-/// - The path resolver looks for relative paths in the search folders, and then in the root folder. It also
-///   accepts "file:" URIs. If it doesn't find a file, `resolve` returns false and the unchanged path.
+/// - `extractFile` replaces an existing file with different content only if `overwrite` is set. Otherwise the
+///   new file gets a numbered name, such as "wood_1.png".
+/// - The path resolver searches for files with relative paths in the folders that were added with
+///   `addSearchPath`, and then in the root folder. It also accepts "file:" URIs. If it doesn't find a file,
+///   `resolve` returns false and sets `resolved` to the unchanged path.
 /// - `addSearchPath` also accepts paths that are relative to the root folder.
-/// - The functions of a value throw `std::out_of_range` if the value has no entry with the given index.
+/// - Functions that access an entry of a value throw `std::out_of_range` if there is no entry with the given
+///   index.
 /// - A library can't be stored or read if its size is 2 GiB or more, or if one of its values has no entries.
-///   Only lists can be empty, but not lists of binary values or booleans.
-/// - Libraries, readers and instances can outlive the manager. They aren't thread-safe.
+///   Lists are an exception: they can be empty, unless they contain binary values or booleans.
+/// - Libraries, readers and assets can outlive the manager. They aren't thread-safe.
 class ZEMSDK_API KZemMemoryAssetLibraryManager : public quillmar::platform::assets::IAssetLibraryManager {
 public:
     using IAssetInstance = quillmar::platform::assets::IAssetInstance;
@@ -59,14 +61,16 @@ public:
     explicit KZemMemoryAssetLibraryManager(const char* rootFolder);
     ~KZemMemoryAssetLibraryManager() override;
 
-    /// Adds a schema, from which `createInstance` creates assets. Assets have the string property
-    /// "BaseSchema", which contains the name of their schema. If it isn't in `properties`, the function adds
-    /// it.
+    /// Adds a schema, which defines the properties of assets. To create an asset, pass the result of
+    /// `findSchema` to `createInstance`.
+    ///
+    /// Each asset has the string property "BaseSchema", which contains the name of its schema. If
+    /// `properties` doesn't contain this property, the function adds it.
     ///
     /// Returns false if:
     /// - `name` is null or empty, or there is already a schema with this name
     /// - a property has no name, or the same name as another property
-    /// - the count of a property is below 1. Lists can also have the count 0, except for lists of binary
+    /// - `mCount` of a property is below 1. Lists can also have the count 0, unless they contain binary
     ///   values or booleans
     /// - `properties` contains "BaseSchema", but as a list or with a kind other than `eString`, `eIdentifier`
     ///   or `eText`

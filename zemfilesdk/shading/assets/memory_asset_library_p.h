@@ -19,8 +19,8 @@ using IProperty = IPropertyConstTable::IProperty;
 /// The maximum size of a stored library in bytes. Scenes store libraries in blobs, whose size is an `int`.
 constexpr int64_t kMaxStoredSize = INT32_MAX;
 
-/// Whether the value of the property can be empty. All other values need at least one entry, because code
-/// that converts assets reads the first entry without checking the count.
+/// Whether the value of the property can be an empty list. The values of other properties need at least one
+/// entry, because code that converts assets reads the first entry without checking the count.
 inline bool IsList(const KZemAssetPropertyDefinition& definition)
 {
     return (definition.mFlags & IProperty::eList) != 0 && definition.mKind != IProperty::eBinary &&
@@ -120,7 +120,7 @@ struct EmbeddedFile {
     std::string mName;
     std::string mBytes;
 };
-/// Embedded files by their URIs.
+/// The embedded files of a library. The keys are their URIs.
 using EmbeddedFiles = std::map<std::string, std::shared_ptr<const EmbeddedFile>>;
 
 /// The instances and embedded files of a library.
@@ -134,12 +134,12 @@ struct Content {
     EmbeddedFiles mFiles;
 };
 
-/// Returns the form in which a library stores a path. If the file has to be embedded, also adds it to
-/// `files`.
+/// A function that converts the path of a file to the form in which a library stores it. If the file has to
+/// be embedded, the function adds it to `files` and returns its URI.
 using StorePath = std::function<std::string(const std::string& path, EmbeddedFiles& files)>;
 
-/// Returns the bytes of a stored library with this content. Throws an exception if the content can't be
-/// stored.
+/// Converts the content of a library to the bytes that are stored. Throws an exception if the content can't
+/// be stored.
 std::string Store(const Content& content, const StorePath& storePath);
 /// Reads the content of a library from bytes that `Store` has returned. If the bytes are damaged, returns
 /// false and leaves `content` unchanged.

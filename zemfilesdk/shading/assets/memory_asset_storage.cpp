@@ -2,13 +2,14 @@
 // these records:
 //
 //     AssetLibrary  version of the format
-//     Schema        name, asset type, and for each property: name, kind, flags, count, both texts
+//     Schema        name, asset type, and for each property: name, kind, flags, count, two texts
 //     Instance      index of the schema, id, name, and for each property: whether connections are enabled,
 //                   unit, entries, indices of the connected instances
 //     File          URI, name, bytes
 //     Checksum      CRC-32 of all earlier values
 //
-// Each list starts with its length. Strings are stored as raw data, which `KZem` writes and reads unchanged.
+// Each list starts with its length. Strings are stored as raw data, so that their bytes are read back
+// unchanged.
 
 #include <climits>
 #include <cstring>
@@ -61,7 +62,7 @@ private:
     uLong mSum = 0;
 };
 
-/// Assigns an index to each item when `NumberOf` is called for it the first time: 0, 1, 2 and so on.
+/// Assigns the indices 0, 1, 2 and so on to items, in the order in which `NumberOf` is first called for them.
 template <class T>
 struct Numbering {
     int NumberOf(const T* item)
@@ -82,7 +83,8 @@ public:
     std::string Write(const Content& content)
     {
         for (const InstanceReference& instance : content.mInstances) mInstances.NumberOf(instance.get());
-        // This loop adds connected instances to the list, and then visits them too.
+        // This loop appends connected instances to the list over which it iterates. So it also finds
+        // instances that are connected indirectly.
         for (size_t i = 0; i < mInstances.mItems.size(); ++i) {
             const Instance& instance = *mInstances.mItems[i];
             mSchemas.NumberOf(instance.schema());
@@ -213,9 +215,9 @@ public:
         Require(mFile.GetLastErrorID() == KZem::eNoError);
 
         for (const auto& [property, number] : mConnections) property->connect(At(mInstances, number).get());
-        // In the file, the instances that were added to the library precede those that are only connected to
-        // them. So if two instances have the same id, `Add` keeps the added one and ignores the connected
-        // one.
+        // The instances that were added to the library come first in the file. Instances that are only
+        // connected to them follow. If two instances have the same id, `Add` keeps the first one, so
+        // instances that were added to the library take precedence.
         for (const InstanceReference& instance : mInstances) content.Add(*instance);
         return content;
     }

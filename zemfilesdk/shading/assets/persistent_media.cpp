@@ -32,8 +32,8 @@ bool IsInside(const KString& path, const std::string& folder)
 
 std::function<void(const KString&)> SetterOf(const KZemProperty& property)
 {
-    // Pass `false`, so that the property keeps a value of its own even if this is equal to the inherited
-    // value.
+    // Pass `false` for `checkValueEquality`, so that the property stores the value even if it is equal to the
+    // inherited one.
     return [property](const KString& text) { KZemProperty(property).Set(&text, eZemString, false); };
 }
 
@@ -102,7 +102,8 @@ void KZemPersistentMedia::Note(KZemObject& member)
     }
 }
 
-/// Records the new paths of a cache, which stores both the absolute and the relative path of its file.
+/// Copies the file of a cache if necessary, and records its new paths. A cache stores both the absolute and
+/// the relative path of its file.
 void KZemPersistentMedia::NoteCache(KZemObject& cache)
 {
     const KZemProperty whole = cache.FindProperty(KZemCache::CacheFileAbsolutePathPropertyName);
@@ -132,10 +133,11 @@ KString KZemPersistentMedia::Keep(const KString& name)
         mCopies.try_emplace(platform::GetIdentity(name.Buffer()) + '/' + ExtractFileName(name).Buffer());
     if (isNew) known->second = Copy(name);
     if (known->second.IsEmpty()) return name;
-    // If the temporary file is deleted, the next save uses the last copy in this list that still exists. So
-    // the copy with the newest content has to be the last one. If several copies have this content, the
-    // oldest of them is the last one: the others may belong to scenes that the user only sends to somebody,
-    // and then deletes.
+    // If the temporary file is deleted, the next save uses the last copy in this list that still exists. So a
+    // copy with new content is added at the end of the list.
+    //
+    // A copy with the same content as the last one is inserted before it. Users may save a scene only to send
+    // it to somebody, and then delete this scene and its media. So the older copy is more likely to remain.
     std::vector<KString>& copies = KZemGetPersistentCopies(mDocument)[name.Buffer()];
     const KString& copy = known->second;
     if (!copies.empty() && copies.back() == copy) return copy;

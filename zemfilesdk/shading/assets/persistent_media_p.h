@@ -23,12 +23,13 @@ class KZemProperty;
 /// The copies are put into the media folder of the new file. While this object exists, the document refers to
 /// the copies. The destructor restores the original file names.
 ///
-/// Media in the temporary folders of this library are copied, unless the writer embeds them. The same applies
-/// to media in the temporary folder of the system, but only if the new file isn't in that folder too.
+/// Copies embedded media that were extracted to a temporary folder. Also copies media from the system's
+/// temporary folder, unless the new file is in that folder too. Media that the writer embeds in the new file
+/// aren't copied.
 class ZEMSDK_API KZemPersistentMedia {
 public:
-    /// Which media the writer embeds in the new file. Embedded media aren't copied. Caches are never
-    /// embedded.
+    /// Which media the writer embeds in the new file. These media aren't copied. The files of caches are
+    /// never embedded.
     enum EPacked { eNothing, eMediaButOfLights, eMedia, eMediaAndTemplates };
 
     KZemPersistentMedia(KZemDocument& document, const KString& newFile, EPacked packed = eNothing);
@@ -36,8 +37,8 @@ public:
     KZemPersistentMedia& operator=(const KZemPersistentMedia&) = delete;
     ~KZemPersistentMedia();
 
-    /// Returns a message with a line for each file that couldn't be copied. The new file refers to the
-    /// temporary files instead.
+    /// Returns a message with a line for each file that couldn't be copied. The saved document still refers
+    /// to these files in their temporary folders.
     const KString& GetMessage() const { return mMessage; }
 
 private:
@@ -48,7 +49,7 @@ private:
         KString mPersistent;
     };
 
-    /// Returns the first value of `EPacked` at which the media of `member` are embedded.
+    /// Returns the first value of `EPacked` that includes the media of `member`.
     static EPacked GetLeastPacked(const KZemObject& member);
     /// Copies the file `name` if it is in a temporary folder. Returns the path of the copy, or `name` if
     /// there is no copy.
@@ -59,18 +60,20 @@ private:
     void NoteCache(KZemObject& cache);
 
     KZemDocument& mDocument;
-    /// Tells the destructor whether the document still exists. A host's own writer can destroy it.
+    /// The destructor uses this watch to check whether the document still exists. A host's own writer can
+    /// destroy the document while saving it.
     const KZemObjectWatch mWatch;
     const KString mNewFile;
     KZemUnpackedFiles mFiles;
-    /// The paths of the copies, or empty strings for files that couldn't be copied. The key is the identity
-    /// of the original file, followed by its name. The identity is the same for all paths to a file.
+    /// The paths of the copies, or empty strings for files that couldn't be copied. Each key consists of the
+    /// identity of the original file, which is the same for all paths to this file, and of the file name.
     std::map<std::string, KString> mCopies;
     KString mMessage;
 
     std::vector<KName> mNames;
-    /// The file names of textures and cameras. Setting them also changes the names in their videos. So the
-    /// destructor restores them before `mNames`, which contains the original names of the videos.
+    /// The file names of textures and cameras. Setting such a name also changes the names in the connected
+    /// videos. So the destructor restores these names first, and then `mNames`, which contains the original
+    /// names of the videos.
     std::vector<KName> mPropagatedNames;
 };
 

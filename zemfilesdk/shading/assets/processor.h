@@ -7,20 +7,21 @@ namespace zemsdk_vq_infra {
 
 class KZemCollection;
 
-/// Base class of processors, which do the same work for each member of a collection, or for single objects.
-/// Subclasses override `internal_ProcessObject`.
+/// Base class of processors. A processor does the same work for each member of a collection, or for a single
+/// object. Subclasses override `internal_ProcessObject`.
 class ZEMSDK_API KZemProcessor : public KZemObject {
     KZEM_DECLARE_OBJECT(KZemProcessor);
 
 public:
-    /// Creates a processor of the same class, with the same name. Deep clones have default values in their
-    /// properties, unless the subclass copies the values.
+    /// Creates a processor of the same class and with the same name. The properties of a deep clone have
+    /// their default values, unless the subclass overrides this function and copies the values.
     KZemObject* Clone(KZemObject* container, ECloneType type) const override;
 
-    /// Calls `internal_ProcessCollectionBegin`, `internal_ProcessCollection` and
-    /// `internal_ProcessCollectionEnd`, and returns the result of `internal_ProcessCollection`. If
-    /// `collection` is null or `internal_ProcessCollectionBegin` returns false, returns false without calling
-    /// the other functions.
+    /// Processes a collection: calls `internal_ProcessCollectionBegin`, `internal_ProcessCollection` and
+    /// `internal_ProcessCollectionEnd`. Returns the result of `internal_ProcessCollection`.
+    ///
+    /// If `internal_ProcessCollectionBegin` returns false, this function returns false without calling the
+    /// other two. It also returns false if `collection` is null.
     bool ProcessCollection(KZemCollection* collection);
     /// Processes a single object. Calls only `internal_ProcessObject`, and returns its result.
     bool ProcessObject(KZemObject* object);

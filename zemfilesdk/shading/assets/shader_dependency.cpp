@@ -30,8 +30,8 @@ constexpr size_t kMaxFileSize = 0x500000;
 constexpr int kLastNumber = 9997;
 constexpr uint32_t kBucketCount = 30;
 
-/// Returns the number by which included files are sorted: the index of their bucket in a hash table. Hosts
-/// may have stored lists in this order, so don't change it.
+/// Returns a hash of the path, by which `ListCopies` sorts the copies of included files. Hosts may have
+/// stored lists in this order, so don't change the hash.
 uint32_t GetBucket(const KString& path)
 {
     uint32_t hash = 0;
@@ -104,7 +104,8 @@ struct KZemProcessorShaderDependency::Private {
             KString safePath;
             platform::FileStatus status;
             if (platform::GetStatus(path.Buffer(), status)) continue;
-            // Avoid broken symbolic links: the copy would be written to the path to which the link leads.
+            // Skip names of broken symbolic links. Otherwise the copy would be written to the path to which
+            // the link leads.
             if (!KZemMakeSafePath(folder, numbered, safePath)) continue;
             if (!mOwnFolders.count(ownFolder.Buffer())) mOwnCopies.push_back(KFullPath(path).Buffer());
             const auto write = [&](const std::string& place) { return KCopyFile(place.c_str(), source); };
@@ -187,7 +188,7 @@ KZemProcessorShaderDependency::operator=(const KZemProcessorShaderDependency& ot
     if (this == &other) return *this;
     KZemProcessor::operator=(other);
     CopyPropertiesFrom(other);
-    // The other processor deletes its temporary folder when it is destroyed, so don't use the same folder.
+    // `other` deletes its temporary folder when it is destroyed, so this processor needs a different folder.
     const KString& temporary = other.mPrivate->mTemporaryFolder;
     if (!temporary.IsEmpty() && mRootProcessPath.Get() == temporary) mRootProcessPath.Set("");
     return *this;
@@ -277,8 +278,9 @@ bool KZemProcessorShaderDependency::ProcessFile(const KString& file)
             if (!enter(path)) level.mIsGood = false;
             continue;
         }
-        // The copy is useless if its `#include` directives can't be changed. But if the file is too large or
-        // includes a file that isn't found, the copy can stay unmodified, and this isn't a failure.
+        // If the `#include` directives of a copy can't be changed, the copy is useless. But this isn't a
+        // failure if `CollectDependencies` has returned false, because the file is too large or an included
+        // file wasn't found. The copy then stays unmodified.
         if (level.mIsGood && !RewriteDependencies(level.mFile, level.mCopy, level.mDependencies)) {
             level.mIsGood = !level.mIsScanned;
         }

@@ -32,8 +32,8 @@ namespace {
 constexpr char kUrlSeparator[] = "|";
 constexpr int kLastNumberedFolder = 10;
 
-/// Returns an absolute path without symbolic links, which is the same for all paths to the file. The file
-/// needn't exist.
+/// Returns the absolute path of a file without symbolic links. The result is the same for all paths to the
+/// file. The file needn't exist.
 std::string Identify(const KString& path)
 {
     std::error_code error;
@@ -42,8 +42,8 @@ std::string Identify(const KString& path)
     return error ? whole.string() : real.string();
 }
 
-/// Returns how many of the URLs lead to a file in the folders of the document. Doesn't search the projects of
-/// the SDK manager, which are additional folders.
+/// Returns how many of the URLs lead to a file in the folders of the document. Doesn't search the additional
+/// folders of the SDK manager, which are called projects.
 int CountFilesOf(const KZemDocument* document, const KString& urls)
 {
     const KZemXRefManager withoutProjects;
@@ -83,28 +83,32 @@ bool IsSystemLibrary(const KZemDocument* document)
 
 }  // namespace
 
-/// Keeps track of the copies in the output folder. The wanted path of a copy is the one that it gets if no
-/// other file uses this path. All other paths are results of `Identify`.
+/// Keeps track of the copies in the output folder. Files are identified by their absolute paths without
+/// symbolic links, which `Identify` returns.
 struct KZemProcessorXRefCopy::Private {
     struct KCopy {
         std::string mSource;
-        /// The number of the last run that copied the file, or 0 if the path of the copy is only reserved.
+        /// The number of the last run that copied the file. 0 if the file hasn't been copied yet, and the
+        /// path of the copy is only reserved.
         int mRun = 0;
     };
 
     std::unordered_map<std::string, KCopy> mCopies;
-    /// The names of the copies, by the path of the original file and the wanted path.
+    /// The names of the copies, relative to the output folder. Each key consists of the path of the original
+    /// file and the path that its copy gets if no other file uses this path.
     std::unordered_map<std::string, KString> mNames;
-    /// For each wanted path, the number to try next if the path isn't free.
+    /// If several files should be copied to the same path, their copies are numbered. This map contains the
+    /// next number to try for each such path.
     std::unordered_map<std::string, int> mNextNumbers;
-    /// Files to which the objects referred before processing. They must not be replaced.
+    /// The files to which the objects referred before they were processed. Copies must not replace these
+    /// files.
     std::unordered_set<std::string> mNamedFiles;
 
-    /// The properties that were processed in this run. Several reference clones can lead to the same property
-    /// of their original, which must be processed only once.
+    /// The properties that have been processed in the current run. Several reference clones can read the same
+    /// property of their original, but this property must be processed only once.
     std::set<std::pair<const KZemObject*, std::string>> mVisited;
-    /// The number of the current run, such as the processing of a collection. A run copies each file only
-    /// once.
+    /// The number of the current run. A run processes a collection or a single object, for example, and
+    /// copies each file only once.
     int mRun = 0;
     bool mIsRunning = false;
     bool mHasFolder = true;
@@ -132,8 +136,8 @@ struct KZemProcessorXRefCopy::Private {
         return mReplacesFiles ? platform::IsRegularFile(place) : platform::HaveSameContent(place, source);
     }
 
-    /// Finds a name for the copy of `source`: `wanted`, or the first numbered name that isn't used by another
-    /// file. Returns false if the name is empty or leads through a symbolic link.
+    /// Finds a name for the copy of `source`: `wanted`, or a numbered name if another file uses `wanted`.
+    /// Returns false if `wanted` is empty, or if its path leads through a symbolic link.
     bool FindName(const KString& folder, const KString& wanted, const std::string& source, KString& name)
     {
         if (wanted.IsEmpty()) return false;
@@ -153,7 +157,7 @@ struct KZemProcessorXRefCopy::Private {
         return true;
     }
 
-    /// Whether there is a different file with the path `name` relative to the document. That file would be
+    /// Whether a different file has the path `name` relative to the document's folder. That file would be
     /// found instead of the copy, because the folder of a document is searched before its media folder.
     static bool IsHidden(const KString& folder, const KString& name, const std::string& source)
     {
@@ -294,8 +298,8 @@ bool KZemProcessorXRefCopy::ProcessPathProperty(KZemProperty& property)
             const KString wanted = KZemXRefManager::GetUrl(property, i);
             const bool isRelative = GetIsRelativePath(wanted);
             name = CopyFile(property, isRelative ? wanted : ExtractFileName(wanted), file);
-            // Use an absolute path. From the folder of the new document, the relative one would lead to
-            // another file or to none.
+            // If the file couldn't be copied, the URL has to lead to the original file. Use the absolute path
+            // if the relative one doesn't lead there from the folder of the new document.
             if (name.IsEmpty() && isRelative && !LeadsFromNewLocation(mOutputDirectory.Get(), wanted, file))
                 name = KFullPath(file);
         } else if (mMissingUrlHandler) {
@@ -306,8 +310,8 @@ bool KZemProcessorXRefCopy::ProcessPathProperty(KZemProperty& property)
         isInFolder = isInFolder || name.Find('/') >= 0;
     }
     // If the path hasn't changed, a reference clone can continue to read it from its original. But if the
-    // copy is in a subfolder, the clone needs its own value: when the document is opened without the
-    // original, only the file name is searched for, without the subfolder.
+    // copy is in a subfolder, the clone needs its own value. Otherwise the copy isn't found when the document
+    // is opened without the original: only the file name is then searched for, without the subfolder.
     const bool isRead = source.IsValid() && updated == original && !isInFolder;
     if (!mUpdateProperties.Get() || isRead) return true;
     if (mTrackUpdatedProperties.Get())

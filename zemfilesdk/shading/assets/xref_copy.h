@@ -10,17 +10,18 @@
 
 namespace zemsdk_vq_infra {
 
-/// Copies the files of objects, such as textures, to one folder. Changes the URL properties of the objects,
-/// so that they refer to the copies by paths relative to this folder.
+/// Copies the files to which objects refer, such as the images of textures, to one folder. Changes the URL
+/// properties of the objects, so that they refer to the copies by paths relative to this folder.
 ///
-/// - If a URL is relative, the copy has the same relative path in the folder, without `..`. If the URL is
-///   absolute, the copy keeps only the file name.
+/// - If a URL is relative, the copy has the same path relative to the folder, but without `..`. If a URL is
+///   absolute, only its file name is used.
 /// - If the objects refer to several files with the same name, all copies except the first get a number, such
 ///   as "wood1.png".
 /// - An existing file in the folder is replaced, unless one of the objects refers to it.
 /// - If a file isn't found, its URL isn't changed.
-/// - If a file can't be copied, an absolute URL isn't changed. A relative URL becomes absolute, unless it
-///   leads to the same file from the parent folder of the output folder, where the new document is expected.
+/// - If a file can't be copied, an absolute URL isn't changed. A relative URL is kept only if it also leads
+///   to the file from the new document, which is expected next to the output folder. Otherwise the URL
+///   becomes absolute.
 class ZEMSDK_API KZemProcessorXRefCopy : public KZemProcessor {
     KZEM_DECLARE_OBJECT(KZemProcessorXRefCopy);
 
@@ -32,7 +33,7 @@ public:
         virtual void HandleMissingUrl(const KString& url, const KZemProperty& property) = 0;
     };
 
-    /// Records a changed property, with the value that it had before the first change.
+    /// A changed property, and the value that it had before it was changed for the first time.
     struct KZemPropertyUpdate {
         KZemProperty mProperty;
         KString mOriginalValue;
@@ -91,21 +92,23 @@ protected:
     virtual bool ValidPropertyForXRefCopy(KZemObject* object, const KZemProperty& property) const;
 
     bool ProcessPathProperty(KZemProperty& property);
-    /// Whether to copy a file from an adjacent numbered folder, such as "2/wood.png" next to "1/wood.png".
-    /// Returns false if `destination` already exists with the date and size of `source`, unless `mForceCopy`
-    /// is set.
+    /// Whether to copy `source`. Returns false if `destination` already exists with the same date and size,
+    /// unless `mForceCopy` is set.
+    ///
+    /// Called only for files in further numbered folders, such as "2/wood.png" after "1/wood.png" has been
+    /// copied.
     bool ShouldCopyFile(const KString& destination, const KString& source) const;
 
 private:
     friend class KZemLibrary;
     struct Private;
 
-    /// Processes objects that are about to be moved to the library to which the output folder belongs.
-    /// Doesn't replace any files in this folder.
+    /// Copies the files of assets that `KZemLibrary::ImportAssets` is about to move to a library. The output
+    /// folder is the media folder of this library, so existing files in it aren't replaced.
     void ProcessImportedObjects(const KSet2<KZemObject*>& objects);
-    /// Copies `source`, a file to which the property refers. The copy gets the name `wanted` if possible.
-    /// Returns its actual name, relative to the output folder, or an empty string if the file can't be
-    /// copied.
+    /// Copies `source`, a file to which the property refers. The copy gets the name `wanted`, or a numbered
+    /// name if another file uses `wanted`. Returns the name relative to the output folder, or an empty string
+    /// if the file can't be copied.
     KString CopyFile(const KZemProperty& property, const KString& wanted, const KString& source);
     void CopyNumberedNeighbours(const KZemProperty& property, const KString& wanted, const KString& name,
                                 const KString& source);

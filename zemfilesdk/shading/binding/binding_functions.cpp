@@ -152,8 +152,8 @@ bool ConvertToText(EZemType type, const void* value, KString& result)
     return true;
 }
 
-/// Reads the inputs of a function, and returns its result with a `Give...` function. This has to be the last
-/// step: if the function failed afterwards, nobody would free the memory of the result.
+/// Reads the inputs of a function. The `Give...` functions pass the function's result to the caller. Call
+/// them last: if the function failed afterwards, the memory of the result would leak.
 class KZemBuiltInFunction::KCall {
 public:
     KCall(const KZemBindingOperator& op, const KZemObject& object, EZemType* resultType, void** result)
@@ -180,8 +180,8 @@ public:
         return property;
     }
 
-    /// Returns the property of the shaded object to which an input refers. Unlike `Find`, doesn't return
-    /// constants, but also returns properties of type reference.
+    /// Returns the property to which an input refers, if this is a property of the shaded object. Unlike
+    /// `Find`, this function doesn't return constants, but it returns properties of the type `DTReference`.
     KZemProperty FindOnObject(const char* entryName) const
     {
         const KZemBindingTableEntry* entry = mOperator.GetEntryForDestination(entryName);
@@ -211,7 +211,8 @@ public:
         return mOperator.EvaluateEntry(&mObject, entryName, mResultType, mResult);
     }
 
-    /// Returns the result of `formula` for the inputs "X" and "Y". The type of the input "X" is `X`.
+    /// Returns the result of `formula` for the inputs "X" and "Y". The template argument `X` is the type of
+    /// "X".
     template <class X = float, class Formula>
     bool GiveOfXAndY(Formula formula) const
     {
@@ -271,8 +272,8 @@ public:
         return Write({{"X", x}}) && Give(x);
     }
 
-    /// Returns the distance that the caller passes, and stores it as "X". Also stores `neutral` as "Y", so
-    /// that "Y" has no effect on the result of `Evaluate`.
+    /// Returns the distance that was passed to `ReverseEvaluate`, and stores it as the input "X". Also stores
+    /// `neutral` as the input "Y", so that "Y" has no effect on the result of `Evaluate`.
     bool GiveDistance(float neutral) const
     {
         enum { eFromDistance = 0, eFromMetres = 1 };

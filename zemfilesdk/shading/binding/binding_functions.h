@@ -7,8 +7,8 @@ namespace zemsdk_vq_infra {
 
 // Helpers for the functions of binding operators. Hosts can use them in their own functions.
 
-/// Evaluates the input `entryName` and converts its value to `type`. Returns false if the input can't be
-/// evaluated. If its value can't be converted, returns true and leaves `value` unchanged.
+/// Evaluates the input `entryName` of the operator `op`, and converts the value to `type`. Returns false if
+/// the input can't be evaluated. If the value can't be converted, returns true and leaves `value` unchanged.
 ZEMSDK_API bool EvaluateEntryAs(const KZemBindingOperator* op, const KZemObject* object,
                                 const char* entryName, void* value, EZemType type);
 
@@ -18,13 +18,14 @@ bool EvaluateEntryAs(const KZemBindingOperator* op, const KZemObject* object, co
     return EvaluateEntryAs(op, object, entryName, &value, KZemTypeOf<T>::value);
 }
 
-/// Converts a number, or a vector with three or four components, to three doubles. A number is used for all
-/// three. The fourth component is ignored. Returns false and leaves `result` unchanged if `value` has another
-/// type.
+/// Converts a number, or a vector with three or four components, to three doubles. A single number is copied
+/// to all three. The fourth component of a vector is ignored. Returns false and leaves `result` unchanged if
+/// `value` has another type.
 ZEMSDK_API bool ConvertToDouble3(EZemType type, const void* value, zemVectorTemplate3<double>& result);
 
-/// Converts a value to a string in the format of `zemCopy`. Integers are truncated to signed 32-bit numbers
-/// first. Of a matrix, only the first row is converted. Returns false for a reference, or if `value` is null.
+/// Converts a value to a string in the format of `zemCopy`. Unsigned and 64-bit integers are first converted
+/// to `int`, which truncates large values. Only the first row of a matrix is converted. Returns false for a
+/// reference, or if `value` is null.
 ZEMSDK_API bool ConvertToText(EZemType type, const void* value, KString& result);
 
 /// Base class of the built-in functions. `Evaluate` and `ReverseEvaluate` return false if an argument is
@@ -64,8 +65,10 @@ class ZEMSDK_API KZemAssignBOF : public KZemBuiltInFunction {
     KZEM_DECLARE_FUNCTION("AssignOp");
 };
 
-/// Returns the input "ifTrue" or "ifFalse", depending on "predicate". `ReverseEvaluate` expects an `int` and
-/// returns it. With `setObject`, also stores it as "predicate".
+/// Returns the input "ifTrue" or "ifFalse", depending on the input "predicate".
+///
+/// `ReverseEvaluate` expects an `int` and returns it. With `setObject`, it also stores this value as
+/// "predicate".
 class ZEMSDK_API KZemConditionalBOF : public KZemBuiltInFunction {
     KZEM_DECLARE_REVERSIBLE_FUNCTION("ConditionalOperator");
 };
@@ -109,10 +112,10 @@ class ZEMSDK_API KZemMultiplyBOF : public KZemBuiltInFunction {
     KZEM_DECLARE_FUNCTION("MultiplyOp");
 };
 
-/// Returns the distance "X" in meters, multiplied by "Y".
+/// Converts the distance "X" to meters, and multiplies it by "Y".
 ///
 /// If `index` is 0, `ReverseEvaluate` expects a distance and returns it. If `index` is 1, it expects a
-/// `float` in meters, and returns it in the unit of "X". With `setObject`, it also stores this distance as
+/// `float` in meters, and converts it to the unit of "X". With `setObject`, it also stores this distance as
 /// "X", and 1 as "Y".
 class ZEMSDK_API KZemMultiplyDistBOF : public KZemBuiltInFunction {
     KZEM_DECLARE_REVERSIBLE_FUNCTION("MultiplyDistOp");
@@ -123,10 +126,10 @@ class ZEMSDK_API KZemFloatToVectorBOF : public KZemBuiltInFunction {
     KZEM_DECLARE_FUNCTION("FloatToVector");
 };
 
-/// Returns the sum of the distance "X" in meters and "Y".
+/// Converts the distance "X" to meters, and adds "Y".
 ///
 /// If `index` is 0, `ReverseEvaluate` expects a distance and returns it. If `index` is 1, it expects a
-/// `float` in meters, and returns it in the unit of "X". With `setObject`, it also stores this distance as
+/// `float` in meters, and converts it to the unit of "X". With `setObject`, it also stores this distance as
 /// "X", and 0 as "Y".
 class ZEMSDK_API KZemAddDistBOF : public KZemBuiltInFunction {
     KZEM_DECLARE_REVERSIBLE_FUNCTION("AddDistOp");
@@ -168,13 +171,13 @@ class ZEMSDK_API KZemIsYup : public KZemBuiltInFunction {
 
 /// Returns the id of the UV map whose name is the input "StringEntry", as an `int`.
 ///
-/// `ReverseEvaluate` expects an `int` N and returns the id of the UV map "UVChannel_N". With `setObject`,
-/// stores "UVChannel_", followed by this id, as "StringEntry".
+/// `ReverseEvaluate` expects an `int` N and returns the id of the UV map "UVChannel_N". With `setObject`, it
+/// also stores a name as "StringEntry": "UVChannel_", followed by the returned id.
 class ZEMSDK_API KZemSymbolIDBOF : public KZemBuiltInFunction {
     KZEM_DECLARE_REVERSIBLE_FUNCTION("SymbolIDOp");
 };
 
-/// Returns the `int` "X", but 4 if "X" is 1.
+/// Returns the `int` "X". If "X" is 1, returns 4 instead.
 class ZEMSDK_API KZemSpotDistributionChooserBOF : public KZemBuiltInFunction {
     KZEM_DECLARE_FUNCTION("SpotDistributionChooser");
 };
@@ -201,7 +204,7 @@ class ZEMSDK_API KZemLinearLightBOF : public KZemBuiltInFunction {
     KZEM_DECLARE_FUNCTION("LinearLightBOF");
 };
 
-/// Returns the `int` "type", but 1 if "type" is 5.
+/// Returns the `int` "type". If "type" is 5, returns 1 instead.
 class ZEMSDK_API KZemLightAreaTypeBOF : public KZemBuiltInFunction {
     KZEM_DECLARE_FUNCTION("LightAreaTypeBOF");
 };

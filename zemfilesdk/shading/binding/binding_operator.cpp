@@ -14,8 +14,8 @@ KZEM_BIND_OBJECT(KZemBindingOperator);
 
 namespace {
 
-/// Exists while an operator is evaluated. Detects cycles, and evaluations that would take too long. If no
-/// other step exists in the thread, a new evaluation starts.
+/// Exists while an operator is evaluated. If the operator evaluates others, their steps are nested. Detects
+/// cycles, and evaluations that would take too long. The outermost step in a thread starts a new evaluation.
 class KEvaluationStep {
 public:
     explicit KEvaluationStep(bool& isBeingEvaluated) : mFlag(isBeingEvaluated), mWasSet(isBeingEvaluated)
@@ -64,7 +64,7 @@ bool HasSourceType(const KZemBindingTableEntry& entry, std::string_view type)
 }
 
 /// Returns the property or constant that is the source of the entry. Returns an invalid property if the
-/// source is an operator, for example, or a property of the type `DTReference`.
+/// source is something else, such as an operator, or if the property has the type `DTReference`.
 KZemProperty FindSource(const KZemBindingOperator& op, const KZemBindingTableEntry& entry,
                         const KZemObject* object)
 {

@@ -6,7 +6,7 @@
 
 namespace zemsdk_vq_infra {
 
-/// Defines the source of each shader parameter, such as a property of the shaded object or the result of a
+/// Defines where each shader parameter gets its value from, such as a property of the shaded object or a
 /// binding operator. Also contains the locations of the shader's description and code.
 class ZEMSDK_API KZemBindingTable : public KZemBindingTableBase {
     KZEM_DECLARE_OBJECT(KZemBindingTable);

@@ -33,8 +33,9 @@ public:
     KZemBindingTableBase& operator=(const KZemBindingTableBase& other);
 
 protected:
-    /// Implements `Clone` for the subclass `T`. A deep clone has no name. Reference clones get copies of the
-    /// entries too, because they can read only properties from their original.
+    /// Implements `Clone` for the subclass `T`. A deep clone has no name. Reference clones need their own
+    /// copies of the entries, because clones read only properties from their original, and entries aren't
+    /// properties.
     template <class T>
     static T* CloneTable(const T& original, KZemObject* container, ECloneType type)
     {

@@ -12,20 +12,21 @@ class KZemLayerContainer;
 /// Reads and writes one side of a binding table entry, its source or its destination. Each subclass supports
 /// one entry type. The entry can be null. Otherwise it must exist as long as the view.
 ///
-/// A view is valid while its side has the entry type of the view's class. An invalid view returns empty
-/// names, and doesn't change the entry.
+/// A view is valid while its side of the entry has the entry type of the view's class. An invalid view
+/// returns empty names, and doesn't change the entry.
 class ZEMSDK_API KZemEntryView {
 public:
     static constexpr const char* sEntryType = "ZemUnknownEntry";
 
-    /// Creates a view of the source if `asSource` is set, and otherwise of the destination. If `create` is
-    /// set, this side gets the entry type of the class. This also applies to the constructors of the
-    /// subclasses.
+    /// Creates a view of the entry's source if `asSource` is set, and otherwise of its destination. If
+    /// `create` is set, changes the entry type of this source or destination to that of the view's class. The
+    /// constructors of the subclasses have the same parameters.
     KZemEntryView(KZemBindingTableEntry* entry, bool asSource, bool create = false);
     virtual ~KZemEntryView();
 
     virtual bool IsValid() const;
-    /// Changes the entry type of the side to that of the view. Returns false if the entry is null.
+    /// Makes the view valid: changes the entry type of the source or destination to that of the view's class.
+    /// Returns false if the entry is null.
     virtual bool Create();
     virtual const char* EntryType() const;
 
@@ -40,7 +41,8 @@ private:
     KZemBindingTableEntry* mEntry;
 };
 
-/// Reads and writes the hierarchical name of a property of the shaded object.
+/// A view of a source or destination that is a property of the shaded object. Reads and writes the
+/// hierarchical name by which the entry refers to the property.
 class ZEMSDK_API KZemPropertyEntryView : public KZemEntryView {
 public:
     static constexpr const char* sEntryType = "KZemPropertyEntry";
@@ -52,7 +54,8 @@ public:
     void SetProperty(const char* name) { SetName(name); }
 };
 
-/// Reads and writes the name of another binding table.
+/// A view of a source or destination that is another binding table. Reads and writes the name by which the
+/// entry refers to the table.
 class ZEMSDK_API KZemBindingsEntryView : public KZemEntryView {
 public:
     static constexpr const char* sEntryType = "KZemBindingsEntry";
@@ -64,7 +67,8 @@ public:
     void SetBindingTableName(const char* name) { SetName(name); }
 };
 
-/// Reads and writes the name of a constant of the implementation.
+/// A view of a source or destination that is a constant of the implementation. Reads and writes the name by
+/// which the entry refers to the constant.
 class ZEMSDK_API KZemConstantEntryView : public KZemEntryView {
 public:
     static constexpr const char* sEntryType = "KZemConstantEntry";
@@ -76,7 +80,8 @@ public:
     void SetConstantName(const char* name) { SetName(name); }
 };
 
-/// Reads and writes the "TargetName" of a binding operator of the implementation.
+/// A view of a source or destination that is a binding operator of the implementation. Reads and writes the
+/// name by which the entry refers to the operator, which is the operator's "TargetName".
 class ZEMSDK_API KZemOperatorEntryView : public KZemEntryView {
 public:
     static constexpr const char* sEntryType = "KZemOperatorEntry";
@@ -88,7 +93,8 @@ public:
     void SetOperatorName(const char* name) { SetName(name); }
 };
 
-/// Reads and writes the name of a shader parameter.
+/// A view of a source or destination that is a shader parameter. Reads and writes the name by which the entry
+/// refers to the parameter.
 class ZEMSDK_API KZemMentalShaderParameterView : public KZemEntryView {
 public:
     static constexpr const char* sEntryType = "KZemMentalShaderParameterEntry";
@@ -100,8 +106,8 @@ public:
     void SetParameter(const char* name) { SetName(name); }
 };
 
-/// Reads and writes a reference to a layer element. The name consists of the layer index, the type of the
-/// element, and 1 for UVs or 0 for other elements: "0,2,0".
+/// A view of a source or destination that is a layer element. The entry refers to the element by a name such
+/// as "0,2,0": the layer index, the type of the element, and 1 for UVs or 0 for other elements.
 class ZEMSDK_API KZemLayerEntryView : public KZemEntryView {
 public:
     static constexpr const char* sEntryType = "ZemLayerEntry";
@@ -118,8 +124,9 @@ public:
     KZemLayerElement* GetLayerElement(KZemLayerContainer* container) const;
 };
 
-/// Reads and writes the semantic of a shader parameter, which can end with an index: "TEXCOORD1". Unlike
-/// other views, this view also works if the side has a different entry type.
+/// A view of a source or destination that is the semantic of a shader parameter. The semantic can end with an
+/// index, such as "TEXCOORD1". Unlike other views, this view also works if the entry has a different entry
+/// type.
 class ZEMSDK_API KZemSemanticEntryView : public KZemEntryView {
 public:
     static constexpr const char* sEntryType = "ZemSemanticEntry";

@@ -73,7 +73,8 @@ void ReadConstantsElement(xmlNode* element, KZemImplementation& implementation)
     }
 }
 
-/// Adds an entry to the table. Ignores elements that aren't supported by this kind of table.
+/// Reads an XML element, and adds an entry with its data to the table. Ignores unknown elements, and
+/// "map_bindings" elements in binding operators.
 void ReadMapElement(xmlNode* element, KZemBindingTableBase& table)
 {
     for (const KMapElement& kind : kMapElements) {
@@ -103,7 +104,8 @@ struct KLocator {
     {
         KString found;
         if (mResolve) {
-            // If the path has no folder, `KZemExtractDirectory` returns the path itself.
+            // If the path of the description file has no folder, `KZemExtractDirectory` returns this path
+            // unchanged. In this case, use `location` alone.
             const KString folder = KZemExtractDirectory(mDescriptionFile);
             if (mResolve(folder == mDescriptionFile ? location : folder + "/" + location, found))
                 return found;
@@ -211,8 +213,8 @@ const KZemImplementation* FollowReferences(const KZemImplementation* implementat
     return implementation;
 }
 
-/// Adds the folder of a description file to the projects of the SDK manager, so that files are searched for
-/// there. The destructor removes the folder.
+/// Adds the folder of a description file to the projects of the SDK manager, which are additional folders in
+/// which files are searched for. The destructor removes the folder.
 class KImplementationPath {
 public:
     KImplementationPath(KZemXRefManager& projects, const KString& file) : mProjects(projects)
@@ -228,8 +230,9 @@ private:
     KZemXRefManager& mProjects;
 };
 
-/// Returns the implementation from a description file, whose path is the value of the object's property
-/// `kind`. Reads the file only if the object has no such implementation yet.
+/// Returns the implementation from a description file. The object's property with the name `kind` contains
+/// the path of this file. If an earlier call has already connected such an implementation to the object,
+/// returns it without reading the file again.
 const KZemImplementation* FindDescribed(const KZemObject& object, const char* kind,
                                         const KZemImplementationFilter& filter,
                                         const KZemResolvePath& resolve)

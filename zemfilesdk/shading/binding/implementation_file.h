@@ -18,11 +18,13 @@ class KZemObject;
 ///
 /// - If the object has several implementations of this kind, the function returns the last one that was
 ///   added.
-/// - If the object has none, its property with the name of the kind can contain the path of a description
-///   file. The file is read only once.
-/// - If there is no such file either, and the object is a reference clone, the function continues with its
-///   original.
-/// - If the implementation that was found is a reference clone, the function returns its original.
+/// - If the object has none, the function reads the implementation from a description file. The object's
+///   property with the name of the kind, such as "ImplementationHLSL", contains the path of this file. The
+///   file is read only once.
+/// - If there is no description file either, and the object is a reference clone, the function continues with
+///   the clone's original.
+/// - If the implementation that was found is a reference clone, the function returns the original of this
+///   implementation.
 ZEMSDK_API const KZemImplementation* GetImplementation(const KZemObject* object,
                                                        const char* implementationKind);
 
@@ -32,9 +34,10 @@ ZEMSDK_API const KZemImplementation* GetImplementation(const KZemObject* object,
 ZEMSDK_API KZemImplementation*
 LoadImplementationFile(const char* path, const KZemImplementationFilter& filter, const KZemObject* object);
 
-/// These overloads of `GetImplementation` and `LoadImplementationFile` find the description file with the
-/// path resolver of a host. The description file refers to further files. If the resolver doesn't find them,
-/// the functions search the projects of the SDK manager.
+/// These overloads of `GetImplementation` and `LoadImplementationFile` use the path resolver of a host. It
+/// finds the description file, and further files to which the description file refers. If the resolver
+/// doesn't find one of the further files, the functions search the additional folders of the SDK manager
+/// (`KZemXRefManager`).
 ZEMSDK_API const KZemImplementation* GetImplementation(const KZemObject* object,
                                                        const char* implementationKind,
                                                        quillmar::platform::assets::IPathResolver& resolver);

@@ -7,9 +7,8 @@
 
 namespace zemsdk_vq_infra {
 
-/// A function of the host that finds a description file, and the files to which the description file refers.
-/// If the function doesn't find one of the latter, the projects of the SDK manager are searched. Empty if the
-/// host has no such function.
+/// A function of the host that finds description files, and the files to which these refer. Sets `resolved`
+/// to the path of the file. Empty if the host has no such function.
 using KZemResolvePath = std::function<bool(const KString& path, KString& resolved)>;
 
 ZEMSDK_API const KZemImplementation*

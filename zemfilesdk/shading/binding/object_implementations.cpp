@@ -1,5 +1,5 @@
-// The shading implementations of an object. The object is a source of each implementation, and one of them
-// can be the default.
+// The functions of `KZemObject` for shading implementations. An object is connected as a source of each of
+// its implementations. One of these can be the default implementation.
 
 #include "zemfilesdk/core/object_p.h"
 #include "zemfilesdk/shading/binding/implementation.h"

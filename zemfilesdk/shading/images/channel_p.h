@@ -32,8 +32,8 @@ void Store(unsigned char* channels, size_t index, T value)
     std::memcpy(channels + index * sizeof(T), &value, sizeof(T));
 }
 
-/// Calls `action` with a value of the format's channel type, such as `uint8_t`. Does nothing if the format is
-/// unknown.
+/// Calls `action` with a dummy value that has the type of the format's channels: `uint8_t`, `uint16_t` or
+/// `float`. Does nothing if the format is unknown.
 template <class Action>
 void WithTypeOf(const KZemImagePixelFormat& format, Action action)
 {

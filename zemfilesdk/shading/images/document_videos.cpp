@@ -16,8 +16,8 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-/// Returns the members of class `T` that have no video and aren't reference clones. The list is complete
-/// before the first video is created, because each new video changes the members of the document.
+/// Returns the members of class `T` that have no video and aren't reference clones. Creating a video changes
+/// the members of the document, so the function collects all objects in a list first.
 template <class T>
 std::vector<T*> GetOriginalsWithoutVideo(const KZemDocument& document)
 {
@@ -54,7 +54,8 @@ void KZemDocument::ConnectVideos()
                      relativeFileName);
     }
 
-    // Empty if the document has never been saved. `GetRelativeFilePath` then uses the current folder.
+    // If the document has no file yet, `documentFile` is empty. `GetRelativeFilePath` then returns a path
+    // relative to the current folder.
     const KZemDocumentInfo* info = GetDocumentInfo();
     const KString documentFile = info ? KZemGet<KString>(info->mDocumentUrl) : KString();
     for (KZemNode* node : GetOriginalsWithoutVideo<KZemNode>(*this)) {

@@ -65,7 +65,8 @@ bool KZemImage::Init(const KZemImagePixelFormat& format, int width, int height)
 bool KZemImage::Init(const KZemImageData& source)
 {
     KZemImageData pixels = source;
-    // The next lock can free this image's own pixels. So copy them first if `source` refers to them.
+    // `WriteTile` locks this image, which can free its old pixels. So copy them first if `source` refers to
+    // them.
     KZemPixelBlock aside;
     if (const size_t available = GetOwnSizeFrom(pixels.mData); available > 0 && KZemHasPixels(pixels)) {
         if (size_t(pixels.mHeight) > available / KZemRowSize(pixels)) return false;

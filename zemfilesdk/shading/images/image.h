@@ -19,7 +19,8 @@ struct KZemImageData {
 };
 
 /// The filter that weights the neighboring pixels when an image is resized. By default, the filters extend to
-/// each side by 0.5 (box), 1 (triangle) or 3 pixels (Gaussian) of the smaller image.
+/// each side by 0.5 (box), 1 (triangle) or 3 pixels (Gaussian). These are pixels of the new image if it is
+/// smaller than the old one, and otherwise pixels of the old image.
 enum EScalingFilterMode : int { eBoxFilter = 0, eTriangleFilter = 1, eGaussianFilter = 2 };
 
 /// An image, which can be copied and resized, and loaded from or saved to TIFF files.
@@ -102,8 +103,8 @@ public:
     /// Saves the image. Returns false if its channels are of type `float`. If saving fails, an existing file
     /// remains unchanged.
     bool Save(const char* fileName) const override;
-    /// `PopulateLoadSettings` and `PopulateSaveSettings` return whether there is a file name. They don't
-    /// change `settings`.
+    /// `PopulateLoadSettings` and `PopulateSaveSettings` return false if `fileName` is empty, or if it is
+    /// null and the image has no URL. They don't change `settings`.
     bool PopulateLoadSettings(KZemObject* settings, const char* fileName) override;
     bool PopulateSaveSettings(KZemObject* settings, const char* fileName) override;
 
@@ -120,7 +121,7 @@ protected:
 
 private:
     /// Returns the number of bytes from `address` to the end of this image's own pixels, or 0 if `address`
-    /// isn't among them. Must not lock the pixels, because this could free them.
+    /// isn't in their memory. Overrides must not lock the pixels, because a lock can free this memory.
     virtual size_t GetOwnSizeFrom(const void* address) const;
     KString ResolveFileName(const char* fileName) const;
 };
