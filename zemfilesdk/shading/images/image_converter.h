@@ -10,8 +10,9 @@ namespace zemsdk_vq_infra {
 /// Converts images between a format of the host and TIFF, so that scene files can embed them.
 ///
 /// The host registers functions that read and write its format. When the library writes a native file with
-/// embedded media, it calls a function to read each image into an `ImageConverterBuffer`, and embeds the
-/// pixels as TIFF. When the library reads the file, it calls a function to convert the pixels back.
+/// embedded media, it uses these functions to read each image into an `ImageConverterBuffer`, and embeds the
+/// pixels as TIFF. When the library reads the file again, it uses them to convert the pixels back to the
+/// host's format.
 ///
 /// If an SDK manager contains several converters, the library tries them in the order of their creation.
 class ZEMSDK_API KZemImageConverter : public KZemObject {
@@ -30,8 +31,8 @@ public:
     /// to the name of the file that it has written.
     using ConverterFunction = int (*)(int direction, KString& fileName, ImageConverterBuffer& buffer);
 
-    /// Registers a function for files with this extension, such as "tga". Case is ignored. If the extension
-    /// already has a function, that function is kept.
+    /// Registers a function for files with this extension, such as "tga". Case is ignored. Does nothing if
+    /// the extension already has a function.
     void RegisterConverterFunction(const char* extension, ConverterFunction function);
     /// Removes the function from a single extension. If the function is registered for several extensions,
     /// this is the first one in alphabetical order.
@@ -41,8 +42,8 @@ public:
     /// has no function, or if the function fails.
     bool Convert(int direction, KString& fileName, ImageConverterBuffer& buffer);
 
-    /// Also copies the registered functions, even for a reference clone. So registering or removing functions
-    /// in the original later doesn't affect the clone.
+    /// Creates a clone with its own copy of the registered functions, even if it is a reference clone.
+    /// Registering or removing functions in the original later doesn't affect the clone.
     KZemObject* Clone(KZemObject* container, ECloneType type) const override;
 
 protected:

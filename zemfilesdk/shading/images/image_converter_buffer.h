@@ -18,7 +18,8 @@ public:
     ///
     /// If `useDataBuffer` is true, the buffer allocates memory for the pixels, and sets them to 0. Calling
     /// `Init` again with the same arguments keeps the pixels. If `useDataBuffer` is false, the buffer
-    /// contains no pixels: use this in a converter function that has written the converted file itself.
+    /// contains no pixels. This is for converter functions that write the converted image to a file
+    /// themselves.
     void Init(int width, int height, bool useDataBuffer, int colorSpace, signed char pixelSize);
 
     /// Whether the buffer can be used. Returns false until `Init` is called, and if the buffer should have

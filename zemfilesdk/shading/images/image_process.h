@@ -21,7 +21,8 @@ public:
 
     virtual bool WantsBufferType(EFrameBufferType type) const;
 
-    /// Applies the filter to the image in place. Each filter defines what the numbers and the result mean.
+    /// Applies the filter to the image in place. Each filter defines what the parameters `first` to `fourth`
+    /// and the result mean.
     bool ProcessInplaceImageData(KZemImageData* image, EFrameBufferType* type, int first, int second,
                                  int third, int fourth);
 

@@ -46,8 +46,9 @@ struct KFilter {
     double mSupport;
 };
 
-/// The adjacent pixels of an old row or column from which one new pixel is computed: the index of the first
-/// pixel, and the weight of each. The sum of the weights is 1.
+/// Defines how a pixel of the resized image is computed: as the weighted sum of adjacent pixels in a row or
+/// column of the original image. `mFirst` is the index of the first of these pixels. The sum of the weights
+/// is 1.
 struct KTaps {
     int mFirst = 0;
     std::vector<double> mWeights;
@@ -72,8 +73,8 @@ KTaps MakeTaps(const KFilter& filter, double scale, int oldSize, int sample)
         }
     }
 
-    // Leave out the pixels at both ends whose weight is 0. They cost time, and the sum would be NaN if such a
-    // pixel is infinite.
+    // Leave out the pixels with a weight of 0 at both ends, from `left` and from `right`. They cost time, and
+    // 0 times an infinite value would make the weighted sum NaN.
     const auto weightOf = [&](int tap) { return filter.WeightAt((centre - tap) * factor); };
     while (left <= right && weightOf(left) == 0.0) ++left;
     while (left <= right && weightOf(right) == 0.0) --right;
@@ -93,7 +94,8 @@ T Round(double sum)
     return T(std::is_floating_point_v<T> ? sum : sum + 0.5);
 }
 
-/// Computes the colors of one row for the new width. `allTaps` has an element for each new pixel.
+/// Resizes a row to the new width. Computes only the colors, not alpha. `allTaps` has an element for each
+/// pixel of the new row.
 template <class T>
 void MixColumns(const unsigned char* row, size_t pixelSize, const std::vector<KTaps>& allTaps,
                 unsigned char* to)
@@ -116,8 +118,8 @@ void MixColumns(const unsigned char* row, size_t pixelSize, const std::vector<KT
     }
 }
 
-/// Computes the weighted sums of several rows for `count` adjacent channels. `count` is a template parameter
-/// so that the compiler can vectorize the loops.
+/// Computes `count` adjacent values of a row, each as the weighted sum of the values in several rows. `count`
+/// is a template parameter so that the compiler can vectorize the loops.
 template <class T, size_t count>
 void MixRun(const unsigned char* from, size_t rowSize, const std::vector<double>& weights, unsigned char* to)
 {
@@ -128,8 +130,8 @@ void MixRun(const unsigned char* from, size_t rowSize, const std::vector<double>
     for (size_t i = 0; i < count; ++i) Store(to, i, Round<T>(sums[i]));
 }
 
-/// Computes one row as the weighted sum of several rows. Processes runs of adjacent channels, because reading
-/// memory sequentially is faster.
+/// Computes one row as the weighted sum of several rows. Reads many adjacent values from one row before it
+/// continues with the next row, because this is faster than switching rows for every value.
 template <class T>
 void MixRows(const unsigned char* from, size_t rowSize, const std::vector<double>& weights, unsigned char* to)
 {

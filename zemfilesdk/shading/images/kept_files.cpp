@@ -22,15 +22,15 @@ void KZemKeepFiles(KZemObject& object)
         const KString paths = KZemMakePathsAbsolute(property);
         if (paths.IsEmpty()) continue;
         if (video && property == video->mPath) {
-            // Also sets the file name in the textures that use the video.
+            // Use `SetFileName`, which also sets the file name of the textures that use the video.
             video->SetFileName(paths);
         } else {
             property.Set(&paths, eZemString);
         }
     }
 
-    // If the image is in a temporary folder, an earlier save can have made a permanent copy. Only the old
-    // document knows the path of this copy, so store the path in the video before the video moves.
+    // If the video's file is in a temporary folder, an earlier save may have made a permanent copy. Only the
+    // document that the video is leaving knows the path of this copy, so store the path in the video.
     const KString copy = video && home ? KZemGetPersistentCopy(*home, video->GetFileName()) : KString();
     if (!copy.IsEmpty()) video->SetMissing(video->GetFileName(), copy);
 

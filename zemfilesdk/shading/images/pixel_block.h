@@ -16,7 +16,8 @@ public:
     ~KZemPixelBlock();
 
     /// Provides memory for an image. `pixelSize` is the number of bytes per pixel. If the total number of
-    /// bytes changes, the block gets new memory, which is filled with 0. Otherwise it keeps its content.
+    /// bytes changes, the block gets new memory, which is filled with 0. Otherwise the block keeps its
+    /// content.
     ///
     /// Returns false if an argument is below 1, or if there isn't enough memory. The block is then empty.
     bool Fit(int width, int height, int pixelSize);

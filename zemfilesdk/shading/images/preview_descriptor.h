@@ -20,8 +20,8 @@ public:
     const char* GetPreviewSemantic() const { return mSemantic ? mSemantic->c_str() : nullptr; }
     const char* GetOutputClassType() const { return mClassType ? mClassType->c_str() : nullptr; }
 
-    /// Whether both descriptors have the same strings, including their case. Returns false if a string is
-    /// null, even if a descriptor is compared with itself.
+    /// Whether both descriptors contain the same strings. Case matters. Returns false if a string is null,
+    /// even if a descriptor is compared with itself.
     bool operator==(const KZemPreviewDescriptor& other) const
     {
         return mSemantic && mClassType && mSemantic == other.mSemantic && mClassType == other.mClassType;

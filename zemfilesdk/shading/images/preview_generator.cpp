@@ -10,7 +10,7 @@ KZEM_BIND_OBJECT_BASE(KZemPreviewGenerator);
 
 namespace {
 
-/// Returns false for references and compound properties, which have no value.
+/// Whether the property has a value. References and compound properties have none.
 bool HasValue(const KZemProperty& property)
 {
     const EZemType type = property.GetPropertyDataType().GetType();

@@ -12,10 +12,10 @@ class KZemSwatchScene;
 /// Base class of preview generators. A generator creates a preview, such as a small image, of one object: its
 /// target.
 ///
-/// If several generators of the same class have the same target and swatch scene, they share a preview until
-/// the target changes. They do so only if `Compare` finds no difference between their settings. `Compare` and
-/// `Clone` consider only properties, so a subclass has to store its settings in properties, or override both
-/// functions.
+/// Several generators can share a preview until the target changes. They need the same class, the same target
+/// and the same swatch scene (a small scene that is used to render previews). `Compare` must find no
+/// difference between their settings. `Compare` and `Clone` consider only properties, so a subclass has to
+/// store its settings in properties, or override both functions.
 ///
 /// This class is abstract, so `KZemPreviewGenerator::Create` returns null.
 class ZEMSDK_API KZemPreviewGenerator : public KZemObject {
@@ -27,15 +27,15 @@ public:
     using AbortCallback = bool (*)();
 
     /// Returns a preview of the target. If a preview exists and the target hasn't changed since its creation,
-    /// returns the existing preview. Call `ReleasePreview` for each preview that you get, even if it is the
-    /// same one again.
+    /// returns the existing preview. Call `ReleasePreview` once for each call of this function, even if
+    /// several calls return the same preview.
     ///
     /// Returns null if the generator has no target, or if no preview could be created.
     const KZemObject* GetPreview(AbortCallback abort = nullptr);
     /// Releases a preview that `GetPreview` has returned. The last release destroys the preview.
     ///
-    /// Returns false if the object isn't a preview, or has been released already. Otherwise returns the
-    /// result of `SpecificReleasePreview`. The preview is released even if this result is false.
+    /// Returns false if the object isn't a preview that is in use. Otherwise returns the result of
+    /// `SpecificReleasePreview`. The preview is released even if this result is false.
     bool ReleasePreview(const KZemObject* preview);
 
     // Functions that subclasses override.

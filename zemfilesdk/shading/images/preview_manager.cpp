@@ -35,8 +35,8 @@ struct KPreviewKey {
     std::optional<uint64_t> mSwatchScene;
 };
 
-/// A preview that is in use, and the settings of its generator. The pointers are weak, because both objects
-/// can be destroyed without a call of `ReleasePreview`, for example together with their document.
+/// A preview that is in use, and a clone of its generator. The pointers are weak, because both objects can be
+/// destroyed without a call of `ReleasePreview`, for example together with their document.
 struct KEntry {
     void DestroySettings() const
     {
@@ -45,8 +45,8 @@ struct KEntry {
 
     KPreviewKey mPreviewKey;
     KZemWeakPointer<KZemObject> mPreview;
-    /// A clone of the generator, with the settings that it had when it created the preview. If this is null,
-    /// `FindPreview` ignores the preview, so that it isn't used again.
+    /// A clone of the generator, with the settings that it had when it created the preview. If the clone is
+    /// null, generators can't compare their settings with it, so `FindPreview` ignores the preview.
     KZemWeakPointer<KZemObject> mSettings;
     int mRefCount = 0;
 };

@@ -32,27 +32,28 @@ public:
     /// only the first entry. Returns false if the list doesn't contain the factory.
     bool UnregisterPreviewGeneratorFactory(KZemPreviewGeneratorFactory* factory, const kZemClassId& classId);
 
-    // Finding factories. If `recursive` is true, the functions also include the factories of base classes.
-    // Factories of a base class come before those of classes that are derived from it. `eFirstPosition` and
-    // `eLastPosition` refer to the factories of a single class: the class itself or, if it has no factories,
-    // its nearest base class that has some.
+    // Finding the factories of a class. If `recursive` is true, the functions also find the factories of its
+    // base classes, which have lower indices. The special indices `eFirstPosition` and `eLastPosition` refer
+    // to the factories of a single class: the class itself or, if it has none, its nearest base class that
+    // has some.
 
     int GetPreviewGeneratorFactoryCount(const kZemClassId& classId, bool recursive = true) const;
     KZemPreviewGeneratorFactory* GetPreviewGeneratorFactory(const kZemClassId& classId, int index,
                                                             bool recursive = true) const;
-    /// Creates a generator for this type of preview of the object. If several factories support it, uses the
-    /// last one. Returns null if no factory does.
+    /// Creates a generator for previews of the object. `descriptor` is the type of the previews. If several
+    /// factories support this type, uses the last one. Returns null if no factory supports it.
     KZemPreviewGenerator* GetPreviewGenerator(const KZemObject* object,
                                               const KZemPreviewDescriptor& descriptor,
                                               bool recursive = true) const;
 
 protected:
-    // Previews, for use by the generators. An index identifies a preview until any preview is registered or
-    // released. The index -1 means that there is no such preview. Destroyed previews aren't found.
+    // Previews, for use by the generators. Each preview has an index, which can change when any preview is
+    // registered or released. Functions that return an index return -1 if the preview doesn't exist.
 
     int FindPreview(KZemPreviewGenerator* generator, const KZemObject* target,
                     const KZemSwatchScene* swatchScene) const;
-    /// Adds a preview, and returns its index. Its reference count is 0, so call `RefPreview` after that.
+    /// Adds a preview, and returns its index. The reference count of the preview is 0 until you call
+    /// `RefPreview`.
     int RegisterPreview(const KZemObject* target, KZemPreviewGenerator* generator,
                         const KZemSwatchScene* swatchScene, KZemObject* preview);
     bool RefPreview(int index);

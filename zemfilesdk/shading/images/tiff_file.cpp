@@ -29,7 +29,8 @@ void SetTags(TIFF* file, const KLayout& layout)
         const uint16_t extra = EXTRASAMPLE_ASSOCALPHA;
         TIFFSetField(file, TIFFTAG_EXTRASAMPLES, 1, &extra);
     }
-    // Without this tag, libtiff assumes a color subsampling of 2 x 2, and stores only half of each row.
+    // Without this tag, libtiff would assume that blocks of 2 x 2 pixels share their Cb and Cr values, and
+    // would store only half of each row.
     if (layout.mPhotometric == PHOTOMETRIC_YCBCR) TIFFSetField(file, TIFFTAG_YCBCRSUBSAMPLING, 1, 1);
 }
 
@@ -46,10 +47,10 @@ uint64_t GetMaxGrowth(TIFF* file)
         case COMPRESSION_ADOBE_DEFLATE:
         case COMPRESSION_PACKBITS:
         case COMPRESSION_JPEG:
-            // LZW has the highest ratio of these: one byte can expand to 1,362 bytes.
+            // Of these methods, LZW has the highest ratio: one byte can expand to 1,362 bytes.
             return 2048;
         default:
-            // Other compressions include fax formats, in which a white row can take a single bit.
+            // The other methods include fax formats, which can store a white row in a single bit.
             return 65536;
     }
 }
@@ -77,7 +78,7 @@ bool IsTooLarge(int64_t width, int64_t height, int pixelSize)
 KHandle Open(const char* fileName, const char* mode)
 {
     const std::string path = platform::NativePath(fileName);
-    // Only regular files: reading a pipe could block forever.
+    // Open only regular files: reading a pipe could block forever.
     return KHandle(platform::IsRegularFile(path) ? TIFFOpen(path.c_str(), mode) : nullptr);
 }
 

@@ -21,7 +21,7 @@ KHandle Open(const char* fileName, const char* mode = "r");
 
 /// Gets the width and the height of the image. `pixelSize` is the number of bytes that a pixel needs in
 /// memory. Returns false if the image is empty or needs 2 GiB or more, or if the file is too small to contain
-/// such an image.
+/// an image of this size.
 bool GetSides(TIFF* file, int pixelSize, int& width, int& height);
 
 struct KLayout {

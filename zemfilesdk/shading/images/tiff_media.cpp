@@ -52,8 +52,8 @@ bool ReadTags(TIFF* file, KStoredImage& picture)
 
     uint16_t horizontal = 1;
     uint16_t vertical = 1;
-    // If the tag is missing, assume that each pixel has its own Cb and Cr values. By default, libtiff assumes
-    // that blocks of 2 x 2 pixels share them, and computes wrong sizes.
+    // If the tag is missing, assume that each pixel has its own Cb and Cr values. libtiff would assume that
+    // blocks of 2 x 2 pixels share them, and would compute wrong sizes.
     if (!TIFFGetField(file, TIFFTAG_YCBCRSUBSAMPLING, &horizontal, &vertical) && isYCbCr) {
         TIFFSetField(file, TIFFTAG_YCBCRSUBSAMPLING, 1, 1);
     }
@@ -106,8 +106,8 @@ bool ReadStrips(TIFF* file, const KStoredImage& picture, signed char* pixels)
 
 bool ReadFromTif(const char* fileName, ImageConverterBuffer& buffer, bool removeFile)
 {
-    // "c" prevents libtiff from splitting large strips while it opens the file. The split strips could have
-    // wrong sizes, because `ReadTags` corrects the color subsampling only after that.
+    // With "c" in the mode, libtiff doesn't split large strips while it opens the file. The sizes of the
+    // split strips depend on the color subsampling, which can be wrong until `ReadTags` corrects it.
     tiff::KHandle file = tiff::Open(fileName, "rc");
     KStoredImage picture;
     if (!file || !ReadTags(file.get(), picture)) return false;
@@ -127,7 +127,8 @@ bool WriteToTif(const char* fileName, bool compress, const ImageConverterBuffer&
 {
     if (buffer.GetHeight() != 0 && !buffer.GetData()) return false;
     const bool isYCbCr = buffer.GetColorSpace() == ImageConverterBuffer::eColorSpaceYCbCr;
-    // libtiff would write a YCbCr file with another number of samples, but couldn't open it again.
+    // A YCbCr image must have 3 samples per pixel. libtiff would write an image with fewer or more samples,
+    // but couldn't open the file again.
     if (isYCbCr && buffer.GetPixelSize() != kYCbCrSamples) return false;
     const tiff::KLayout layout = {buffer.GetWidth(),
                                   buffer.GetHeight(),

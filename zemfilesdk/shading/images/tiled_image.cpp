@@ -18,8 +18,8 @@ KZemObject* KZemTiledImage::Clone(KZemObject* container, ECloneType type) const
 
 void KZemTiledImage::ValidateBuffer() const
 {
-    // Check the size for each lock. A reference clone isn't notified when the size or format of its original
-    // changes, although it then has the new size and format too.
+    // Check the size at each lock. A reference clone reads its size and format from its original, but isn't
+    // notified when they change there.
     mBlock.Fit(Width.Get(), Height.Get(), GetPixelFormat().PixelSize());
 }
 

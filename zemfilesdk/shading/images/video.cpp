@@ -183,8 +183,8 @@ void KZemVideo::GiveNamesTo(const KZemProperty& destination) const
     // This function is also called if connecting has failed, so check the connection.
     if ((!texture && !light) || !destination.IsConnectedSrcObject(this)) return;
 
-    // Use the absolute path if there is one: relative file names of textures and lights aren't searched for
-    // in the media folder.
+    // If the video's relative path leads to a file, use the absolute path of this file. It can be in the
+    // media folder, where textures and lights don't search for relative file names.
     const KString whole = KZemMakePathsAbsolute(mPath);
     const KString fileName = whole.IsEmpty() ? GetFileName() : whole;
     if (texture) {

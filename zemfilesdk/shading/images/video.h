@@ -69,8 +69,8 @@ public:
     /// Sets the relative file name of the video only, without changing the textures that use it. The URI can
     /// be empty.
     void SetRelativeURI(const zemURI& uri) { mMedia.mRelativeFileName = uri; }
-    /// Records that the file `name` is missing, or may soon be deleted. Saved scenes then contain this name
-    /// instead of that of a substitute, unless they embed the substitute.
+    /// Records that the file `name` is missing, or may soon be deleted. Meanwhile, the video can use another
+    /// file as a substitute. Saved scenes still refer to `name`, unless they embed the substitute.
     ///
     /// `place` is the path where the file is expected, or empty if this is unknown. `standIn` is the path of
     /// the substitute that the video has used until now. The substitute can be missing too.
@@ -82,8 +82,8 @@ public:
     /// uses the name of the missing file itself. In that case, returns the `standIn` that was passed to
     /// `SetMissing`, or `place` if `standIn` was empty.
     KString GetStandIn() const;
-    /// Whether the file existed when the scene was read. If it did, but is missing when the scene is saved,
-    /// saving doesn't look for a substitute. `SetMissing` resets this to false.
+    /// Whether the file existed when the scene was read. If a file that existed then is missing when the
+    /// scene is saved, saving doesn't look for a substitute. `SetMissing` resets this to false.
     void SetWasThere(bool wasThere) { mMedia.mWasThere = wasThere; }
     bool WasThere() const { return mMedia.mWasThere; }
 
@@ -158,8 +158,8 @@ private:
         KString mPlaceOfMissing;
         KString mStandIn;
         bool mWasThere = false;
-        /// The file name that the video had when `SetMissing` was called. If it has another name now, the
-        /// values from that call are outdated.
+        /// The file name that the video had when `SetMissing` was called. If the video has got another file
+        /// name since then, the values from that call are outdated.
         zemURI mShown;
     };
 

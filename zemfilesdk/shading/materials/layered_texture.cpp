@@ -78,8 +78,8 @@ bool KZemLayeredTexture::ConnecNotify(const KZemConnectEvent& event)
     if (event.GetType() == eZemConnectAfter && event.GetDirection() == eZemConnectDirectionSrc) {
         if (mBlendModes.GetCount() < GetSrcObjectCount(inputs)) mBlendModes.Add(eTranslucent);
     } else if (event.GetType() == eZemDisconnectBefore) {
-        // Don't check the direction of the event here. It is different if an input is destroyed, because the
-        // input then disconnects itself.
+        // Don't check the direction of the event. The layered texture can disconnect the input, but the input
+        // can also disconnect itself, for example when it is destroyed.
         int index = GetSrcObjectCount(inputs) - 1;
         while (index >= 0 && GetSrcObject(inputs, index) != input) --index;
         if (index < mBlendModes.GetCount()) RemoveInputData(index);

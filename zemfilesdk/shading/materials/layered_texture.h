@@ -40,7 +40,7 @@ public:
     /// Returns false if an input has no blend mode.
     bool operator==(const KZemLayeredTexture& other) const;
 
-    /// Copies the blend modes, but doesn't connect the inputs to the clone.
+    /// Creates a clone with the same blend modes, but doesn't connect the inputs to it.
     KZemObject* Clone(KZemObject* container, ECloneType type) const override;
 
 protected:

@@ -23,10 +23,10 @@ class KZemSdkManager;
 /// A polygon can get its textures in two ways: from the texture elements in the layers of its mesh, or from
 /// textures that are connected to the properties of its material.
 ///
-/// A mesh can be converted if only its layer 0 contains a material element. The material element and all
-/// texture elements must have the reference mode `eIndexToDirect`, and the mapping mode `eByPolygon` or
-/// `eAllSame`. Other geometries keep their textures where they are. If a scene contains such geometries, the
-/// functions convert the rest of the scene, and return false.
+/// To be converted, a mesh must have its material element in layer 0, and none in other layers. The material
+/// element and all texture elements must have the reference mode `eIndexToDirect`, and the mapping mode
+/// `eByPolygon` or `eAllSame`. Other geometries keep their textures where they are. If a scene contains such
+/// geometries, the functions convert the rest of the scene, and return false.
 class ZEMSDK_API KZemMaterialConverter {
 public:
     /// `defaultMaterial` is used for textured polygons without a material. If it is null, the converter
@@ -51,18 +51,18 @@ public:
     ///   polygons then get clones if their textures differ from those of the material.
     /// - If a polygon has textures for the same property in several layers, the textures are combined in a
     ///   `KZemLayeredTexture`.
-    /// - The texture elements and duplicate UV sets are removed. The other UV sets are moved to the diffuse
-    ///   channel.
+    /// - The texture elements and duplicate UV sets are removed from the layers. The remaining UV sets become
+    ///   those for diffuse textures, in additional layers if necessary.
     ///
     /// To convert only the objects of an import, call `KZemScene::GetFirstNewGeometryId` before the import,
-    /// and pass its result as `firstId`. Objects with lower ids aren't changed, nor are objects that were
-    /// added to the scene before such an object.
+    /// and pass its result as `firstId`. Objects with lower ids aren't changed. Objects that come before one
+    /// of these in the scene aren't changed either.
     bool ConnectTexturesToMaterials(KZemScene& scene, uint64_t firstId = 0);
 
     /// Moves textures from the materials to the layers. Call this before an export, and `RestoreScene` after
     /// it.
     ///
-    /// - Afterwards, the material indices of polygons refer to the material lists of the nodes.
+    /// - Afterwards, the material index of a polygon is an index for `KZemNode::GetMaterial`.
     /// - If several nodes share a geometry, its layers get the textures of the first node's materials.
     /// - If a polygon already has a texture for a property in the layers, it keeps this texture.
     /// - A material loses its textures only if all nodes that use it now have the textures in their layers.
@@ -76,8 +76,8 @@ public:
     bool AssignTexturesToLayerElements(KZemNode& node);
 
     /// Undoes all changes that `AssignTexturesToLayerElements` has made to layers and textures. If
-    /// `KZemScene::ConnectTextures` has connected these textures to nodes in the meantime, also disconnects
-    /// them from the nodes. A second call does nothing.
+    /// `KZemScene::ConnectTextures` has connected textures from the layers to nodes in the meantime, also
+    /// disconnects these textures from the nodes. A second call does nothing.
     void RestoreScene();
 
 private:
@@ -93,8 +93,9 @@ private:
     struct KMeshChanges;
     struct KSceneChanges;
 
-    /// Whether the geometry can be converted. Also appends -1 to the index arrays of texture elements if they
-    /// are too short. This can happen even if the result is false.
+    /// Whether the geometry can be converted. If a texture element has fewer indices than the mesh has
+    /// polygons, also adds the missing indices as -1 (no texture). This can happen even if the result is
+    /// false.
     static bool HasGoodMappingModes(const KZemNode& node, KZemGeometry& geometry);
     static bool HasGoodTextureModes(KZemMesh& mesh);
     static bool HasTextures(const KZemGeometry& geometry);
