@@ -24,7 +24,7 @@ KZemStreamOptions::~KZemStreamOptions() = default;
 
 KZemObject* KZemStreamOptions::Clone(KZemObject* container, ECloneType type) const
 {
-    // Of this object's own class, which may be a derived one.
+    // `GetClassId` returns the class of this object, which can be a derived class.
     KZemSdkManager& manager = *GetZemSdkManager();
     KZemPlug* made = type == eReferenceClone ? manager.CreateClassFrom(GetClassId(), GetName(), this)
                      : type == eDeepClone    ? manager.CreateClass(GetClassId(), GetName())
