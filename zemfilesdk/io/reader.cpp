@@ -47,9 +47,9 @@ bool IsFileOnDisk(const KFile& stream)
            !GetIsRelativePath(stream.GetFullFileName());
 }
 
-/// Compares the stream with the file in chunks, up to the first difference. Returns the number of bytes
-/// before the chunk that differs, and leaves this chunk of the stream in `chunk`. If the stream ends without
-/// a difference, `chunk` is empty.
+/// Compares the stream with the file, chunk by chunk, up to the first difference. Returns the number of bytes
+/// in the equal chunks. `chunk` then contains the first chunk of the stream that differs, or is empty if the
+/// stream has ended.
 uint64_t ReadAlike(KChainedFile& stream, KFile& file, std::vector<char>& chunk)
 {
     std::vector<char> expected(kCopyChunkSize);
@@ -126,8 +126,8 @@ bool KZemReader::FileOpen(KFile* stream)
     const bool isWhole = chunk.empty() && source.GetError() == 0;
     if (char next = 0; hasFile && isWhole && file.Read(&next, 1) == 0) return FileOpen(name.Buffer());
 
-    // In this private folder, other users can't put files next to the copy that the reader would open too,
-    // such as textures.
+    // Use a private folder, so that other users can't put files next to the copy. The reader could open them
+    // too, for example as textures.
     const std::string folder = platform::MakeTemporaryFolder("", "kzemreader");
     if (folder.empty()) return false;
     mTemporaryFolders.push_back(folder);

@@ -23,8 +23,8 @@ class KZemStreamOptions;
 class KZemSystemUnit;
 
 /// Base class for the readers of all file formats. `KZemImporter` creates a reader with the function that the
-/// format has registered in the `KZemIOPluginRegistry`. It calls the reader's functions to import a file, and
-/// deletes the reader afterwards.
+/// format has registered in the `KZemIOPluginRegistry`. The importer then calls the reader's functions to
+/// read a file, and finally deletes the reader.
 ///
 /// If a derived class overrides one of the `FileOpen` functions, it needs `using KZemReader::FileOpen;`.
 /// Otherwise the override hides the other overloads.

@@ -106,8 +106,7 @@ std::string_view NameSpaceOf(std::string_view name, char separator)
     return name.substr(0, end == kNowhere ? 0 : end);
 }
 
-/// Splits a name space into its components, and returns the last one first. The results point into
-/// `nameSpace`.
+/// Returns the components of a name space in reverse order. The results point into `nameSpace`.
 std::vector<std::string_view> Split(std::string_view nameSpace, char separator)
 {
     std::vector<std::string_view> components;
@@ -120,7 +119,7 @@ std::vector<std::string_view> Split(std::string_view nameSpace, char separator)
     return components;
 }
 
-/// Replaces the first component of the name's name space that equals `from`.
+/// Replaces the first component that equals `from` in the name space of `name`.
 void ReplaceComponent(std::string& name, char separator, std::string_view from, std::string_view to)
 {
     const std::vector<std::string_view> components = Split(NameSpaceOf(name, separator), separator);

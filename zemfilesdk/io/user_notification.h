@@ -137,8 +137,8 @@ private:
     std::unique_ptr<Private> mPrivate;
 };
 
-/// Iterates over copies of the entries or of their occurrences. Contains only problems of certain classes,
-/// such as warnings, and no entries without occurrences.
+/// Iterates over copies of the entries or of their occurrences. Includes only problems that have occurred and
+/// belong to certain classes, such as warnings.
 class ZEMSDK_API KZemUserNotificationFilteredIterator {
 public:
     /// `classMask` combines values of `AccumulatorEntry::AEClass`. If `skipDetails` is true, copies of

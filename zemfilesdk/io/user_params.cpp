@@ -93,7 +93,7 @@ const Default kDefaults[] = {
     {P::kImportUnit, "kImportUnit", E::eDouble, "1.0", kImport},
 };
 
-/// The parameters that `Save` writes, in the order in which they are written.
+/// The parameters that `Save` writes, in this order.
 // clang-format off
 const P::EParam kSaved[] = {
     P::kShowWarnings, P::kAsciiZem, P::kExportFileVersion, P::kExportMasterScale, P::kExportMasterUnitStr,

@@ -18,8 +18,8 @@ class KZemSdkManager;
 class KZemStreamOptions;
 
 /// Base class for the writers of all file formats. `KZemExporter` creates a writer with the function that the
-/// format has registered in the `KZemIOPluginRegistry`. It calls the writer's functions to export a document,
-/// and deletes the writer afterwards.
+/// format has registered in the `KZemIOPluginRegistry`. The exporter then calls the writer's functions to
+/// write a document, and finally deletes the writer.
 class ZEMSDK_API KZemWriter {
 public:
     enum EError : int32_t {
