@@ -38,9 +38,9 @@ constexpr size_t kCopyChunkSize = 32768;
 /// node after the file.
 constexpr const char* kNameOfNameless = "Zem";
 
-/// Whether the stream certainly reads the file with its name, so that their contents needn't be compared.
-/// This isn't certain for a class derived from `KFile`, which can read anything, and for a relative name,
-/// since the current folder can have changed.
+/// Whether the name of the stream certainly refers to the file that the stream reads. If so, the stream
+/// needn't be compared with the file. This isn't certain for a class derived from `KFile`, which can read
+/// anything, and for a relative name, since the current folder can have changed.
 bool IsFileOnDisk(const KFile& stream)
 {
     return typeid(stream) == typeid(KFile) && stream.IsOpened() &&
@@ -126,15 +126,16 @@ bool KZemReader::FileOpen(KFile* stream)
     const bool isWhole = chunk.empty() && source.GetError() == 0;
     if (char next = 0; hasFile && isWhole && file.Read(&next, 1) == 0) return FileOpen(name.Buffer());
 
-    // Use a private folder, so that other users can't put files next to the copy. The reader could open them
-    // too, for example as textures.
+    // Use a private folder, so that other users can't put files next to the copy. Otherwise the reader could
+    // open these files, for example as textures.
     const std::string folder = platform::MakeTemporaryFolder("", "kzemreader");
     if (folder.empty()) return false;
     mTemporaryFolders.push_back(folder);
     name = MakeFileIn(folder, name).c_str();
     KFile copy;
     if (name.IsEmpty() || !copy.Open(name, "wb")) return false;
-    // Copy the beginning from the file, which has the same bytes: not every stream can be rewound.
+    // Not every stream can be rewound. So copy the equal bytes from the file, and only the others from the
+    // stream.
     file.SetPosition(0);
     return Copy(file, alike, copy) && copy.Write(chunk.data(), chunk.size()) == chunk.size() &&
            Copy(source, UINT64_MAX, copy) && copy.Close() && FileOpen(name.Buffer());

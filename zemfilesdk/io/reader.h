@@ -41,17 +41,18 @@ public:
         eStreamOptionsNotSet,
         eInvalidDocumentHandle,
         eDocumentNotSupported,
-        /// Any other error, such as a reference to a document that can't be found.
+        /// An error without an id of its own, such as a reference to a document that can't be found.
         eUnidentifiedError,
-        /// An error that only `GetLastErrorString` describes. This id has no default text, so readers set one
-        /// with `KError::SetLastError`.
+        /// An error that only its text describes (see `GetLastErrorString`). Readers set the text with
+        /// `KError::SetLastError`, because this id has no default text.
         eFileEngineError,
         /// A part of the file couldn't be read. The document contains the rest.
         eIncomplete,
         eErrorCount,
     };
 
-    /// What `KZemIOPluginRegistry` requests from the info function of a format (`ReaderInfoFunction`).
+    /// The information that `KZemIOPluginRegistry` requests from the info function of a format
+    /// (`ReaderInfoFunction`).
     enum KInfoRequest : int32_t {
         /// An array with the extension of each sub-format, without a dot. The array ends with a null pointer.
         eInfoExtensions = 0,
@@ -76,21 +77,25 @@ public:
     KZemReader& operator=(const KZemReader&) = delete;
     virtual ~KZemReader();
 
-    /// Gets the version of the open file. All three numbers are 0 if the format has no versions.
+    /// Gets the version of the open file. The default implementation sets all three numbers to 0.
     virtual void GetVersion(int& major, int& minor, int& revision);
     /// Opens a file. The default implementation ignores `flags` and calls `FileOpen(name)`.
     virtual bool FileOpen(char* name, EFileOpenSpecialFlags flags);
-    /// Opens a stream, which still belongs to the caller. If the file with the stream's name has the same
-    /// content, the default implementation opens this file. Otherwise it opens a copy of the stream in a
-    /// temporary folder. The destructor deletes the copy.
+    /// Opens a stream. The stream still belongs to the caller.
+    ///
+    /// The default implementation looks for a file with the name that `KFile::GetFullFileName` returns for
+    /// the stream. If this file has the same content as the stream, the reader opens the file. Otherwise it
+    /// copies the stream to a temporary folder and opens the copy. The destructor deletes the folder.
     virtual bool FileOpen(KFile* stream);
     virtual bool FileOpen(char* name) = 0;
     virtual bool FileClose() = 0;
     virtual bool IsFileOpen() = 0;
 
-    /// Creates the options for `Read`, or returns null if the format has none. The caller destroys them. If
-    /// `parseFile` is true, the options for native files also contain the takes and the scene information of
-    /// the file.
+    /// Creates the options for `Read`, or returns null if the format has none. The caller destroys them.
+    ///
+    /// Options for native files contain the takes and the scene information of the file. Usually, the file
+    /// has a summary with this information. If there is no summary, the reader searches the whole file, or
+    /// returns null if `parseFile` is false.
     virtual KZemStreamOptions* GetReadOptions(bool parseFile = true) = 0;
     virtual bool Read(KZemDocument* document, KZemStreamOptions* options) = 0;
     /// Reads the data that a plug-in has stored in the file into the properties of `parameters`.
@@ -112,7 +117,7 @@ public:
     /// then returns false, although the file contains them.
     virtual bool HasLateAxisInfo() const { return false; }
 
-    // Overloads of `FileOpen` for constant names.
+    // Overloads of `FileOpen` that accept a `const char*`.
     bool FileOpen(const char* name) { return FileOpen(KString(name).Buffer()); }
     bool FileOpen(const char* name, EFileOpenSpecialFlags flags)
     {
@@ -131,20 +136,20 @@ public:
     /// Whether the format belongs to the library, and not to a plug-in.
     bool IsGenuine() const;
 
-    /// Gets the default camera and image size for rendering the scene. If the file contains none, returns
-    /// false and leaves the arguments unchanged.
+    /// Gets the default camera, resolution mode and image size for rendering the scene. If the file doesn't
+    /// contain them, returns false and leaves the arguments unchanged.
     bool GetDefaultRenderResolution(KString& cameraName, KString& resolutionMode, double& w, double& h) const;
 
 protected:
     /// Stores the values that `GetDefaultRenderResolution` returns. Does nothing if values are already
     /// stored.
     void SetDefaultRenderResolution(const char* cameraName, const char* resolutionMode, double w, double h);
-    /// Removes the stored values. Readers call this when they open another file, since
-    /// `SetDefaultRenderResolution` doesn't replace existing values.
+    /// Removes the values that `SetDefaultRenderResolution` has stored. Call this function when the reader
+    /// opens another file: `SetDefaultRenderResolution` doesn't replace existing values.
     void ForgetDefaultRenderResolution() { mDefaultRenderResolution.Reset(); }
 
-    /// Whether the file is a temporary copy of a stream. Don't follow relative paths in such a file: the
-    /// files that they refer to aren't next to the copy.
+    /// Whether the file is a temporary copy of a stream. If so, don't follow relative paths in the file: the
+    /// files to which they lead aren't next to the copy.
     bool IsCopyOfStream(const char* fileName) const;
 
     /// Reads the content of a record "PluginParameters", and passes it to the plug-in with this name and
@@ -160,7 +165,7 @@ private:
     KError mError;
     KString mMessage;
     int mPluginID;
-    /// Folders with copies of streams. The destructor deletes them.
+    /// The temporary folders that contain copies of streams. The destructor deletes these folders.
     std::vector<std::string> mTemporaryFolders;
 };
 

@@ -31,8 +31,8 @@ void AppendMask(std::string& marker, std::string_view tag, uint32_t mask)
 }
 
 // clang-format off
-/// The characters outside ASCII that XML allows in names, such as letters and combining accents, and the
-/// letters U+00AA, U+00B5 and U+00BA.
+/// The characters outside ASCII that XML allows in names, such as letters and combining accents. Also
+/// contains the letters U+00AA, U+00B5 and U+00BA, which XML doesn't allow.
 constexpr char32_t kLetterRanges[][2] = {
     {0xAA, 0xAA},       {0xB5, 0xB5},       {0xB7, 0xB7},       {0xBA, 0xBA},       {0xC0, 0xD6},
     {0xD8, 0xF6},       {0xF8, 0x37D},      {0x37F, 0x1FFF},    {0x200C, 0x200D},   {0x203F, 0x2040},
@@ -63,8 +63,8 @@ uint32_t ReadMask(std::string_view marker, std::string_view tag)
     const size_t position = marker.find(tag);
     if (position == kNowhere) return 0;
     std::string number(marker.substr(position + tag.size()));
-    // A negative number can start with "_" instead of "-". Encoding runs twice over a scene, and the second
-    // run replaces the minus signs of the first one.
+    // A negative number can start with "_" instead of "-". Encoding processes each name twice, and the second
+    // time, it replaces the minus sign of a marker that was added the first time.
     if (number[0] == '_') number[0] = '-';
     return ReadBits(number);
 }
@@ -160,7 +160,7 @@ bool RenameObjects(KZemScene& scene, const kZemClassId& classId, const std::func
                    uint64_t firstId)
 {
     bool result = false;
-    // Used for all objects, so that its memory is allocated only once.
+    // Use one `KName` for all objects, so that memory isn't allocated again for each object.
     KName name;
     int first = firstId > 0 ? scene.GetSrcObjectCount(classId) : 0;
     std::vector<const char*> newNames;

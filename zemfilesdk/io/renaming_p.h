@@ -19,11 +19,11 @@ namespace renaming {
 
 /// Added to repeated names, followed by a number: the second "Box" becomes "Box_ncl1_1".
 inline constexpr std::string_view kDuplicateMarker = "_ncl1_";
-/// Added to names that differ from an earlier name only in case, followed by the result of the comparison:
-/// after "Abc", "aBC" becomes "Abc_ncl2_ul1lu6". See `MakeCaseMarker`.
+/// Added to names that differ from an earlier name only in case, followed by bit masks of the characters that
+/// differ: after "Abc", the name "aBC" becomes "Abc_ncl2_ul1lu6". See `MakeCaseMarker`.
 inline constexpr std::string_view kCaseMarker = "_ncl2_";
-/// Added to repeated components of name spaces, followed by a number: the second "rig:hand" becomes
-/// "rig_NSclash1:hand".
+/// Added to a component of a name space that an unrelated branch of the tree also uses, followed by a number:
+/// "rig:hand" becomes "rig_NSclash1:hand".
 inline constexpr std::string_view kNameSpaceMarker = "_NSclash";
 
 inline constexpr size_t kNowhere = std::string_view::npos;
@@ -45,24 +45,25 @@ bool AreDigitsBetween(std::string_view text, size_t first, size_t last);
 /// Returns the low 32 bits of the signed decimal number at the start of the text, or 0 if there is none.
 uint32_t ReadBits(std::string_view text);
 
-/// Returns the case marker for `other`, a name that differs from `spelling` only in case. The marker contains
-/// two bit masks with the positions of the differing characters: after "ul" those that are upper case in
-/// `spelling`, and after "lu" those that are lower case there. Only the first 32 characters are recorded.
+/// Returns the case marker for `other`, a name that differs from `spelling` only in case. After "ul", the
+/// marker contains a bit mask of the differing characters that are upper case in `spelling`. After "lu", it
+/// contains a mask of those that are lower case there. Masks without bits are left out. Characters after the
+/// first 32 are ignored.
 std::string MakeCaseMarker(std::string_view spelling, std::string_view other);
 /// Removes the case marker from a name, and restores the case that the marker describes. Returns false if the
 /// name has no case marker.
 bool UndoCaseMarker(std::string& name);
 
-/// Replaces each character with "_", except for letters of all scripts, digits, "_", "-", "." and the
-/// separator.
+/// Keeps letters of all scripts, digits, "_", "-", "." and the separator. Replaces each byte of other
+/// characters with "_".
 std::string KeepLetters(std::string_view name, char separator);
 
-/// Sets the name space of `name` to the part before the last separator. Does nothing if there is no
-/// separator.
+/// Sets the name space of `name` to the part of the name before the last separator. Does nothing if the name
+/// contains no separator.
 void NoteNameSpace(KName& name, char separator);
 
 /// Removes each `kNameSpaceMarker` from a name, together with the characters up to the next `symbol` or the
-/// end of the name. Returns false if there are none.
+/// end of the name. Returns false if the name contains no marker.
 bool RemoveNameSpaceMarkers(std::string& name, std::string_view symbol);
 
 /// Calls `visit` for each class whose objects are renamed.
@@ -70,8 +71,9 @@ void ForEachClass(const std::function<void(const kZemClassId&)>& visit);
 /// Passes the name of each object of a class to `rename`, and gives the object the new name and name space.
 /// Returns whether `rename` returned true for any of these objects.
 ///
-/// Objects with an id below `firstId` keep their names. `rename` is first called for those of their names
-/// that are similar to newer ones, so that it can make the newer names different.
+/// Objects with an id below `firstId` keep their names. Before the newer objects are renamed, `rename` is
+/// called for those older names that are similar to newer ones. This way, `rename` can resolve clashes with
+/// older names.
 bool RenameObjects(KZemScene& scene, const kZemClassId& classId, const std::function<bool(KName&)>& rename,
                    uint64_t firstId = 0);
 

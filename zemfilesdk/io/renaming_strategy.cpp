@@ -20,7 +20,8 @@ namespace {
 /// The names that a strategy has assigned so far.
 class KNameTable {
 public:
-    /// Returns the counter for the suffixes of repetitions of this name, or null if the name is new.
+    /// Returns the number in the last suffix that was added to a repetition of this name, or 0 if the name
+    /// hasn't been repeated. Returns null if the name is new.
     int* FindRepeats(std::string_view name)
     {
         const auto found = mRepeats.find(name);
@@ -59,7 +60,7 @@ private:
         }
     };
 
-    // Stores the names. This memory is freed only all at once, which is enough here: single names are never
+    // Provides the memory for the names and the tables. It is freed all at once, since single names are never
     // removed.
     std::pmr::monotonic_buffer_resource mMemory;
     std::pmr::unordered_map<std::string_view, int> mRepeats{&mMemory};
@@ -70,7 +71,7 @@ void ExchangeSymbols(std::string& name, std::string_view in, std::string_view ou
 {
     if (in.empty() || in == out) return;
     // After a replacement, `out` can form another `in` with the characters next to it. So the search
-    // continues a little before the replacement. If `out` is longer than `in`, this might never end:
+    // continues a little before the replacement. If `out` is longer than `in`, the search might never end, so
     // `allowed` limits the number of replacements.
     const bool holdsItself = out.find(in) != kNowhere;
     size_t allowed = out.size() > in.size() ? name.size() : SIZE_MAX;
@@ -80,9 +81,9 @@ void ExchangeSymbols(std::string& name, std::string_view in, std::string_view ou
     }
 }
 
-/// Removes the duplicate marker from a name, together with a number in brackets before it: "Box_ncl1_1" and
-/// "Box(2)_ncl1_1" become "Box". If the name ends with a number in brackets, removes only this number.
-/// Returns false if the name stays unchanged.
+/// Removes the duplicate marker from a name, together with a number in brackets directly before it:
+/// "Box_ncl1_1" and "Box(2)_ncl1_1" become "Box". If the name ends with a number in brackets, removes only
+/// this number: "Box_ncl1_1(2)" becomes "Box_ncl1_1". Returns false if the name stays unchanged.
 bool UndoDuplicateMarker(std::string& name)
 {
     const size_t marker = name.find(kDuplicateMarker);
@@ -119,7 +120,7 @@ std::vector<std::string_view> Split(std::string_view nameSpace, char separator)
     return components;
 }
 
-/// Replaces the first component that equals `from` in the name space of `name`.
+/// Replaces the first component that equals `from` in the name space of `name` with `to`.
 void ReplaceComponent(std::string& name, char separator, std::string_view from, std::string_view to)
 {
     const std::vector<std::string_view> components = Split(NameSpaceOf(name, separator), separator);
@@ -135,13 +136,14 @@ void SetNameAndNameSpace(KZemNode& node, const std::string& name, char separator
 }
 
 /// What a node inherits from its ancestors during a traversal of the tree: the components of their name
-/// spaces, and the replacements for components that clashed. With this information, one traversal is enough,
-/// and no node needs to look up its ancestors.
+/// spaces, and the replacements for components that clashed. Thanks to this information, no node has to
+/// search its ancestors, and a single traversal is enough.
 class KAncestry {
 public:
     explicit KAncestry(char separator) : mSeparator(separator) {}
 
-    /// Moves to the next node of the traversal. Removes the information of nodes that aren't its ancestors.
+    /// Moves to the next node of the traversal. Removes the information that comes from nodes other than its
+    /// ancestors.
     void Enter(const KZemNode& node)
     {
         const KZemNode* parent = node.GetParent();
@@ -199,8 +201,8 @@ private:
         mLevels.pop_back();
     }
 
-    /// Returns the index of the first replacement that applies to the name, starting at `start`. If there is
-    /// none, returns the number of replacements.
+    /// Searches the replacements from index `start` on, and returns the index of the first one that applies
+    /// to the name. If there is none, returns the number of replacements.
     size_t FindReplacement(std::string_view name, size_t start) const
     {
         size_t first = mReplacements.size();
@@ -236,8 +238,8 @@ struct KZemRenamingStrategy::Private {
     {
         int* repeats = mNames->FindRepeats(name);
         const std::string_view* earlier = repeats ? nullptr : FindInAnyCase(name);
-        // If the type is `eClashDuplicates`, `earlier` always contains a duplicate marker. `name` differs
-        // from it only in case, and gets a number like a repetition.
+        // With `eClashDuplicates`, `FindInAnyCase` finds only names that contain a duplicate marker. `name`
+        // differs from such a name only in case, but gets a number as if both were equal.
         if (mClashType == eClashDuplicates && earlier) repeats = mNames->FindRepeats(*earlier);
         if (repeats) {
             if (mClashType == eClashCase) return false;

@@ -12,9 +12,9 @@ namespace zemsdk_vq_infra {
 
 class KZemNode;
 
-/// Encodes names for formats with stricter rules, and decodes them again. Encoding adds a suffix to names
-/// that clash with an earlier name: "_ncl1_" if both are equal, and "_ncl2_" if they differ only in case.
-/// Decoding removes these suffixes and restores the case.
+/// Encodes names so that they are valid in a file format, and decodes them again. Encoding adds a suffix to
+/// names that clash with an earlier name: "_ncl1_" if both are equal, and "_ncl2_" if they differ only in
+/// case. Decoding removes these suffixes and restores the case.
 class ZEMSDK_API KZemRenamingStrategy : public KRenamingStrategy {
 public:
     enum EMode : int32_t {
@@ -43,31 +43,35 @@ public:
     /// Not supported. Returns null.
     KRenamingStrategy* Clone() override;
 
-    /// Returns the name space of the name that was decoded last. Not available if `SetReplaceNonAlphaNum` is
-    /// off.
+    /// Returns the name space of the name that was decoded last. Requires that `SetReplaceNonAlphaNum` is on,
+    /// since decoding doesn't determine the name space otherwise.
     virtual char* GetNameSpace();
-    /// `SetInNameSpaceSymbol` and `SetOutNameSpaceSymbol` set the separators of name spaces in the original
-    /// and in the new names. Both are ":" by default. The result of a replacement is searched again:
+    /// `SetInNameSpaceSymbol` sets the separator of name spaces in the original names, and
+    /// `SetOutNameSpaceSymbol` the one in the new names. Both are ":" by default.
+    ///
+    /// The result of a replacement is searched again, unless the new separator contains the old one:
     /// replacing "::" with ":" turns "a::::b" into "a:b".
     virtual void SetInNameSpaceSymbol(KString symbol);
     virtual void SetOutNameSpaceSymbol(KString symbol);
-    /// If this is true, names that differ only in case don't clash. The default is false.
+    /// If `caseSensitive` is true, names that differ only in case don't clash. The default is false.
     virtual void SetCaseSensibility(bool caseSensitive);
-    /// Whether special characters are replaced with "_". The default is true.
+    /// Sets whether special characters are replaced with "_". The default is true.
     virtual void SetReplaceNonAlphaNum(bool replace);
-    /// Whether encoding inserts "_" before names that start with a digit. The default is false.
+    /// Sets whether encoding inserts "_" before names that start with a digit. With `SetKeepLetters`, this
+    /// also applies to names that start with "-" or ".". The default is false.
     virtual void SetFirstNotNum(bool firstNotNumeric);
-    /// Whether encoding keeps non-ASCII letters, "-" and ".". By default, it replaces them with "_", like
-    /// other special characters.
+    /// Sets whether encoding keeps non-ASCII letters, "-" and ".". By default, it replaces them with "_",
+    /// like other special characters.
     void SetKeepLetters(bool keep);
 
-    // Clashes of name spaces between branches of a tree. The return values are always false.
+    // Clashes of name spaces between branches of a tree. Those functions that return a `bool` always return
+    // false.
     /// Gives unrelated branches of the tree different name spaces. If a component of a node's name space is
     /// already used by an earlier node, but by none of the node's ancestors, the component gets the suffix
     /// "_NSclash" and a number. The change also applies to the node's descendants. Overriding
     /// `PropagateNameSpaceChange` has no effect on this function.
     ///
-    /// Pass true for `isRoot` to ignore the nodes of earlier calls.
+    /// If `isRoot` is true, the function ignores the nodes of earlier calls.
     virtual bool RenameUnparentNameSpace(KZemNode* node, bool isRoot = false);
     /// Removes the suffixes that `RenameUnparentNameSpace` has added to the names of the node and its
     /// descendants.
@@ -85,7 +89,7 @@ public:
     virtual bool RenameFromZEM(KName& name);
     /// Replaces each character that isn't an ASCII letter, a digit or the separator of name spaces with the
     /// first character of `replacement`. If `encoding` is false, also removes the name space from the name.
-    /// `GetNameSpace` then returns it.
+    /// `GetNameSpace` then returns this name space.
     virtual KString& ReplaceNonAlphaNum(KString& name, const char* replacement, bool encoding);
 
     /// Sets the kind of clashes that encoding resolves. If the type changes, the strategy forgets all earlier

@@ -43,9 +43,9 @@ constexpr KModeRow kModes[] = {
 };
 // clang-format on
 
-/// Removes the name space markers from names with a case marker. Call this before decoding. The case marker
-/// contains positions in the name without name space markers, so decoding would otherwise change the case of
-/// the wrong letters.
+/// If a name contains a case marker, removes markers such as "_NSclash1" from its name space. Call this
+/// function before decoding: the case marker contains the positions of letters in the name without these
+/// other markers. Otherwise decoding would change the case of the wrong letters.
 void UncoverCaseMasks(KZemNode* root, std::string_view symbol)
 {
     for (KZemNodeWalk walk(root); KZemNode* node = walk.Next();) {
@@ -67,8 +67,8 @@ const KModeRow* FindRow(Renamer::ERenamingMode mode)
     return row == std::end(kModes) ? nullptr : row;
 }
 
-/// Renames the objects of the scene. Objects with an id below `firstId` keep their names, except that the
-/// mode can change their name spaces.
+/// Renames the objects of the scene. Objects with an id below `firstId` keep their names, but some modes
+/// change their name spaces.
 void ResolveClashes(KZemScene& scene, const KModeRow& mode, bool keepLetters, uint64_t firstId)
 {
     KZemRenamingStrategy strategy(mode.mDecode ? KZemRenamingStrategy::eFromZEM

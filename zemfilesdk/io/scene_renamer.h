@@ -14,8 +14,8 @@ class KZemScene;
 /// names.
 class ZEMSDK_API KZemSceneRenamer {
 public:
-    /// How the objects are renamed. Hosts store these numbers. Numbers that aren't listed here leave the
-    /// scene unchanged.
+    /// How the objects are renamed. Hosts store these values, so don't change them. Values that aren't listed
+    /// here leave the scene unchanged.
     enum ERenamingMode : int32_t {
         eNone = 0,
         /// Replaces special and non-ASCII characters with "_", and adds suffixes to names that are equal or
@@ -32,8 +32,8 @@ public:
         /// Same as `eEncodeStrictSharedNameSpaces`.
         eEncodeAlphaNumeric = 6,
         eDecodeStrict = 7,
-        /// `eEncodeFromDotted` replaces "." after name spaces with ":", and `eDecodeToDotted` does the
-        /// opposite.
+        /// `eEncodeFromDotted` encodes names with "." after their name space, and replaces this "." with ":".
+        /// `eDecodeToDotted` does the opposite.
         eEncodeFromDotted = 10,
         eDecodeToDotted = 11,
         /// Adds suffixes to equal names, and changes nothing else.
@@ -50,11 +50,11 @@ public:
     virtual ~KZemSceneRenamer();
 
     void RenameFor(ERenamingMode mode);
-    /// Like `RenameFor`, but keeps letters of all scripts, "-" and ".".
+    /// Like `RenameFor`, but encoding keeps letters of all scripts, "-" and ".".
     ///
-    /// To rename only the objects of an import, call `KZemScene::GetFirstNewGeometryId` before the import and
-    /// pass its result. Use a mode that doesn't change name spaces, since such changes always apply to the
-    /// whole scene.
+    /// To rename only the objects of an import, call `KZemScene::GetFirstNewGeometryId` before the import,
+    /// and pass its result as `firstId`. Use a mode that doesn't change name spaces, since such changes
+    /// always apply to the whole scene.
     void RenameWithLettersFor(ERenamingMode mode, uint64_t firstId = 0);
     /// Like `RenameFor`, but with separate settings instead of a mode. If `fromZem` is true, decodes names,
     /// otherwise encodes them. `KZemRenamingStrategy` describes the other settings.

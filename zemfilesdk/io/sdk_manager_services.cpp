@@ -209,8 +209,8 @@ void KZemSdkManagerPrivate::Stop(KZemSdkManager& manager)
     if (gDefaultManager == &manager) gDefaultManager = nullptr;
     mCanOwnOptions = false;
     KZemIOSettings* settings = nullptr;
-    // All managers share the options, but only one manager owns them. If it is this one, another manager
-    // becomes the owner. If there is no other manager, the options are destroyed.
+    // All managers share the options, but only one manager owns them. If this manager is the owner, another
+    // manager becomes the owner. If there is no other manager, the options are destroyed.
     if (KZemIOSettings::IsIOSettingsAllocated() &&
         KZemIOSettings::IOSettingsRef().GetZemSdkManager() == &manager) {
         if (KZemSdkManager* heir = FindOwnerForOptions()) {
@@ -220,12 +220,13 @@ void KZemSdkManagerPrivate::Stop(KZemSdkManager& manager)
         }
     }
     lock.unlock();
-    // Don't hold the lock here: this notifies objects of the host that are connected to the options.
+    // Don't hold the lock here: destroying the options notifies connected objects of the host, and these
+    // could wait for another thread that needs the lock.
     if (settings) settings->Destroy();
 
     {
-        // Without the teardown, reference clones of library objects would get copies of values, although the
-        // clones are about to be destroyed too.
+        // Without the teardown, reference clones of library objects would get copies of the values of their
+        // originals, although the clones are about to be destroyed too.
         const KZemPropertyPage::KTeardown teardown;
         // Destroying a library sets its pointer to null, so no library is destroyed twice.
         if (mUserLibraries) mUserLibraries->Destroy();
@@ -246,7 +247,7 @@ void KZemSdkManagerPrivate::Stop(KZemSdkManager& manager)
         manager.ClassRelease();
         KZemBindingOperator::UnregisterFunctions();
         for (const auto& row : kPrefixes) KZemLogMsg::UnregisterMessagePrefix(row.className);
-        // Don't clean up the XML parser: the host can be using the same one.
+        // Don't clean up the XML parser: the host can be using libxml2 too.
         KZemStringSymbol::FreeGlobalStringSymbolMap();
         KBaseLib_Terminate();
     }

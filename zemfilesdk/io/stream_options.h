@@ -20,16 +20,16 @@ public:
     /// unchanged.
     virtual void Reset();
 
-    /// Returns the first option with this name, including nested options. Returns an invalid property if
-    /// there is none.
+    /// Returns the first option with this name, which can also be a nested option. Returns an invalid
+    /// property if there is none.
     KZemProperty GetOption(const char* name) const;
     KZemProperty GetOption(const KString& name) const { return GetOption(name.Buffer()); }
-    /// Copies the value of `option` to this object's option with the same name. Returns false if there is
-    /// none at the top level.
+    /// Copies the value of `option` to this object's option with the same name. Returns false if this object
+    /// has no such option at the top level.
     bool SetOption(KZemProperty option);
-    /// Copies the values of all options. Both objects need options with the same names and types, in the same
-    /// order. At the first difference, the function stops and returns false, but keeps the values that it has
-    /// already copied.
+    /// Copies the values of all options of this object from `source`, which needs options with the same names
+    /// and types in the same order. At the first difference, the function stops and returns false, but keeps
+    /// the values that it has already copied.
     bool CopyFrom(const KZemStreamOptions* source);
 };
 

@@ -56,8 +56,8 @@ void KZemStreamOptionsZem::SetTakes(const KArrayTemplate<KZemTakeInfo*>& takes)
 
 KZemDocumentInfo* KZemStreamOptionsZem::GetDocumentInfo() const
 {
-    // The scene information may no longer belong to the options: the manager can have destroyed it, or the
-    // host can have disconnected it.
+    // Check that the scene information still belongs to the options: the manager can have destroyed it, or
+    // the host can have disconnected it.
     KZemDocumentInfo* info = mDocumentInfo.Get();
     return IsConnectedSrcObject(info) ? info : nullptr;
 }

@@ -19,12 +19,11 @@ struct KZemTakeSnapshot;
 /// Base class of the options for native files. The objects contain the takes and the scene information of a
 /// file. The options themselves are in `KZemIOSettings`.
 ///
-/// Use `dynamic_cast` to find out whether options have this class. `Is` can return false, since derived
-/// classes can be registered with another parent class.
+/// To find out whether options are for native files, use `dynamic_cast` to this class. `Is` can return false
+/// for them, since derived classes can be registered with another parent class.
 class ZEMSDK_API KZemStreamOptionsZem : public KZemStreamOptions {
 public:
-    /// Supports only deep clones, which have their own takes and scene information. Returns null for other
-    /// types.
+    /// Returns a deep clone with its own takes and scene information. Returns null for other clone types.
     KZemObject* Clone(KZemObject* container, ECloneType type) const override;
     /// Deletes the takes, and sets boolean options to true. Also removes the scene information, but doesn't
     /// destroy it.
@@ -53,30 +52,31 @@ private:
 };
 
 /// Options for reading a native file, with the takes and the scene information that the file contains. The
-/// host can choose here which takes are imported.
+/// host can choose here which takes are imported (see `KZemTakeInfo::mSelected`).
 class ZEMSDK_API KZemStreamOptionsZemReader : public KZemStreamOptionsZem {
     KZEM_DECLARE_OBJECT(KZemStreamOptionsZemReader);
 
 public:
     KZemObject* Clone(KZemObject* container, ECloneType type) const override;
 
-    /// Returns the take with this name in the file, or null if there is none.
+    /// Returns the take with this name in the file (`KZemTakeInfo::mName`), or null if there is none.
     const KZemTakeInfo* FindTake(const char* name) const;
 
-    /// The name of the take that is current after the import. Null if no reader has filled these options. The
-    /// import option "Current_Take_Name" then contains the name.
+    /// The name of the take that is current after the import. If no reader has filled these options, the
+    /// pointer is null, and the import option "Current_Take_Name" contains the name.
     std::shared_ptr<KString> mOpeningTake;
 
 protected:
     void Construct(const KZemObject* from) override;
-    /// Resets the options if `from` is null. Otherwise they are a clone and keep their values.
+    /// Resets the options if `from` is null. Otherwise they are a clone of `from`, and keep the copied
+    /// values.
     virtual void Construct(const KZemStreamOptionsZemReader* from);
 
 private:
     friend class KZemImporter;
 
-    /// An earlier state of the takes. The importer compares the takes with it to find out what the host has
-    /// changed.
+    /// The takes as they were when the importer last updated these options. The importer compares them with
+    /// `mTakeInfo` to find out what the host has changed since.
     std::shared_ptr<const KZemTakeSnapshot> mTakeSnapshot;
 };
 
@@ -93,7 +93,7 @@ public:
 
 protected:
     void Construct(const KZemObject* from) override;
-    /// Resets the options, even if they are a clone.
+    /// Resets the options, even if this object is a clone of `from`.
     virtual void Construct(const KZemStreamOptionsZemWriter* from);
 };
 

@@ -38,7 +38,7 @@ std::string GetPathOfName(size_t index)
     return std::string(kZemSkippedProperties) + "|#" + std::to_string(index);
 }
 
-/// Whether there are several managers. In this case, their threads can be reading the properties.
+/// Whether there are several managers. If so, their threads can be reading the properties at any time.
 bool HasSeveralManagers()
 {
     return KZemSdkManagerPrivate::GetManagers().size() > 1;
@@ -160,7 +160,8 @@ bool KZemThreadOptions::IsSkippedListOfHost()
 void KZemThreadOptions::Forget(const char* path)
 {
     const KZemSettingsLock lock(KZemSettingsMutex());
-    // The host can set the list of skipped properties as a whole, or a single name in it.
+    // The host can set the whole list of skipped properties, or a single name in it, whose path starts with
+    // that of the list.
     const bool isSkippedList =
         std::strncmp(path, kZemSkippedProperties, std::strlen(kZemSkippedProperties)) == 0;
     gHasHostChangedNames = gHasHostChangedNames || isSkippedList;

@@ -37,17 +37,18 @@ public:
     void SkipOnly(std::initializer_list<const char*> names);
 
     /// Returns the value that the calling thread uses instead of the one in `KZemIOSettings`, or
-    /// `std::nullopt` if there is none. If several objects have a value for the option, the newest object
-    /// counts.
+    /// `std::nullopt` if there is none. If several `KZemThreadOptions` objects of the thread have a value for
+    /// the option, the newest object counts.
     static std::optional<bool> Find(const char* path);
     /// Returns the list of properties whose files aren't embedded, if the calling thread uses its own list
     /// instead of the one in `KZemIOSettings`. Otherwise returns `std::nullopt`.
     static std::optional<std::vector<const char*>> FindSkipped();
-    /// Whether the list of skipped properties in `KZemIOSettings` comes from the host. Returns false if
-    /// `ShowInProperties` has stored a list there, and the host hasn't changed it since. The host's own list
-    /// is empty in this case.
+    /// Whether `KZemIOSettings` contains the host's own list of properties whose files aren't embedded.
+    /// Returns false if `ShowInProperties` has stored another list there, and the host hasn't changed it
+    /// since. This happens only if the host's own list is empty.
     static bool IsSkippedListOfHost();
-    /// Removes the values that threads have for an option. Called when the host sets this option.
+    /// Removes the values that threads use for an option instead of the one in `KZemIOSettings`. Called when
+    /// the host sets this option.
     static void Forget(const char* path);
 
 private:

@@ -136,11 +136,11 @@ struct KZemUserNotification::Private {
     bool usesManagersEmitter = false;
     KZemMessageEmitter* otherEmitter = nullptr;
     bool isInitialized = false;
-    /// True while `InitAccumulator` calls `GetLogFilePath` although there is no log file. No folder has to be
-    /// created then.
+    /// True while `InitAccumulator` calls `GetLogFilePath` although there is no log file. `GetLogFilePath`
+    /// then doesn't create a folder.
     bool isStartingWithoutLog = false;
-    /// A new temporary folder for the log, in case the user's private folder can't be trusted because other
-    /// users have access to it.
+    /// The path of a temporary folder that contains the log file if other users have access to the user's
+    /// private folder. Otherwise empty.
     std::string spareFolder;
 
     std::map<int, std::unique_ptr<AccumulatorEntry>> entriesById;
@@ -391,8 +391,8 @@ void KZemUserNotification::GetLogFilePath(KString& folder)
     if (mPrivate->isStartingWithoutLog) return;
     std::string& spare = mPrivate->spareFolder;
     const std::string own = spare.empty() ? platform::GetPrivateFolder() : spare;
-    // If another user blocks the private folder, log to a new folder. Remember it, so that the host can ask
-    // for it later.
+    // If another user blocks the private folder, log to a new folder. Remember it, because the host can call
+    // this function again to find the log file.
     if (own.empty()) spare = platform::MakeTemporaryFolder("", "zemfilesdk-");
     folder = (own.empty() ? spare : own).c_str();
 }

@@ -20,9 +20,10 @@ class KZemUserNotificationFilteredIterator;
 /// as a missing texture. Each occurrence of the problem can add a detail to the entry, such as the name of a
 /// node.
 ///
-/// The host calls `Output` to write the problems to a log file. A derived class can also send them to extra
-/// devices, such as a window: override `SendToExtraDevices`. Create an object of this class with `new`, call
-/// `InitAccumulator`, and pass the object to `KZemSdkManager::SetUserNotification`. The manager then owns it.
+/// The host calls `Output` to write the problems to a log file. To send them to extra devices too, such as a
+/// window, derive a class and override `SendToExtraDevices`. Create an object of the derived class with
+/// `new`, call `InitAccumulator`, and pass the object to `KZemSdkManager::SetUserNotification`. The manager
+/// then owns it.
 class ZEMSDK_API KZemUserNotification {
 public:
     /// The ids of the predefined entries. Readers use higher ids for their own entries.
@@ -41,7 +42,8 @@ public:
     /// One occurrence of a problem.
     struct AESequence {
         AccumulatorEntry* mEntry;
-        /// The index of the detail in the entry, or -1 for the entry with all its details.
+        /// The index of the detail in the entry. It is -1 if the occurrence had no detail, or one that the
+        /// entry already contained. Output then includes all details of the entry.
         int mDetailIndex;
     };
 
@@ -100,8 +102,8 @@ public:
     bool Output(KZemUserNotificationFilteredIterator& iterator, bool extraDevicesOnly = false);
 
     KString GetLogFileName() const;
-    /// Sets the emitter to which log messages are sent. The log file receives them only if this is the
-    /// emitter of the manager.
+    /// Sets the emitter to which log messages are sent. This doesn't add the log file to its listeners: the
+    /// file receives the messages only if `emitter` is the emitter of the manager.
     void SetLogMessageEmitter(KZemMessageEmitter* emitter);
 
     // Functions that derived classes can override.
@@ -119,8 +121,8 @@ public:
     /// details. `entry` is null if the host has asked for an entry that doesn't exist. The function is also
     /// called for entries without occurrences (see `AccumulatorEntry::IsMuted`).
     virtual bool SendToExtraDevices(bool outputNow, const AccumulatorEntry* entry, int detailIndex = -1);
-    /// The overloads for lists send each item separately if `outputNow` is true. They return true if all
-    /// items were accepted.
+    /// The overloads for lists send each item separately, and return true if all items were accepted. If
+    /// `outputNow` is false, they do nothing and return true.
     virtual bool SendToExtraDevices(bool outputNow, KArrayTemplate<AESequence*>& sequence);
     virtual bool SendToExtraDevices(bool outputNow, KArrayTemplate<AccumulatorEntry*>& entries);
     virtual void CloseExtraDevices();
@@ -142,7 +144,7 @@ private:
 class ZEMSDK_API KZemUserNotificationFilteredIterator {
 public:
     /// `classMask` combines values of `AccumulatorEntry::AEClass`. If `skipDetails` is true, copies of
-    /// entries have no details. Copies of occurrences always have their detail.
+    /// entries have no details. This doesn't affect copies of occurrences.
     KZemUserNotificationFilteredIterator(
         KZemUserNotification& notification, int classMask,
         KZemUserNotification::OutputSource source = KZemUserNotification::eEntries, bool skipDetails = false);

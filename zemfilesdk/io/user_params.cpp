@@ -23,7 +23,8 @@ struct Default {
     const char* name;
     E::EType type;
     const char* value;
-    /// The directions for which a reset restores the default, as a combination of `Direction` values.
+    /// The resets that restore this default: `kExport` for `ResetExport`, `kImport` for `ResetImport`, or
+    /// both combined.
     int resetBy;
 };
 

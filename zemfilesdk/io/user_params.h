@@ -112,8 +112,8 @@ public:
     virtual void ReadFromHost() {}
     virtual void WriteToHost() {}
 
-    // Units and frame rates. `forImport` selects the parameters of the import or, if it is false, of the
-    // export.
+    // Units and frame rates. If `forImport` is true, the functions use the parameters of the import,
+    // otherwise those of the export.
 
     virtual KString GetMasterUnitStr(bool forImport);
     virtual double GetMasterScale(bool forImport) const;
@@ -125,8 +125,8 @@ public:
     /// Returns the host's unit of length: 0 for a generic unit of one centimeter, 1 for inches, 2 for feet, 3
     /// for yards, 4 for miles, 5 for millimeters, 6 for centimeters, 7 for meters, 8 for kilometers.
     virtual int GetDetectedUnit() = 0;
-    /// Returns an additional scale factor for a unit (see `GetDetectedUnit`). `ComputeMasterScale` applies it
-    /// to exports.
+    /// Returns an additional scale factor for a unit (see `GetDetectedUnit`). `ComputeMasterScale` multiplies
+    /// the scale of exports by this factor.
     virtual double GetUnitScaleFactor(int unit) = 0;
     /// Returns the host's frame rate: 0 for a custom rate, 1 to 4 for hours, minutes, seconds and
     /// milliseconds, and 5 to 11 for 15, 24, 25, 30, 48, 50 and 60 frames per second.
@@ -166,9 +166,9 @@ public:
 protected:
     KZemUserParams();
 
-    /// `ResetExport` and `ResetImport` restore the defaults of the export and the import parameters. They
-    /// don't change `kImportUseMatrixFromPose`, `kImportLoadMode`, and the descriptions of units and frame
-    /// rates.
+    /// `ResetExport` restores the defaults of the export parameters, and `ResetImport` those of the import
+    /// parameters. Neither function changes `kImportUseMatrixFromPose`, `kImportLoadMode`, or the
+    /// descriptions of units and frame rates.
     virtual void ResetExport();
     virtual void ResetImport();
 
@@ -179,10 +179,11 @@ protected:
     KZemUserParamEntry* Entry(uint32_t id);
     const KZemUserParamEntry* Entry(uint32_t id) const;
 
-    /// Updates the description of the host's unit. Also updates the master scale, unless `noStore` is true.
+    /// Updates the parameter that describes the host's unit (see `GetMasterUnitStr`). Also updates the master
+    /// scale, unless `noStore` is true.
     void ComputeMasterScale(bool forImport, bool noStore);
-    /// Updates the description of the host's frame rate. Does nothing if `forImport` is false, since exports
-    /// have no such parameter.
+    /// Updates the parameter that describes the host's frame rate (see `GetMasterFrameRateStr`). Does nothing
+    /// if `forImport` is false, since exports have no such parameter.
     void ComputeMasterFrameRate(bool forImport);
 
     static bool GetBool(const char* text);

@@ -39,7 +39,8 @@ public:
         eErrorCount,
     };
 
-    /// What `KZemIOPluginRegistry` requests from the info function of a format (`WriterInfoFunction`).
+    /// The information that `KZemIOPluginRegistry` requests from the info function of a format
+    /// (`WriterInfoFunction`).
     enum KInfoRequest : int32_t {
         /// An array with the extension of each sub-format, without a dot. The array ends with a null pointer.
         eInfoExtensions = 0,
@@ -65,13 +66,13 @@ public:
     /// Creates the options for `Write`, or returns null if the format has none. The caller destroys them.
     virtual KZemStreamOptions* GetWriteOptions() = 0;
     virtual bool Write(KZemDocument* document, KZemStreamOptions* options) = 0;
-    /// `Write` calls `PreprocessScene` to adapt the scene to the format, for example by renaming nodes. At
-    /// the end, it calls `PostprocessScene`, which can undo these changes.
+    /// `PreprocessScene` adapts the scene to the format, for example by renaming nodes. `PostprocessScene`
+    /// can undo these changes. `Write` has to call these functions itself: the exporter doesn't.
     virtual bool PreprocessScene(KZemScene& scene) = 0;
     virtual bool PostprocessScene(KZemScene& scene) = 0;
 
-    /// Follows the tree from the root node until it branches. Returns the first selected descendant on this
-    /// path, or null if none is selected.
+    /// Descends from the root node as long as each node has exactly one child. Returns the first selected
+    /// node on this path, not counting the root node, or null if none is selected.
     virtual KZemNode* FindRootNode(KZemScene& scene);
     /// Returns false if the name of the node or of a descendant contains a space, a tab or a line feed.
     /// Appends each such name to `message`, on a separate line.
@@ -79,7 +80,7 @@ public:
     /// Writes the properties of `parameters`, in which a plug-in has stored its data.
     virtual void PluginWriteParameters(KZemObject& parameters);
 
-    /// Overload of `FileCreate` for a constant name.
+    /// Overload of `FileCreate` that accepts a `const char*`.
     bool FileCreate(const char* name) { return FileCreate(KString(name).Buffer()); }
 
     KError& GetError() { return mError; }

@@ -35,8 +35,9 @@ inline const char* FromXml(const xmlChar* text)
     return reinterpret_cast<const char*>(text);
 }
 
-/// Parses a document. Returns null if it isn't well-formed, or if its entities would expand to too much text.
-/// Never accesses the network, and prints no errors.
+/// Parses a document. `options` combines values of `xmlParserOption`. Returns null if the document isn't
+/// well-formed, or if its entities would expand to too much text. Never accesses the network, and prints no
+/// errors.
 inline Document Parse(std::string_view text, int options = 0)
 {
     if (text.empty() || text.size() > size_t(INT_MAX)) return nullptr;
