@@ -34,19 +34,22 @@ const char* const kErrorTexts[KZemReader::eErrorCount] = {
 
 constexpr size_t kCopyChunkSize = 32768;
 
-/// What the copy of a stream without a name is called. Formats may show it.
+/// The file name for the copy of a stream that has no name. Users can see it, because some readers name a
+/// node after the file.
 constexpr const char* kNameOfNameless = "Zem";
 
-/// Whether the stream is the file of its name, which needs no look at its bytes: what a derived class gives
-/// may be anything, and a relative name may lead elsewhere by now.
+/// Whether the name of the stream certainly refers to the file that the stream reads. If so, the stream
+/// needn't be compared with the file. This isn't certain for a class derived from `KFile`, which can read
+/// anything, and for a relative name, since the current folder can have changed.
 bool IsFileOnDisk(const KFile& stream)
 {
     return typeid(stream) == typeid(KFile) && stream.IsOpened() &&
            !GetIsRelativePath(stream.GetFullFileName());
 }
 
-/// Reads the stream for as long as the file has the same bytes, and answers their number. `chunk` has the
-/// first ones after which it doesn't, and is empty at the end of the stream.
+/// Compares the stream with the file, chunk by chunk, up to the first difference. Returns the number of bytes
+/// in the equal chunks. `chunk` then contains the first chunk of the stream that differs, or is empty if the
+/// stream has ended.
 uint64_t ReadAlike(KChainedFile& stream, KFile& file, std::vector<char>& chunk)
 {
     std::vector<char> expected(kCopyChunkSize);
@@ -59,7 +62,7 @@ uint64_t ReadAlike(KChainedFile& stream, KFile& file, std::vector<char>& chunk)
     }
 }
 
-/// Copies what is left, but at most so many bytes.
+/// Copies the rest of `from`, but at most `most` bytes. Returns false if reading or writing fails.
 template <class Source>
 bool Copy(Source& from, uint64_t most, KFile& to)
 {
@@ -71,7 +74,8 @@ bool Copy(Source& from, uint64_t most, KFile& to)
     return from.GetError() == 0;
 }
 
-/// Makes an empty file for the owner's eyes only, called as the stream if its name will do.
+/// Creates an empty file that only the current user can access, and returns its path. The file has the name
+/// of the stream if possible.
 std::string MakeFileIn(const std::string& folder, const KString& streamName)
 {
     const std::string made = platform::MakeTemporaryFile(folder, "stream");
@@ -107,7 +111,7 @@ bool KZemReader::FileOpen(char* name, EFileOpenSpecialFlags)
 bool KZemReader::FileOpen(KFile* stream)
 {
     if (!stream) return false;
-    // What the host's throws is a failure here.
+    // `KChainedFile` catches exceptions that the host's stream throws, and treats them as read errors.
     KChainedFile source;
     source.Open(stream);
     KString name = source.GetFullFileName();
@@ -122,14 +126,16 @@ bool KZemReader::FileOpen(KFile* stream)
     const bool isWhole = chunk.empty() && source.GetError() == 0;
     if (char next = 0; hasFile && isWhole && file.Read(&next, 1) == 0) return FileOpen(name.Buffer());
 
-    // Nobody else can lay anything beside it.
+    // Use a private folder, so that other users can't put files next to the copy. Otherwise the reader could
+    // open these files, for example as textures.
     const std::string folder = platform::MakeTemporaryFolder("", "kzemreader");
     if (folder.empty()) return false;
     mTemporaryFolders.push_back(folder);
     name = MakeFileIn(folder, name).c_str();
     KFile copy;
     if (name.IsEmpty() || !copy.Open(name, "wb")) return false;
-    // Not every stream can go back to what has been compared.
+    // Not every stream can be rewound. So copy the equal bytes from the file, and only the others from the
+    // stream.
     file.SetPosition(0);
     return Copy(file, alike, copy) && copy.Write(chunk.data(), chunk.size()) == chunk.size() &&
            Copy(source, UINT64_MAX, copy) && copy.Close() && FileOpen(name.Buffer());

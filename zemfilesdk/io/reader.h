@@ -22,10 +22,12 @@ class KZemStatistics;
 class KZemStreamOptions;
 class KZemSystemUnit;
 
-/// The base of every format's reader. The format's create callback makes one (`KZemIOPluginRegistry`); the
-/// importer drives it through the virtual operations and deletes it.
+/// Base class for the readers of all file formats. `KZemImporter` creates a reader with the function that the
+/// format has registered in the `KZemIOPluginRegistry`. The importer then calls the reader's functions to
+/// read a file, and finally deletes the reader.
 ///
-/// A class that overrides one `FileOpen` keeps the others in sight with `using KZemReader::FileOpen`.
+/// If a derived class overrides one of the `FileOpen` functions, it needs `using KZemReader::FileOpen;`.
+/// Otherwise the override hides the other overloads.
 class ZEMSDK_API KZemReader {
 public:
     enum EError : int32_t {
@@ -39,31 +41,33 @@ public:
         eStreamOptionsNotSet,
         eInvalidDocumentHandle,
         eDocumentNotSupported,
-        /// Also: a reference to another document stayed unresolved.
+        /// An error without an id of its own, such as a reference to a document that can't be found.
         eUnidentifiedError,
-        /// A failure of the file engine that no other id describes. It has no text but the one it is set
-        /// with.
+        /// An error that only its text describes (see `GetLastErrorString`). Readers set the text with
+        /// `KError::SetLastError`, because this id has no default text.
         eFileEngineError,
-        /// A part of the file is missing in the document, which holds the rest.
+        /// A part of the file couldn't be read. The document contains the rest.
         eIncomplete,
         eErrorCount,
     };
 
-    /// What the registry asks of a format's info callback.
+    /// The information that `KZemIOPluginRegistry` requests from the info function of a format
+    /// (`ReaderInfoFunction`).
     enum KInfoRequest : int32_t {
-        /// Texts up to a null, one for each sub-format. Extensions come without their point.
+        /// An array with the extension of each sub-format, without a dot. The array ends with a null pointer.
         eInfoExtensions = 0,
+        /// An array with the description of each sub-format. The array ends with a null pointer.
         eInfoDescriptions = 1,
-        /// Asked of writers only.
+        /// Requested only from writers.
         eInfoVersions = 2,
-        /// An int that isn't 0 when the sub-format is the native one, else null.
+        /// A pointer to an `int` with the value 1 if the sub-format is the native format, otherwise null.
         eInfoNative = 0xFBFB,
     };
 
-    /// Bit masks: what is read already while the file is opened.
+    /// Selects the information that a reader reads as soon as it opens a file. The values can be combined.
     enum EFileOpenSpecialFlags : int32_t {
         eParseNothing = 0,
-        /// The axis system and the unit.
+        /// The axis system and the unit of the scene.
         eParseForGlobalSettings = 1,
         eParseForStatistics = 2,
     };
@@ -73,41 +77,47 @@ public:
     KZemReader& operator=(const KZemReader&) = delete;
     virtual ~KZemReader();
 
-    /// Of the open file; 0, 0, 0 for a format without versions.
+    /// Gets the version of the open file. The default implementation sets all three numbers to 0.
     virtual void GetVersion(int& major, int& minor, int& revision);
-    /// Drops the flags unless a format overrides it.
+    /// Opens a file. The default implementation ignores `flags` and calls `FileOpen(name)`.
     virtual bool FileOpen(char* name, EFileOpenSpecialFlags flags);
-    /// Opens the file of the stream's name if that holds the stream's bytes, or else a copy in a folder of
-    /// its own, which goes with the reader: an entry of an archive may be called as any other file. The
-    /// stream stays the caller's.
+    /// Opens a stream. The stream still belongs to the caller.
+    ///
+    /// The default implementation looks for a file with the name that `KFile::GetFullFileName` returns for
+    /// the stream. If this file has the same content as the stream, the reader opens the file. Otherwise it
+    /// copies the stream to a temporary folder and opens the copy. The destructor deletes the folder.
     virtual bool FileOpen(KFile* stream);
     virtual bool FileOpen(char* name) = 0;
     virtual bool FileClose() = 0;
     virtual bool IsFileOpen() = 0;
 
-    /// New options, which the caller destroys; null for a format that has none. With `parseFile` they tell of
-    /// the file's takes and its scene information.
+    /// Creates the options for `Read`, or returns null if the format has none. The caller destroys them.
+    ///
+    /// Options for native files contain the takes and the scene information of the file. Usually, the file
+    /// has a summary with this information. If there is no summary, the reader searches the whole file, or
+    /// returns null if `parseFile` is false.
     virtual KZemStreamOptions* GetReadOptions(bool parseFile = true) = 0;
     virtual bool Read(KZemDocument* document, KZemStreamOptions* options) = 0;
-    /// Fills the object with what the file holds for a plug-in.
+    /// Reads the data that a plug-in has stored in the file into the properties of `parameters`.
     virtual void PluginReadParameters(KZemObject& parameters);
 
-    // What was read while the file was opened; false for a format that doesn't tell.
+    // Information that was read when the file was opened. The functions return false if the reader doesn't
+    // provide it.
     virtual bool GetAxisInfo(KZemAxisSystem* axis, KZemSystemUnit* unit);
     virtual bool GetStatistics(KZemStatistics* statistics);
 
-    /// False when nodes of the tree share a name. Each such name is appended to the message, on a line of its
-    /// own.
+    /// Returns false if several nodes in the tree have the same name. Appends each such name to `message`, on
+    /// a separate line.
     virtual bool CheckDuplicateNodeNames(KZemNode* root, KString& message);
 
-    /// The same for a stream as for a named file. Drops the flags unless a format overrides it.
+    /// Opens a stream. The default implementation ignores `flags` and calls `FileOpen(stream)`.
     virtual bool FileOpen(KFile* stream, EFileOpenSpecialFlags flags);
 
-    /// Whether files say how their numbers are meant though `GetAxisInfo` doesn't tell: only `Read` finds
-    /// out.
+    /// Whether the reader determines the axis system and the unit of a file only in `Read`. `GetAxisInfo`
+    /// then returns false, although the file contains them.
     virtual bool HasLateAxisInfo() const { return false; }
 
-    // The same with a name that is constant.
+    // Overloads of `FileOpen` that accept a `const char*`.
     bool FileOpen(const char* name) { return FileOpen(KString(name).Buffer()); }
     bool FileOpen(const char* name, EFileOpenSpecialFlags flags)
     {
@@ -118,7 +128,7 @@ public:
     EError GetLastErrorID() const { return static_cast<EError>(mError.GetLastErrorID()); }
     const char* GetLastErrorString() const { return mError.GetLastErrorString(); }
 
-    /// Free text for the user; formats append to it.
+    /// Returns the message for the user. Readers append remarks to it, for example about missing textures.
     KString& GetMessage() { return mMessage; }
     void GetMessage(KString& message) const { message = mMessage; }
     void ClearMessage() { mMessage = ""; }
@@ -126,20 +136,24 @@ public:
     /// Whether the format belongs to the library, and not to a plug-in.
     bool IsGenuine() const;
 
-    /// False, and nothing is changed, when the file told of none.
+    /// Gets the default camera, resolution mode and image size for rendering the scene. If the file doesn't
+    /// contain them, returns false and leaves the arguments unchanged.
     bool GetDefaultRenderResolution(KString& cameraName, KString& resolutionMode, double& w, double& h) const;
 
 protected:
-    /// Only the first call counts, until the resolution is forgotten.
+    /// Stores the values that `GetDefaultRenderResolution` returns. Does nothing if values are already
+    /// stored.
     void SetDefaultRenderResolution(const char* cameraName, const char* resolutionMode, double w, double h);
-    /// For readers that open another file.
+    /// Removes the values that `SetDefaultRenderResolution` has stored. Call this function when the reader
+    /// opens another file: `SetDefaultRenderResolution` doesn't replace existing values.
     void ForgetDefaultRenderResolution() { mDefaultRenderResolution.Reset(); }
 
-    /// Whether the file is the copy of a stream. It has no place, so its relative names lead nowhere.
+    /// Whether the file is a temporary copy of a stream. If so, don't follow relative paths in the file: the
+    /// files to which they lead aren't next to the copy.
     bool IsCopyOfStream(const char* fileName) const;
 
-    /// For a record "PluginParameters": hands its content to that plug-in, or tells the user that it is
-    /// missing.
+    /// Reads the content of a record "PluginParameters", and passes it to the plug-in with this name and
+    /// version. If the plug-in is missing, adds a warning to the manager's `KZemUserNotification`.
     void PluginsRead(const char* name, const char* version);
     void PluginsReadBegin(KZemScene& scene);
     void PluginsReadEnd(KZemScene& scene);
@@ -151,7 +165,7 @@ private:
     KError mError;
     KString mMessage;
     int mPluginID;
-    /// Each holds the copy of a stream.
+    /// The temporary folders that contain copies of streams. The destructor deletes these folders.
     std::vector<std::string> mTemporaryFolders;
 };
 

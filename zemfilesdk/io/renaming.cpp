@@ -31,8 +31,8 @@ void AppendMask(std::string& marker, std::string_view tag, uint32_t mask)
 }
 
 // clang-format off
-/// What XML allows in names beyond ASCII, joiners and accents that stand alone included, and the three letters
-/// among the signs of Latin-1.
+/// The characters outside ASCII that XML allows in names, such as letters and combining accents. Also
+/// contains the letters U+00AA, U+00B5 and U+00BA, which XML doesn't allow.
 constexpr char32_t kLetterRanges[][2] = {
     {0xAA, 0xAA},       {0xB5, 0xB5},       {0xB7, 0xB7},       {0xBA, 0xBA},       {0xC0, 0xD6},
     {0xD8, 0xF6},       {0xF8, 0x37D},      {0x37F, 0x1FFF},    {0x200C, 0x200D},   {0x203F, 0x2040},
@@ -41,7 +41,8 @@ constexpr char32_t kLetterRanges[][2] = {
 };
 // clang-format on
 
-/// The bytes of the letter that the text begins with; 0 for anything else, ASCII included.
+/// Returns the length in bytes of the letter at the start of the UTF-8 text. Returns 0 if the text starts
+/// with an ASCII character or with anything else that isn't a letter.
 size_t MeasureLetter(std::string_view text)
 {
     const auto first = static_cast<unsigned char>(text[0]);
@@ -62,7 +63,8 @@ uint32_t ReadMask(std::string_view marker, std::string_view tag)
     const size_t position = marker.find(tag);
     if (position == kNowhere) return 0;
     std::string number(marker.substr(position + tag.size()));
-    // The second pass over a scene replaces the minus sign like any other character that is no letter.
+    // A negative number can start with "_" instead of "-". Encoding processes each name twice, and the second
+    // time, it replaces the minus sign of a marker that was added the first time.
     if (number[0] == '_') number[0] = '-';
     return ReadBits(number);
 }
@@ -138,7 +140,7 @@ bool RemoveNameSpaceMarkers(std::string& name, std::string_view symbol)
     for (size_t start = 0; (start = name.find(kNameSpaceMarker, start)) != kNowhere;) {
         const size_t end = symbol.empty() ? kNowhere : name.find(symbol, start + kNameSpaceMarker.size());
         name.erase(start, end - start);
-        // The two ends may join to another marker.
+        // The characters before and after the removed part can form another marker, so search there too.
         start -= std::min(start, kNameSpaceMarker.size());
     }
     return name.size() != length;
@@ -158,7 +160,7 @@ bool RenameObjects(KZemScene& scene, const kZemClassId& classId, const std::func
                    uint64_t firstId)
 {
     bool result = false;
-    // One for all objects, so that its buffers serve again.
+    // Use one `KName` for all objects, so that memory isn't allocated again for each object.
     KName name;
     int first = firstId > 0 ? scene.GetSrcObjectCount(classId) : 0;
     std::vector<const char*> newNames;

@@ -1,6 +1,6 @@
 #pragma once
 
-// What the renaming strategies share: the markers that record a clash, and the objects that they rename.
+// Functions and constants that the renaming strategies share.
 
 #include <cstdint>
 #include <functional>
@@ -17,11 +17,13 @@ class kZemClassId;
 
 namespace renaming {
 
-/// Followed by how often the name has come again.
+/// Added to repeated names, followed by a number: the second "Box" becomes "Box_ncl1_1".
 inline constexpr std::string_view kDuplicateMarker = "_ncl1_";
-/// Followed by the masks of the letters that differ in case.
+/// Added to names that differ from an earlier name only in case, followed by bit masks of the characters that
+/// differ: after "Abc", the name "aBC" becomes "Abc_ncl2_ul1lu6". See `MakeCaseMarker`.
 inline constexpr std::string_view kCaseMarker = "_ncl2_";
-/// Followed by how often the component of a name space has come again.
+/// Added to a component of a name space that an unrelated branch of the tree also uses, followed by a number:
+/// "rig:hand" becomes "rig_NSclash1:hand".
 inline constexpr std::string_view kNameSpaceMarker = "_NSclash";
 
 inline constexpr size_t kNowhere = std::string_view::npos;
@@ -36,33 +38,42 @@ constexpr bool IsLetter(char c)
     return KToLower(c) != KToUpper(c);
 }
 
-/// Whether all that lies strictly between two positions is digits; true when nothing does.
+/// Whether there are only digits between the characters at `first` and `last`. Also true if there is nothing
+/// between them.
 bool AreDigitsBetween(std::string_view text, size_t first, size_t last);
 
-/// The low 32 bits of the signed decimal number that starts the text; 0 when there is none.
+/// Returns the low 32 bits of the signed decimal number at the start of the text, or 0 if there is none.
 uint32_t ReadBits(std::string_view text);
 
-/// The case marker for two spellings of one name: "ul" with the differing positions at which `spelling` is in
-/// upper case, "lu" with the others. Only the first 32 positions are recorded.
+/// Returns the case marker for `other`, a name that differs from `spelling` only in case. After "ul", the
+/// marker contains a bit mask of the differing characters that are upper case in `spelling`. After "lu", it
+/// contains a mask of those that are lower case there. Masks without bits are left out. Characters after the
+/// first 32 are ignored.
 std::string MakeCaseMarker(std::string_view spelling, std::string_view other);
-/// Applies the masks of a case marker and cuts the name before it. False when there is none.
+/// Removes the case marker from a name, and restores the case that the marker describes. Returns false if the
+/// name has no case marker.
 bool UndoCaseMarker(std::string& name);
 
-/// Puts "_" for each character that is no letter of any script, no digit, and none of "_", "-", "." and the
-/// separator.
+/// Keeps letters of all scripts, digits, "_", "-", "." and the separator. Replaces each byte of other
+/// characters with "_".
 std::string KeepLetters(std::string_view name, char separator);
 
-/// Gives the name the text before its last separator as its name space, when it has a separator.
+/// Sets the name space of `name` to the part of the name before the last separator. Does nothing if the name
+/// contains no separator.
 void NoteNameSpace(KName& name, char separator);
 
-/// Takes every marker of a name space out, with what follows it up to the symbol. False when there is none.
+/// Removes each `kNameSpaceMarker` from a name, together with the characters up to the next `symbol` or the
+/// end of the name. Returns false if the name contains no marker.
 bool RemoveNameSpaceMarkers(std::string& name, std::string_view symbol);
 
-/// Calls `visit` for each of the classes whose objects are renamed, in their order.
+/// Calls `visit` for each class whose objects are renamed.
 void ForEachClass(const std::function<void(const kZemClassId&)>& visit);
-/// Hands the name of each object of a class to `rename`, and gives the object the result and its name space.
-/// True when any call answered true. Of those that were there before `firstId`, it only gets the names that
-/// clash with newer ones, and they keep them.
+/// Passes the name of each object of a class to `rename`, and gives the object the new name and name space.
+/// Returns whether `rename` returned true for any of these objects.
+///
+/// Objects with an id below `firstId` keep their names. Before the newer objects are renamed, `rename` is
+/// called for those older names that are similar to newer ones. This way, `rename` can resolve clashes with
+/// older names.
 bool RenameObjects(KZemScene& scene, const kZemClassId& classId, const std::function<bool(KName&)>& rename,
                    uint64_t firstId = 0);
 

@@ -17,17 +17,19 @@ using namespace renaming;
 
 namespace {
 
-/// The names given out so far. Of several that are equal, or equal but for case, the first one counts.
+/// The names that a strategy has assigned so far.
 class KNameTable {
 public:
-    /// How often the name has come again; null for a new one.
+    /// Returns the number in the last suffix that was added to a repetition of this name, or 0 if the name
+    /// hasn't been repeated. Returns null if the name is new.
     int* FindRepeats(std::string_view name)
     {
         const auto found = mRepeats.find(name);
         return found == mRepeats.end() ? nullptr : &found->second;
     }
 
-    /// Among the names that were added with `anyCase`.
+    /// Finds the first name that equals `name` apart from case. Considers only names that were added with
+    /// `anyCase`, and returns null if none matches.
     const std::string_view* FindAnyCase(std::string_view name) const
     {
         const auto found = mSpellings.find(name);
@@ -42,11 +44,11 @@ public:
     }
 
 private:
-    /// Hash and equality without regard to case.
+    /// Computes hashes and compares names without regard to case.
     struct KAnyCase {
         size_t operator()(std::string_view name) const
         {
-            // FNV-1a.
+            // The FNV-1a hash function.
             size_t hash = 0xCBF29CE484222325;
             for (const char c : name) hash = (hash ^ static_cast<unsigned char>(KToLower(c))) * 0x100000001B3;
             return hash;
@@ -58,7 +60,8 @@ private:
         }
     };
 
-    // Names only ever go all at once.
+    // Provides the memory for the names and the tables. It is freed all at once, since single names are never
+    // removed.
     std::pmr::monotonic_buffer_resource mMemory;
     std::pmr::unordered_map<std::string_view, int> mRepeats{&mMemory};
     std::pmr::unordered_set<std::string_view, KAnyCase, KAnyCase> mSpellings{&mMemory};
@@ -67,8 +70,9 @@ private:
 void ExchangeSymbols(std::string& name, std::string_view in, std::string_view out)
 {
     if (in.empty() || in == out) return;
-    // A replacement may join with its neighbours to another symbol. Where it is the longer one, that may go
-    // on for ever.
+    // After a replacement, `out` can form another `in` with the characters next to it. So the search
+    // continues a little before the replacement. If `out` is longer than `in`, the search might never end, so
+    // `allowed` limits the number of replacements.
     const bool holdsItself = out.find(in) != kNowhere;
     size_t allowed = out.size() > in.size() ? name.size() : SIZE_MAX;
     for (size_t position = 0; allowed > 0 && (position = name.find(in, position)) != kNowhere; --allowed) {
@@ -77,8 +81,9 @@ void ExchangeSymbols(std::string& name, std::string_view in, std::string_view ou
     }
 }
 
-/// Cuts the name before its duplicate marker or, when a number in brackets stands right before that or at the
-/// end, before the bracket.
+/// Removes the duplicate marker from a name, together with a number in brackets directly before it:
+/// "Box_ncl1_1" and "Box(2)_ncl1_1" become "Box". If the name ends with a number in brackets, removes only
+/// this number: "Box_ncl1_1(2)" becomes "Box_ncl1_1". Returns false if the name stays unchanged.
 bool UndoDuplicateMarker(std::string& name)
 {
     const size_t marker = name.find(kDuplicateMarker);
@@ -95,14 +100,14 @@ bool UndoDuplicateMarker(std::string& name)
     return true;
 }
 
-/// The text before the last separator; empty when there is none.
+/// Returns the part of the name before the last separator, or an empty string if there is no separator.
 std::string_view NameSpaceOf(std::string_view name, char separator)
 {
     const size_t end = name.rfind(separator);
     return name.substr(0, end == kNowhere ? 0 : end);
 }
 
-/// The components of a name space, innermost first. They lie in the given text.
+/// Returns the components of a name space in reverse order. The results point into `nameSpace`.
 std::vector<std::string_view> Split(std::string_view nameSpace, char separator)
 {
     std::vector<std::string_view> components;
@@ -115,7 +120,7 @@ std::vector<std::string_view> Split(std::string_view nameSpace, char separator)
     return components;
 }
 
-/// Replaces the outermost component of that text in the name's name space.
+/// Replaces the first component that equals `from` in the name space of `name` with `to`.
 void ReplaceComponent(std::string& name, char separator, std::string_view from, std::string_view to)
 {
     const std::vector<std::string_view> components = Split(NameSpaceOf(name, separator), separator);
@@ -130,13 +135,15 @@ void SetNameAndNameSpace(KZemNode& node, const std::string& name, char separator
     node.SetNameSpace(KString(nameSpace.data(), nameSpace.size()));
 }
 
-/// What the ancestors hand down to the node at which a walk stands: the components that they use, and those
-/// that they had to replace. With it no node climbs to the root, and none is visited again for a replacement.
+/// What a node inherits from its ancestors during a traversal of the tree: the components of their name
+/// spaces, and the replacements for components that clashed. Thanks to this information, no node has to
+/// search its ancestors, and a single traversal is enough.
 class KAncestry {
 public:
     explicit KAncestry(char separator) : mSeparator(separator) {}
 
-    /// Forgets what came from nodes that aren't above this one.
+    /// Moves to the next node of the traversal. Removes the information that comes from nodes other than its
+    /// ancestors.
     void Enter(const KZemNode& node)
     {
         const KZemNode* parent = node.GetParent();
@@ -157,7 +164,8 @@ public:
         mReplacements.push_back({from, to});
     }
 
-    /// Makes the replacements in the node, in the order in which they were added.
+    /// Applies the replacements of the ancestors to the name of the node, in the order in which they were
+    /// added.
     void Replace(KZemNode& node) const
     {
         if (mReplacements.empty()) return;
@@ -171,7 +179,7 @@ public:
 private:
     struct KLevel {
         const KZemNode* mNode;
-        /// The lengths of the two lists before the node added to them.
+        /// The sizes of `mAdded` and `mReplacements` before the node added to them.
         size_t mAddedCount;
         size_t mReplacementCount;
     };
@@ -193,7 +201,8 @@ private:
         mLevels.pop_back();
     }
 
-    /// The first replacement from `start` on that concerns the name; their count when none does.
+    /// Searches the replacements from index `start` on, and returns the index of the first one that applies
+    /// to the name. If there is none, returns the number of replacements.
     size_t FindReplacement(std::string_view name, size_t start) const
     {
         size_t first = mReplacements.size();
@@ -209,10 +218,11 @@ private:
     char mSeparator;
     std::vector<KLevel> mLevels;
     std::unordered_set<std::string> mUsed;
-    /// The same in the order of their coming.
+    /// The components in `mUsed`, in the order in which they were added.
     std::vector<std::string> mAdded;
     std::vector<KReplacement> mReplacements;
-    /// Rising indices into those, by the replaced component.
+    /// Maps each replaced component to the indices of its replacements in `mReplacements`, in ascending
+    /// order.
     std::unordered_map<std::string, std::vector<size_t>> mReplacementsOf;
 };
 
@@ -223,12 +233,13 @@ struct KZemRenamingStrategy::Private {
 
     char GetSeparator() const { return mOutSymbol[0]; }
 
-    /// Adds a suffix to a name that was given out before. False for one that may stay.
+    /// Changes the name if it clashes with an earlier one. Returns whether it was changed.
     bool ResolveClash(std::string& name)
     {
         int* repeats = mNames->FindRepeats(name);
         const std::string_view* earlier = repeats ? nullptr : FindInAnyCase(name);
-        // Only numbered names are known in any case then.
+        // With `eClashDuplicates`, `FindInAnyCase` finds only names that contain a duplicate marker. `name`
+        // differs from such a name only in case, but gets a number as if both were equal.
         if (mClashType == eClashDuplicates && earlier) repeats = mNames->FindRepeats(*earlier);
         if (repeats) {
             if (mClashType == eClashCase) return false;
@@ -252,7 +263,7 @@ struct KZemRenamingStrategy::Private {
         mNames->Add(name, mClashType != eClashDuplicates || name.find(kDuplicateMarker) != kNowhere);
     }
 
-    /// Gives the node components of its own in place of those that other branches use.
+    /// Renames those components of the node's name space that are already used in other branches of the tree.
     void ClaimComponents(KZemNode& node, KAncestry& ancestry)
     {
         const KString nameSpace = node.GetNameSpaceOnly();
@@ -273,9 +284,10 @@ struct KZemRenamingStrategy::Private {
 
     EMode mMode;
     EClashType mClashType = eClashAll;
-    /// Never empty: it is made anew to forget the names.
+    /// Always has a value. It is optional only so that `emplace` can replace the table with an empty one.
     std::optional<KNameTable> mNames{std::in_place};
-    /// The components of name spaces that the walk has met, and how often each has come again.
+    /// The name space components that `RenameUnparentNameSpace` has found, each with the number of the last
+    /// suffix that was added to it.
     std::unordered_map<std::string, int> mComponents;
     bool mCaseSensitive = false;
     bool mReplaceNonAlphaNum = true;
@@ -345,7 +357,7 @@ void KZemRenamingStrategy::SetClashSoverType(EClashType type)
     mPrivate->mClashType = type;
 }
 
-// Single names.
+// Encoding and decoding names.
 
 bool KZemRenamingStrategy::RenameToZEM(KName& name)
 {

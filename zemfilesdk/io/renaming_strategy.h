@@ -12,18 +12,19 @@ namespace zemsdk_vq_infra {
 
 class KZemNode;
 
-/// Rewrites names so that a format with stricter rules takes them, and turns them back. Suffixes record what
-/// was done: "_ncl1_" for a repeated name, "_ncl2_" for one that differs from another in case only.
+/// Encodes names so that they are valid in a file format, and decodes them again. Encoding adds a suffix to
+/// names that clash with an earlier name: "_ncl1_" if both are equal, and "_ncl2_" if they differ only in
+/// case. Decoding removes these suffixes and restores the case.
 class ZEMSDK_API KZemRenamingStrategy : public KRenamingStrategy {
 public:
     enum EMode : int32_t {
-        /// Encodes.
+        /// Names are encoded.
         eToZEM = 0,
-        /// Decodes.
+        /// Names are decoded.
         eFromZEM = 1,
     };
 
-    /// Which clashes encoding resolves.
+    /// The kinds of clashes that encoding resolves.
     enum EClashType : int32_t {
         eClashAll = 0,
         eClashDuplicates = 1,
@@ -35,47 +36,68 @@ public:
     KZemRenamingStrategy& operator=(const KZemRenamingStrategy&) = delete;
     ~KZemRenamingStrategy() override;
 
-    /// Does nothing.
+    /// Does nothing. To make the strategy forget earlier names, pass another type to `SetClashSoverType`.
     void Clear() override;
-    /// Encodes or decodes, as the mode says.
+    /// Encodes or decodes the name, depending on the mode. Returns whether a suffix was added or removed.
     bool Rename(KName& name) override;
-    /// Null.
+    /// Not supported. Returns null.
     KRenamingStrategy* Clone() override;
 
-    /// What the last decoding split off.
+    /// Returns the name space of the name that was decoded last. Requires that `SetReplaceNonAlphaNum` is on,
+    /// since decoding doesn't determine the name space otherwise.
     virtual char* GetNameSpace();
-    /// The separator of name spaces that is replaced, and what replaces it. A replacement that holds the
-    /// replaced symbol is not searched again.
+    /// `SetInNameSpaceSymbol` sets the separator of name spaces in the original names, and
+    /// `SetOutNameSpaceSymbol` the one in the new names. Both are ":" by default.
+    ///
+    /// The result of a replacement is searched again, unless the new separator contains the old one:
+    /// replacing "::" with ":" turns "a::::b" into "a:b".
     virtual void SetInNameSpaceSymbol(KString symbol);
     virtual void SetOutNameSpaceSymbol(KString symbol);
+    /// If `caseSensitive` is true, names that differ only in case don't clash. The default is false.
     virtual void SetCaseSensibility(bool caseSensitive);
+    /// Sets whether special characters are replaced with "_". The default is true.
     virtual void SetReplaceNonAlphaNum(bool replace);
+    /// Sets whether encoding inserts "_" before names that start with a digit. With `SetKeepLetters`, this
+    /// also applies to names that start with "-" or ".". The default is false.
     virtual void SetFirstNotNum(bool firstNotNumeric);
-    /// Encoding then leaves letters of all scripts, "-" and "." too, where it replaces other characters.
+    /// Sets whether encoding keeps non-ASCII letters, "-" and ".". By default, it replaces them with "_",
+    /// like other special characters.
     void SetKeepLetters(bool keep);
 
-    // Name spaces that unrelated branches of a tree share. The results are always false.
-    /// A component that a node doesn't inherit and that an earlier node uses gets "_NSclash" and a number, in
-    /// the node and below it. This is one walk: it calls neither itself nor `PropagateNameSpaceChange`.
+    // Clashes of name spaces between branches of a tree. Those functions that return a `bool` always return
+    // false.
+    /// Gives unrelated branches of the tree different name spaces. If a component of a node's name space is
+    /// already used by an earlier node, but by none of the node's ancestors, the component gets the suffix
+    /// "_NSclash" and a number. The change also applies to the node's descendants. Overriding
+    /// `PropagateNameSpaceChange` has no effect on this function.
+    ///
+    /// If `isRoot` is true, the function ignores the nodes of earlier calls.
     virtual bool RenameUnparentNameSpace(KZemNode* node, bool isRoot = false);
-    /// Takes those suffixes off again, in the node and below it.
+    /// Removes the suffixes that `RenameUnparentNameSpace` has added to the names of the node and its
+    /// descendants.
     virtual bool RemoveImportNameSpaceClash(KZemNode* node);
-    /// Appends the components that the node's ancestors use. The caller deletes them.
+    /// Appends the name space components of the node's ancestors to the list, each only once. The caller
+    /// deletes the strings.
     virtual void GetParentsNameSpaceList(KZemNode* node, KArrayTemplate<KString*>& components);
-    /// Replaces the first whole component of that text in the name space of the node and of all below it.
+    /// Replaces `oldComponent` in the name spaces of the node and its descendants. If a name space contains
+    /// the component several times, only the first one is replaced.
     virtual bool PropagateNameSpaceChange(KZemNode* node, KString oldComponent, KString newComponent);
 
-    /// True when a suffix was added.
+    /// Encodes a name. Returns true if the name clashed with an earlier one and got a suffix.
     virtual bool RenameToZEM(KName& name);
-    /// True when a suffix was undone.
+    /// Decodes a name. Returns true if a suffix was removed.
     virtual bool RenameFromZEM(KName& name);
-    /// Leaves letters, digits and the separator. Decoding first splits the name space off.
+    /// Replaces each character that isn't an ASCII letter, a digit or the separator of name spaces with the
+    /// first character of `replacement`. If `encoding` is false, also removes the name space from the name.
+    /// `GetNameSpace` then returns this name space.
     virtual KString& ReplaceNonAlphaNum(KString& name, const char* replacement, bool encoding);
 
-    /// Another type forgets the names given out so far.
+    /// Sets the kind of clashes that encoding resolves. If the type changes, the strategy forgets all earlier
+    /// names.
     void SetClashSoverType(EClashType type);
 
-    /// The text after the first "::", or the whole name. Good until the thread's next call.
+    /// Returns the part of the name after the first "::", or the whole name if it contains no "::". The
+    /// result is valid until the thread calls the function again.
     static char* NoPrefixName(const char* name) { return KNoPrefixName(name); }
     static char* NoPrefixName(const KString& name) { return KNoPrefixName(name.Buffer()); }
 

@@ -43,8 +43,9 @@ constexpr KModeRow kModes[] = {
 };
 // clang-format on
 
-/// The masks of a case marker count positions in the name as it was before its name space got markers. So
-/// these go first; else the masks would turn the wrong letters, those of the markers among them.
+/// If a name contains a case marker, removes markers such as "_NSclash1" from its name space. Call this
+/// function before decoding: the case marker contains the positions of letters in the name without these
+/// other markers. Otherwise decoding would change the case of the wrong letters.
 void UncoverCaseMasks(KZemNode* root, std::string_view symbol)
 {
     for (KZemNodeWalk walk(root); KZemNode* node = walk.Next();) {
@@ -66,7 +67,8 @@ const KModeRow* FindRow(Renamer::ERenamingMode mode)
     return row == std::end(kModes) ? nullptr : row;
 }
 
-/// Objects that are older than that id keep their names.
+/// Renames the objects of the scene. Objects with an id below `firstId` keep their names, but some modes
+/// change their name spaces.
 void ResolveClashes(KZemScene& scene, const KModeRow& mode, bool keepLetters, uint64_t firstId)
 {
     KZemRenamingStrategy strategy(mode.mDecode ? KZemRenamingStrategy::eFromZEM
@@ -83,7 +85,8 @@ void ResolveClashes(KZemScene& scene, const KModeRow& mode, bool keepLetters, ui
 
     const auto rename = [&](KName& name) { return strategy.Rename(name); };
     renaming::ForEachClass([&](const kZemClassId& classId) {
-        // Each change of the clash type forgets the names, so every class is made distinct by itself.
+        // Each change of the clash type makes the strategy forget all earlier names. So objects of different
+        // classes can have the same name.
         if (!mode.mDecode) {
             strategy.SetClashSoverType(KZemRenamingStrategy::eClashCase);
             renaming::RenameObjects(scene, classId, rename, firstId);

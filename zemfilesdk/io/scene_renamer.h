@@ -10,47 +10,54 @@ namespace zemsdk_vq_infra {
 
 class KZemScene;
 
-/// Gives the objects of a scene names that a format takes, or gives them their own names back.
+/// Changes the names of a scene's objects so that they are valid in a file format, or restores the original
+/// names.
 class ZEMSDK_API KZemSceneRenamer {
 public:
-    /// Hosts store the numbers. Those that aren't listed leave the scene as it is.
+    /// How the objects are renamed. Hosts store these values, so don't change them. Values that aren't listed
+    /// here leave the scene unchanged.
     enum ERenamingMode : int32_t {
         eNone = 0,
-        /// Letters and digits only, distinct whatever their case; unrelated branches get name spaces of their
-        /// own.
+        /// Replaces special and non-ASCII characters with "_", and adds suffixes to names that are equal or
+        /// differ only in case. Unrelated branches of the tree get different name spaces.
         eEncodeStrict = 1,
-        /// The same, but name spaces stay as they are.
+        /// Like `eEncodeStrict`, but unrelated branches can have the same name space.
         eEncodeStrictSharedNameSpaces = 2,
-        /// What the WXS, HRL and OBJ writers ask for: as `eEncodeStrict`.
+        /// Same as `eEncodeStrict`. The writers for WXS, HRL and OBJ use this mode.
         eEncodeForExchange = 3,
-        /// Any characters, and case counts; unrelated branches get name spaces of their own.
+        /// Adds suffixes to equal names. Keeps special characters, and names that differ only in case.
+        /// Unrelated branches of the tree get different name spaces.
         eEncodeUnique = 4,
         eKeepNames = 5,
-        /// As `eEncodeStrictSharedNameSpaces`.
+        /// Same as `eEncodeStrictSharedNameSpaces`.
         eEncodeAlphaNumeric = 6,
         eDecodeStrict = 7,
-        /// From and to names whose name spaces end in '.'.
+        /// `eEncodeFromDotted` encodes names with "." after their name space, and replaces this "." with ":".
+        /// `eDecodeToDotted` does the opposite.
         eEncodeFromDotted = 10,
         eDecodeToDotted = 11,
-        /// Repeated names only.
+        /// Adds suffixes to equal names, and changes nothing else.
         eEncodeDuplicates = 12,
         eDecodeDuplicates = 13,
         eFromCollada = 16,
         eToCollada = 17,
     };
 
-    /// The scene stays the caller's.
+    /// The scene still belongs to the caller.
     explicit KZemSceneRenamer(KZemScene* scene);
     KZemSceneRenamer(const KZemSceneRenamer&) = delete;
     KZemSceneRenamer& operator=(const KZemSceneRenamer&) = delete;
     virtual ~KZemSceneRenamer();
 
     void RenameFor(ERenamingMode mode);
-    /// The same for formats that take letters of all scripts, "-" and "." too. With the id that
-    /// `KZemScene::GetFirstNewGeometryId` gave, only for what has come into the scene since: all else keeps
-    /// its names. That holds for modes that leave name spaces as they are.
+    /// Like `RenameFor`, but encoding keeps letters of all scripts, "-" and ".".
+    ///
+    /// To rename only the objects of an import, call `KZemScene::GetFirstNewGeometryId` before the import,
+    /// and pass its result as `firstId`. Use a mode that doesn't change name spaces, since such changes
+    /// always apply to the whole scene.
     void RenameWithLettersFor(ERenamingMode mode, uint64_t firstId = 0);
-    /// What every mode comes down to.
+    /// Like `RenameFor`, but with separate settings instead of a mode. If `fromZem` is true, decodes names,
+    /// otherwise encodes them. `KZemRenamingStrategy` describes the other settings.
     void ResolveNameClashing(bool fromZem, bool caseSensitive, bool replaceNonAlphaNum, bool firstNotNum,
                              KString inSymbol, KString outSymbol, bool unparentNameSpaces,
                              bool removeNameSpaceClashes);

@@ -1,4 +1,4 @@
-// The manager's message emitter and user notification.
+// The message emitter and the user notification of an SDK manager.
 
 #include <vector>
 

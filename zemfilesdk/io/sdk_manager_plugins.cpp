@@ -1,5 +1,5 @@
-// The manager's plug-ins. The code of a library stays in memory when it is closed, so objects of a plug-in's
-// classes may outlive the plug-in.
+// Loads, unloads and finds the plug-ins of an SDK manager. Unloading a plug-in leaves its code in memory,
+// because objects of its classes can still exist.
 
 #include <algorithm>
 #include <memory>
@@ -33,7 +33,8 @@ bool KZemSdkManager::LoadPluginsDirectory(const char* folder, const char* extens
 
 bool KZemSdkManager::UnloadPlugins()
 {
-    // A plug-in that ends may ask for this again.
+    // A plug-in can call this function again while it is being unloaded. The first call then unloads the
+    // other plug-ins.
     if (mPrivate->mIsUnloadingPlugins) return true;
     mPrivate->mIsUnloadingPlugins = true;
     auto& strategies = mPrivate->mLoadingStrategies;

@@ -24,7 +24,7 @@ KZemStreamOptions::~KZemStreamOptions() = default;
 
 KZemObject* KZemStreamOptions::Clone(KZemObject* container, ECloneType type) const
 {
-    // Of this object's own class, which may be a derived one.
+    // Create the clone with `GetClassId`, so that it has the same derived class as this object.
     KZemSdkManager& manager = *GetZemSdkManager();
     KZemPlug* made = type == eReferenceClone ? manager.CreateClassFrom(GetClassId(), GetName(), this)
                      : type == eDeepClone    ? manager.CreateClass(GetClassId(), GetName())

@@ -45,7 +45,7 @@ void KZemStreamOptionsZem::Reset()
 
 void KZemStreamOptionsZem::SetTakes(const KArrayTemplate<KZemTakeInfo*>& takes)
 {
-    // The given takes may be these.
+    // Copy the takes before deleting the old ones, since `takes` can be `mTakeInfo` itself.
     KArrayTemplate<KZemTakeInfo*> copies;
     for (int i = 0; i < takes.GetCount(); ++i) {
         if (takes[i]) copies.Add(new KZemTakeInfo(*takes[i]));
@@ -56,7 +56,8 @@ void KZemStreamOptionsZem::SetTakes(const KArrayTemplate<KZemTakeInfo*>& takes)
 
 KZemDocumentInfo* KZemStreamOptionsZem::GetDocumentInfo() const
 {
-    // A manager that goes may have destroyed it first, and a host may have disconnected it.
+    // Check that the scene information still belongs to the options: the manager can have destroyed it, or
+    // the host can have disconnected it.
     KZemDocumentInfo* info = mDocumentInfo.Get();
     return IsConnectedSrcObject(info) ? info : nullptr;
 }

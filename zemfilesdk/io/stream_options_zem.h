@@ -16,26 +16,29 @@ class KZemImporter;
 class KZemThreadOptions;
 struct KZemTakeSnapshot;
 
-/// What the options of the native readers and writers share. They have no options of their own, for those
-/// stand in `KZemIOSettings`; they carry what a file says about its scene.
+/// Base class of the options for native files. The objects contain the takes and the scene information of a
+/// file. The options themselves are in `KZemIOSettings`.
 ///
-/// Ask with `dynamic_cast` whether options are native: derived classes may be registered under other parents.
+/// To find out whether options are for native files, use `dynamic_cast` to this class. `Is` can return false
+/// for them, since derived classes can be registered with another parent class.
 class ZEMSDK_API KZemStreamOptionsZem : public KZemStreamOptions {
 public:
-    /// Deep clones only. They have takes and scene information of their own.
+    /// Returns a deep clone with its own takes and scene information. Returns null for other clone types.
     KZemObject* Clone(KZemObject* container, ECloneType type) const override;
-    /// Deletes the takes, leaves the scene information to the manager, and turns every truth value on.
+    /// Deletes the takes, and sets boolean options to true. Also removes the scene information, but doesn't
+    /// destroy it.
     void Reset() override;
 
-    /// Replaces the takes by copies of the given ones.
+    /// Replaces the takes with copies of `takes`.
     void SetTakes(const KArrayTemplate<KZemTakeInfo*>& takes);
 
-    /// The scene information; may be null.
+    /// Returns the scene information, or null if there is none.
     KZemDocumentInfo* GetDocumentInfo() const;
-    /// The options own it from now on, and destroy the one they had.
+    /// Replaces the scene information, and destroys the previous one. This object owns `info`, which can be
+    /// null.
     void SetDocumentInfo(KZemDocumentInfo* info);
 
-    /// Owned.
+    /// The takes of the file, which this object owns.
     KArrayTemplate<KZemTakeInfo*> mTakeInfo;
 
 protected:
@@ -48,45 +51,49 @@ private:
     KZemWeakPointer<KZemDocumentInfo> mDocumentInfo;
 };
 
-/// The takes and the scene information that a native reader found. The host chooses among the takes here.
+/// Options for reading a native file, with the takes and the scene information that the file contains. The
+/// host can choose here which takes are imported (see `KZemTakeInfo::mSelected`).
 class ZEMSDK_API KZemStreamOptionsZemReader : public KZemStreamOptionsZem {
     KZEM_DECLARE_OBJECT(KZemStreamOptionsZemReader);
 
 public:
     KZemObject* Clone(KZemObject* container, ECloneType type) const override;
 
-    /// By the name that the take has in the file; null when there is none.
+    /// Returns the take with this name in the file (`KZemTakeInfo::mName`), or null if there is none.
     const KZemTakeInfo* FindTake(const char* name) const;
 
-    /// The name of the take in which the scene opens, as the reader found it. Null in options that no reader
-    /// has filled: there the import setting "Current_Take_Name" tells.
+    /// The name of the take that is current after the import. If no reader has filled these options, the
+    /// pointer is null, and the import option "Current_Take_Name" contains the name.
     std::shared_ptr<KString> mOpeningTake;
 
 protected:
     void Construct(const KZemObject* from) override;
-    /// Resets the options unless they are made from others.
+    /// Resets the options if `from` is null. Otherwise they are a clone of `from`, and keep the copied
+    /// values.
     virtual void Construct(const KZemStreamOptionsZemReader* from);
 
 private:
     friend class KZemImporter;
 
-    /// What tells the importer what a host has changed here.
+    /// The takes as they were when the importer last updated these options. The importer compares them with
+    /// `mTakeInfo` to find out what the host has changed since.
     std::shared_ptr<const KZemTakeSnapshot> mTakeSnapshot;
 };
 
-/// The takes and the scene information that a native writer is to write.
+/// Options for writing a native file. The library's own writers ignore the takes and the scene information in
+/// this object: they write those of the document.
 class ZEMSDK_API KZemStreamOptionsZemWriter : public KZemStreamOptionsZem {
     KZEM_DECLARE_OBJECT(KZemStreamOptionsZemWriter);
 
 public:
     KZemObject* Clone(KZemObject* container, ECloneType type) const override;
 
-    /// The writer's values for export options that the host hasn't set. May be null.
+    /// Values for export options that the host hasn't set. Null if the writer has no such values.
     std::shared_ptr<KZemThreadOptions> mDefaults;
 
 protected:
     void Construct(const KZemObject* from) override;
-    /// Always resets the options.
+    /// Resets the options, even if this object is a clone of `from`.
     virtual void Construct(const KZemStreamOptionsZemWriter* from);
 };
 

@@ -15,15 +15,17 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-/// In the order in which they were created.
+/// All existing objects, the oldest first.
 auto& gThreadOptions = *new std::vector<KZemThreadOptions*>;
-/// The host's values of the options whose properties have a thread's values, by path.
+/// The host's values of those options whose properties `ShowInProperties` has changed. The keys are the paths
+/// of the options.
 auto& gHostValues = *new std::map<std::string, bool, std::less<>>;
-/// The texts of the children that `ShowInProperties` has given to the option `kZemSkippedProperties`.
+/// The strings that `ShowInProperties` has added to the option `kZemSkippedProperties`, as nested options.
 auto& gShownNames = *new std::vector<const char*>;
 bool gHasHostChangedNames = false;
 
-/// Changes the property of an option. Listeners hear only of changes by the host.
+/// Sets the property of an option without notifying listeners. They are notified only if the host changes an
+/// option.
 template <class T>
 void SetProperty(const std::string& path, const T& value)
 {
@@ -36,13 +38,13 @@ std::string GetPathOfName(size_t index)
     return std::string(kZemSkippedProperties) + "|#" + std::to_string(index);
 }
 
-/// Whether other managers exist, whose threads may be reading the properties.
+/// Whether there are several managers. If so, their threads can be reading the properties at any time.
 bool HasSeveralManagers()
 {
     return KZemSdkManagerPrivate::GetManagers().size() > 1;
 }
 
-/// Gives the properties the host's values again.
+/// Restores the host's values in the properties.
 void RestoreProperties()
 {
     if (!KZemIOSettings::IsIOSettingsAllocated()) return;
@@ -50,14 +52,15 @@ void RestoreProperties()
     for (const auto& [path, value] : gHostValues) SetProperty(path, value);
     for (size_t i = 0; i < gShownNames.size(); ++i) {
         const std::string path = GetPathOfName(i);
-        // The host may have changed the name.
+        // Keep the name if the host has changed it.
         if (settings.GetStringProp(path.c_str(), "") != gShownNames[i]) continue;
         SetProperty(path, KString());
         if (!HasSeveralManagers()) settings.GetProperty(path.c_str()).Destroy();
     }
 }
 
-/// Unlike a thread id, the number is never used for a second thread.
+/// Returns a number that identifies the calling thread. Unlike the id of a thread, it is never used again for
+/// another thread.
 uint64_t GetThreadNumber()
 {
     static std::atomic<uint64_t> lastNumber{0};
@@ -132,7 +135,8 @@ std::optional<bool> KZemThreadOptions::Find(const char* path)
         const auto found = (*options)->mSwitches.find(path);
         if (found != (*options)->mSwitches.end()) return found->second;
     }
-    // With a single manager, only one thread at a time uses the library: each sees what the properties have.
+    // If there is a single manager, only one thread at a time uses the library. This thread uses the values
+    // in the properties, even if `ShowInProperties` has stored them there for another thread.
     if (!path || !HasSeveralManagers()) return std::nullopt;
     const auto host = gHostValues.find(path);
     return host != gHostValues.end() ? std::optional<bool>(host->second) : std::nullopt;
@@ -156,7 +160,8 @@ bool KZemThreadOptions::IsSkippedListOfHost()
 void KZemThreadOptions::Forget(const char* path)
 {
     const KZemSettingsLock lock(KZemSettingsMutex());
-    // The host can set the list of skipped properties itself or one of its children.
+    // The host can set the whole list of skipped properties, or a single name in it, whose path starts with
+    // that of the list.
     const bool isSkippedList =
         std::strncmp(path, kZemSkippedProperties, std::strlen(kZemSkippedProperties)) == 0;
     gHasHostChangedNames = gHasHostChangedNames || isSkippedList;

@@ -11,39 +11,44 @@
 
 namespace zemsdk_vq_infra {
 
-/// Values of export options that a single thread sees instead of the host's, until the object is destroyed.
-/// Other threads go on exporting with the host's options.
+/// Replaces values of the host's export options for a single thread, until this object is destroyed. Other
+/// threads still use the host's values.
 ///
-/// If the host sets such an option in the meantime, the host's value holds.
+/// If the host sets one of these options in the meantime, the host's value is used.
 class ZEMSDK_API KZemThreadOptions {
 public:
-    /// The thread that creates the object sees its options.
+    /// The values apply to the thread that creates the object.
     KZemThreadOptions();
     KZemThreadOptions(const KZemThreadOptions&) = delete;
     KZemThreadOptions& operator=(const KZemThreadOptions&) = delete;
     ~KZemThreadOptions();
 
-    /// From now on, the calling thread sees the options, and no other thread does.
+    /// Makes the values apply to the calling thread, and no longer to the previous one.
     void MoveToThisThread();
 
     void Set(const char* path, bool value);
-    /// If there is a single manager, also sets the options' properties, which all threads share: the host can
-    /// read them. If further managers are created, their threads still export with the host's values.
+    /// Also stores the values in the properties of `KZemIOSettings`, where the host can read them. All
+    /// threads share these properties. If more managers are created afterwards, their threads still export
+    /// with the host's values.
     ///
-    /// Does nothing if there are several managers, whose threads may be reading the properties.
+    /// Does nothing if there are already several managers, since their threads can be reading the properties.
     void ShowInProperties() const;
-    /// Replaces the list of properties whose files aren't embedded.
+    /// Sets the list of properties whose files aren't embedded.
     void SkipOnly(std::initializer_list<const char*> names);
 
-    /// Returns the value that the calling thread uses, unless that is the value of the option's property. If
-    /// several objects of the thread have a value for the option, the newest object counts.
+    /// Returns the value that the calling thread uses instead of the one in `KZemIOSettings`, or
+    /// `std::nullopt` if there is none. If several `KZemThreadOptions` objects of the thread have a value for
+    /// the option, the newest object counts.
     static std::optional<bool> Find(const char* path);
-    /// Returns the calling thread's list of properties whose files aren't embedded, if it has its own.
+    /// Returns the list of properties whose files aren't embedded, if the calling thread uses its own list
+    /// instead of the one in `KZemIOSettings`. Otherwise returns `std::nullopt`.
     static std::optional<std::vector<const char*>> FindSkipped();
-    /// Returns false while the properties have a thread's list, which the host hasn't changed. The host's
-    /// list is empty then.
+    /// Whether `KZemIOSettings` contains the host's own list of properties whose files aren't embedded.
+    /// Returns false if `ShowInProperties` has stored another list there, and the host hasn't changed it
+    /// since. This happens only if the host's own list is empty.
     static bool IsSkippedListOfHost();
-    /// Removes the values of all threads for an option that the host has set.
+    /// Removes the values that threads use for an option instead of the one in `KZemIOSettings`. Called when
+    /// the host sets this option.
     static void Forget(const char* path);
 
 private:

@@ -16,15 +16,17 @@ class KZemNode;
 class KZemSdkManager;
 class KZemUserNotificationFilteredIterator;
 
-/// Collects the problems that a user should see after an import or export: entries, each a kind of problem,
-/// and the sequence in which details were raised against them. The host decides when they are put out, to a
-/// log file and to the extra devices of its own subclass.
+/// Collects problems that the user should see after an import or export. An entry is a kind of problem, such
+/// as a missing texture. Each occurrence of the problem can add a detail to the entry, such as the name of a
+/// node.
 ///
-/// A subclass is made with `new`, started with `InitAccumulator` and handed to the manager's
-/// `SetUserNotification`; the manager owns it then.
+/// The host calls `Output` to write the problems to a log file. To send them to extra devices too, such as a
+/// window, derive a class and override `SendToExtraDevices`. Create an object of the derived class with
+/// `new`, call `InitAccumulator`, and pass the object to `KZemSdkManager::SetUserNotification`. The manager
+/// then owns it.
 class ZEMSDK_API KZemUserNotification {
 public:
-    /// The entries that are always there. Readers add their own above these.
+    /// The ids of the predefined entries. Readers use higher ids for their own entries.
     enum AEid : int32_t {
         eBindPoseInvalid = 0,
         eBindPoseInvalidArgument = 1,
@@ -40,12 +42,13 @@ public:
     /// One occurrence of a problem.
     struct AESequence {
         AccumulatorEntry* mEntry;
-        /// -1 stands for the entry with all its details.
+        /// The index of the detail in the entry. It is -1 if the occurrence had no detail, or one that the
+        /// entry already contained. Output then includes all details of the entry.
         int mDetailIndex;
     };
 
-    /// The manager's notification, which is made and started when it has none. Without a file name there is
-    /// no log.
+    /// Returns the manager's notification. If the manager has none, creates and initializes one. If
+    /// `logFileName` is empty, there is no log file.
     static KZemUserNotification* Create(KZemSdkManager* manager, const char* logFileName,
                                         const char* openingText);
     static void Destroy(KZemSdkManager* manager);
@@ -55,65 +58,77 @@ public:
     KZemUserNotification& operator=(const KZemUserNotification&) = delete;
     virtual ~KZemUserNotification();
 
-    /// Opens the log, writes the opening text, and starts anew with the entries of `AEid`.
+    /// Removes all entries, and adds the predefined ones. Also opens the log file, and writes the opening
+    /// text to it.
     void InitAccumulator();
-    /// Forgets all entries and closes the log.
+    /// Removes all entries and closes the log file.
     void ClearAccumulator();
 
-    // Raising problems, at any time.
+    // Adding problems.
 
-    /// An id that is taken keeps its entry. Returns the id.
+    /// Adds an entry for a kind of problem, and returns `id`. If the id already has an entry, this entry
+    /// stays unchanged.
     int AddEntry(int id, const char* name, const char* description,
                  AccumulatorEntry::AEClass entryClass = AccumulatorEntry::eWarning);
-    /// The position in the sequence; -1 when there is no such entry.
+    /// Adds an occurrence of a problem. Returns its position in the sequence of all occurrences, or -1 if no
+    /// entry has this id.
     int AddDetail(int id, const KString& detail = KString());
-    /// With the node's name, or without a detail when there is no node.
+    /// Adds an occurrence with the name of the node as its detail. If `node` is null, there is no detail.
     int AddDetail(int id, const KZemNode* node);
 
-    // What was raised. Counts are -1 and entries null outside of `InitAccumulator` and `ClearAccumulator`.
+    // The collected problems. Before `InitAccumulator` and after `ClearAccumulator`, counts are -1 and
+    // entries are null.
 
     int GetNbEntries() const;
     AccumulatorEntry* GetEntry(int id) const;
     AccumulatorEntry* GetEntryAt(int index) const;
     int GetNbDetails() const;
-    /// The entry and the detail index at a position of the sequence; null and -2 outside of it.
+    /// Gets the entry for the occurrence at `position`, and returns the index of its detail (see
+    /// `AESequence`). If the position is out of range, returns -2 and sets `entry` to null.
     int GetDetail(int position, AccumulatorEntry*& entry) const;
     int GetDetail(int position, const AccumulatorEntry*& entry) const;
 
-    // Putting out. The results are those of the extra devices; the log leaves muted entries out.
+    // Output to the log file and the extra devices. The functions return the result of the extra devices.
+    // Entries without occurrences aren't written to the log file.
 
-    /// The index -1 means all.
+    /// Outputs the entry or the occurrence at `index`, depending on `source`. If `index` is -1, outputs all
+    /// of them.
     bool Output(OutputSource source = eEntries, int index = -1, bool extraDevicesOnly = false);
     bool OutputById(AEid id, OutputSource source = eEntries, bool extraDevicesOnly = false);
-    /// A problem that isn't kept.
+    /// Outputs a problem without adding it to the collected ones.
     bool Output(const char* name, const char* description, AccumulatorEntry::AEClass entryClass,
                 bool extraDevicesOnly = false);
-    /// True when the devices took at least one item.
+    /// Outputs the items of the iterator. Returns true if the extra devices accepted at least one of them.
     bool Output(KZemUserNotificationFilteredIterator& iterator, bool extraDevicesOnly = false);
 
     KString GetLogFileName() const;
-    /// Where log lines go from now on. No listener is added or removed.
+    /// Sets the emitter to which log messages are sent. This doesn't add the log file to its listeners: the
+    /// file receives the messages only if `emitter` is the emitter of the manager.
     void SetLogMessageEmitter(KZemMessageEmitter* emitter);
 
-    // For subclasses to override.
+    // Functions that derived classes can override.
 
-    /// The folder of the log: by default one below the temporary folder that this user alone may enter.
+    /// Gets the folder of the log file. By default, this is a private folder of the current user in the
+    /// system's temporary folder.
     virtual void GetLogFilePath(KString& folder);
-    /// The last call of `ClearAccumulator`.
+    /// Called at the end of `ClearAccumulator`.
     virtual bool PostTerminate();
-    /// The place to add entries of one's own.
+    /// Called by `InitAccumulator`. Override this function to add your own entries.
     virtual void AccumulatorInit();
     virtual void AccumulatorClear();
     virtual void OpenExtraDevices();
-    /// The entry is null when the host asked for one that isn't there, and may be muted.
+    /// Sends an entry to the extra devices, with the detail at `detailIndex` or, if this is -1, with all
+    /// details. `entry` is null if the host has asked for an entry that doesn't exist. The function is also
+    /// called for entries without occurrences (see `AccumulatorEntry::IsMuted`).
     virtual bool SendToExtraDevices(bool outputNow, const AccumulatorEntry* entry, int detailIndex = -1);
-    /// These send each item, when `outputNow` is set; true when all were taken.
+    /// The overloads for lists send each item separately, and return true if all items were accepted. If
+    /// `outputNow` is false, they do nothing and return true.
     virtual bool SendToExtraDevices(bool outputNow, KArrayTemplate<AESequence*>& sequence);
     virtual bool SendToExtraDevices(bool outputNow, KArrayTemplate<AccumulatorEntry*>& entries);
     virtual void CloseExtraDevices();
 
 protected:
-    /// Deletes the entries, and with them the sequence that refers to them.
+    /// Deletes all entries and their occurrences.
     void ResetAccumulator();
     void ResetSequence();
     void SendToLog(const AccumulatorEntry* entry, int detailIndex = -1);
@@ -124,10 +139,12 @@ private:
     std::unique_ptr<Private> mPrivate;
 };
 
-/// Walks over copies of the entries, or of the occurrences, that are of certain classes and not muted.
+/// Iterates over copies of the entries or of their occurrences. Includes only problems that have occurred and
+/// belong to certain classes, such as warnings.
 class ZEMSDK_API KZemUserNotificationFilteredIterator {
 public:
-    /// `skipDetails` concerns entries only: an occurrence always has its one detail.
+    /// `classMask` combines values of `AccumulatorEntry::AEClass`. If `skipDetails` is true, copies of
+    /// entries have no details. This doesn't affect copies of occurrences.
     KZemUserNotificationFilteredIterator(
         KZemUserNotification& notification, int classMask,
         KZemUserNotification::OutputSource source = KZemUserNotification::eEntries, bool skipDetails = false);
@@ -135,12 +152,13 @@ public:
     KZemUserNotificationFilteredIterator& operator=(const KZemUserNotificationFilteredIterator&) = delete;
     virtual ~KZemUserNotificationFilteredIterator();
 
-    /// Replaces the list by what the notification holds now.
+    /// Creates the list again from the current content of the notification.
     virtual void BuildFilteredList(KZemUserNotification& notification);
 
     int GetNbItems() const;
 
-    // Null beyond either end. A walk begins with `First`, also after `Reset`.
+    // Iterating. Call `First` at the start, and again after `Reset`. The functions return null at both ends
+    // of the list.
 
     AccumulatorEntry* First();
     AccumulatorEntry* Next();

@@ -23,11 +23,12 @@ struct Default {
     const char* name;
     E::EType type;
     const char* value;
-    /// The directions whose reset restores it.
+    /// The resets that restore this default: `kExport` for `ResetExport`, `kImport` for `ResetImport`, or
+    /// both combined.
     int resetBy;
 };
 
-/// In the order of the list.
+/// The built-in parameters, in the order of `KZemUserParams::mEntries`.
 const Default kDefaults[] = {
     {P::kExportMasterUnitStr, "kExportMasterUnitStr", E::eString,
      "Detected source world unit = Unit\n1 unit = 1 centimeter", kNeither},
@@ -93,7 +94,7 @@ const Default kDefaults[] = {
     {P::kImportUnit, "kImportUnit", E::eDouble, "1.0", kImport},
 };
 
-/// In the order in which a new section gets them.
+/// The parameters that `Save` writes, in this order.
 // clang-format off
 const P::EParam kSaved[] = {
     P::kShowWarnings, P::kAsciiZem, P::kExportFileVersion, P::kExportMasterScale, P::kExportMasterUnitStr,
@@ -117,7 +118,7 @@ struct Unit {
     double factor;
 };
 
-/// In units a centimeter.
+/// The units of `GetDetectedUnit`, for imports. The factors convert centimeters to these units.
 const Unit kImportUnits[] = {
     {"Detected destination world unit = Unit\n1 centimeter = 1 unit", 1.0},
     {"Detected destination world unit = Inches\n1 centimeter = 0.3937000 inches", 0.3937},
@@ -130,7 +131,7 @@ const Unit kImportUnits[] = {
     {"Detected destination world unit = Kilometer\n1 centimeter = 0.0000001 kilometer", 1e-7},
 };
 
-/// In centimeters a unit.
+/// The units of `GetDetectedUnit`, for exports. The factors convert these units to centimeters.
 const Unit kExportUnits[] = {
     {"Detected source world unit = Unit\n1 unit = 1 centimeter", 1.0},
     {"Detected source world unit = Inches\n1 inch = 2.54 centimeters", 2.54},
@@ -161,7 +162,7 @@ const char* const kFrameRates[] = {
 const char* const kLoadModes[] = {"kExclusiveMerge", "kMerge", "kCreate"};
 const char* const kQuaternionModes[] = {"kQuaternion", "kEuler", "kResample"};
 
-/// Null outside the table.
+/// Returns a row of the table, or null if the index is out of range.
 template <typename Row, size_t count>
 const Row* GetRow(const Row (&table)[count], int index)
 {
@@ -221,13 +222,13 @@ void KZemUserParams::ResetImport()
 
 void KZemUserParams::AddUserParams(const KArrayTemplate<KZemUserParamEntry*>& entries)
 {
-    const int count = entries.GetCount();  // They may be this object's own.
+    const int count = entries.GetCount();  // `entries` can be `mEntries`, which grows below.
     for (int i = 0; i < count; ++i) {
         if (entries[i]) Append(mEntries, *entries[i]);
     }
 }
 
-// Access by id.
+// Values of parameters by their id.
 
 const KZemUserParamEntry* KZemUserParams::Entry(uint32_t id) const
 {
@@ -275,7 +276,7 @@ void KZemUserParams::SetStringParam(uint32_t id, const char* value)
     if (KZemUserParamEntry* entry = Entry(id)) entry->mValue = value;
 }
 
-// Units and rates.
+// Units and frame rates.
 
 KString KZemUserParams::GetMasterUnitStr(bool forImport)
 {
@@ -326,7 +327,7 @@ void KZemUserParams::ComputeMasterFrameRate(bool forImport)
     }
 }
 
-// Texts.
+// Conversions from and to strings.
 
 bool KZemUserParams::GetBool(const char* text)
 {

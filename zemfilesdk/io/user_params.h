@@ -20,20 +20,21 @@ struct KZemUserParamEntry {
     {
     }
 
-    /// Also its key in a settings file.
+    /// The name of the parameter, and its key in a settings file.
     KString mName;
-    /// An `EType`, for the host: any parameter can be read and set as any type.
+    /// An `EType`, as information for the host. Any parameter can be read and set as any type.
     int32_t mType = eBool;
     KString mValue;
     int32_t mId = 0;
 };
 
-/// The base of the settings of a host's import and export plug-in: named parameters with defaults, all held
-/// as text, which a settings file keeps between runs. The subclass tells which unit and frame rate the host
-/// works in.
+/// Base class for the import and export settings of a host. The settings are named parameters with defaults.
+/// Their values are stored as strings, and can be saved to a settings file. The derived class provides the
+/// unit and the frame rate that the host uses.
 class ZEMSDK_API KZemUserParams {
 public:
-    /// The ids of the parameters that every set has. Each is spelled as its name.
+    /// The ids of the built-in parameters. Each parameter has the name of its enumerator, such as
+    /// "kShowWarnings".
     enum EParam : uint32_t {
         kExportMasterUnitStr,
         kImportMasterUnitStr,
@@ -103,14 +104,16 @@ public:
     KZemUserParams(const KZemUserParams&) = delete;
     KZemUserParams& operator=(const KZemUserParams&) = delete;
 
-    /// Back to the built-in parameters with their defaults; those that were added go.
+    /// Restores the built-in parameters with their defaults, and removes all others.
     virtual void Reset();
 
-    /// For a subclass that mirrors the parameters in the host's own options. The library never calls them.
+    /// `ReadFromHost` and `WriteToHost` are for derived classes that also keep the parameters in the host's
+    /// own options. The library doesn't call these functions.
     virtual void ReadFromHost() {}
     virtual void WriteToHost() {}
 
-    // Of the import or, with false, of the export.
+    // Units and frame rates. If `forImport` is true, the functions use the parameters of the import,
+    // otherwise those of the export.
 
     virtual KString GetMasterUnitStr(bool forImport);
     virtual double GetMasterScale(bool forImport) const;
@@ -119,60 +122,68 @@ public:
     virtual double GetResamplingRate(bool forImport) const;
     virtual void SetResamplingRate(double rate, bool forImport);
 
-    /// 0 the generic unit, which is a centimeter, 1 inches, 2 feet, 3 yards, 4 miles, 5 millimeters,
-    /// 6 centimeters, 7 meters, 8 kilometers.
+    /// Returns the host's unit of length: 0 for a generic unit of one centimeter, 1 for inches, 2 for feet, 3
+    /// for yards, 4 for miles, 5 for millimeters, 6 for centimeters, 7 for meters, 8 for kilometers.
     virtual int GetDetectedUnit() = 0;
-    /// The host's scale for that unit, which an export applies.
+    /// Returns an additional scale factor for a unit (see `GetDetectedUnit`). `ComputeMasterScale` multiplies
+    /// the scale of exports by this factor.
     virtual double GetUnitScaleFactor(int unit) = 0;
-    /// 0 user defined, 1 to 4 hours, minutes, seconds and milliseconds, 5 to 11 the rates of 15, 24, 25, 30,
-    /// 48, 50 and 60 frames a second.
+    /// Returns the host's frame rate: 0 for a custom rate, 1 to 4 for hours, minutes, seconds and
+    /// milliseconds, and 5 to 11 for 15, 24, 25, 30, 48, 50 and 60 frames per second.
     virtual int GetDetectedFrameRate() = 0;
 
-    // By id. One that no parameter has reads as the empty text, and setting it does nothing.
+    // Values of parameters by their id. If no parameter has the id, the functions return false, 0 or an empty
+    // string, and setting a value has no effect.
 
     int GetNbParameters() const { return mEntries.GetCount(); }
     bool GetBoolParam(uint32_t id) const;
     double GetDoubleParam(uint32_t id) const;
     KString GetStringParam(uint32_t id) const;
     void SetBoolParam(uint32_t id, bool value);
-    /// Six decimals are kept.
+    /// Stores the value with six decimal places.
     void SetDoubleParam(uint32_t id, double value);
     void SetStringParam(uint32_t id, const char* value);
 
-    // The text of a mode is its enumerator's name; any other value has the empty text.
+    // Names of the modes. These are the names of the enumerators, such as "kMerge". Other values have an
+    // empty name.
 
     static KString LoadModeToString(ELoadMode mode);
-    /// `kMerge` for any other text.
+    /// Returns `kMerge` if no mode has this name.
     static ELoadMode StringToLoadMode(const char* text);
     static KString QuaternionModeModeToString(EQuaternionMode mode);
-    /// `kQuaternion` for any other text.
+    /// Returns `kQuaternion` if no mode has this name.
     static EQuaternionMode StringToQuaternionMode(const char* text);
 
     // Saving and loading the parameters.
 
-    /// The built-in parameters but for the units, the pivots and `kImportUseMatrixFromPose`. False when the
-    /// file didn't take them all.
+    /// Saves the built-in parameters, except for `kExportUnit`, `kImportUnit`, `kExportPivotToNull`,
+    /// `kImportNullsToPivot` and `kImportUseMatrixFromPose`. Returns false if a parameter couldn't be saved.
     bool Save(KConfigFile& file, const char* section) const;
-    /// Those of the same parameters that the section has, unchecked.
+    /// Loads the parameters that `Save` stores. Parameters that are missing in the section keep their values.
+    /// The loaded values aren't checked.
     void Load(KConfigFile& file, const char* section);
 
 protected:
     KZemUserParams();
 
-    /// The defaults of one direction. The descriptions, `kImportUseMatrixFromPose` and `kImportLoadMode`
-    /// belong to neither.
+    /// `ResetExport` restores the defaults of the export parameters, and `ResetImport` those of the import
+    /// parameters. Neither function changes `kImportUseMatrixFromPose`, `kImportLoadMode`, or the
+    /// descriptions of units and frame rates.
     virtual void ResetExport();
     virtual void ResetImport();
 
-    /// Appends copies.
+    /// Adds copies of the entries to the parameters.
     void AddUserParams(const KArrayTemplate<KZemUserParamEntry*>& entries);
-    /// Null when there is none. Of two with one id, that at the position of the id wins, else the first.
+    /// Returns the parameter with this id, or null if there is none. If several parameters have the same id,
+    /// prefers the one whose index equals the id, and otherwise returns the first one.
     KZemUserParamEntry* Entry(uint32_t id);
     const KZemUserParamEntry* Entry(uint32_t id) const;
 
-    /// Sets the description of the host's unit and, unless `noStore`, the master scale.
+    /// Updates the parameter that describes the host's unit (see `GetMasterUnitStr`). Also updates the master
+    /// scale, unless `noStore` is true.
     void ComputeMasterScale(bool forImport, bool noStore);
-    /// Sets the description of the host's frame rate, which only the import has.
+    /// Updates the parameter that describes the host's frame rate (see `GetMasterFrameRateStr`). Does nothing
+    /// if `forImport` is false, since exports have no such parameter.
     void ComputeMasterFrameRate(bool forImport);
 
     static bool GetBool(const char* text);
@@ -180,7 +191,7 @@ protected:
     static KString& GetString(double value, KString& text);
     static KString& GetString(bool value, KString& text);
 
-    /// Owned.
+    /// The parameters, which this object owns.
     KArrayTemplate<KZemUserParamEntry*> mEntries;
 };
 

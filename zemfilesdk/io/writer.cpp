@@ -18,7 +18,8 @@ const char* const kErrorTexts[KZemWriter::eErrorCount] = {
     "Unsupported Document Type", "Unidentified error",     "Out of memory resources for embedding textures",
 };
 
-/// The file engine marks the files that plug-ins write.
+/// Provides the file engine with a function that checks whether a writer belongs to a plug-in. The engine
+/// marks the files of such writers.
 [[maybe_unused]] const bool kEngineIsHooked = [] {
     gZemEngineHooks.mIsGenuine = [](KZemWriter& writer) { return writer.IsGenuine(); };
     return true;

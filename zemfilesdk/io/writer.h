@@ -17,8 +17,9 @@ class KZemScene;
 class KZemSdkManager;
 class KZemStreamOptions;
 
-/// The base of every format's writer. The format's create callback makes one (`KZemIOPluginRegistry`); the
-/// exporter drives it through the virtual operations and deletes it.
+/// Base class for the writers of all file formats. `KZemExporter` creates a writer with the function that the
+/// format has registered in the `KZemIOPluginRegistry`. The exporter then calls the writer's functions to
+/// write a document, and finally deletes the writer.
 class ZEMSDK_API KZemWriter {
 public:
     enum EError : int32_t {
@@ -28,24 +29,27 @@ public:
         eFileNotCreated,
         eOutOfDiskSpace,
         eStreamOptionsNotSet,
-        /// There is no document.
+        /// There is no document to write.
         eInvalidDocumentHandle,
-        /// The document is not a scene.
+        /// The document isn't a scene, but the format supports only scenes.
         eDocumentNotSupported,
         eUnidentifiedError,
-        /// A media file was left out; the rest of the file is sound.
+        /// The file has been written, but an image or another file that belongs to it is missing.
         eEmbeddedOutOfSpace,
         eErrorCount,
     };
 
-    /// What the registry asks of a format's info callback.
+    /// The information that `KZemIOPluginRegistry` requests from the info function of a format
+    /// (`WriterInfoFunction`).
     enum KInfoRequest : int32_t {
-        /// Texts up to a null, one for each sub-format. Extensions come without their point.
+        /// An array with the extension of each sub-format, without a dot. The array ends with a null pointer.
         eInfoExtensions = 0,
+        /// An array with the description of each sub-format. The array ends with a null pointer.
         eInfoDescriptions = 1,
-        /// The versions that the sub-format can write, up to a null; null when it has none.
+        /// An array with the names of the versions that the sub-format can write. The array ends with a null
+        /// pointer. If the format has no versions, the info function returns null instead.
         eInfoVersions = 2,
-        /// An int that isn't 0 when the sub-format is the native one, else null.
+        /// A pointer to an `int` with the value 1 if the sub-format is the native format, otherwise null.
         eInfoNative = 0xFBFB,
     };
 
@@ -55,33 +59,35 @@ public:
     virtual ~KZemWriter();
 
     virtual bool FileCreate(char* name) = 0;
-    /// False when something written could not be stored.
+    /// Closes the file. Returns false if data couldn't be written, for example because the disk is full.
     virtual bool FileClose() = 0;
     virtual bool IsFileOpen() = 0;
 
-    /// New options; null for a format that has none.
+    /// Creates the options for `Write`, or returns null if the format has none. The caller destroys them.
     virtual KZemStreamOptions* GetWriteOptions() = 0;
     virtual bool Write(KZemDocument* document, KZemStreamOptions* options) = 0;
-    /// Makes the scene fit the format before it is written, and sets it back afterwards.
+    /// `PreprocessScene` adapts the scene to the format, for example by renaming nodes. `PostprocessScene`
+    /// can undo these changes. `Write` has to call these functions itself: the exporter doesn't.
     virtual bool PreprocessScene(KZemScene& scene) = 0;
     virtual bool PostprocessScene(KZemScene& scene) = 0;
 
-    /// The first selected node on the way down from the root while the tree doesn't branch; else null.
+    /// Descends from the root node as long as each node has exactly one child. Returns the first selected
+    /// node on this path, not counting the root node, or null if none is selected.
     virtual KZemNode* FindRootNode(KZemScene& scene);
-    /// False when a name in the tree holds a blank, a tab or a line feed. Each such name is appended to the
-    /// message, on a line of its own.
+    /// Returns false if the name of the node or of a descendant contains a space, a tab or a line feed.
+    /// Appends each such name to `message`, on a separate line.
     virtual bool CheckSpaceInNodeNameRecursive(KZemNode* node, KString& message);
-    /// Writes what a plug-in has put into the object.
+    /// Writes the properties of `parameters`, in which a plug-in has stored its data.
     virtual void PluginWriteParameters(KZemObject& parameters);
 
-    /// The same with a name that is constant.
+    /// Overload of `FileCreate` that accepts a `const char*`.
     bool FileCreate(const char* name) { return FileCreate(KString(name).Buffer()); }
 
     KError& GetError() { return mError; }
     EError GetLastErrorID() const { return static_cast<EError>(mError.GetLastErrorID()); }
     const char* GetLastErrorString() const { return mError.GetLastErrorString(); }
 
-    /// Free text for the user; formats append to it.
+    /// Returns the message for the user. Writers append remarks to it, for example about missing textures.
     KString& GetMessage() { return mMessage; }
     void GetMessage(KString& message) const { message = mMessage; }
     void ClearMessage() { mMessage = ""; }
@@ -89,9 +95,9 @@ public:
     /// Whether the format belongs to the library, and not to a plug-in.
     bool IsGenuine() const;
 
-    // What the exporter passes on from the host.
+    // Settings that the exporter passes from the host to the writer.
 
-    /// Always true.
+    /// Sets the version of the format to write (see `eInfoVersions`). Always returns true.
     bool SetFileExportVersion(KString version);
     void SetRenamingMode(KZemSceneRenamer::ERenamingMode mode) { mRenamingMode = mode; }
     void SetResamplingRate(double rate) { mResamplingRate = rate; }

@@ -1,6 +1,6 @@
 #pragma once
 
-// What the sources of this folder that work on libxml2's tree share.
+// Functions for the document tree of libxml2.
 
 #include <climits>
 #include <cstdint>
@@ -35,9 +35,9 @@ inline const char* FromXml(const xmlChar* text)
     return reinterpret_cast<const char*>(text);
 }
 
-/// Null unless the text is well formed. Nothing is fetched, and nothing is printed.
-///
-/// Null too when its own entities stand for too much text.
+/// Parses a document. `options` combines values of `xmlParserOption`. Returns null if the document isn't
+/// well-formed, or if its entities would expand to too much text. Never accesses the network, and prints no
+/// errors.
 inline Document Parse(std::string_view text, int options = 0)
 {
     if (text.empty() || text.size() > size_t(INT_MAX)) return nullptr;
@@ -48,19 +48,19 @@ inline Document Parse(std::string_view text, int options = 0)
     return document;
 }
 
-/// Null without a document.
+/// Returns the root element, or null if `document` is null.
 inline xmlNode* GetRoot(const Document& document)
 {
     return document ? xmlDocGetRootElement(document.get()) : nullptr;
 }
 
-/// With regard to case.
+/// Whether the element has this name. The comparison is case-sensitive.
 inline bool IsNamed(const xmlNode* element, const char* name)
 {
     return xmlStrEqual(element->name, ToXml(name));
 }
 
-/// The first child element of that name, or null.
+/// Returns the first child element with this name, or null if there is none.
 inline xmlNode* FindChild(xmlNode* element, const char* name)
 {
     xmlNode* child = xmlFirstElementChild(element);
@@ -75,13 +75,13 @@ inline std::optional<KString> GetAttribute(const xmlNode* element, const char* n
     return KString(FromXml(value.get()));
 }
 
-/// All text inside the element.
+/// Returns the text of the element, including that of nested elements.
 inline KString GetContent(const xmlNode* element)
 {
     return FromXml(Text(xmlNodeGetContent(element)).get());
 }
 
-/// The text that the element begins with; null when it begins with anything else.
+/// Returns the text at the start of the element, or null if the element doesn't start with text.
 inline const char* GetLeadingText(const xmlNode* element)
 {
     const xmlNode* first = element->children;

@@ -1,4 +1,4 @@
-// What the copying of referenced files tells the host.
+// Reports to the host that a referenced file couldn't be copied.
 
 #include "zemfilesdk/io/log_msg.h"
 #include "zemfilesdk/shading/assets/xref_copy.h"
