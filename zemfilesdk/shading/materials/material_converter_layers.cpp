@@ -13,8 +13,8 @@ using namespace material_conversion;
 
 namespace {
 
-/// A texture of a material that is copied to the layers of a mesh. `mChannel` is an index in `kChannels`, and
-/// `mUVSet` is the name of a UV set.
+/// A texture that is copied from a material to the layers of a mesh. `mChannel` is an index in `kChannels`,
+/// and `mUVSet` is the name of the UV set that the texture uses.
 struct KAssignedTexture {
     bool operator==(const KAssignedTexture& other) const
     {
@@ -27,8 +27,8 @@ struct KAssignedTexture {
     KString mUVSet;
 };
 
-/// Collects the new content of a `KZemLayerElementTexture`. It is written to the element after all polygons
-/// have been visited.
+/// The new textures and indices of a `KZemLayerElementTexture`. `KAssignment::Store` writes them to the
+/// element after all polygons have been visited.
 struct KFilling {
     void Set(int polygon, KZemTexture* texture)
     {
@@ -38,14 +38,14 @@ struct KFilling {
     }
 
     std::vector<KZemTexture*> mTextures;
-    /// The number of textures at the start of `mTextures` that the layer already had before the conversion.
+    /// The first `mPreviousCount` items of `mTextures` were already in the layer before the conversion.
     size_t mPreviousCount = 0;
     std::unordered_map<const KZemTexture*, int> mIndexByTexture;
     std::vector<int> mIndices;
 };
 
-/// A UV set that has been removed from its layer. `mIsUsed` becomes true when the UV set is put into a layer
-/// again for a texture.
+/// A UV set that has been removed from its layer. `mIsUsed` becomes true when the UV set is put into the
+/// layer of a texture that uses it.
 struct KLooseUVs {
     KZemLayerElementUV* mUVs;
     bool mIsUsed = false;
@@ -56,8 +56,9 @@ KZemPropertyHandle FindChannel(const KZemSurfaceMaterial& material, int channel)
     return material.GetPropertyHandle().Find(kChannels[channel].mProperty, true);
 }
 
-/// Returns the channels, such as diffuse or bump, whose property in the material has a source. Checks only
-/// connected properties, because a material has few of them.
+/// Returns the channels (diffuse, bump and so on) whose property in the material has a source, such as a
+/// texture. Visits only the connected properties, which is faster than searching for the property of each
+/// channel.
 std::bitset<kChannelCount> FindFedChannels(const KZemSurfaceMaterial& material)
 {
     std::bitset<kChannelCount> fed;
@@ -72,7 +73,7 @@ std::bitset<kChannelCount> FindFedChannels(const KZemSurfaceMaterial& material)
     return fed;
 }
 
-/// Whether a sorted list contains the item. The converter has such a list for each node, and a sorted vector
+/// Whether the sorted vector contains the item. The converter stores such a vector for each node, because it
 /// uses less memory than a set.
 template <class T>
 bool Holds(const std::vector<T>& sorted, const T& item)
@@ -88,8 +89,8 @@ void Sort(std::vector<T>& items)
 
 }  // namespace
 
-/// The state of a conversion from materials to layers. All converted nodes use the same state, because they
-/// can share materials and meshes.
+/// The state of a conversion that copies textures from materials to layers. All converted nodes share this
+/// state, because they can use the same materials and meshes.
 struct KZemMaterialConverter::KAssignment {
     struct KMaterial {
         std::bitset<kChannelCount> mFedChannels;
@@ -99,10 +100,10 @@ struct KZemMaterialConverter::KAssignment {
     };
 
     struct KMesh {
-        /// The node whose materials provide the textures. Other nodes can share the mesh.
+        /// The layers get their textures from the materials of this node, even if other nodes share the mesh.
         const KZemNode* mNode = nullptr;
-        /// The mesh passes `HasGoodMappingModes` for nodes with at least this many materials. -1 if it hasn't
-        /// passed for any node yet.
+        /// The mesh passes the check `HasGoodMappingModes` for nodes with at least this many materials. -1 if
+        /// it hasn't passed the check for any node yet.
         int mCheckedCount = -1;
         /// The materials whose textures have been copied to the layers, by material index. An entry is null
         /// if no polygon uses its index.
@@ -133,8 +134,8 @@ struct KZemMaterialConverter::KAssignment {
         return described;
     }
 
-    /// Returns a sorted list of the node's materials whose textures are in the layers of every geometry of
-    /// the node.
+    /// Returns the materials of the node, but only those whose textures are in the layers of all its
+    /// geometries. The list is sorted.
     const std::vector<const KZemSurfaceMaterial*>& GetMaterialsInLayers(const KZemNode& node)
     {
         const auto [entry, isNew] = mMaterialsInLayers.try_emplace(&node);
@@ -155,8 +156,8 @@ struct KZemMaterialConverter::KAssignment {
         return entry->second;
     }
 
-    /// Writes the new content of the texture elements, and records for `RestoreScene` which textures come
-    /// from materials. Returns false if there isn't enough memory.
+    /// Writes the new textures and indices to the texture elements. Also records for `RestoreScene` which
+    /// textures come from materials. Returns false if there isn't enough memory.
     bool Store(KZemMesh& mesh, const std::unordered_map<KZemLayerElementTexture*, KFilling>& fillings)
     {
         if (fillings.empty()) return true;
@@ -165,8 +166,9 @@ struct KZemMaterialConverter::KAssignment {
             all = WriteItems(element->GetDirectArray(), filling.mTextures) &&
                   WriteItems(element->GetIndexArray(), filling.mIndices) && all;
         }
-        // `RestoreScene` needs the following records to undo `KZemScene::ConnectTextures`. A caller that
-        // converts a single node restores it before `ConnectTextures` is called.
+        // `KZemScene::ConnectTextures` can later connect the copied textures to nodes. `RestoreScene` needs
+        // the following records to disconnect them again. If only a single node is converted, no records are
+        // needed: its mesh is restored before `ConnectTextures` is called.
         if (mIsOfOneNode) return all;
         KSceneChanges::KMeshUsers users;
         for (const auto& [element, filling] : fillings) {
@@ -248,7 +250,7 @@ bool KZemMaterialConverter::AssignTexturesToLayerElements(KZemNode& node, KAssig
         known.mNode = first != nodes.end() ? *first : &node;
     }
     const bool isFirst = known.mNode == &node;
-    // Don't check the polygons of a mesh again for each node that shares it.
+    // The polygons of this mesh have already been checked for another node.
     if (!isFirst && known.mCheckedCount >= 0 && node.GetMaterialCount() >= known.mCheckedCount) return true;
 
     KMeshChanges& changes = assignment.mChanges.mMeshes.emplace_back();
@@ -293,8 +295,8 @@ void KZemMaterialConverter::DisconnectTextures(KZemSurfaceMaterial& material, KA
 
 // The layers of a mesh.
 
-/// Adds the textures of the node's materials to a mesh whose layers have no textures. If there isn't enough
-/// memory, returns false, and the materials keep their textures.
+/// Adds the textures of the node's materials to a mesh whose layers have no textures. Returns false if there
+/// isn't enough memory. In this case, the materials keep their textures.
 bool KZemMaterialConverter::FillLayers(const KZemNode& node, KMeshChanges& changes, KAssignment& assignment)
 {
     KZemMesh& mesh = *changes.mMesh.Get();
@@ -339,8 +341,8 @@ bool KZemMaterialConverter::FillLayers(const KZemNode& node, KMeshChanges& chang
         return true;
     };
 
-    // Returns the textures of a material. If the mesh doesn't have the UV set of a texture, assigns the first
-    // UV set instead.
+    // Returns the textures of a material. A texture whose UV set is missing from the mesh gets the first UV
+    // set of the mesh instead.
     const auto listTextures = [&loose](const KAssignment::KMaterial& material) {
         std::vector<KAssignedTexture> textures = material.mTextures;
         for (KAssignedTexture& assigned : textures) {
@@ -367,8 +369,8 @@ bool KZemMaterialConverter::FillLayers(const KZemNode& node, KMeshChanges& chang
         int channel = kNone;
         int layer = kNone;
         for (const KAssignedTexture& assigned : textures[size_t(index)]) {
-            // If the previous texture has the same channel, both belong to a layered texture. This texture
-            // then needs a higher layer.
+            // Successive textures with the same channel come from one `KZemLayeredTexture`. Each of them
+            // needs a higher layer of the mesh than the previous one.
             const int first = std::exchange(channel, assigned.mChannel) == assigned.mChannel ? layer + 1 : 0;
             layer = FindLayerForTexture(assigned.mUVSet, kChannels[channel].mKind, assigned.mMode, changes,
                                         first);
@@ -389,8 +391,8 @@ bool KZemMaterialConverter::FillLayers(const KZemNode& node, KMeshChanges& chang
     return all;
 }
 
-/// Adds the textures of the node's materials to a mesh whose layers already have textures. A polygon gets a
-/// texture only on channels (diffuse, bump and so on) on which it has none yet.
+/// Adds the textures of the node's materials to a mesh whose layers already have textures. In a channel such
+/// as diffuse or bump, a polygon gets new textures only if it has none yet.
 bool KZemMaterialConverter::FillGaps(const KZemNode& node, KMeshChanges& changes, KAssignment& assignment)
 {
     const auto hasTextures = [&](const KZemSurfaceMaterial* material) {
@@ -415,8 +417,8 @@ bool KZemMaterialConverter::FillGaps(const KZemNode& node, KMeshChanges& changes
         }
     });
 
-    // Returns the UV set with this name, or otherwise the first UV set of the mesh. Returns null if the mesh
-    // has no UV sets.
+    // Returns the UV set with this name. If there is none, returns the first UV set of the mesh, or null if
+    // the mesh has no UV sets.
     const auto findUVs = [&mesh](const KString& name) {
         KZemLayerElementUV* first = nullptr;
         for (int i = 0; KZemLayer* layer = mesh.GetLayer(i); ++i) {
@@ -473,7 +475,7 @@ bool KZemMaterialConverter::FillGaps(const KZemNode& node, KMeshChanges& changes
     const std::vector<int> indices = readByPolygon(*GetMaterialElement(mesh));
     std::vector<const KAssignment::KMaterial*> described(own.size());
     // Caches the layer and the `KFilling` of each texture, because they are the same for all polygons. The
-    // key also contains the index of the lowest layer that the texture can use.
+    // key consists of the texture and the index of the lowest layer that it can use.
     std::map<std::pair<const KAssignedTexture*, int>, std::pair<int, KFilling*>> known;
     for (size_t polygon = 0; polygon < polygonCount; ++polygon) {
         const int index = indices[polygon];
@@ -499,8 +501,10 @@ bool KZemMaterialConverter::FillGaps(const KZemNode& node, KMeshChanges& changes
 }
 
 /// Adds the textures of a layered texture to `list` from bottom to top, including those of nested layered
-/// textures. Files can nest layered textures deeply or in cycles, so the function isn't recursive, and visits
-/// each of them only once.
+/// textures.
+///
+/// The function isn't recursive, because files can nest layered textures so deeply that the stack would
+/// overflow. Layered textures can also contain each other in a cycle, so each of them is visited only once.
 void KZemMaterialConverter::GetTextureList(KTextureList& list, const KZemLayeredTexture& layered)
 {
     std::unordered_set<const KZemLayeredTexture*> entered = {&layered};
@@ -522,7 +526,8 @@ void KZemMaterialConverter::GetTextureList(KTextureList& list, const KZemLayered
 }
 
 /// Returns the index of the first layer, starting at `firstLayer`, to which a texture with this UV set and
-/// blend mode can be added. If there is none, creates a layer. Returns -1 if there isn't enough memory.
+/// blend mode can be added. Creates a layer if no existing one is suitable. Returns -1 if there isn't enough
+/// memory.
 int KZemMaterialConverter::FindLayerForTexture(const KString& uvSet, Element::ELayerElementType kind,
                                                EBlendMode mode, KMeshChanges& mesh, int firstLayer)
 {
@@ -534,7 +539,8 @@ int KZemMaterialConverter::FindLayerForTexture(const KString& uvSet, Element::EL
     return mesh.CreateLayer();
 }
 
-/// Sets the modes of a new texture element. `KAssignment::Store` writes its textures and indices later.
+/// Sets the reference mode, mapping mode and blend mode of a new texture element. `KAssignment::Store` writes
+/// its textures and indices later.
 void KZemMaterialConverter::InitTextureElement(KZemLayerElementTexture& element, int count, EBlendMode mode)
 {
     element.SetReferenceMode(Element::eIndexToDirect);
@@ -582,7 +588,7 @@ void KZemMaterialConverter::RestoreMesh(const KMeshChanges& changes)
     std::vector<const Element*> present;
     for (int i = 0; i < container.mLayerElements.GetCount(); ++i)
         present.push_back(container.mLayerElements[i]);
-    // Also add the elements that the layers use, because the mesh doesn't have to be their owner.
+    // Layers can also use elements that aren't in `mLayerElements`, because the mesh doesn't own them.
     for (int i = 0; const KZemLayer* layer = container.GetLayer(i); ++i) {
         for (const KChannel& channel : kChannels) {
             if (const Element* uvs = layer->GetUVs(channel.mKind)) present.push_back(uvs);
@@ -601,7 +607,8 @@ void KZemMaterialConverter::RestoreMesh(const KMeshChanges& changes)
         const auto& [layer, kind, element] = *slot;
         if (!hasLayer(layer)) continue;
         layer->SetTextures(kind, has(element) ? element : nullptr);
-        // `SetTextures` has incremented the reference count, although the count already included this layer.
+        // The reference count of the element already included this layer. Undo the increment by
+        // `SetTextures`.
         if (has(element)) element->DecRefCount();
     }
     for (Element* element : changes.mNewElements) {

@@ -33,7 +33,7 @@ KZemSurfaceLambert::~KZemSurfaceLambert() = default;
 bool KZemSurfaceLambert::ConstructProperties(bool forceSet)
 {
     using Self = KZemSurfaceLambert;
-    // Not static, because a host can change the defaults.
+    // The table isn't static, because hosts can change the default values.
     const KZemPropertyTable table = {
         {KZemMember<&Self::mEmissiveColor>, sEmissive, DTColor3, sEmissiveDefault},
         {KZemMember<&Self::mEmissiveFactor>, sEmissiveFactor, DTDouble, sEmissiveFactorDefault},

@@ -42,7 +42,7 @@ KZemSurfaceMaterial::~KZemSurfaceMaterial() = default;
 
 bool KZemSurfaceMaterial::ConstructProperties(bool forceSet)
 {
-    // Not static, because a host can change the defaults.
+    // The table isn't static, because hosts can change the default values.
     const KZemPropertyTable table = {
         {KZemMember<&KZemSurfaceMaterial::mShadingModel>, sShadingModel, DTString, sShadingModelDefault},
         {KZemMember<&KZemSurfaceMaterial::mMultiLayer>, sMultiLayer, DTBool, sMultiLayerDefault},
@@ -76,7 +76,7 @@ bool KZemSurfaceMaterial::operator==(const KZemSurfaceMaterial& other) const
                                         : other.FindPropertyHierarchical(own.GetHierarchicalName());
         const KZemDataType type = own.GetPropertyDataType();
         if (!others.IsValid() || others.GetPropertyDataType() != type) return false;
-        // A compound property has no value of its own. The loop also visits its children.
+        // Don't compare the value of a compound property: it has none, and the loop also visits its children.
         if (type.GetType() != eZemNone && !own.CompareValue(others)) return false;
     }
     return true;

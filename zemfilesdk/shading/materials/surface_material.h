@@ -11,11 +11,12 @@ class KZemColor;
 /// The base class of materials, which describe how a surface reflects light. `KZemNode::AddMaterial` assigns
 /// a material to a node.
 ///
-/// All values are properties. To use a texture for a value, connect it as a source of the property. Only the
-/// first texture of a property is used, so disconnect it before you connect another.
+/// All values are properties. To use a texture for a value, connect the texture as a source of the property.
+/// Only the first texture of a property is used, so disconnect it before you connect another.
 ///
-/// Hosts can change the static default values of the material classes. Do this before you create the first
-/// material of a class. As long as the class has objects, new materials get the previous defaults.
+/// Hosts can change the default values of the material classes, such as `sShadingModelDefault`. Do this
+/// before you create the first material of a class. As long as the class has objects, new materials get the
+/// previous defaults.
 class ZEMSDK_API KZemSurfaceMaterial : public KZemShadingObject {
     KZEM_DECLARE_OBJECT(KZemSurfaceMaterial);
 
@@ -62,7 +63,7 @@ public:
     KStringList GetTypeFlags() const override;
 
 protected:
-    /// Copies all takes and properties.
+    /// Copies all properties and their animation.
     KZemSurfaceMaterial& operator=(const KZemSurfaceMaterial& other);
 
     bool ConstructProperties(bool forceSet) override;

@@ -25,7 +25,7 @@ KZemSurfacePhong::~KZemSurfacePhong() = default;
 bool KZemSurfacePhong::ConstructProperties(bool forceSet)
 {
     using Self = KZemSurfacePhong;
-    // Not static, because a host can change the defaults.
+    // The table isn't static, because hosts can change the default values.
     const KZemPropertyTable table = {
         {KZemMember<&Self::mSpecularColor>, sSpecular, DTColor3, sSpecularDefault},
         {KZemMember<&Self::mSpecularFactor>, sSpecularFactor, DTDouble, sSpecularFactorDefault},

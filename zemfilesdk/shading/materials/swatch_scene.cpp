@@ -21,8 +21,8 @@ bool KZemSwatchScene::ConstructProperties(bool forceSet)
         {KZemMember<&KZemSwatchScene::asset_render>, "asset_render", DTString, ""},
     };
     table.Construct(*this, forceSet);
-    // The base class returns false. So the values don't become defaults of the class, and each object stores
-    // its own.
+    // Returns false, like the base class. So the values don't become defaults of the class, and each object
+    // stores its own.
     return KZemObject::ConstructProperties(forceSet);
 }
 

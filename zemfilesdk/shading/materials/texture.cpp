@@ -19,7 +19,7 @@ KZEM_BIND_OBJECT(KZemTexture);
 
 namespace {
 
-/// The texture use for each value of the property "TextureTypeUse".
+/// Maps each value of the property "TextureTypeUse" to a texture use.
 constexpr KZemTexture::ETextureUse kStoredUses[] = {
     KZemTexture::eUseStandard,
     KZemTexture::eUseSphericalReflectionMap,
@@ -29,8 +29,8 @@ constexpr KZemTexture::ETextureUse kStoredUses[] = {
     KZemTexture::eUseBumpNormalMap,
 };
 
-/// The values of the property "CurrentMappingType". They don't match the order of its labels in
-/// `ConstructProperties`, but existing files contain these values.
+/// The values of the property "CurrentMappingType". They don't match the order of the labels in
+/// `ConstructProperties`, but can't be changed, because existing files contain them.
 enum EStoredMapping {
     eStoredUV = 0,
     eStoredPlanarZ = 1,
@@ -221,7 +221,8 @@ void KZemTexture::TakeFileName(const zemURI& uri)
     mImage.mFileName = uri;
     const KString now = GetFileName();
     if (previous == now || GetReferencedByCount() == 0) return;
-    // Clones in other documents get an absolute path. A relative one could lead to another file there.
+    // Clones in other documents get an absolute path, because a relative path could lead to a different file
+    // there.
     const auto getWhole = [this](const KString& name) {
         const KString whole = KZemMakePathsAbsolute(name, GetDocument());
         return whole.IsEmpty() ? name : whole;

@@ -23,8 +23,8 @@ public:
 
     const KString& GetLocaleName() const;
 
-    /// Adds a text, or replaces the one with the same id. If `id` is null or empty, `source` is also the id.
-    /// Does nothing if `target` is null, or if `id` and `source` are both empty.
+    /// Adds a text, or replaces the one with the same id. If `id` is null or empty, `source` is used as the
+    /// id. Does nothing if `target` is null, or if `id` and `source` are both empty.
     void AddLocalizedMessage(const char* id, const char* source, const char* target);
     /// Returns the translation. If the id is unknown, returns `defaultText`, or `id` if `defaultText` is
     /// null.

@@ -35,8 +35,8 @@ constexpr KTextProperty kWidgetTexts[] = {
 
 constexpr KTextProperty kObjectTexts[] = {{"keyword", true}, {"description", false}, {"category", true}};
 
-/// Returns the text of a property, or the non-empty texts if the property is a list. Returns nothing if the
-/// object has no such property.
+/// Returns the text of a property. If the property is a list, returns all texts in it that aren't empty.
+/// Returns an empty vector if the object has no such property.
 std::vector<KString> GetTexts(const KZemObject& object, const char* name, bool isList)
 {
     const KZemProperty property = object.FindProperty(name);
@@ -50,7 +50,8 @@ std::vector<KString> GetTexts(const KZemObject& object, const char* name, bool i
     return texts;
 }
 
-/// Whether the object is a source of at most one other object, and not of a property such as a color.
+/// Whether the object is a source of at most one other object. Returns false if it is a source of a property,
+/// such as the color of a material.
 bool IsUnshared(const KZemObject& object)
 {
     return object.GetDstObjectCount() < 2 && object.GetDstPropertyCount() == 0;
@@ -69,8 +70,8 @@ struct KZemLocalizationBuilderPrivate {
 
     bool IsVisited(const KZemObject& object) const { return mObjects.count(object.GetUniqueID()) > 0; }
 
-    // The visited objects and properties. They are identified by unique ids instead of pointers, because the
-    // host can destroy objects between two calls.
+    // The objects and properties that have been visited. Objects are identified by their unique ids, because
+    // the host can destroy an object between two calls, and a new object can get the same address.
     std::set<uint64_t> mObjects;
     std::set<std::pair<uint64_t, KString>> mProperties;
     std::vector<KZemProperty> mPending;
@@ -153,8 +154,8 @@ void KZemLocalizationBuilderPrivate::Add(const char* key, const char* text)
     Add(key, text, mLocalization->GetLocalizedMessage(known, text));
 }
 
-/// Adds a text with a translation. Ignores a key with characters that XML doesn't allow, because it would
-/// prevent the whole file from being saved.
+/// Adds a text with a translation. Ignores the text if its key contains characters that XML doesn't allow,
+/// because such a key would prevent the whole file from being saved.
 void KZemLocalizationBuilderPrivate::Add(const char* key, const char* text, const char* translation)
 {
     if (IsXmlText(key)) mLocalization->AddLocalizedMessage(key, text, translation);
@@ -177,8 +178,8 @@ bool KZemLocalizationBuilder::buildLocalization(const KZemProperty& property)
 bool KZemLocalizationBuilder::buildLocalization(const KZemObject& object)
 {
     mPrivate->Walk(object.GetRootProperty());
-    // `Walk` skips members of a document that are also sources of other objects. Add those of this document
-    // here, but not those of nested documents.
+    // `Walk` skips members of a document that are also sources of other objects. Visit the skipped members of
+    // this document here, but not those of nested documents.
     for (const KZemObject* source : KZemSources(object)) {
         if (!mPrivate->IsVisited(*source)) mPrivate->Walk(source->GetRootProperty());
     }

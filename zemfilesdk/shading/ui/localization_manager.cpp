@@ -69,13 +69,13 @@ struct KZemLocalizationManagerPrivate {
 
     /// Loads a file. Returns null if the file is missing or damaged.
     ///
-    /// Interfaces translate many texts, and each translation can call this function. So a damaged file isn't
-    /// parsed again until its content changes or the time `kPause` has passed.
+    /// User interfaces translate many texts, and each translation can call this function. So a damaged file
+    /// isn't parsed again until its content changes or the time `kPause` has passed.
     std::unique_ptr<KZemLocalization> Load(const char* locale, const KString& file)
     {
         if (!FileExist(file)) return nullptr;
-        // Compare the content, because the size and the time of a file can stay the same when it is fixed
-        // quickly.
+        // Compare the content, because the size and the time of the file aren't enough: both can stay the
+        // same if the file is fixed right after it was written.
         std::string content;
         if (platform::IsRegularFile(file.Buffer())) platform::ReadFile(file.Buffer(), content);
         const size_t hash = std::hash<std::string>()(content);
@@ -90,8 +90,8 @@ struct KZemLocalizationManagerPrivate {
         return loaded;
     }
 
-    /// Returns the path of the file for the locale. If no file has exactly this name, ignores upper and lower
-    /// case, as many file systems do.
+    /// Returns the path of the file for the locale. Prefers a file with exactly the expected name, but also
+    /// finds one whose name differs only in upper and lower case.
     KString FindFile(const char* locale) const
     {
         const KString name = GetFileName(locale);

@@ -10,7 +10,7 @@
 namespace zemsdk_vq_infra {
 
 struct KZemLocalizationPrivate {
-    /// A text with its translation. The strings are stored in `mPool`.
+    /// A text with its translation. The strings come from `Keep`, so equal strings share their memory.
     struct KEntry {
         const char* mId;
         const char* mSource;
@@ -21,13 +21,14 @@ struct KZemLocalizationPrivate {
 
     explicit KZemLocalizationPrivate(const char* localeName) : mLocaleName(localeName) {}
 
-    /// Returns the copy of `text` in `mPool`, and adds it if necessary. For null, returns an empty string.
+    /// Returns a copy of `text` that exists as long as the localization. Equal texts share one copy. Returns
+    /// an empty string if `text` is null.
     const char* Keep(const char* text);
     const KEntry* Find(const char* id) const;
 
     const KString mLocaleName;
-    /// Allocates large blocks, because files can contain hundreds of thousands of texts. Single texts don't
-    /// have to be freed, because they are never removed.
+    /// Allocates memory in large blocks, because files can contain hundreds of thousands of texts. The memory
+    /// of a single text can't be freed, but texts are never removed.
     std::pmr::monotonic_buffer_resource mMemory;
     std::pmr::map<std::string_view, KEntry> mEntries{&mMemory};
     std::pmr::unordered_set<std::string_view> mPool{&mMemory};

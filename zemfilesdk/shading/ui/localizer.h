@@ -12,7 +12,7 @@ class ZEMSDK_API KZemLocalizer {
 public:
     explicit KZemLocalizer(KZemSdkManager& manager) : mManager(manager) {}
 
-    /// Returns the text itself if there is no translation.
+    /// Returns the translation of the text, or the text itself if there is no translation.
     KString Translate(const KString& text) const;
 
 private:

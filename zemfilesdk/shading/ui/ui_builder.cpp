@@ -18,7 +18,8 @@ constexpr int kMaxLevels = 256;
 /// Limits the number of widgets in an interface, and the number of properties that are collected for it.
 constexpr int kMaxItems = 1'000'000;
 
-/// Whether the object is a source of at most one other object, and not of a property such as a color.
+/// Whether the object is a source of at most one other object. Returns false if it is a source of a property,
+/// such as the color of a material.
 bool HasOneOwner(const KZemObject& object)
 {
     const KZemProperty& root = object.GetRootProperty();
@@ -154,8 +155,8 @@ void KZemUIBuilder::CreatePropertyMap(KZemProperty property, const KString& pref
     const KStep step(mWalk, property.IsRoot() ? property.GetZemObject() : nullptr);
     if (!step.MayGoOn()) return;
 
-    // Add the properties of connected objects first. If several properties have the same name, the map keeps
-    // the one that was added first.
+    // If several properties have the same name, the map keeps the one that was added first. Add the
+    // properties of connected objects first, so that they are preferred to those of this object.
     for (const KZemObject* source : KZemSources(property)) {
         if (!property.IsRoot() || HasOneOwner(*source)) CreatePropertyMap(source->GetRootProperty(), prefix);
     }

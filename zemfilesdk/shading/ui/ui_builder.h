@@ -16,7 +16,7 @@ class KZemUINode;
 class KZemUIObject;
 
 /// Builds a user interface for the properties of an object. The builder needs a description of the interface,
-/// and a root node of the host's class:
+/// and a root node, whose class the host derives from `KZemUINode`:
 ///
 /// ```
 /// KZemUIDefinitionBuilder descriptions;
@@ -65,7 +65,8 @@ private:
 
     using KPropertyMap = KMap<KString, KZemProperty, KZemStringCompare>;
 
-    /// The state of a recursive walk over connections, which can contain cycles.
+    /// The state of a recursive walk over connected objects. `mInside` contains the objects that the walk is
+    /// currently inside. The walk doesn't enter these objects again, because connections can form cycles.
     struct KWalk {
         std::unordered_set<const KZemObject*> mInside;
         int mLevel = 0;

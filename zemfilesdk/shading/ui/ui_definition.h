@@ -5,9 +5,11 @@
 
 namespace zemsdk_vq_infra {
 
-/// Describes how a host shows the properties of an object: as a page with widgets. The attribute "Title"
-/// contains the title of the page. The widgets at the top level are sources of the page, and child widgets
-/// are sources of their parent widget. Widgets are shown in the order of these sources.
+/// Describes a page with widgets, in which a host shows the properties of an object. The attribute "Title"
+/// contains the title of the page.
+///
+/// The widgets at the top level are sources of the page, and child widgets are sources of their parent
+/// widget. The order of the sources is the order in which the widgets are shown.
 class ZEMSDK_API KZemUIDefinition : public KZemUIObject {
     KZEM_DECLARE_OBJECT(KZemUIDefinition);
 
@@ -16,7 +18,8 @@ public:
     KZemObject* Clone(KZemObject* container, ECloneType type) const override;
 };
 
-/// Describes a widget of a page. Its runtime class is the kind of widget, such as "KZemUIWidgetColor".
+/// Describes a widget of a page. The runtime class of the description is the kind of widget, such as
+/// "KZemUIWidgetColor".
 class ZEMSDK_API KZemUIWidgetDefinition : public KZemUIObject {
     KZEM_DECLARE_OBJECT(KZemUIWidgetDefinition);
 

@@ -82,7 +82,7 @@ constexpr struct { const char* mDataType; const char* mWidgetClass; } kWidgetCla
     {"Quaternion",           "KZemUIWidgetVector4"},
     {"Lcl Quaternion",       "KZemUIWidgetVector4"},
     {"Time",                 "KZemUIWidgetTime"},
-    // The library doesn't have the widgets for "ImagePath" and "FilePath", but a host can register them.
+    // The library doesn't define the next two widget classes, but a host can register them.
     {"ImagePath",            "KZemUIWidgetImageTexture"},
     {"FilePath",             "KZemUIWidgetFile"},
     {"KString",              "KZemUIWidgetString"},

@@ -33,8 +33,8 @@ public:
     /// Creates a description from the property and its descendants.
     void Build(const KZemProperty& property);
 
-    /// Returns the description that the last `Build` has found or created. If it was created from properties,
-    /// the next `Build` destroys it, and so does the destructor of the builder.
+    /// Returns the description that the last `Build` has found or created. A description that the builder has
+    /// created exists until the next `Build`, or until the builder is destroyed.
     const KZemUIDefinition& GetUIDefinition() const;
 
 private:
@@ -44,7 +44,8 @@ private:
     /// Destroys the definition that the builder owns, and creates an empty one with this name.
     KZemUIDefinition* RenewOwnedDefinition(const char* name);
     void DestroyOwnedDefinition();
-    /// Stores the definition or, if it is a reference clone, its original. Clones have no widgets.
+    /// Stores the definition in `mFoundDefinition`. If it is a reference clone, stores its original instead,
+    /// because clones have no widgets.
     void SetFoundDefinition(KZemUIDefinition* definition);
 
     KZemUIDefinition* ImportDefinition(const KZemObject& object, const char* url,
@@ -59,7 +60,7 @@ private:
     KZemSdkManager* mManager = nullptr;
     KZemWeakPointer<KZemUIDefinition> mOwnedDefinition;
     KZemWeakPointer<KZemUIDefinition> mFoundDefinition;
-    /// The number of widgets in the new definition so far.
+    /// The number of widgets that have been created for `mOwnedDefinition`.
     int mWidgetCount = 0;
 };
 

@@ -19,9 +19,10 @@ constexpr const char* kChooseList = "KZemUIWidgetChooseList";
 constexpr const char* kNumberWidgets[] = {"KZemUIWidgetPercent", "KZemUIWidgetFloat", "KZemUIWidgetFloatMenu",
                                           "KZemUIWidgetMappableFloat"};
 
-/// Applies one of the two functors to a node and its descendants. Then applies the rules that are registered
-/// with the node. `node` is a copy of the handle in the calling rule, because the host can destroy this rule
-/// meanwhile.
+/// Applies `OnFunctorT` or `OffFunctorT` to a node and its descendants. Then applies the rules that are
+/// registered with the node.
+///
+/// `node` is passed by value, because the host can destroy the calling rule and its handle meanwhile.
 template <typename OnFunctorT, typename OffFunctorT>
 void Switch(KZemUINodeHandle node, bool on)
 {

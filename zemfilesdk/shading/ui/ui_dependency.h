@@ -14,7 +14,7 @@ namespace zemsdk_vq_infra {
 
 class KZemUIInstance;
 
-/// The condition of a rule (`KZemDependency`).
+/// A condition that decides what a rule (`KZemDependency`) does, such as whether it shows or hides a node.
 class ZEMSDK_API KZemCondition {
 public:
     virtual ~KZemCondition();
@@ -27,8 +27,8 @@ public:
     static void DeallocateFromZem(void* memory);
 };
 
-/// A condition that is true if a property has one of several values or, with `isNot`, none of them. `T` is
-/// `int`, `float` or `bool`.
+/// A condition that is true if a property has one of several values. If `isNot` is set, it is true if the
+/// property has none of these values. `T` is `int`, `float` or `bool`.
 template <typename T>
 class ZEMSDK_API KZemPropertyValueCondition : public KZemCondition {
 public:
@@ -37,7 +37,7 @@ public:
 
     void AddAlternativeValue(T value);
 
-    /// Returns false if the object with the property has been destroyed, even with `isNot`.
+    /// Returns false if the object with the property has been destroyed, even if `isNot` is set.
     bool Test() const override;
     void Destroy() override;
 
@@ -58,7 +58,8 @@ extern template class KZemPropertyValueCondition<int>;
 extern template class KZemPropertyValueCondition<float>;
 extern template class KZemPropertyValueCondition<bool>;
 
-/// A rule that enables, disables, shows or hides a node and its descendants, depending on a condition.
+/// A rule that enables, disables, shows or hides a node of a user interface and its descendants, depending on
+/// a condition.
 ///
 /// Register it with the node that edits the property of the condition (`KZemUINode::RegisterDependency`). The
 /// rule is then applied when this property changes.
@@ -137,7 +138,7 @@ private:
     KZemCondition* CreateDependencyCondition(const KZemUINode& target, const KZemUINode& rule,
                                              const char* choice) const;
 
-    /// For each name, the node that `KZemUIInstance::FindNode` would return.
+    /// Maps each name to the node that `KZemUIInstance::FindNode` would return.
     std::unordered_map<std::string_view, KZemUINode*> mNodes;
 };
 

@@ -36,12 +36,12 @@ public:
     /// Creates a definition that is named after the file, without the extension. Returns null if the file
     /// can't be read or doesn't contain a description.
     ///
-    /// If the name is "DecalAppearanceUI" and `container` is a `KZemUIDefinition`, adds the title and the
-    /// widgets to `container` instead, and returns it.
+    /// If the name without the extension is "DecalAppearanceUI" and `container` is a `KZemUIDefinition`, adds
+    /// the title and the widgets to `container` instead, and returns it.
     KZemUIDefinition* ImportUIDefinitionFromXML(const char* fileName, KZemObject* container = nullptr);
     KZemUIDefinition* ImportUIDefinitionFromXML(_xmlNode* element, const char* name,
                                                 KZemObject* container = nullptr);
-    /// Adds the title and the widgets of the page to a definition. Returns false if the element doesn't
+    /// Adds the title and the widgets in an XML element to a definition. Returns false if the element doesn't
     /// contain a description.
     bool Read(_xmlNode* element, KZemUIDefinition& definition);
     /// Whether the element contains `<qmarui>`, and all widgets in it are of a registered kind.

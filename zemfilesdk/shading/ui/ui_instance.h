@@ -19,7 +19,7 @@ public:
     /// root node.
     void Destroy();
 
-    /// Returns null if the host has destroyed the root node.
+    /// Returns the root node, or null if the host has destroyed it.
     KZemUINode* GetRootUINode() const { return mRoot.Get(); }
     /// Whether both instances have the same root node.
     bool operator==(const KZemUIInstance& other) const { return GetRootUINode() == other.GetRootUINode(); }
@@ -47,7 +47,7 @@ private:
     KZemUINode* RecursiveFindNode(const KZemUINode& node, const char* name) const;
 
     const KZemUINodeHandle mRoot;
-    /// The builder that has this instance in its list, or null.
+    /// The builder whose `mInstances` contains this instance, or null.
     KZemUIBuilder* mBuilder = nullptr;
 };
 

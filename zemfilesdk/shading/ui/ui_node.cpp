@@ -39,8 +39,8 @@ public:
 
     bool IsAlive() const { return mNode.Get() != nullptr; }
 
-    /// Whether the node still exists and may apply its next rule. `kMaxRules` limits only rules that other
-    /// rules have triggered. These are at level 2 or deeper.
+    /// Whether the node still exists and may apply its next rule. `kMaxRules` limits only rules that were
+    /// triggered by other rules, which means that `levels` is greater than 1.
     bool MayApplyNext() const { return IsAlive() && (++tRun.applied <= kMaxRules || tRun.levels == 1); }
 
 private:

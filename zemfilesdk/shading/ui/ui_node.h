@@ -67,7 +67,7 @@ private:
 /// A widget in a user interface. It refers to the description of the widget, to the property that the widget
 /// edits, and to the host's view, which draws the widget. `KZemUIBuilder` creates the tree of nodes.
 ///
-/// A host derives its own class of nodes, which create their views in `SpecificBuild`:
+/// A host derives its own class from `KZemUINode`. In `SpecificBuild`, each node creates its view:
 ///
 /// ```
 /// class Node : public KZemUINode {
@@ -99,7 +99,7 @@ private:
     virtual void SpecificBuild(KZemUINode* parent) = 0;
 
 public:
-    /// The "id" of the widget.
+    /// Returns the "id" of the widget.
     const KString& GetName() const;
     void SetName(const char* name);
     KZemUINode* GetParentNode() const;
@@ -137,8 +137,8 @@ public:
     void UpdateDependencies();
     void ClearDependencies();
 
-    /// Applies the rules and updates the view if the changed property is that of this node. Does nothing if
-    /// the node has no view.
+    /// If the changed property is the one that this node edits, applies the rules and updates the view. Does
+    /// nothing if the node has no view.
     void OnPropertyChanged(const KZemObjectPropertyChanged* event);
     /// Sends a `KZemScriptEvent` with the script in the widget's attribute "OnPaint", if there is one.
     void OnPaint(const KZemPaintEvent* event);

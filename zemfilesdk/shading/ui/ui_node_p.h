@@ -40,9 +40,9 @@ struct KZemUINodePrivate {
 
 /// Limits how many rules are applied, because the rules of an interface can trigger each other endlessly.
 ///
-/// Create a scope in each function that applies rules. Scopes can be nested. While the outermost scope of a
-/// thread exists, rules no longer trigger other rules as soon as a million rules have been applied, or at 256
-/// levels of nesting.
+/// Create a scope in each function that applies rules. Scopes can be nested. The outermost scope of a thread
+/// resets the counter of applied rules. After a million rules, or at 256 levels of nesting, rules no longer
+/// trigger other rules.
 class KZemUIRuleScope {
 public:
     KZemUIRuleScope();

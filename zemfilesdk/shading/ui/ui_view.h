@@ -17,7 +17,7 @@ public:
     KZemUIView& operator=(const KZemUIView&) = delete;
     virtual ~KZemUIView() = 0;
 
-    /// Deletes the view. Only hosts call this function: a node deletes its view directly.
+    /// Deletes the view. Only hosts call this function: nodes delete their views with `delete`.
     virtual void Destroy() = 0;
 
 private:
