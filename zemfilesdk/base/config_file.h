@@ -26,8 +26,8 @@ public:
     /// `COMPUTER.Application.txt`.
     KConfigFile(const char* name, const char* directory);
 
-    /// Uses the file `name` in the folder that was set with `KLib_SetConfigDirectory`, or by default in the
-    /// user's own configuration folder. If this folder doesn't exist, it is created when the file is written.
+    /// Uses the file `name` in the folder that was set with `KLib_SetConfigDirectory`. By default, the file
+    /// is in the user's own configuration folder, which is created when the file is first written.
     KConfigFile(const char* name, bool virtualFile);
 
     ~KConfigFile();
