@@ -7,7 +7,7 @@ namespace zemsdk_vq_infra {
 // Values that the host sets for the whole process. Don't change them while other threads use the library. A
 // returned string is valid until its value is set again.
 
-/// Returns the default folder for the settings files of `KConfigFile`. If it is empty, the files are in the
+/// Returns the folder in which `KConfigFile` stores settings files by default. An empty string means the
 /// user's own configuration folder.
 ZEMSDK_API const char* KLib_GetConfigDirectory();
 ZEMSDK_API void KLib_SetConfigDirectory(const char* directory);
@@ -18,7 +18,7 @@ ZEMSDK_API void KLib_SetHomeDirectory(const char* directory);
 ZEMSDK_API const char* KLib_GetMasterDirectory();
 ZEMSDK_API void KLib_SetMasterDirectory(const char* directory);
 
-/// Returns the path of the host's project file, as `KCleanPath` has normalized it.
+/// Returns the path of the host's project file, normalized by `KCleanPath`.
 ZEMSDK_API const char* KLib_GetProjectFilePath();
 ZEMSDK_API void KLib_SetProjectFilePath(const char* path);
 
@@ -31,7 +31,8 @@ ZEMSDK_API void KLib_SetApplicationNew(bool isNew);
 ZEMSDK_API bool KLib_GetApplicationMerge();
 ZEMSDK_API void KLib_SetApplicationMerge(bool merge);
 
-/// Whether the host is about to discard its model, because it quits or creates a new one.
+/// Whether the host is about to discard its model. This is the case if `KLib_GetApplicationNew` or
+/// `KLib_GetApplicationQuit` returns true.
 ZEMSDK_API bool KLib_GetApplicationClearModel();
 
 ZEMSDK_API bool KLib_GetApplicationLock();

@@ -11,9 +11,9 @@
 
 namespace zemsdk_vq_infra {
 
-/// `KBaseArrayRealloc` and `KBaseArrayFree` manage the memory of all arrays. Hosts contain compiled code from
-/// the array templates. So don't change these two functions, nor the layout of a memory block, or existing
-/// hosts will crash.
+/// `KBaseArrayRealloc` and `KBaseArrayFree` manage the memory of all arrays. The arrays are templates, so
+/// their code is compiled into hosts. Don't change these two functions or the layout of a memory block, or
+/// existing hosts will crash.
 ZEMSDK_API char* KBaseArrayRealloc(char* block, size_t size);
 ZEMSDK_API void KBaseArrayFree(char* block);
 
@@ -32,8 +32,8 @@ public:
         return static_cast<int>(sizeof(T));
     }
 
-    // `T::~T` is called directly instead of as a virtual function. An item of zero bytes has no virtual
-    // table, so a virtual call would crash.
+    // `T::~T` avoids a virtual call. If an item is filled with zeros, its pointer to the virtual table is
+    // null, so a virtual call would crash.
     static void Destroy([[maybe_unused]] void* items, [[maybe_unused]] int count)
     {
         if constexpr (kOwning) {
@@ -44,7 +44,7 @@ public:
     }
 };
 
-/// Describes items for `KBaseArray` by a size that is only known at run time. The array never destroys such
+/// Describes items for `KBaseArray` if their size is only known at run time. The array never destroys such
 /// items: the code that stores them has to do so.
 class KBaseArraySize {
 public:
@@ -62,9 +62,8 @@ private:
 /// The storage of a growable array: a single memory block with a header, followed by the items. The capacity
 /// is a multiple of four items.
 ///
-/// The array moves items by copying their bytes. Functions that add several items allocate no more memory
-/// than necessary, and fill new items with zero bytes. They throw `std::bad_alloc` if there isn't enough
-/// memory. Indices aren't checked.
+/// The array moves items by copying their bytes. Indices aren't checked. `AddMultiple`, `SetCount`, `Reserve`
+/// and `Resize` allocate no more memory than necessary, and throw `std::bad_alloc` if there isn't enough.
 template <typename SIZE_TYPE>
 class KBaseArray {
 public:
@@ -100,8 +99,9 @@ public:
         }
     }
 
-    /// Reduces or extends the capacity to what `count` items need, and returns the new capacity in items. If
-    /// the array has more than `count` items, removes the last ones. Changes nothing if `count` is 0.
+    /// Sets the capacity to `count` items, rounded up to a multiple of four, and returns the new capacity. If
+    /// the array has more than `count` items, removes the last ones. Changes nothing if `count` is 0 or
+    /// negative.
     int Reserve(int count)
     {
         if (count > 0) {
@@ -110,8 +110,9 @@ public:
         return GetBlockCount() * kItemsPerBlock;
     }
 
-    /// Changes the number of items to `count`, and reduces or extends the capacity to what they need.
-    /// Initialize new items yourself: only types with a destructor are always filled with zeros.
+    /// Changes the number of items to `count`, and reduces or extends the capacity to what they need. New
+    /// items are filled with zeros if their type has a destructor. Initialize other new items yourself,
+    /// because they can contain old data.
     void Resize(int count)
     {
         if (count < 0) {
@@ -169,7 +170,8 @@ protected:
         return index;
     }
 
-    /// Does the same as `InsertAt`, but leaves the new item uninitialized. The caller has to fill it.
+    /// Inserts an uninitialized item at `index`, which the caller has to fill. Returns the same results as
+    /// `InsertAt`.
     int OpenSlot(int index)
     {
         const int count = GetArrayCount();
@@ -325,7 +327,8 @@ private:
 ///
 /// The capacity starts with four items, and doubles when you add an item to a full array. It doesn't shrink
 /// when items are removed. Indices aren't checked. Functions that search for an item return -1 if they don't
-/// find it. Functions that add an item return -1 and leave the array unchanged if there isn't enough memory.
+/// find it. Functions that add one item return -1 and leave the array unchanged if there isn't enough memory.
+/// Functions that add several items throw `std::bad_alloc` instead.
 template <typename T>
 class KArrayTemplate : public KBaseArray<KBaseArraySizeType<T>> {
     using KBase = KBaseArray<KBaseArraySizeType<T>>;
@@ -454,7 +457,8 @@ public:
 
     int Find(const T& item) const { return FindAfter(-1, item); }
 
-    /// Returns the index of the first item after index `after` that is equal to `item`.
+    /// Returns the index of the first item that is equal to `item` and comes after index `after`. Returns -1
+    /// if there is none.
     int FindAfter(int after, const T& item) const
     {
         const T* items = GetArray();
@@ -466,7 +470,8 @@ public:
         return -1;
     }
 
-    /// Returns the index of the last item before index `before` that is equal to `item`.
+    /// Returns the index of the last item that is equal to `item` and comes before index `before`. Returns -1
+    /// if there is none.
     int FindBefore(int before, const T& item) const
     {
         const T* items = GetArray();

@@ -20,11 +20,12 @@ public:
 /// Decodes Base64 to bytes.
 class ZEMSDK_API KZemBase64Decoder {
 public:
-    /// Decodes the first `length` characters of `text`, and returns the number of bytes. Stops at the first
-    /// `=`. Returns -1 if `length` isn't a multiple of 4, if `bufferSize` is less than 3/4 of `length`, or if
-    /// `text` contains a character that isn't part of the alphabet.
+    /// Decodes the first `length` characters of `text`, and returns the number of bytes. Ignores everything
+    /// after the first `=`. Returns -1 if `length` isn't a multiple of 4, if `bufferSize` is less than 3/4 of
+    /// `length`, or if a character before the first `=` isn't part of the alphabet.
     static int Decode(const char* text, int length, void* buffer, int bufferSize);
-    /// Decodes `text` up to its terminating zero, and returns the same results as the function with `length`.
+    /// Decodes the zero-terminated string `text`, and returns the number of bytes. Returns -1 for the same
+    /// reasons as the function with `length`.
     static int Decode(const char* text, void* buffer, int bufferSize);
 };
 

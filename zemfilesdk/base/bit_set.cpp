@@ -16,7 +16,7 @@ namespace zemsdk_vq_infra {
 
 static constexpr int kBitsPerUnit = 32;
 
-// If there are fewer units than this between a new segment and an existing one, they are merged.
+// A new segment is merged with an existing one if there are fewer units than this between them.
 static constexpr int kGrowMargin = 9;
 
 static void* Checked(void* block)
@@ -38,8 +38,8 @@ void KBitSet::KBitSegment::Resize(const KXRange& newRange, bool fill)
 {
     const KXRange range = newRange;  // A copy, because `newRange` can be in the block that is replaced.
     const size_t unitBytes = static_cast<size_t>(range.mCount) * sizeof(uint32_t);
-    // If the range only grows at its end, reallocate the block. When bits are set in ascending order, this
-    // happens for each unit, and copying all units each time would be slow.
+    // If the range only grows at its end, extend the block instead of creating a new one. When bits are set
+    // in ascending order, this happens for each unit, and copying all units each time would be slow.
     if (mData && mData->mReferenceCount == 1 && range.mFirst == mData->mRange.mFirst &&
         range.Holds(mData->mRange)) {
         mData = static_cast<KData*>(Checked(ZemSdkRealloc(mData, sizeof(KData) + unitBytes)));

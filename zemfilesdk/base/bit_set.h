@@ -38,15 +38,16 @@ public:
     /// Combines this set with `other`, and stores the result in this set.
     void ApplyOp(kBitwiseOperation op, const KBitSet& other);
 
-    // Iteration over the bits in ascending order. `start` and `end` point to the indices of the first and the
-    // last bit. If they are null, the functions start at bit 0 and end after the last segment. They visit
-    // whole units of 32 bits, so they can include a few bits before the first one and after the last one. If
-    // `filter` points to true, only set bits are visited; if it points to false, only unset bits.
-    /// Writes the index of the first unset bit to the `int` at `data`, and returns false. Ignores bits before
-    /// `*start`. Returns true if there is no unset bit.
+    // Iteration over the bits from index `*start` to index `*end`, in ascending order. If `start` is null, it
+    // starts at bit 0. It ends with the last segment at the latest, so the unset bits after that segment
+    // aren't visited. The functions visit whole units of 32 bits, so they can include a few bits before
+    // `*start` and after `*end`. If `filter` isn't null, they visit only bits with the value `*filter`.
+    /// Finds the first unset bit that isn't before `*start`, writes its index to the `int` at `data`, and
+    /// returns false. Returns true if no visited bit is unset.
     bool ForEachBit_FindFirstUnsetBit(void* data, int* start, int* end, bool* filter) const;
-    /// Sets `found` to the index of the first bit that passes the filter, and returns false. Ignores bits
-    /// before `*start`. If there is no such bit, sets `found` to -1 and returns true. `data` isn't used.
+    /// Finds the first bit with the value `*filter` that isn't before `*start`, writes its index to `found`,
+    /// and returns false. If `filter` is null, the bit can have either value. If there is no such bit, sets
+    /// `found` to -1 and returns true. `data` isn't used.
     bool ForEachBit_FindNextSetBit(int& found, void* data, int* start, int* end, bool* filter) const;
     /// Appends "1" or "0" for each visited bit to the `KString` at `data`. Always returns true.
     bool ForEachBit_PrintBit(void* data, int* start, int* end, bool* filter) const;
@@ -100,8 +101,9 @@ protected:
         KData* mData;
     };
 
-    /// Parameters for `ForEachSegmentPair`. That function calls an action for each range of units, depending
-    /// on whether the range is in this set, in the other set or in both. Actions can be null.
+    /// The actions that `ForEachSegmentPair` calls for ranges of units: `mThisOnly` for ranges that only this
+    /// set contains, `mOtherOnly` for ranges that only the other set contains, and `mBoth` for common ranges.
+    /// Actions can be null.
     ///
     /// `slot` is the index of the segment in this set, or -1 if this set doesn't contain the range. An action
     /// returns false to stop the iteration.
@@ -146,8 +148,8 @@ private:
     int GetSlotCount() const { return mTable ? mTable->mSlotCount : 0; }
     /// Returns the number of segments. They are at the start of the table, before the unused entries.
     int GetSegmentCount() const;
-    /// Returns the index of the first segment that contains the unit or starts after it. If there is none,
-    /// returns the number of segments.
+    /// Returns the index of the segment that contains `unit`. If there is none, returns the index of the next
+    /// segment, or the number of segments if `unit` is after all of them.
     int FindSlot(int unit) const;
     KBitSegment& GetSlot(int slot) const { return mTable->GetSlots()[slot]; }
 

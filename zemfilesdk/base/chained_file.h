@@ -23,9 +23,9 @@ public:
     /// Opens a block of memory, like `KMemoryFile::Open`. The mode is then `eRead`, although you can also
     /// write to the block.
     virtual bool Open(void* buffer, uint64_t size, bool growable);
-    /// Passes all calls to `file`. The caller owns this file, and must keep it until the layer is destroyed
-    /// or opens another one. If a function of `file` throws an exception, the layer catches it and reports an
-    /// error instead.
+    /// Passes all further calls to `file`. The caller owns this file, and must keep it until the layer is
+    /// destroyed or opens another file. If a function of `file` throws an exception, the layer catches it and
+    /// reports an error instead.
     virtual bool Open(KFile* file);
     virtual bool Open(const char* name, const char* mode);
     virtual bool Open(const char* name, kFileMode mode, bool text);
@@ -50,7 +50,7 @@ public:
     virtual void Format(const char* format, ...) __attribute__((format(printf, 2, 3)));
     virtual int Truncate(uint64_t size);
     virtual void* GetMemoryFileInfo(uint64_t& size);
-    /// Writes all buffered data. Returns false if written data couldn't be stored.
+    /// Writes all buffered data. Returns false if written data couldn't be stored, or if no file is open.
     virtual bool Flush();
 
 protected:

@@ -12,18 +12,18 @@ namespace zemsdk_vq_infra {
 /// Counts the changes of everything that a cache depends on. The cache stores the result of `GetVersion` with
 /// its values, and computes them again if the version has changed.
 ///
-/// Each cache has its own counter, so it stays valid while other threads change other data. The objects that
-/// a cache reads are attached to its counter. An object that several caches read is attached to the common
-/// counter instead. The common counter is part of the version of every counter, so its changes invalidate all
-/// caches.
+/// A cache with its own counter stays valid while other threads change other data. The objects that a cache
+/// reads are attached to its counter. An object that is read by caches with different counters is attached to
+/// the common counter instead. The common counter is part of the version of every counter, so its changes
+/// invalidate all caches.
 class ZEMSDK_API KChangeCounter {
 public:
     KChangeCounter();
     KChangeCounter(const KChangeCounter&) = delete;
     KChangeCounter& operator=(const KChangeCounter&) = delete;
 
-    /// Keeps the counter for another cache instead of deleting it, because objects can still be attached to
-    /// it after its cache has been destroyed.
+    /// Keeps a counter for reuse instead of deleting it, because objects can still be attached to the counter
+    /// after its cache has been destroyed.
     struct KRecycle {
         void operator()(KChangeCounter* counter) const;
     };

@@ -28,7 +28,7 @@ public:
             if (IsXmlText(character)) {
                 mCleaned += character;
             } else if (first >= 0x80) {
-                // Converts only the first byte, and continues with the second one.
+                // Convert only the first byte from Latin-1 to UTF-8, and continue with the next byte.
                 c -= length - 1;
                 mCleaned += char(0xC0 | first >> 6);
                 mCleaned += char(0x80 | (first & 0x3F));

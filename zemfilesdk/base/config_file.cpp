@@ -62,7 +62,8 @@ std::string_view FirstLine(const char* text)
     return whole.substr(0, whole.find_first_of("\r\n"));
 }
 
-/// Moves the first line of `text` to `line`, without its line break. Returns false if `text` is empty.
+/// Removes the first line from `text`, and stores it in `line` without its line break. Returns false if
+/// `text` is empty.
 bool TakeLine(std::string_view& text, std::string_view& line)
 {
     if (text.empty()) return false;
@@ -174,7 +175,7 @@ void KConfigFile::SetPaths(const char* name, const char* directory)
     mBackupPath = folder + kBackupName;
 }
 
-/// Replaces the file. If writing fails, the file keeps its old content.
+/// Replaces the content of the file. If writing fails, the file keeps its old content.
 bool KConfigFile::Write(std::string_view content) const
 {
     if (mPath.IsEmpty()) return false;

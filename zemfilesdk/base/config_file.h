@@ -13,9 +13,9 @@ class KCharPtrSet;
 /// A `;` starts a comment.
 ///
 /// By default, each `Get` reads the file, and each `Set` replaces it, so several objects and programs can
-/// take turns using the same file. If you pass true for `virtualFile` to the constructor, the object works
-/// with a copy in memory instead, a virtual file. It then reads the file only once. The destructor writes the
-/// file if you have set a value, but without the comments.
+/// take turns using the same file. If you pass true for `virtualFile` to the constructor, the object reads
+/// the file only once, and then works with a copy in memory, called a virtual file. If you have set a value,
+/// the destructor writes this copy to the file, but without the comments.
 ///
 /// The names of sections and keys aren't case-sensitive. A value ends before the first `;`. Spaces around a
 /// value and equals signs in front of it are ignored.
@@ -35,7 +35,8 @@ public:
     KConfigFile& operator=(const KConfigFile&) = delete;
 
     /// Returns the value of a key, or `defaultValue` if there is none. The string is valid until the next
-    /// call of `Get`, or for a virtual file until the value is set again.
+    /// call of `Get`. If the object uses a virtual file, the string is valid until the value is set again or
+    /// removed.
     ///
     /// If the section doesn't contain the key, also searches sections whose names start with `section`. This
     /// doesn't apply to virtual files.
@@ -46,7 +47,7 @@ public:
     ///
     /// Returns false and changes nothing if the file can't be read or written, or if a name contains an
     /// invalid character. Names can't contain a `;` or a line break. Section names can't contain a `]`
-    /// either, and keys can't contain a `=`.
+    /// either. Keys can't contain a `=` or start with a `[`.
     bool Set(const char* section, const char* key, const char* value, const char* comment = nullptr);
 
     /// Sets the value of a key unless the key already has one. Returns false if the file can't be read, or if
@@ -61,7 +62,7 @@ private:
     void SetPaths(const char* name, const char* directory);
     bool Write(std::string_view content) const;
 
-    /// Returns false if the file exists but can't be read.
+    /// Reads the settings file into `file`. Returns false if the settings file exists but can't be read.
     bool VirtualFileLoad(KCharPtrSet* file) const;
     const char* VirtualFileGet(const KCharPtrSet* file, const char* section, const char* key) const;
     bool VirtualFileSet(KCharPtrSet* file, const char* section, const char* key, std::string_view value);

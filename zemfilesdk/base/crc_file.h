@@ -8,14 +8,14 @@ namespace zemsdk_vq_infra {
 ///
 /// The checksum is a CRC-32 with the polynomial 0x04C11DB7. It starts with 0xFFFFFFFF, processes the most
 /// significant bit of each byte first, and is inverted at the end. It is stored with the most significant
-/// byte first. It covers the stream from its first byte, including data before the base offset.
+/// byte first. It covers the whole stream, including data before the base offset.
 class ZEMSDK_API KCrcFile : public KChainedFile {
 public:
     KCrcFile();
     KCrcFile(int64_t baseOffset, KChainedFile* next, EMode mode, bool ownNext);
 
-    /// In write mode, appends the checksum before closing the stream. To calculate it, the layer reads the
-    /// whole stream. If the stream can't be read, `Close` returns false.
+    /// In write mode, appends the checksum before closing the stream. To calculate the checksum, `Close`
+    /// reads the whole stream. So the file must also be open for reading, otherwise `Close` returns false.
     bool Close() override;
 
     /// Whether the content of the file matches its checksum. Always returns false if the mode isn't `eRead`.

@@ -129,7 +129,7 @@ KDateTime::KDateTime(const char* text)
     Set(text);
 }
 
-/// Sets the value to a valid zero. All `Set` functions start with this.
+/// Makes the value valid and sets it to 0. All `Set` functions start with this.
 void KDateTime::Reset(int kind, int rate)
 {
     mIsValid = true;
@@ -147,7 +147,7 @@ KDateTime::Amount KDateTime::GetAmount() const
     return {0, WideTicks(GetDateOnly() / kSecondsOfDay) * GetDayLength().Get() + GetTimeOnly()};
 }
 
-/// Sets the value to `amount`. Call `Reset` before, which sets the kind of the value.
+/// Sets the value to `amount`. Call `Reset` first, because the calculation depends on the kind of the value.
 void KDateTime::SetAmount(Amount amount)
 {
     switch (mKind) {
@@ -295,7 +295,7 @@ bool KDateTime::SetToTimeNow()
 
 KTime KDateTime::GetDayLength() const
 {
-    // If the rate is unknown, `SetTime` does nothing, and a day has 24 hours.
+    // If the rate is unknown, `SetTime` does nothing, and the day keeps its 24 hours.
     KTime day(24 * KTime::kHourTicks);
     day.SetTime(24, 0, 0, 0, 0, mRate);
     return day;
@@ -333,8 +333,9 @@ void KDateTime::AdjustTime(const Amount& amount)
 
 int64_t KDateTime::CalculateDateOnly(int year, int month, int day)
 {
-    // Midnight in winter time, which is an hour later than midnight in summer time. `tm_isdst` isn't enough
-    // to select it, because it is set in winter in Dublin. So calculate both, and use the later one.
+    // Dates start at midnight in winter time, even in summer. `tm_isdst` can't select winter time, because it
+    // is set in summer in most time zones, but in winter in Dublin. So calculate midnight with both values.
+    // The later result is midnight in winter time.
     tm parts = Midnight(year, month, day);
     tm exception = parts;
     exception.tm_isdst = 1;
@@ -656,8 +657,8 @@ void KDateTime::StepMonths(int months)
     int year, month, day;
     Parts parts;
     if (!GetDate(year, month, day) || !GetParts(mRate, parts)) return;
-    // Additions can lead to years far outside the valid range, which `ValidateDate` rejects. Limit the year
-    // first, to avoid an overflow.
+    // After additions, the year can be far outside the valid range. Limit it here, so that the number of
+    // months can't overflow. `ValidateDate` then rejects the year.
     const int count = std::clamp(year, kFirstYear - 2, kLastYear + 2) * 12 + month - 1 + months;
     year = count / 12;
     month = count % 12 + 1;

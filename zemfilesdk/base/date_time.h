@@ -12,8 +12,9 @@ namespace zemsdk_vq_infra {
 
 /// A date with a time of day, a duration, or a time of day without a date.
 ///
-/// Dates are from 1970 to 2036, in local time. They ignore daylight saving time, so that all days have the
-/// same length. In summer, `GetTime` is therefore an hour ahead of the system clock.
+/// Dates are in local time. Functions that set a year accept only 1970 to 2036. Dates ignore daylight saving
+/// time, so that all days have the same length. In summer, `GetTime` is therefore an hour ahead of the system
+/// clock.
 ///
 /// Each value has a rate, which is a `KTime::ETimeMode`. It determines how the time is divided into hours,
 /// minutes, seconds and frames. To use the current rate of a value, pass `kOwnRate` to its functions.
@@ -51,31 +52,35 @@ public:
     KDateTime(int64_t date, KTime time, int kind, int rate);
     explicit KDateTime(const char* text);
 
-    /// Sets the current date and time, and keeps the rate.
+    /// Sets the value to the current date and time, and keeps the rate.
     void Set();
-    /// Sets the current date and time if `kind` is `DATE_TIME`. Otherwise sets only the current time of day.
+    /// Sets the value to the current date and time if `kind` is `DATE_TIME`, otherwise only to the current
+    /// time of day.
     void Set(int kind, int rate);
-    /// Sets a time of day. Ignores signs and whole days, so -25 hours become 1 hour.
+    /// Sets the value to a time of day. Ignores signs and whole days, so -25 hours become 1 hour.
     void Set(int hour, int minute, int second, int frame, int rate);
-    /// Sets a duration. It is negative if any of its parts is negative.
+    /// Sets the value to a duration, which is the sum of the absolute values of its parts. The duration is
+    /// negative if any part is negative.
     void Set(int day, int hour, int minute, int second, int frame, int rate);
-    /// Sets a date with a time of day. If the date doesn't exist, sets the current date and time instead.
+    /// Sets the value to a date with a time of day. If the date doesn't exist, or the year isn't from 1970 to
+    /// 2036, sets the value to the current date and time instead.
     void Set(int year, int month, int day, int hour, int minute, int second, int frame, int rate);
-    /// Sets a value from seconds: since the start of 1970 for a date, or since midnight for a time of day.
+    /// Sets the value from a number of seconds: since the start of 1970 for a date, since midnight for a time
+    /// of day, or the length of a duration.
     void Set(double seconds, int kind, int rate);
-    /// Sets a value from the sum of `date` and `ticks`. `date` is in seconds: since the start of 1970 for a
-    /// date, or as a part of a duration. For a time of day, `date` is ignored.
+    /// Sets the value to the sum of `date`, which is in seconds, and `ticks`. If the value is a date, `date`
+    /// is relative to the start of 1970. If the value is a time of day, `date` is ignored.
     void Set(int64_t date, int64_t ticks, int kind, int rate);
     void Set(int64_t date, KTime time, int kind, int rate);
-    /// Sets a time of day.
+    /// Sets the value to a time of day.
     void Set(KTime time, int rate);
     void Set(int64_t ticks, int rate);
     /// Parses the result of `GetDateTimeStringWithRateDesc`, `GetDateTimeString` or `GetTimeString`. The
     /// character before the frame determines the rate. If it is a space, the rate doesn't change. If the text
     /// has another form, the value becomes invalid.
     void Set(const char* text);
-    /// Sets a time of day from four bytes: hour, minute, second and frame. Each byte contains two decimal
-    /// digits.
+    /// Sets the value to a time of day from four bytes: hour, minute, second and frame. Each byte contains
+    /// two decimal digits.
     void SetBCD(const unsigned char* bcd, int rate = kOwnRate);
 
     /// `SetIn`, `SetInFrame` and `SetInMilli` change the rate, but not the time.
@@ -118,36 +123,39 @@ public:
     int GetMilli() const;
     int64_t GetFrameCount() const;
 
-    /// Returns the seconds from the start of 1970 to the start of the day.
+    /// For a date, returns the seconds from the start of 1970 to the start of the day. For a duration that is
+    /// too long for `GetKTime`, returns the seconds of its whole days.
     int64_t GetDateOnly() const;
     int64_t GetTimeOnly() const;  ///< Returns `GetKTime` in ticks.
     int64_t GetNanoTime() const;  ///< Returns `GetKTime` in ticks, not in nanoseconds.
-    /// Returns the time of day or the duration.
+    /// Returns the time of day or the duration, without the days that `GetDateOnly` returns.
     KTime GetKTime() const;
-    double GetTime() const;     ///< Returns the date and time in seconds.
-    double GetInMilli() const;  ///< Returns `GetTime`, in seconds and not in milliseconds.
-    /// Sets the current date and time, and returns it in seconds.
+    /// Returns the value in seconds. A date is relative to the start of 1970.
+    double GetTime() const;
+    double GetInMilli() const;  ///< Returns the result of `GetTime`, in seconds and not in milliseconds.
+    /// Sets the value to the current date and time, and returns the result of `GetTime`.
     double GetTimeNow();
     KString GetLastError() const { return mLastError; }
 
     /// Returns the time as hours, minutes, seconds and frame, such as "10:20:30'15". The character before the
     /// frame depends on the rate.
     KString GetTimeString(int rate = kOwnRate) const;
-    KString GetNormalTimeString() const;  ///< Without the frame: "10:20:30"
+    KString GetNormalTimeString() const;  ///< Returns the time without the frame, such as "10:20:30".
     /// Returns the result of `GetTimeString` with an abbreviation of the rate, such as "10:20:30'15FRM".
     KString GetTimeStringWithRateDesc(bool unused = false, int rate = kOwnRate) const;
     /// Returns a date, such as "2005/01/31", or the number of whole days in a duration.
     KString GetDateString(int unused = 0) const;
     KString GetDateTimeString(int rate = kOwnRate) const;
     KString GetDateTimeStringWithRateDesc(bool unused = false, int rate = kOwnRate) const;
+    /// Formats the time with `KTime::GetTimeString`, which describes `info`.
     KString GetKTimeTimeString(int info) const;
-    /// Returns the time as four bytes for `SetBCD`, and a zero byte.
+    /// Returns the four bytes that `SetBCD` expects for this time, followed by a zero byte.
     KString GetBCDTimeString() const;
 
     /// Addition and subtraction return a value with the rate of the left operand.
     ///
-    /// You can't add two dates, or subtract a date from a duration or a time of day. The result is then a
-    /// copy of the left operand. `GetLastError` returns a message for the left operand and for the result.
+    /// You can't add two dates, or subtract a date from a duration or a time of day. If you try, the result
+    /// is a copy of the left operand, and `GetLastError` returns a message for both.
     KDateTime operator+(const KDateTime& other) const;
     KDateTime operator-(const KDateTime& other) const;
     KDateTime operator*(int factor) const;
@@ -178,7 +186,7 @@ public:
     bool operator>(const KDateTime& other) const;
     bool operator>=(const KDateTime& other) const;
 
-    /// `IncrDay` adds days, and `DecrDay` subtracts them. The number can be negative. A time of day becomes a
+    /// `IncrDay` adds days, and `DecrDay` subtracts them. `days` can be negative. A time of day becomes a
     /// duration.
     void IncrDay(int days = 1);
     void DecrDay(int days = 1);
@@ -194,8 +202,9 @@ public:
     void DecrSec(int seconds = 1);
     void DecrFrame(int frames = 1);
 
-    // Steps to another month or year, for dates only. If the new month is too short, the value becomes the
-    // last day of that month. If the new year isn't from 1970 to 2036, only the last error changes.
+    // Steps to another month or year, for dates only. If the new month is too short for the day, the value
+    // becomes the last day of that month. If the new year isn't from 1970 to 2036, the date doesn't change,
+    // and `GetLastError` returns a message.
     void IncrMonth();
     void DecrMonth();
     void IncrYear();
@@ -208,8 +217,8 @@ private:
 
     struct Amount;
 
-    /// Whether a floating-point operator has to scale the value itself. Otherwise it calls the operator for
-    /// integers, which also reports the error if the value is a date.
+    /// Whether the floating-point operators scale the value themselves. Otherwise they call the operators for
+    /// integers, which also report the error if the value is a date.
     bool IsScaledBy(double number) const
     {
         return mIsValid && mKind != DATE_TIME && number != std::trunc(number);

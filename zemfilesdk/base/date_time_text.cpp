@@ -148,7 +148,8 @@ KString KDateTime::GetDateString(int) const
 KString KDateTime::GetDateTimeString(int rate) const
 {
     if (!mIsValid || mKind == TIME_ONLY) return GetTimeString(rate);
-    // Get the date first, because `GetDateString` clears an error that `GetTimeString` reports.
+    // Call `GetDateString` first, because it clears the last error. Otherwise an error from `GetTimeString`
+    // would be lost.
     const KString date = GetDateString();
     return date + " " + GetTimeString(rate);
 }

@@ -22,8 +22,8 @@ struct KDebugTimeEvent {
     KTime mStart;
     KTime mStop;
     int32_t mId;
-    /// The index of the event that closes this event. If there is none, the value is negative: -2 if this
-    /// event closes another one, otherwise usually -1.
+    /// The index of the event that closes this event. If there is none, the value is -2 if this event closes
+    /// another one, and otherwise a different negative number.
     int32_t mLink;
     float mValue1;
     float mValue2;
@@ -53,13 +53,13 @@ ZEMSDK_API void KTimerTrace_Release();
 /// as long as the event is used.
 ZEMSDK_API int KTimerTrace(int id, KTime start, KTime stop, int link, float value1, float value2,
                            float value3, const char* text, bool copyText);
-/// Records an event like `KTimerTrace`, with a text that is formatted like that of `printf`. If recording is
+/// Records an event like `KTimerTrace`, but creates its text from `format` like `printf`. If recording is
 /// stopped or no more events can be stored, returns the index of the last event.
 ZEMSDK_API int KTimerPrintf(int id, KTime start, KTime stop, int link, float value1, float value2,
                             float value3, const char* format, ...) __attribute__((format(printf, 8, 9)));
 
 ZEMSDK_API int KTimerTrace_GetEventCount();
-/// Returns null if `index` is out of range.
+/// Returns a recorded event, or null if `index` is out of range.
 ZEMSDK_API KDebugTimeEvent* KTimerTrace_GetEvent(int index);
 
 /// Returns the id of a name, for `KTimerTrace`. Creates an id if the name is new. Only the first 51
@@ -67,14 +67,14 @@ ZEMSDK_API KDebugTimeEvent* KTimerTrace_GetEvent(int index);
 /// for every name.
 ZEMSDK_API int KTimerTrace_GetId(const char* name, bool unused = false);
 ZEMSDK_API int KTimerTrace_GetIdCount();
-/// Returns null if there is no id `index`.
+/// Returns the name of the id `index`, or null if there is no such id.
 ZEMSDK_API const char* KTimerTrace_GetIdName(int index);
 
 /// Writes text to the standard output, like `printf`, but only the first 2,047 characters.
 ZEMSDK_API void KTraceFnc(const char* format, ...) __attribute__((format(printf, 1, 2)));
 
-/// Shows the user a message with the reason why the last system call failed. `context` is a part of its
-/// title.
+/// Shows the user a message with the reason why the last system call failed. The title of the message
+/// contains `context`.
 ZEMSDK_API void ShowLastError(const char* context);
 
 }  // namespace zemsdk_vq_infra

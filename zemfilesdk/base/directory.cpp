@@ -24,9 +24,9 @@ std::string ToText(const char* text)
     return text ? text : "";
 }
 
-/// Normalizes the path of a folder, so that all functions for folders use the same one. Resolves `..` without
-/// accessing the disk. `cleaned` is empty for the current folder. Returns false if nothing is left of an
-/// absolute path, such as "C:/..".
+/// Normalizes the path of a folder, so that all functions here interpret it in the same way. Resolves `..`
+/// without accessing the disk. `cleaned` is empty for the current folder. Returns false if nothing is left of
+/// an absolute path, such as "C:/..".
 bool CleanFolder(const char* path, std::string& cleaned)
 {
     const std::string native = platform::NativePath(path);
@@ -245,8 +245,8 @@ bool KDirectoryRemove(const char* path, bool recursive)
 {
     std::string folder;
     if (!CleanFolder(path, folder)) return false;
-    // After a link, `..` can lead to another folder on disk than in the normalized path. It isn't clear which
-    // of them the caller means, so delete neither.
+    // If the path contains `..` after a symbolic link, the path and its normalized form can lead to different
+    // folders. It isn't clear which of them the caller means, so delete neither.
     if (platform::FileStatus status;
         platform::GetStatus(ToText(path), status) && !platform::IsSameFile(ToText(path), folder)) {
         return false;

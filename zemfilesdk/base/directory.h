@@ -12,7 +12,7 @@ enum kDirEntType : int { kDirEntFile = 0, kDirEntDirectory = 1 };
 
 /// Iterates over the entries of a folder, starting with "." and "..".
 ///
-/// If no folder is open, the functions return false or an empty string.
+/// If no folder is open, `Next` returns false, and `Name` and `GetExt` return empty strings.
 class ZEMSDK_API KDir {
 public:
     KDir();
@@ -75,8 +75,9 @@ ZEMSDK_API KString GetFileLastDateString(const char* path);
 /// Sets when a file was last changed, in seconds since 1970.
 ZEMSDK_API bool SetFileLastDate(const char* path, int64_t time);
 
-/// Copies a file. Returns false if not all of its data could be copied. If `source` is empty, empties
-/// `destination` and returns false. If both paths lead to the same file, leaves it unchanged.
+/// Copies the file `source` to `destination`, and overwrites an existing file there. Returns false if not all
+/// of its data could be copied. If the source file has no content, empties the destination and returns false.
+/// If both paths lead to the same file, leaves it unchanged.
 ZEMSDK_API bool KCopyFile(const char* destination, const char* source);
 
 /// Whether the folder exists. An empty path is the current folder.
@@ -93,8 +94,8 @@ ZEMSDK_API bool KDirectoryRemove(const char* path, bool recursive);
 /// Renames a folder. Returns false if the new name already exists.
 ZEMSDK_API bool KDirectoryRename(const char* oldName, const char* newName);
 
-/// Creates the missing folders in the path of a file. To create a folder itself, end its path with a
-/// separator. If the path has a drive, such as `C:`, returns false and creates nothing.
+/// Creates the missing folders in the path of a file. To create the last component as a folder too, end the
+/// path with a separator. If the path has a drive, such as `C:`, returns false and creates nothing.
 ZEMSDK_API bool KEnsureDirectoryExistance(const char* path);
 
 /// Returns an unused path in the folder, but doesn't create a file there. The name of the file starts with
@@ -102,14 +103,15 @@ ZEMSDK_API bool KEnsureDirectoryExistance(const char* path);
 ZEMSDK_API KString GetTempName(const char* directory, const char* prefix);
 
 /// Creates an empty file in the folder, and returns its path. The name of the file starts with `prefix`. If
-/// `directory` is empty, uses the folder for temporary files. Returns an empty string if this fails.
+/// `directory` is an empty string, uses the folder for temporary files. Returns an empty string if the file
+/// can't be created.
 ZEMSDK_API KString GetTempNameInDir(const char* directory, const char* prefix);
 
 /// Returns the folder for temporary files, with a `/` at the end.
 ZEMSDK_API KString kGetTempPath();
 
 ZEMSDK_API KString KGetCurrentDirectory();
-/// Returns the same path as `KGetCurrentDirectory`, without the name of a host.
+/// Returns the same path as `KGetCurrentDirectory`, without the name of the computer.
 ZEMSDK_API KString KGetCurrentDirectoryWithHostName();
 ZEMSDK_API bool KSetCurrentDirectory(const char* path);
 

@@ -10,7 +10,8 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-/// The number of blocks that are encrypted or decrypted at a time. They fit into the cache of the processor.
+/// The maximum number of blocks that are encrypted or decrypted at a time. They fit into the cache of the
+/// processor.
 constexpr uint64_t kRunBlocks = 64 * 1024 / KTwofish::kBlockSize;
 
 }  // namespace
@@ -78,8 +79,8 @@ bool KEncryptedFile::Open(const char* name, kFileMode mode, bool text)
         return Start(KChainedFile::Open(name, mode == kFileRead ? mode : kFileReadWrite, text));
     }
 
-    // Opening the file to append creates it if it doesn't exist. Then open it in another mode, because the
-    // layer has to seek and to read blocks.
+    // First open the file with "ab", which creates it if it doesn't exist. Then open it with "r+", because
+    // the layer has to read blocks and to replace the last one.
     const KString ownName(name);
     if (!KChainedFile::Open(ownName, "ab")) return false;
     KChainedFile::Close();
@@ -136,9 +137,9 @@ int64_t KEncryptedFile::FindLastBlockIndex()
     return size <= mBaseOffset ? -1 : GetNearestBlockIndex(size - 1);
 }
 
-/// Moves the next layer to a block. Doesn't seek if the last transfer had the same direction and ended there.
-/// Returns false if the position can't be reached: memory files don't allow positions after the end of their
-/// data.
+/// Moves the next layer to a block. Doesn't seek if the last transfer had the same direction and ended at the
+/// start of this block. Returns false if the position can't be reached: memory files don't allow positions
+/// after the end of their data.
 bool KEncryptedFile::MoveTo(int64_t block, EDirection direction)
 {
     if (mLastTransferred >= 0 && mLastTransferred == block - 1 && mLastDirection == direction) return true;
@@ -335,7 +336,8 @@ void KEncryptedFile::SetPosition(int64_t offset)
 {
     if (!IsOpened()) return;
     // Seeking makes the next layer write its buffered data. So look for write errors both before and after
-    // it. They can also concern data that was written before this layer was created, such as a header.
+    // seeking. These errors can also concern data that was written before this layer was created, such as a
+    // header.
     const bool written = mMode == eWrite || mLastDirection == eWriting;
     mWriteFailed |= written && KChainedFile::GetError();
     KChainedFile::ClearError();

@@ -10,8 +10,9 @@ class KTwofish;
 
 /// A layer that encrypts data when it is written, and decrypts it when it is read, in blocks of 16 bytes.
 ///
-/// Positions are those of the next layer. You can't read or write data before the base offset. The last block
-/// is padded with zeros. The stream doesn't store the length of the data, so the padding is read like data.
+/// Positions are relative to the start of the next layer, not to the base offset. You can't read or write
+/// data before the base offset. The last block is padded with zeros. The stream doesn't store the length of
+/// the data, so the padding is read like data.
 ///
 /// The layer buffers the last block that you have written to. It writes the buffer when you access another
 /// block, and in `Flush`, `Close` and the destructor. So the next layer must still exist when this one is
@@ -42,8 +43,8 @@ public:
     void SetPosition(int64_t offset) override;
 
     bool IsOpened() const override;
-    /// After a failed write, returns a value other than 0 until `ClearError` is called, even if the position
-    /// changes.
+    /// After a failed write, returns a value other than 0 until `ClearError` is called. Moving to another
+    /// position doesn't clear the error.
     int GetError() const override;
     void ClearError() override;
     bool EndOfFile() const override;

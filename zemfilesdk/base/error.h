@@ -13,7 +13,7 @@ class ZEMSDK_API KError {
 public:
     /// Creates a record without a table of messages. Its id is 0.
     KError() = default;
-    /// Creates a record without an error, which has the id -1. `table` contains `count` messages. It must
+    /// Creates a record without an error: its id is -1. `table` contains `count` messages. The table must
     /// exist as long as the record, because it isn't copied.
     KError(const char* const* table, int count);
 

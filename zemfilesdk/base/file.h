@@ -21,9 +21,9 @@ enum kSeekPos : int { kSeekBegin = 0, kSeekCurrent = 1, kSeekEnd = 2 };
 /// To import from such a stream, override `Read`. For native files, also override `Seek`, `GetPosition`,
 /// `SetPosition` and `IsOpened`.
 ///
-/// If no file is open, functions that read or write return 0 and leave their output unchanged. Other
-/// functions do nothing. Written data is buffered. So check the results of `Flush` and `Close`, because
-/// earlier calls may not report that the disk is full.
+/// If no file is open, functions that read or write data return 0 and leave their output unchanged, and
+/// `Seek` and `SetPosition` do nothing. Written data is buffered, so `Write` can succeed although the disk is
+/// full. Check the results of `Flush` and `Close`.
 class ZEMSDK_API KFile {
 public:
     KFile();
@@ -45,9 +45,9 @@ public:
     virtual uint64_t Read(void* buffer, uint64_t count);
     /// Reads a line like `KFgets`. If the file was opened as text, converts CR LF to LF.
     virtual char* ReadString(char* buffer, int size);
-    /// `ReadInt32` and the similar functions below read an integer, store it in `out` and return it. It is in
-    /// the byte order of the machine, or in the opposite order if `swap` is true. Missing bytes at the end of
-    /// the file are read as 0.
+    /// `ReadInt32` and the similar functions below read an integer, store it in `out` and return it. They
+    /// expect the byte order of the machine, or the opposite order if `swap` is true. Missing bytes at the
+    /// end of the file are read as 0.
     virtual int32_t ReadInt32(int32_t* out, bool swap = false);
     virtual uint32_t ReadUInt32(uint32_t* out, bool swap = false);
     virtual int16_t ReadInt16(int16_t* out, bool swap = false);
@@ -79,7 +79,7 @@ public:
     /// Returns the memory block of a `KMemoryFile`, and stores the size of its data in `size`. For a file on
     /// disk, returns null and sets `size` to 0.
     virtual void* GetMemoryFileInfo(uint64_t& size);
-    /// Writes all buffered data. Returns false if written data couldn't be stored.
+    /// Writes all buffered data. Returns false if written data couldn't be stored, or if no file is open.
     virtual bool Flush();
 
     /// `Remove` and `Rename` return 0 on success.
