@@ -20,8 +20,8 @@ struct Application {
     bool isMerging = false;
 };
 
-/// Made on first use and never destroyed: initialisers of the host may already set something, and its
-/// destructors may still save their settings.
+/// Created on first use, because static initializers of the host can already set values. Never destroyed,
+/// because static destructors of the host can still read them to save settings.
 Application& GetApplication()
 {
     static Application& application = *new Application;

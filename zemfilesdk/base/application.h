@@ -4,11 +4,11 @@
 
 namespace zemsdk_vq_infra {
 
-// What the host tells the library about itself, for the whole process. Don't change these values while other
-// threads use the library.
+// Values that the host sets for the whole process. Don't change them while other threads use the library. A
+// returned string is valid until its value is set again.
 
-/// Where settings files are kept; empty until the host says so, and they then go to the user's own
-/// configuration folder. Texts stay valid until the next set.
+/// Returns the folder in which `KConfigFile` stores settings files by default. An empty string means the
+/// user's own configuration folder.
 ZEMSDK_API const char* KLib_GetConfigDirectory();
 ZEMSDK_API void KLib_SetConfigDirectory(const char* directory);
 
@@ -18,7 +18,7 @@ ZEMSDK_API void KLib_SetHomeDirectory(const char* directory);
 ZEMSDK_API const char* KLib_GetMasterDirectory();
 ZEMSDK_API void KLib_SetMasterDirectory(const char* directory);
 
-/// Normalised when it is set.
+/// Returns the path of the host's project file, normalized by `KCleanPath`.
 ZEMSDK_API const char* KLib_GetProjectFilePath();
 ZEMSDK_API void KLib_SetProjectFilePath(const char* path);
 
@@ -31,12 +31,13 @@ ZEMSDK_API void KLib_SetApplicationNew(bool isNew);
 ZEMSDK_API bool KLib_GetApplicationMerge();
 ZEMSDK_API void KLib_SetApplicationMerge(bool merge);
 
-/// Whether the model goes away: the host quits or makes a new one.
+/// Whether the host is about to discard its model. This is the case if `KLib_GetApplicationNew` or
+/// `KLib_GetApplicationQuit` returns true.
 ZEMSDK_API bool KLib_GetApplicationClearModel();
 
 ZEMSDK_API bool KLib_GetApplicationLock();
 
-/// Releases the lock, whatever is passed. Nothing takes it.
+/// Has no effect: the application can't be locked, so `KLib_GetApplicationLock` always returns false.
 ZEMSDK_API void KLib_SetApplicationLock(bool lock);
 
 }  // namespace zemsdk_vq_infra

@@ -11,15 +11,16 @@
 
 namespace zemsdk_vq_infra {
 
-/// The memory of every array. Code compiled into hosts calls these two, so they and the layout of
-/// a block stay as they are.
+/// `KBaseArrayRealloc` and `KBaseArrayFree` manage the memory of all arrays. The arrays are templates, so
+/// their code is compiled into hosts. Don't change these two functions or the layout of a memory block, or
+/// existing hosts will crash.
 ZEMSDK_API char* KBaseArrayRealloc(char* block, size_t size);
 ZEMSDK_API void KBaseArrayFree(char* block);
 
-/// The `KMemoryAllocator` behind them.
+/// Returns the `KMemoryAllocator` that provides the memory of all arrays.
 ZEMSDK_API void* KBaseArrayGetAlloc();
 
-/// Tells `KBaseArray` the size of its items, and ends those that own something.
+/// Describes items of type `T` for `KBaseArray`: their size, and how to destroy them.
 template <typename T>
 class KBaseArraySizeType {
 public:
@@ -31,7 +32,8 @@ public:
         return static_cast<int>(sizeof(T));
     }
 
-    // The class is named in the call because a zero-filled item has no table of virtual operations.
+    // `T::~T` avoids a virtual call. If an item is filled with zeros, its pointer to the virtual table is
+    // null, so a virtual call would crash.
     static void Destroy([[maybe_unused]] void* items, [[maybe_unused]] int count)
     {
         if constexpr (kOwning) {
@@ -42,7 +44,8 @@ public:
     }
 };
 
-/// An item size chosen at run time. Whoever stores items that own something ends them as well.
+/// Describes items for `KBaseArray` if their size is only known at run time. The array never destroys such
+/// items: the code that stores them has to do so.
 class KBaseArraySize {
 public:
     static constexpr bool kOwning = false;
@@ -56,12 +59,11 @@ private:
     int mTypeSize;
 };
 
-/// The storage of a growable array: one block with the two counts in front, then the items, whose
-/// capacity goes in steps of four.
+/// The storage of a growable array: a single memory block with a header, followed by the items. The capacity
+/// is a multiple of four items.
 ///
-/// Items are moved as bytes. Operations that add many items at once size the block exactly, fill
-/// what they add with zero bytes and throw `std::bad_alloc` when there is no memory.
-/// Indices are not checked.
+/// The array moves items by copying their bytes. Indices aren't checked. `AddMultiple`, `SetCount`, `Reserve`
+/// and `Resize` allocate no more memory than necessary, and throw `std::bad_alloc` if there isn't enough.
 template <typename SIZE_TYPE>
 class KBaseArray {
 public:
@@ -86,7 +88,8 @@ public:
         SetArrayCount(oldCount + count);
     }
 
-    /// Grows by zero-filled items, or lowers the count and keeps the block.
+    /// Appends zero-filled items or removes the last items, until the array has `count` items. Doesn't reduce
+    /// the capacity.
     void SetCount(int count)
     {
         if (count > GetArrayCount()) {
@@ -96,8 +99,9 @@ public:
         }
     }
 
-    /// Sets the capacity to what `count` items need, dropping the items beyond; 0 changes nothing.
-    /// Returns the capacity in items.
+    /// Sets the capacity to `count` items, rounded up to a multiple of four, and returns the new capacity. If
+    /// the array has more than `count` items, removes the last ones. Changes nothing if `count` is 0 or
+    /// negative.
     int Reserve(int count)
     {
         if (count > 0) {
@@ -106,8 +110,9 @@ public:
         return GetBlockCount() * kItemsPerBlock;
     }
 
-    /// Sets the capacity to what `count` items need, and the count. Plain items that appear in a block that
-    /// did not grow have whatever bytes were there; fill them.
+    /// Changes the number of items to `count`, and reduces or extends the capacity to what they need. New
+    /// items are filled with zeros if their type has a destructor. Initialize other new items yourself,
+    /// because they can contain old data.
     void Resize(int count)
     {
         if (count < 0) {
@@ -120,10 +125,10 @@ public:
         SetArrayCount(count);
     }
 
-    /// Removes all items and keeps the block.
+    /// Removes all items, but keeps the memory block for new ones.
     void Empty() { DropFrom(0); }
 
-    /// Removes all items and releases the block.
+    /// Removes all items and frees the memory block.
     void Clear()
     {
         if (mStorage.mHeader) {
@@ -134,7 +139,7 @@ public:
     }
 
 protected:
-    /// The header before the items in memory: their number, and the capacity in blocks of `kItemsPerBlock`.
+    /// The start of the memory block: the number of items, and the capacity in groups of four items.
     struct KHeader {
         int mArrayCount;
         int mBlockCount;
@@ -143,9 +148,9 @@ protected:
     explicit KBaseArray(SIZE_TYPE sizeType) : mStorage(sizeType) {}
     ~KBaseArray() { Clear(); }
 
-    /// Copies the bytes at `item`, which may be an item of this array, into a new slot before `index`;
-    /// an index beyond the end appends. Returns the position, or -1 without memory; the array then
-    /// stays as it was.
+    /// Inserts a copy of the bytes at `item` as a new item at `index`, or at the end if `index` is too large.
+    /// `item` can point to an item of this array. Returns the index of the new item. Returns -1 and leaves
+    /// the array unchanged if there isn't enough memory.
     int InsertAt(int index, const void* item)
     {
         const size_t size = static_cast<size_t>(GetTypeSize());
@@ -165,8 +170,8 @@ protected:
         return index;
     }
 
-    /// Makes room for an item before `index` and counts it; the caller fills the slot.
-    /// Returns as `InsertAt` does.
+    /// Inserts an uninitialized item at `index`, which the caller has to fill. Returns the same results as
+    /// `InsertAt`.
     int OpenSlot(int index)
     {
         const int count = GetArrayCount();
@@ -226,7 +231,8 @@ private:
     static constexpr int kItemsPerBlock = 4;
     static constexpr int kMaxBlockCount = INT_MAX / kItemsPerBlock;
 
-    // Derived, so that a descriptor without data takes no room: an array is one pointer.
+    // Derives from `SIZE_TYPE` instead of containing it, because an empty base class needs no memory. An
+    // array is then as small as a pointer.
     struct KStorage : SIZE_TYPE {
         explicit KStorage(SIZE_TYPE sizeType) : SIZE_TYPE(sizeType) {}
         KHeader* mHeader = nullptr;
@@ -313,13 +319,16 @@ private:
     KStorage mStorage;
 };
 
-/// The growable array of the interfaces.
+/// A growable array, which many functions of the library accept or return.
 ///
-/// Items are moved as bytes, so an item type must bear that and zero bytes must be a valid value of it:
-/// numbers, pointers, plain records, handles and `KString`. Texts end with the array; objects behind
-/// pointers never do (see `KDeleteArrayElements`).
-/// A capacity of four items doubles as single items are added, and removals keep it. Positions are not
-/// checked; -1 means nothing found, or no memory for an addition, which then changes nothing.
+/// It moves items by copying their bytes, and creates some items by filling them with zeros. So use it only
+/// for types that allow this, such as numbers, pointers, plain structs, handles and `KString`. The array
+/// destroys its items, but it doesn't delete objects that they point to: `KDeleteArrayElements` does.
+///
+/// The capacity starts with four items, and doubles when you add an item to a full array. It doesn't shrink
+/// when items are removed. Indices aren't checked. Functions that search for an item return -1 if they don't
+/// find it. Functions that add one item return -1 and leave the array unchanged if there isn't enough memory.
+/// Functions that add several items throw `std::bad_alloc` instead.
 template <typename T>
 class KArrayTemplate : public KBaseArray<KBaseArraySizeType<T>> {
     using KBase = KBaseArray<KBaseArraySizeType<T>>;
@@ -342,7 +351,7 @@ public:
     T& operator[](int index) const { return GetArray()[index]; }
     operator T*() const { return GetArray(); }
 
-    /// The first item; null while the array has no block.
+    /// Returns a pointer to the first item, or null if the array hasn't allocated memory.
     T* GetArray() const { return static_cast<T*>(KBase::GetAt(0)); }
 
     T GetAt(int index) const { return (*this)[index]; }
@@ -353,7 +362,7 @@ public:
 
     int Add(T item) { return InsertAt(this->GetCount(), std::move(item)); }
 
-    /// Inserts before `index`; an index beyond the end appends. Returns the position.
+    /// Inserts an item at `index`, or at the end if `index` is too large. Returns the index of the new item.
     int InsertAt(int index, T item)
     {
         if constexpr (std::is_trivially_copyable_v<T>) {
@@ -363,7 +372,8 @@ public:
             }
             return index;
         } else {
-            // Made aside first: a copy that throws must not leave an empty slot behind.
+            // Creates the item outside the array first. If its constructor throws, the array is still
+            // unchanged.
             alignas(T) unsigned char bytes[sizeof(T)];
             T* copy = new (bytes) T(std::move(item));
             index = this->OpenSlot(index);
@@ -384,7 +394,7 @@ public:
         KBase::AddMultiple(static_cast<int>(count));
     }
 
-    /// Returns the position of the item, which is added when the array does not hold it yet.
+    /// Adds the item unless the array already contains an equal one. Returns the index of the item.
     int AddUnique(T item)
     {
         const int index = Find(item);
@@ -402,7 +412,7 @@ public:
         }
     }
 
-    /// Appends each item of `other` that the array does not hold yet.
+    /// Appends the items of `other` that this array doesn't contain yet.
     void AddArrayNoDuplicate(const KArrayTemplate& other)
     {
         for (int i = 0, count = other.GetCount(); i < count; ++i) {
@@ -422,7 +432,7 @@ public:
 
     T RemoveLast() { return RemoveAt(this->GetCount() - 1); }
 
-    /// Removes the first item equal to `item`.
+    /// Removes the first item that is equal to `item`. Returns false if there is none.
     bool RemoveIt(T item)
     {
         const int index = Find(item);
@@ -433,7 +443,7 @@ public:
         return true;
     }
 
-    /// Removes, for each item of `other`, the first equal item.
+    /// For each item of `other`, removes the first equal item from this array.
     void RemoveArray(const KArrayTemplate& other)
     {
         if (this == &other) {
@@ -447,7 +457,8 @@ public:
 
     int Find(const T& item) const { return FindAfter(-1, item); }
 
-    /// The first equal item at a position above `after`.
+    /// Returns the index of the first item that is equal to `item` and comes after index `after`. Returns -1
+    /// if there is none.
     int FindAfter(int after, const T& item) const
     {
         const T* items = GetArray();
@@ -459,7 +470,8 @@ public:
         return -1;
     }
 
-    /// The last equal item at a position below `before`.
+    /// Returns the index of the last item that is equal to `item` and comes before index `before`. Returns -1
+    /// if there is none.
     int FindBefore(int before, const T& item) const
     {
         const T* items = GetArray();
@@ -480,7 +492,7 @@ private:
     }
 };
 
-/// Deletes the objects that the array points to, the last one first, and clears the array.
+/// Deletes the objects that the items point to, from the last to the first, and clears the array.
 template <typename T>
 void KDeleteArrayElements(KArrayTemplate<T*>& array)
 {

@@ -9,7 +9,7 @@ namespace {
 
 constexpr char kAlphabet[] = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
 
-/// The value of each character; -1 outside the alphabet.
+/// The value of each character, or -1 for characters that aren't part of the alphabet.
 constexpr std::array<signed char, 256> kValues = [] {
     std::array<signed char, 256> values{};
     for (auto& value : values) value = -1;

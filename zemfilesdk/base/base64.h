@@ -5,23 +5,27 @@
 
 namespace zemsdk_vq_infra {
 
-/// Bytes to Base64 text: the standard alphabet, padded with '=', without line breaks.
+/// Encodes bytes as Base64, with the standard alphabet and padding, and without line breaks.
 class ZEMSDK_API KZemBase64Encoder {
 public:
-    /// The number of characters written, without a terminator. -1, and nothing written, when the buffer has
-    /// fewer than (4 x size + 8) / 3 characters or there are no data for the size.
+    /// Writes the encoded characters to `buffer`, without a terminating zero, and returns their number.
+    /// Returns -1 and writes nothing if `buffer` has fewer than (4 x size + 8) / 3 characters, or if `data`
+    /// is null although `size` isn't 0.
     static int Encode(const void* data, int size, char* buffer, int bufferSize);
-    /// The same into a text, which a result of -1 leaves as it was.
+    /// Replaces `text` with the encoded characters, and returns their number. Returns -1 and leaves `text`
+    /// unchanged if `data` is null although `size` isn't 0, or if the result would be longer than 2 GB.
     static int Encode(const void* data, int size, KString& text);
 };
 
-/// Base64 text to bytes.
+/// Decodes Base64 to bytes.
 class ZEMSDK_API KZemBase64Decoder {
 public:
-    /// The number of bytes; what follows the first '=' is ignored. -1 when the length isn't a multiple of 4,
-    /// the buffer has fewer than 3/4 of it, or a character doesn't belong to the alphabet.
+    /// Decodes the first `length` characters of `text`, and returns the number of bytes. Ignores everything
+    /// after the first `=`. Returns -1 if `length` isn't a multiple of 4, if `bufferSize` is less than 3/4 of
+    /// `length`, or if a character before the first `=` isn't part of the alphabet.
     static int Decode(const char* text, int length, void* buffer, int bufferSize);
-    /// Up to the end of the text.
+    /// Decodes the zero-terminated string `text`, and returns the number of bytes. Returns -1 for the same
+    /// reasons as the function with `length`.
     static int Decode(const char* text, void* buffer, int bufferSize);
 };
 

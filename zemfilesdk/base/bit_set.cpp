@@ -16,7 +16,7 @@ namespace zemsdk_vq_infra {
 
 static constexpr int kBitsPerUnit = 32;
 
-// Segments this close to a new one are merged with it, in units.
+// A new segment is merged with an existing one if there are fewer units than this between them.
 static constexpr int kGrowMargin = 9;
 
 static void* Checked(void* block)
@@ -36,9 +36,10 @@ void KBitSet::KBitSegment::CopyOnWrite()
 
 void KBitSet::KBitSegment::Resize(const KXRange& newRange, bool fill)
 {
-    const KXRange range = newRange;  // It may stand in the block that moves.
+    const KXRange range = newRange;  // A copy, because `newRange` can be in the block that is replaced.
     const size_t unitBytes = static_cast<size_t>(range.mCount) * sizeof(uint32_t);
-    // Bits that are set in ascending order add one unit at a time, which mustn't copy all the others.
+    // If the range only grows at its end, extend the block instead of creating a new one. When bits are set
+    // in ascending order, this happens for each unit, and copying all units each time would be slow.
     if (mData && mData->mReferenceCount == 1 && range.mFirst == mData->mRange.mFirst &&
         range.Holds(mData->mRange)) {
         mData = static_cast<KData*>(Checked(ZemSdkRealloc(mData, sizeof(KData) + unitBytes)));
@@ -280,7 +281,7 @@ bool KBitSet::ForEachSegmentPair(const KBitSet& other, KXFESPParam& param) const
     int otherSlot = 0;
     int position = INT_MIN;
     while (slot < count || otherSlot < otherCount) {
-        // Copies, since an action may replace the segment.
+        // Copies of the ranges, because an action can replace the segments.
         const KXRange mine = slot < count ? GetSlot(slot).GetRange() : kNone;
         const KXRange theirs = otherSlot < otherCount ? other.GetSlot(otherSlot).GetRange() : kNone;
         const int first = std::max(position, std::min(mine.mFirst, theirs.mFirst));
@@ -299,7 +300,8 @@ bool KBitSet::ForEachSegmentPair(const KBitSet& other, KXFESPParam& param) const
     return true;
 }
 
-// The mask stands in for units that the other set doesn't have. Nothing is copied before a unit changes.
+// Applies an operation to each unit in `range`. If the other set doesn't contain the range, uses `mMask`
+// instead of the other set's units. Copies shared data only when a unit changes.
 template <typename OPERATION>
 bool KBitSet::Combine(KXFESPParam& param, int slot, const KBitSegment* other, const KXRange& range)
 {

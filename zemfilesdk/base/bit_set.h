@@ -11,11 +11,13 @@ class KString;
 /// How `KBitSet::ApplyOp` combines two sets.
 enum kBitwiseOperation { eBitwiseAnd = 0, eBitwiseAndNot = 1, eBitwiseOr = 2, eBitwiseXor = 3 };
 
-/// A sparse set of numbers from 0 up.
+/// A sequence of bits with indices from 0. Bits are 0 until they are set, and large gaps between set bits
+/// need no memory.
 ///
-/// The bits stand in units of 32, neighbouring units in segments, and segments in a table ordered by
-/// position. Copies share the table and the segments until one of them changes, so sets that were copied
-/// from each other belong to one thread. Memory that runs out throws `std::bad_alloc`.
+/// The bits are stored in units of 32. Adjacent units form a segment, and a table lists the segments in
+/// ascending order. Copies of a set share the table and its segments until one of the copies changes. So use
+/// a set and its copies in the same thread only. Functions throw `std::bad_alloc` if there isn't enough
+/// memory.
 class ZEMSDK_API KBitSet {
 public:
     KBitSet() = default;
@@ -23,27 +25,31 @@ public:
     KBitSet& operator=(const KBitSet& other);
     ~KBitSet();
 
-    /// A negative number is ignored.
+    /// Sets bit `bit` to 1. Ignores negative indices.
     void SetBit(int bit);
     bool GetBit(int bit) const;
 
-    /// The lowest number in the set, or -1.
+    /// Returns the index of the first set bit, or -1 if no bit is set.
     int GetFirstSetBit() const;
+    /// Returns the number of set bits.
     int GetBitCount() const;
     void Clear();
 
-    /// Makes this set `this op other`.
+    /// Combines this set with `other`, and stores the result in this set.
     void ApplyOp(kBitwiseOperation op, const KBitSet& other);
 
-    // Three walks over the bits, in ascending order, from `start` (null: 0) to `end` (null: the end of the
-    // last segment). The units of 32 bits that hold the two are walked whole where a segment has them.
-    // `filter` asks for set bits (true), unset ones (false) or all (null). The first two walks answer false
-    // when they found a bit, which is never one before `start`.
-    /// Writes the first unset bit to the `int` at `data`.
+    // Iteration over the bits from index `*start` to index `*end`, in ascending order. If `start` is null, it
+    // starts at bit 0. It ends with the last segment at the latest, so the unset bits after that segment
+    // aren't visited. The functions visit whole units of 32 bits, so they can include a few bits before
+    // `*start` and after `*end`. If `filter` isn't null, they visit only bits with the value `*filter`.
+    /// Finds the first unset bit that isn't before `*start`, writes its index to the `int` at `data`, and
+    /// returns false. Returns true if no visited bit is unset.
     bool ForEachBit_FindFirstUnsetBit(void* data, int* start, int* end, bool* filter) const;
-    /// Writes the first bit that passes the filter to `found`, -1 when there is none. `data` isn't used.
+    /// Finds the first bit with the value `*filter` that isn't before `*start`, writes its index to `found`,
+    /// and returns false. If `filter` is null, the bit can have either value. If there is no such bit, sets
+    /// `found` to -1 and returns true. `data` isn't used.
     bool ForEachBit_FindNextSetBit(int& found, void* data, int* start, int* end, bool* filter) const;
-    /// Appends "1" or "0" for each bit to the `KString` at `data`.
+    /// Appends "1" or "0" for each visited bit to the `KString` at `data`. Always returns true.
     bool ForEachBit_PrintBit(void* data, int* start, int* end, bool* filter) const;
 
     void Print(KString& out) const;
@@ -52,7 +58,7 @@ public:
 protected:
     static constexpr int kUnitPowerOf2 = 5;
 
-    /// A run of units.
+    /// A range of adjacent 32-bit units.
     struct KXRange {
         int mFirst;
         int mCount;
@@ -68,33 +74,39 @@ protected:
         }
     };
 
-    /// A slot of the table: null, or a counted block of units.
+    /// An entry of the table of segments. It points to a block of units with a reference count, or is null if
+    /// the entry is unused.
     class ZEMSDK_API KBitSegment {
     public:
-        /// The header of a block. The units follow it in memory.
+        /// The header of a block of units. The units follow it in memory.
         struct KData {
             KXRange mRange;
             int mReferenceCount;
 
             uint32_t* GetUnits() { return reinterpret_cast<uint32_t*>(this + 1); }
-            /// The unit at a position within the whole set.
+            /// Returns a unit by its index in the whole set, not in this block.
             uint32_t& At(int unit) { return GetUnits()[unit - mRange.mFirst]; }
         };
 
         const KXRange& GetRange() const { return mData->mRange; }
 
         void CopyOnWrite();
-        /// Moves to a block for `range`, with the units that both have. `fill` sets the bits of the others.
+        /// Changes the range of the segment, and keeps the units that are also in the new range. The bits of
+        /// new units are 1 if `fill` is true, otherwise 0.
         void Resize(const KXRange& range, bool fill);
         void Release();
-        /// Frees the block when nobody counts on it any more.
+        /// Frees the block if its reference count is 0.
         void DestroyInternal();
 
         KData* mData;
     };
 
-    /// What a walk over two sets does with units of this set only, of the other only, and of both; null does
-    /// nothing. An action gets the slot in this set (-1: none) and answers false to end the walk.
+    /// The actions that `ForEachSegmentPair` calls for ranges of units: `mThisOnly` for ranges that only this
+    /// set contains, `mOtherOnly` for ranges that only the other set contains, and `mBoth` for common ranges.
+    /// Actions can be null.
+    ///
+    /// `slot` is the index of the segment in this set, or -1 if this set doesn't contain the range. An action
+    /// returns false to stop the iteration.
     struct KXFESPParam {
         using KAction = bool (*)(KXFESPParam& param, int slot, const KBitSegment* other,
                                  const KXRange& range);
@@ -111,8 +123,8 @@ protected:
 
     KBitSegment* FindOrCreateSegment(const KXRange& range);
     KBitSegment* CreateSegment(const KXRange& range, bool fill);
-    /// Makes `found` (or the slot, while nothing is found) cover the range and the slot's segment. A slot
-    /// that was merged into an earlier one is removed.
+    /// Extends the segment `found` to include the segment `slot`, which is then removed. If `found` is null,
+    /// extends `slot` to include `range` instead, and stores it in `found`.
     void GuarantySegmentGrow(const KXRange& range, KBitSegment* slot, KBitSegment*& found);
     void RemoveSegment(KBitSegment* slot);
 
@@ -134,14 +146,15 @@ private:
     static bool Combine(KXFESPParam& param, int slot, const KBitSegment* other, const KXRange& range);
 
     int GetSlotCount() const { return mTable ? mTable->mSlotCount : 0; }
-    /// The segments in use stand first.
+    /// Returns the number of segments. They are at the start of the table, before the unused entries.
     int GetSegmentCount() const;
-    /// The first segment that holds the unit or lies behind it; the count of segments when there is none.
+    /// Returns the index of the segment that contains `unit`. If there is none, returns the index of the next
+    /// segment, or the number of segments if `unit` is after all of them.
     int FindSlot(int unit) const;
     KBitSegment& GetSlot(int slot) const { return mTable->GetSlots()[slot]; }
 
     KTable* mTable = nullptr;
-    /// -1 while it has to be counted again.
+    /// The number of set bits, or -1 if they have to be counted again.
     mutable int mBitCount = -1;
 };
 

@@ -74,7 +74,7 @@ bool KChainedFile::Open(KFile* file)
 
 bool KChainedFile::Open(const char* name, const char* mode)
 {
-    const KString ownName(name);  // It may be that of the file which now goes.
+    const KString ownName(name);  // A copy, because `name` can belong to the file that `AttachFile` deletes.
     if (!mNext) AttachFile(new KFile, true);
     const bool opened = mNext ? mNext->Open(ownName, mode) : mFile->Open(ownName, mode);
     mMode = !opened ? eClosed : std::strchr(mode, 'r') ? eRead : eWrite;
@@ -100,7 +100,9 @@ bool KChainedFile::Close()
 uint64_t KChainedFile::Read(void* buffer, uint64_t count)
 {
     if (mNext) return mNext->Read(buffer, count);
-    // A host's stream may give less at a time than it has, and pass on the -1 of its system at its end.
+    // Read until there is no more data: a file of the host can return fewer bytes than requested, although
+    // more follow. At its end, it can also return the -1 of a system function, which is a huge number here
+    // because the result is unsigned.
     uint64_t size = 0;
     while (size < count) {
         char* const rest = static_cast<char*>(buffer) + size;

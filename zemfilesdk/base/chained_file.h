@@ -4,31 +4,32 @@
 
 namespace zemsdk_vq_infra {
 
-/// A layer of a stream: it passes every operation to the layer below, or, at the bottom, to a file.
+/// A layer of a stream. It passes each call to the next layer, and the last layer passes it to a file.
 ///
-/// Layers that transform the data derive from it and sit above the bottom one. A bottom layer that was never
-/// opened answers like a closed file.
+/// The functions correspond to those of `KFile`. Derived classes transform the data, for example to encrypt
+/// it. If the last layer has never been opened, it behaves like a closed file.
 class ZEMSDK_API KChainedFile {
 public:
     enum EMode : int { eClosed = 0, eRead = 1, eWrite = 2 };
 
     KChainedFile();
-    /// `baseOffset` is where the data of this layer begin in the stream below. An owned layer below is
-    /// deleted with this one.
+    /// `baseOffset` is the position in the next layer where the data of this layer starts. If `ownNext` is
+    /// true, the destructor deletes `next`.
     KChainedFile(int64_t baseOffset, KChainedFile* next, EMode mode, bool ownNext);
     virtual ~KChainedFile();
     KChainedFile(const KChainedFile&) = delete;
     KChainedFile& operator=(const KChainedFile&) = delete;
 
-    /// Works on a block of memory (see `KMemoryFile::Open`). The mode is reading, also when the block is
-    /// written to.
+    /// Opens a block of memory, like `KMemoryFile::Open`. The mode is then `eRead`, although you can also
+    /// write to the block.
     virtual bool Open(void* buffer, uint64_t size, bool growable);
-    /// Works on the caller's file, which stays the caller's and must outlive the layer's use of it. What it
-    /// throws is a failure like any other: nothing flies through code that holds a file half read or written.
+    /// Passes all further calls to `file`. The caller owns this file, and must keep it until the layer is
+    /// destroyed or opens another file. If a function of `file` throws an exception, the layer catches it and
+    /// reports an error instead.
     virtual bool Open(KFile* file);
     virtual bool Open(const char* name, const char* mode);
     virtual bool Open(const char* name, kFileMode mode, bool text);
-    /// False when something written could not be stored.
+    /// Returns false if written data couldn't be stored, or if no file was open.
     virtual bool Close();
 
     virtual uint64_t Read(void* buffer, uint64_t count);
@@ -45,11 +46,11 @@ public:
     virtual void ClearError();
     virtual bool EndOfFile() const;
 
-    /// Writes formatted text of any length, without its terminator, with numbers as in the "C" locale.
+    /// Writes text like `fprintf`, but always with a dot as the decimal separator.
     virtual void Format(const char* format, ...) __attribute__((format(printf, 2, 3)));
     virtual int Truncate(uint64_t size);
     virtual void* GetMemoryFileInfo(uint64_t& size);
-    /// Hands everything written to the system: false when it could not be stored.
+    /// Writes all buffered data. Returns false if written data couldn't be stored, or if no file is open.
     virtual bool Flush();
 
 protected:

@@ -8,7 +8,7 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-/// Counters start 2^48 apart, so that two of them never reach the same count.
+/// Each new counter starts 2^48 after the previous one, so that two counters never have the same count.
 constexpr int kRangeBits = 48;
 
 std::atomic<uint64_t> gCreatedCount{0};

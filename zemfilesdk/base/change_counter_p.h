@@ -9,19 +9,21 @@
 
 namespace zemsdk_vq_infra {
 
-/// Counts the changes of everything that a cache depends on. The cache stores the version with its values,
-/// and computes them again when the version is different.
+/// Counts the changes of everything that a cache depends on. The cache stores the result of `GetVersion` with
+/// its values, and computes them again if the version has changed.
 ///
-/// Each cache has its own counter, so it stays valid while other threads change other data. The objects that
-/// a cache reads are attached to its counter. An object that two caches read is attached to the common
-/// counter instead, which is part of the version of every counter.
+/// A cache with its own counter stays valid while other threads change other data. The objects that a cache
+/// reads are attached to its counter. An object that is read by caches with different counters is attached to
+/// the common counter instead. The common counter is part of the version of every counter, so its changes
+/// invalidate all caches.
 class ZEMSDK_API KChangeCounter {
 public:
     KChangeCounter();
     KChangeCounter(const KChangeCounter&) = delete;
     KChangeCounter& operator=(const KChangeCounter&) = delete;
 
-    /// Counters are reused, never freed: objects can stay attached after the cache is destroyed.
+    /// Keeps a counter for reuse instead of deleting it, because objects can still be attached to the counter
+    /// after its cache has been destroyed.
     struct KRecycle {
         void operator()(KChangeCounter* counter) const;
     };
@@ -30,7 +32,8 @@ public:
 
     static KChangeCounter& GetCommon() { return sCommon; }
 
-    /// Two counters never have the same version.
+    /// Returns a number that increases with each change of this counter or the common one. Two counters never
+    /// return the same version.
     uint64_t GetVersion() const
     {
         return mCount.load(std::memory_order_relaxed) + sCommon.mCount.load(std::memory_order_relaxed);
@@ -38,8 +41,9 @@ public:
 
     void Count() { mCount.fetch_add(1, std::memory_order_relaxed); }
 
-    /// Attaches an object, whose pointer to its counter is `attached`. Returns false if the object already
-    /// counts its changes in this counter or in the common one.
+    /// Attaches an object to this counter. If the object is already attached to another counter, attaches it
+    /// to the common one instead. `attached` is the object's pointer to its counter. Returns false if the
+    /// pointer didn't have to change.
     bool Attach(KChangeCounter*& attached)
     {
         if (attached == this || attached == &sCommon) return false;
@@ -54,7 +58,7 @@ private:
 
     static KChangeCounter sCommon;
 
-    /// Has its own cache line, since threads write to different counters at the same time.
+    /// Has its own cache line. Otherwise threads that write to different counters would slow each other down.
     alignas(kCacheLine) std::atomic<uint64_t> mCount;
     KChangeCounter* mNextUnused = nullptr;
 };

@@ -4,13 +4,14 @@
 
 namespace zemsdk_vq_infra {
 
-// Facts about the machine. `size` counts the bytes of the buffer, the final NUL included.
+// Information about the computer. `size` is the size of the buffer in bytes, including the terminating zero.
 
-/// "?" and false when the name isn't known or doesn't fit.
+/// Writes the name of the computer to `buffer`. If the name is unknown or doesn't fit, writes "?" and returns
+/// false.
 ZEMSDK_API bool KLib_GetComputerName(char* buffer, int size);
 
-/// The system's version: two numbers with a point between them, the second filled to two places ("6. 1").
-/// Always true.
+/// Writes the version of the operating system: two numbers with a dot between them. The second number has a
+/// space in front if it has only one digit, as in "6. 1". Always returns true.
 ZEMSDK_API bool KLib_GetOSVersion(char* buffer, int size);
 
 ZEMSDK_API int KLib_GetProcessorCount();

@@ -21,7 +21,7 @@ struct Line {
     enum Kind { kNothing, kHeader, kEntry };
 
     Kind kind = kNothing;
-    std::string_view name;  ///< Of the section or the key.
+    std::string_view name;  ///< The name of the section or the key.
     std::string_view value;
 };
 
@@ -62,7 +62,8 @@ std::string_view FirstLine(const char* text)
     return whole.substr(0, whole.find_first_of("\r\n"));
 }
 
-/// Takes a line off the front, without its end. False when there is none.
+/// Removes the first line from `text`, and stores it in `line` without its line break. Returns false if
+/// `text` is empty.
 bool TakeLine(std::string_view& text, std::string_view& line)
 {
     if (text.empty()) return false;
@@ -87,10 +88,12 @@ Line ParseLine(std::string_view text)
     return {Line::kEntry, Trim(text.substr(0, sign)), value};
 }
 
-/// False when there is a file that can't be read. A missing one has no content and doesn't exist.
+/// Reads a settings file. Returns true and sets `exists` to false if there is no such file. Returns false if
+/// the file exists but can't be read.
 bool ReadSettings(const KString& path, std::string& content, bool& exists)
 {
-    // Some editors put this in front of the first section.
+    // Some editors write a byte order mark at the start of the file. It must be removed, or the first section
+    // isn't found.
     static constexpr std::string_view kByteOrderMark = "\xEF\xBB\xBF";
     exists = platform::ReadFile(path.Buffer(), content);
     if (BeginsWith(content, kByteOrderMark)) content.erase(0, kByteOrderMark.size());
@@ -98,7 +101,8 @@ bool ReadSettings(const KString& path, std::string& content, bool& exists)
     return exists || (!platform::GetStatus(path.Buffer(), status) && (errno == ENOENT || errno == ENOTDIR));
 }
 
-/// Among sections whose name begins with the wanted one, that of exactly this name comes first.
+/// Finds the value of a key in the section `section`. If this section doesn't contain the key, searches
+/// sections whose names start with `section`.
 bool FindValue(std::string_view content, const char* section, const char* key, std::string_view& value)
 {
     const std::string_view wantedSection = View(section), wantedKey = Trim(View(key));
@@ -141,7 +145,7 @@ KConfigFile::KConfigFile(const char* name, bool virtualFile)
     const std::string ownFolder = platform::GetUserConfigFolder();
     const char* directory = KLib_GetConfigDirectory();
     if (!*directory) directory = ownFolder.c_str();
-    // Without any folder for settings there is no file, and nothing can be stored.
+    // If there is no folder for settings, the path stays empty. Nothing can then be read or written.
     if (*directory) SetPaths(name, directory);
     if (virtualFile) {
         mVirtualFile = new KCharPtrSet;
@@ -171,7 +175,7 @@ void KConfigFile::SetPaths(const char* name, const char* directory)
     mBackupPath = folder + kBackupName;
 }
 
-/// The new content is written beside the file and takes its place only when all of it is stored.
+/// Replaces the content of the file. If writing fails, the file keeps its old content.
 bool KConfigFile::Write(std::string_view content) const
 {
     if (mPath.IsEmpty()) return false;
@@ -205,7 +209,8 @@ bool KConfigFile::Set(const char* section, const char* key, const char* value, c
         return false;
     }
     if (mVirtualFile) {
-        // Written back, it would replace a file that couldn't be read.
+        // If the file exists but couldn't be read, don't change the virtual file: the destructor would then
+        // replace the user's settings.
         const bool isSet = mIsLoaded && VirtualFileSet(mVirtualFile, sectionName.data(),
                                                        std::string(keyName).c_str(), FirstLine(value));
         mIsModified |= isSet;
@@ -254,7 +259,8 @@ bool KConfigFile::Set(const char* section, const char* key, const char* value, c
 bool KConfigFile::GetOrSet(const char* section, const char* key, const char* value, const char* comment)
 {
     if (mVirtualFile) return Get(section, key) || Set(section, key, value, comment);
-    // A value that can't be read now isn't missing: the default must not take its place.
+    // If the file can't be read at the moment, it might still contain a value, which the default mustn't
+    // replace.
     std::string content;
     bool exists = false;
     if (!ReadSettings(mPath, content, exists)) return false;
@@ -285,7 +291,7 @@ bool KConfigFile::VirtualFileLoad(KCharPtrSet* file) const
             section = new KCharPtrSet;
             file->Add(name.c_str(), reinterpret_cast<size_t>(section));
         } else if (line.kind == Line::kEntry && section && !section->Get(name.c_str())) {
-            // Of two equal keys the first one counts, as when the file itself is read.
+            // If a section contains a key twice, use the first value, as `FindValue` does.
             const char* value = ZemStrDup(std::string(line.value).c_str());
             if (!value) return false;
             section->Add(name.c_str(), reinterpret_cast<size_t>(value));

@@ -9,55 +9,60 @@ namespace zemsdk_vq_infra {
 
 class KCharPtrSet;
 
-/// A settings file: sections that begin with a line "[section]" and hold lines "key = value". A ';' begins a
-/// comment.
+/// Reads and writes a settings file. Sections start with a line "[section]" and contain lines "key = value".
+/// A `;` starts a comment.
 ///
-/// An object works either on the file itself, which every Get reads and every Set replaces as a whole, so
-/// that several objects and programs can use it in turn; or on a copy in memory, the virtual file, which is
-/// read once and written back by the destructor when something was set, without the comments.
+/// By default, each `Get` reads the file, and each `Set` replaces it, so several objects and programs can
+/// take turns using the same file. If you pass true for `virtualFile` to the constructor, the object reads
+/// the file only once, and then works with a copy in memory, called a virtual file. If you have set a value,
+/// the destructor writes this copy to the file, but without the comments.
 ///
-/// Sections and keys match without regard to case. A value is read without the blanks around it and the
-/// equals signs in front of it, and up to the first ';'.
+/// The names of sections and keys aren't case-sensitive. A value ends before the first `;`. Spaces around a
+/// value and equals signs in front of it are ignored.
 class ZEMSDK_API KConfigFile {
 public:
-    /// A name that begins with '@' is this computer's own: "@Application.txt" is the file
-    /// "COMPUTER.Application.txt". An empty directory is the current folder.
+    /// Uses the file `name` in `directory`, or in the current folder if `directory` is empty. If the name
+    /// starts with `@`, the computer's name and a dot replace this character: `@Application.txt` becomes
+    /// `COMPUTER.Application.txt`.
     KConfigFile(const char* name, const char* directory);
 
-    /// The file is in the folder that `KLib_SetConfigDirectory` set, or else in the user's own configuration
-    /// folder, which is made when something is written there.
+    /// Uses the file `name` in the folder that was set with `KLib_SetConfigDirectory`. By default, the file
+    /// is in the user's own configuration folder, which is created when the file is first written.
     KConfigFile(const char* name, bool virtualFile);
 
     ~KConfigFile();
     KConfigFile(const KConfigFile&) = delete;
     KConfigFile& operator=(const KConfigFile&) = delete;
 
-    /// The value, or the default when there is none. The text stays valid until the next Get; that of a
-    /// virtual file until the value is set again.
+    /// Returns the value of a key, or `defaultValue` if there is none. The string is valid until the next
+    /// call of `Get`. If the object uses a virtual file, the string is valid until the value is set again or
+    /// removed.
     ///
-    /// In a file, a section whose name only begins with `section` is looked at too; one that has exactly that
-    /// name comes first. A virtual file wants the exact name.
+    /// If the section doesn't contain the key, also searches sections whose names start with `section`. This
+    /// doesn't apply to virtual files.
     const char* Get(const char* section, const char* key, const char* defaultValue = nullptr);
 
-    /// Replaces the line of the key, or adds it to its section; all else in the file stays. A value and a
-    /// comment end at their first line break.
+    /// Sets the value of a key: replaces its line, or adds a line to the section. If `value` or `comment` has
+    /// several lines, writes only the first one. Keeps all other values and comments.
     ///
-    /// False when nothing was stored, and the file is then as it was: it couldn't be read or written, or the
-    /// names couldn't be read back, because they hold a line break, a ';', a key's '=' or a section's ']'.
+    /// Returns false and changes nothing if the file can't be read or written, or if a name contains an
+    /// invalid character. Names can't contain a `;` or a line break. Section names can't contain a `]`
+    /// either. Keys can't contain a `=` or start with a `[`.
     bool Set(const char* section, const char* key, const char* value, const char* comment = nullptr);
 
-    /// True when the key has a value already; else what Set answers. False, with nothing written, when the
-    /// file can't be read.
+    /// Sets the value of a key unless the key already has one. Returns false if the file can't be read, or if
+    /// `Set` fails.
     bool GetOrSet(const char* section, const char* key, const char* value, const char* comment = nullptr);
 
-    /// Removes everything. A virtual file that nothing else changed isn't written back for this.
+    /// Removes all sections. For a virtual file, the destructor writes this change only if you have also set
+    /// a value.
     bool ClearFile();
 
 private:
     void SetPaths(const char* name, const char* directory);
     bool Write(std::string_view content) const;
 
-    /// False when there is a file that can't be read.
+    /// Reads the settings file into `file`. Returns false if the settings file exists but can't be read.
     bool VirtualFileLoad(KCharPtrSet* file) const;
     const char* VirtualFileGet(const KCharPtrSet* file, const char* section, const char* key) const;
     bool VirtualFileSet(KCharPtrSet* file, const char* section, const char* key, std::string_view value);

@@ -8,7 +8,7 @@ namespace zemsdk_vq_infra {
 namespace {
 
 constexpr uint32_t kPolynomial = 0x04C11DB7;
-/// What the checksum of a file becomes when it runs on over the stored checksum.
+/// The value that `ReadCrc` calculates for an intact file, which ends with its own checksum.
 constexpr uint32_t kResidue = 0xC704DD7B;
 constexpr uint64_t kTrailerSize = 4;
 constexpr uint64_t kRunSize = 64 * 1024;
@@ -50,7 +50,8 @@ uint32_t KCrcFile::AddToCrc(uint32_t crc, const unsigned char* data, size_t coun
         return table[bytesBehind + 3][word >> 24] ^ table[bytesBehind + 2][word >> 16 & 0xFF] ^
                table[bytesBehind + 1][word >> 8 & 0xFF] ^ table[bytesBehind][word & 0xFF];
     };
-    // Sixteen bytes at a time; only the first four wait for the sum so far.
+    // Process 16 bytes at a time. Only the first 4 of them depend on the previous checksum, so the processor
+    // can look up the others in parallel.
     for (; count >= 16; count -= 16, data += 16) {
         const uint32_t rest =
             lookUp(LoadWord(data + 4), 8) ^ lookUp(LoadWord(data + 8), 4) ^ lookUp(LoadWord(data + 12), 0);

@@ -4,20 +4,22 @@
 
 namespace zemsdk_vq_infra {
 
-/// A layer that guards a whole file with a checksum in its last 4 bytes.
+/// A layer that protects a file with a checksum, which is stored in the last 4 bytes of the file.
 ///
-/// The checksum is CRC-32 with the polynomial 0x04C11DB7, most significant bit first, complemented, and
-/// stored most significant byte first. It covers the stream from its first byte, whatever the base offset.
+/// The checksum is a CRC-32 with the polynomial 0x04C11DB7. It starts with 0xFFFFFFFF, processes the most
+/// significant bit of each byte first, and is inverted at the end. It is stored with the most significant
+/// byte first. It covers the whole stream, including data before the base offset.
 class ZEMSDK_API KCrcFile : public KChainedFile {
 public:
     KCrcFile();
     KCrcFile(int64_t baseOffset, KChainedFile* next, EMode mode, bool ownNext);
 
-    /// In write mode, first appends the checksum of all that the file holds; the stream must be readable too.
+    /// In write mode, appends the checksum before closing the stream. To calculate the checksum, `Close`
+    /// reads the whole stream. So the file must also be open for reading, otherwise `Close` returns false.
     bool Close() override;
 
-    /// Whether the checksum is intact; always false unless the layer was opened for reading. The position
-    /// stays.
+    /// Whether the content of the file matches its checksum. Always returns false if the mode isn't `eRead`.
+    /// Doesn't change the position.
     bool CheckCrc();
 
 private:
@@ -25,7 +27,7 @@ private:
     uint32_t AddToCrc(uint32_t crc, const unsigned char* data, size_t count) const;
     bool ReadCrc(uint32_t& crc);
 
-    /// Row n holds what a byte does to the sum when n more bytes follow it.
+    /// Row n contains the effect of each byte value on the checksum if n more bytes follow the byte.
     uint32_t mCrcTable[16][256];
 };
 

@@ -65,7 +65,8 @@ tm Midnight(int year, int month, int day)
 
 }  // namespace
 
-/// A value with its sign, in numbers wide enough for every sum, difference and product of values.
+/// The signed value of a `KDateTime`, as the sum of seconds and ticks. The ticks have 128 bits, so additions
+/// and multiplications can't overflow.
 struct KDateTime::Amount {
     int64_t date;
     WideTicks ticks;
@@ -128,7 +129,7 @@ KDateTime::KDateTime(const char* text)
     Set(text);
 }
 
-/// What the setters begin with: a valid, positive zero.
+/// Makes the value valid and sets it to 0. All `Set` functions start with this.
 void KDateTime::Reset(int kind, int rate)
 {
     mIsValid = true;
@@ -146,7 +147,7 @@ KDateTime::Amount KDateTime::GetAmount() const
     return {0, WideTicks(GetDateOnly() / kSecondsOfDay) * GetDayLength().Get() + GetTimeOnly()};
 }
 
-/// Follows Reset, which has said what kind of value the amount is to be.
+/// Sets the value to `amount`. Call `Reset` first, because the calculation depends on the kind of the value.
 void KDateTime::SetAmount(Amount amount)
 {
     switch (mKind) {
@@ -174,7 +175,8 @@ void KDateTime::SetAmount(Amount amount)
     }
 }
 
-/// The sum of the absolute values of the parts. Whole days stay out of the KTime, which holds few of them.
+/// Returns the sum of the absolute values of the parts. Adds whole days separately, because a `KTime` is
+/// limited to six years.
 KDateTime::Amount KDateTime::Compose(int days, int hour, int minute, int second, int frame) const
 {
     KTime time;
@@ -293,12 +295,13 @@ bool KDateTime::SetToTimeNow()
 
 KTime KDateTime::GetDayLength() const
 {
-    KTime day(24 * KTime::kHourTicks);  // Stays for a rate that doesn't exist.
+    // If the rate is unknown, `SetTime` does nothing, and the day keeps its 24 hours.
+    KTime day(24 * KTime::kHourTicks);
     day.SetTime(24, 0, 0, 0, 0, mRate);
     return day;
 }
 
-/// Moves the date to its midnight and returns what that takes away.
+/// Moves the date back to midnight, and returns the time of day that this removes.
 KTime KDateTime::AdjustDate()
 {
     const platform::LocalTime day = platform::ToLocalTime(mDate);
@@ -313,7 +316,7 @@ KTime KDateTime::AdjustDate()
     return KTime(date - mDate) * KTime::kSecondTicks;
 }
 
-/// Takes the amount, with the whole days of its ticks moved to the date.
+/// Sets the date and the time to `amount`. If its ticks contain whole days, adds these to the date.
 void KDateTime::AdjustTime(const Amount& amount)
 {
     const int64_t day = GetDayLength().Get();
@@ -330,8 +333,9 @@ void KDateTime::AdjustTime(const Amount& amount)
 
 int64_t KDateTime::CalculateDateOnly(int year, int month, int day)
 {
-    // Midnight of standard time is the later of the two, in zones that call their winter time the exception
-    // (Dublin) as well.
+    // Dates start at midnight in winter time, even in summer. `tm_isdst` can't select winter time, because it
+    // is set in summer in most time zones, but in winter in Dublin. So calculate midnight with both values.
+    // The later result is midnight in winter time.
     tm parts = Midnight(year, month, day);
     tm exception = parts;
     exception.tm_isdst = 1;
@@ -400,7 +404,8 @@ int KDateTime::GetDayOfWeek() const
     return parts.tm_wday + 1;
 }
 
-/// The time code at a rate, the hours of a duration without its days. False when invalid.
+/// Divides the time into hours, minutes, seconds and frames. If the value is a duration, its whole days
+/// aren't included. Returns false if the value is invalid or the rate is unknown.
 bool KDateTime::GetParts(int rate, Parts& parts) const
 {
     int64_t field, residual;
@@ -652,7 +657,8 @@ void KDateTime::StepMonths(int months)
     int year, month, day;
     Parts parts;
     if (!GetDate(year, month, day) || !GetParts(mRate, parts)) return;
-    // Sums may have led to any year.
+    // After additions, the year can be far outside the valid range. Limit it here, so that the number of
+    // months can't overflow. `ValidateDate` then rejects the year.
     const int count = std::clamp(year, kFirstYear - 2, kLastYear + 2) * 12 + month - 1 + months;
     year = count / 12;
     month = count % 12 + 1;

@@ -10,34 +10,37 @@
 
 namespace zemsdk_vq_infra {
 
-/// A calendar date with a time of day, a duration, or a time of day alone, at the frame rate of a time mode.
+/// A date with a time of day, a duration, or a time of day without a date.
 ///
-/// Dates are local and lie between 1970 and 2036. They are kept in standard time all year, so that days are
-/// equally long: in summer the seconds of now are an hour ahead of those of the machine.
+/// Dates are in local time. Functions that set a year accept only 1970 to 2036. Dates ignore daylight saving
+/// time, so that all days have the same length. In summer, `GetTime` is therefore an hour ahead of the system
+/// clock.
 ///
-/// The rate decides how the time comes apart into hours, minutes, seconds and frames; wherever a rate is
-/// passed, -1 stands for the value's own. "30 Drop" and "NTSC Full" don't keep step with the clock, so a
-/// value made at these rates has no date.
+/// Each value has a rate, which is a `KTime::ETimeMode`. It determines how the time is divided into hours,
+/// minutes, seconds and frames. To use the current rate of a value, pass `kOwnRate` to its functions.
 ///
-/// A KTime holds a little more than six years. A longer duration keeps its whole days apart, as a date does:
-/// GetDateOnly has their seconds, and GetKTime the rest.
+/// At the rates `eRate30Drop` and `eRateNtscFull`, time codes don't match the time of the clock. If you set a
+/// date at such a rate, most functions set only the time of day, or use the rate `eRate30` instead.
 ///
-/// A failure leaves a text in GetLastError, which most setters empty. An invalid value answers 0, false and
-/// "".
+/// `GetKTime` returns durations of up to six years. For a longer duration, `GetDateOnly` returns the seconds
+/// of its whole days, and `GetKTime` returns the rest.
+///
+/// If a function fails, `GetLastError` returns a message. Most `Set` functions clear it. If a value is
+/// invalid, its functions return 0, false or an empty string.
 class ZEMSDK_API KDateTime {
 public:
     enum EKind : int { DATE_TIME = 0, TIME_SPAN = 1, TIME_ONLY = 2 };
 
     static constexpr int kOwnRate = -1;
 
-    /// Now.
+    /// Creates a value with the current date and time.
     KDateTime();
     KDateTime(const KDateTime& other) = default;
     KDateTime& operator=(const KDateTime& other) = default;
     virtual ~KDateTime();
 
-    /// Each of these is the Set of the same parameters. Mind the number of arguments: four parts are a time
-    /// of day, five a duration and seven a date.
+    // Constructors that call the `Set` function with the same parameters. Note the number of values before
+    // `rate`: four are a time of day, five a duration, and seven a date.
     KDateTime(int kind, int rate);
     KDateTime(int hour, int minute, int second, int frame, int rate);
     KDateTime(int day, int hour, int minute, int second, int frame, int rate);
@@ -49,31 +52,38 @@ public:
     KDateTime(int64_t date, KTime time, int kind, int rate);
     explicit KDateTime(const char* text);
 
-    /// The date and time of now; the rate is kept.
+    /// Sets the value to the current date and time, and keeps the rate.
     void Set();
-    /// Now, or the time of day alone.
+    /// Sets the value to the current date and time if `kind` is `DATE_TIME`, otherwise only to the current
+    /// time of day.
     void Set(int kind, int rate);
-    /// A time of day, whole days taken away. Signs don't count.
+    /// Sets the value to a time of day. Ignores signs and whole days, so -25 hours become 1 hour.
     void Set(int hour, int minute, int second, int frame, int rate);
-    /// A duration, negative when any part is.
+    /// Sets the value to a duration, which is the sum of the absolute values of its parts. The duration is
+    /// negative if any part is negative.
     void Set(int day, int hour, int minute, int second, int frame, int rate);
-    /// A date that doesn't exist gives now.
+    /// Sets the value to a date with a time of day. If the date doesn't exist, or the year isn't from 1970 to
+    /// 2036, sets the value to the current date and time instead.
     void Set(int year, int month, int day, int hour, int minute, int second, int frame, int rate);
-    /// Seconds since 1970, of a duration, or since midnight.
+    /// Sets the value from a number of seconds: since the start of 1970 for a date, since midnight for a time
+    /// of day, or the length of a duration.
     void Set(double seconds, int kind, int rate);
-    /// Seconds since 1970, or of a duration, and ticks.
+    /// Sets the value to the sum of `date`, which is in seconds, and `ticks`. If the value is a date, `date`
+    /// is relative to the start of 1970. If the value is a time of day, `date` is ignored.
     void Set(int64_t date, int64_t ticks, int kind, int rate);
     void Set(int64_t date, KTime time, int kind, int rate);
-    /// A time of day.
+    /// Sets the value to a time of day.
     void Set(KTime time, int rate);
     void Set(int64_t ticks, int rate);
-    /// Reads what GetDateTimeStringWithRateDesc, GetDateTimeString and GetTimeString write. A text whose rate
-    /// has no mark of its own is read at the value's rate. Any other text makes the value invalid.
+    /// Parses the result of `GetDateTimeStringWithRateDesc`, `GetDateTimeString` or `GetTimeString`. The
+    /// character before the frame determines the rate. If it is a space, the rate doesn't change. If the text
+    /// has another form, the value becomes invalid.
     void Set(const char* text);
-    /// A time of day from four bytes, each with two decimal digits: hour, minute, second and frame.
+    /// Sets the value to a time of day from four bytes: hour, minute, second and frame. Each byte contains
+    /// two decimal digits.
     void SetBCD(const unsigned char* bcd, int rate = kOwnRate);
 
-    /// These change the rate alone: nothing is converted.
+    /// `SetIn`, `SetInFrame` and `SetInMilli` change the rate, but not the time.
     void SetIn(int rate) { mRate = rate; }
     void SetInFrame() { mRate = KTime::eRate30; }
     void SetInMilli() { mRate = KTime::eRate1000; }
@@ -82,8 +92,8 @@ public:
     void SetInvalid() { mIsValid = false; }
     void SetLastError(KString text) { mLastError = text; }
 
-    /// Sets the clock of the machine to this date and time. False for another kind of value, and without the
-    /// right to do it.
+    /// Sets the system clock to this date and time. Returns false if the value isn't a date, or if the
+    /// process isn't allowed to set the clock.
     bool SetTheTime();
 
     bool IsValid() const { return mIsValid; }
@@ -97,13 +107,14 @@ public:
     bool IsInNtscDrop() const { return mIsValid && mRate == KTime::eRateNtscDrop; }
     bool IsInNtscFull() const { return mIsValid && mRate == KTime::eRateNtscFull; }
     bool IsInPal() const { return mIsValid && mRate == KTime::eRate25; }
+    /// Whether time codes at this rate match the time of the clock.
     bool IsSyncWithClock(int rate = kOwnRate) const;
 
     int GetYear() const;
     int GetMonth() const;  ///< 1 to 12
-    /// The day of the month, or the whole days of a duration.
+    /// Returns the day of the month, or the number of whole days in a duration.
     int GetDay() const;
-    int GetDayOfWeek() const;  ///< 1 is Sunday.
+    int GetDayOfWeek() const;  ///< 1 (Sunday) to 7 (Saturday)
     bool GetDate(int& year, int& month, int& day) const;
     int GetHour() const;
     int GetMinute() const;
@@ -112,33 +123,44 @@ public:
     int GetMilli() const;
     int64_t GetFrameCount() const;
 
-    int64_t GetDateOnly() const;  ///< Seconds since 1970 of the day's midnight.
-    int64_t GetTimeOnly() const;  ///< Ticks.
-    int64_t GetNanoTime() const;  ///< Ticks.
+    /// For a date, returns the seconds from the start of 1970 to the start of the day. For a duration that is
+    /// too long for `GetKTime`, returns the seconds of its whole days.
+    int64_t GetDateOnly() const;
+    int64_t GetTimeOnly() const;  ///< Returns `GetKTime` in ticks.
+    int64_t GetNanoTime() const;  ///< Returns `GetKTime` in ticks, not in nanoseconds.
+    /// Returns the time of day or the duration, without the days that `GetDateOnly` returns.
     KTime GetKTime() const;
-    double GetTime() const;     ///< Seconds, the date included.
-    double GetInMilli() const;  ///< The same seconds.
-    /// Turns the value into now, and returns its seconds.
+    /// Returns the value in seconds. A date is relative to the start of 1970.
+    double GetTime() const;
+    double GetInMilli() const;  ///< Returns the result of `GetTime`, in seconds and not in milliseconds.
+    /// Sets the value to the current date and time, and returns the result of `GetTime`.
     double GetTimeNow();
     KString GetLastError() const { return mLastError; }
 
-    /// "10:20:30'15": the mark before the frame tells the rate.
+    /// Returns the time as hours, minutes, seconds and frame, such as "10:20:30'15". The character before the
+    /// frame depends on the rate.
     KString GetTimeString(int rate = kOwnRate) const;
-    KString GetNormalTimeString() const;  ///< "10:20:30"
+    KString GetNormalTimeString() const;  ///< Returns the time without the frame, such as "10:20:30".
+    /// Returns the result of `GetTimeString` with an abbreviation of the rate, such as "10:20:30'15FRM".
     KString GetTimeStringWithRateDesc(bool unused = false, int rate = kOwnRate) const;
-    KString GetDateString(int unused = 0) const;  ///< "2005/01/31", or the days of a duration.
+    /// Returns a date, such as "2005/01/31", or the number of whole days in a duration.
+    KString GetDateString(int unused = 0) const;
     KString GetDateTimeString(int rate = kOwnRate) const;
     KString GetDateTimeStringWithRateDesc(bool unused = false, int rate = kOwnRate) const;
+    /// Formats the time with `KTime::GetTimeString`, which describes `info`.
     KString GetKTimeTimeString(int info) const;
-    KString GetBCDTimeString() const;  ///< Five bytes: what SetBCD reads, and a zero.
+    /// Returns the four bytes that `SetBCD` expects for this time, followed by a zero byte.
+    KString GetBCDTimeString() const;
 
-    /// The result has the rate of the left operand. Two dates can't be added, nor a date taken from another
-    /// kind: the result is then the left operand, and both carry the error.
+    /// Addition and subtraction return a value with the rate of the left operand.
+    ///
+    /// You can't add two dates, or subtract a date from a duration or a time of day. If you try, the result
+    /// is a copy of the left operand, and `GetLastError` returns a message for both.
     KDateTime operator+(const KDateTime& other) const;
     KDateTime operator-(const KDateTime& other) const;
     KDateTime operator*(int factor) const;
-    KDateTime operator/(int divisor) const;  ///< Dividing by 0 changes nothing.
-    /// By a number with a fraction: `span * 0.5` is half the duration.
+    KDateTime operator/(int divisor) const;  ///< Returns a copy of the value if `divisor` is 0.
+    /// Multiplies by a floating-point number. For example, `span * 0.5` is half the duration.
     template <class T, std::enable_if_t<std::is_floating_point_v<T>, int> = 0>
     KDateTime operator*(T factor) const
     {
@@ -150,13 +172,13 @@ public:
         return IsScaledBy(divisor) ? KDateTime(GetTime() / divisor, mKind, mRate) : *this / int(divisor);
     }
 
-    /// One frame on or back. Both forms return the value as it is afterwards.
+    /// `++` and `--` add and subtract one frame. Their postfix forms also return the new value.
     KDateTime& operator++();
     KDateTime& operator--();
     KDateTime& operator++(int) { return ++*this; }
     KDateTime& operator--(int) { return --*this; }
 
-    /// Kind and rate don't count.
+    /// Comparisons ignore the kind and the rate of both values.
     bool operator==(const KDateTime& other) const;
     bool operator!=(const KDateTime& other) const;
     bool operator<(const KDateTime& other) const;
@@ -164,11 +186,13 @@ public:
     bool operator>(const KDateTime& other) const;
     bool operator>=(const KDateTime& other) const;
 
-    /// A negative number of days steps the other way.
+    /// `IncrDay` adds days, and `DecrDay` subtracts them. `days` can be negative. A time of day becomes a
+    /// duration.
     void IncrDay(int days = 1);
     void DecrDay(int days = 1);
 
-    /// The amount is a time of day: whole days and the sign don't count.
+    // Steps of less than a day. These functions ignore the sign of the argument and whole days, so
+    // `IncrHour(-25)` adds 1 hour.
     void IncrHour(int hours = 1);
     void IncrMin(int minutes = 1);
     void IncrSec(int seconds = 1);
@@ -178,8 +202,9 @@ public:
     void DecrSec(int seconds = 1);
     void DecrFrame(int frames = 1);
 
-    /// The same day of another month or year, or the last one that the month has. Dates only. A step out of
-    /// the years that a date may have changes nothing but the last error.
+    // Steps to another month or year, for dates only. If the new month is too short for the day, the value
+    // becomes the last day of that month. If the new year isn't from 1970 to 2036, the date doesn't change,
+    // and `GetLastError` returns a message.
     void IncrMonth();
     void DecrMonth();
     void IncrYear();
@@ -192,7 +217,8 @@ private:
 
     struct Amount;
 
-    /// Whole numbers are left to the operators that take one, and so is the error of a date.
+    /// Whether the floating-point operators scale the value themselves. Otherwise they call the operators for
+    /// integers, which also report the error if the value is a date.
     bool IsScaledBy(double number) const
     {
         return mIsValid && mKind != DATE_TIME && number != std::trunc(number);

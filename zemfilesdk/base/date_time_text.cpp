@@ -1,4 +1,4 @@
-// Date and time values as texts.
+// Converts date and time values to strings and back.
 
 #include <algorithm>
 #include <cstdio>
@@ -14,7 +14,8 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-/// How a rate is written: the mark before the frame and the label behind it.
+/// How a time at a certain rate is written: the character before the frame, the number of digits of the
+/// frame, and an abbreviation of the rate.
 struct RateText {
     int rate;
     char mark;
@@ -50,7 +51,7 @@ void KDateTime::Set(const char* text)
 {
     const std::string whole = text ? text : "";
     std::vector<int> numbers;
-    char mark = '\0';  // Stands before the last number.
+    char mark = '\0';  // The character before the last number.
     for (size_t i = 0; i < whole.size();) {
         if (whole[i] < '0' || whole[i] > '9') {
             ++i;
@@ -91,7 +92,7 @@ void KDateTime::SetBCD(const unsigned char* bcd, int rate)
 {
     int parts[4];
     for (int i = 0; i < 4; ++i) {
-        // A digit above 9 ends the number.
+        // A half byte above 9 isn't a digit, so the number ends before it.
         const int tens = bcd[i] >> 4, units = bcd[i] & 15;
         parts[i] = tens > 9 ? 0 : units > 9 ? tens : 10 * tens + units;
     }
@@ -147,7 +148,9 @@ KString KDateTime::GetDateString(int) const
 KString KDateTime::GetDateTimeString(int rate) const
 {
     if (!mIsValid || mKind == TIME_ONLY) return GetTimeString(rate);
-    const KString date = GetDateString();  // First, since it empties the last error.
+    // Call `GetDateString` first, because it clears the last error. Otherwise an error from `GetTimeString`
+    // would be lost.
+    const KString date = GetDateString();
     return date + " " + GetTimeString(rate);
 }
 

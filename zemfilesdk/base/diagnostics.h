@@ -7,62 +7,74 @@
 
 namespace zemsdk_vq_infra {
 
-// Help for hosts that look for a fault or for lost time. The library itself calls none of it.
+// Functions for debugging and profiling. The library itself doesn't call them.
 
-/// Reporting of failed assertions is switched off: the callback is kept, and nothing calls it.
+/// A callback for failed assertions. It is never called: `KRegisterAssertStubFct` only stores it, and
+/// `KAssertFailed` does nothing.
 using KAssertStub = int (*)(const char* file, const char* expression, uint32_t line, const char* message,
                             bool ignore);
 ZEMSDK_API void KAssertFailed(const char* file, const char* expression, uint32_t line, const char* message,
                               bool* ignore);
 ZEMSDK_API void KRegisterAssertStubFct(KAssertStub callback);
 
-/// One event of the recorder.
+/// An event that `KTimerTrace` has recorded.
 struct KDebugTimeEvent {
     KTime mStart;
     KTime mStop;
     int32_t mId;
-    int32_t mLink;  ///< The event that closes this one, -2 for one that closes another, else -1.
+    /// The index of the event that closes this event. If there is none, the value is -2 if this event closes
+    /// another one, and otherwise a different negative number.
+    int32_t mLink;
     float mValue1;
     float mValue2;
     float mValue3;
     char mInlineText[52];
     uint32_t mReserved;
-    const char* mText;  ///< The inline text or the caller's own.
+    const char* mText;  ///< Points to `mInlineText` or to a string of the caller.
 };
 
-/// The recorder of timed events: up to 163,840 of them in memory that is taken at the first start and kept.
-/// Several threads may record at a time; one thread starts, stops, and makes ids.
+/// Does nothing. Recording starts with `KTimerTrace_Start`.
 ZEMSDK_API void KTimerTrace_Init();
-/// Begins anew.
+/// Deletes all recorded events and starts recording. The first call allocates memory for 163,840 events,
+/// which is never freed.
+///
+/// Several threads can record events at the same time. But only one thread at a time may start or stop
+/// recording, or call `KTimerTrace_GetId`.
 ZEMSDK_API void KTimerTrace_Start();
-/// Both end the recording and keep the events.
+/// `KTimerTrace_Stop` and `KTimerTrace_Release` stop recording, and keep the recorded events.
 ZEMSDK_API void KTimerTrace_Stop();
 ZEMSDK_API void KTimerTrace_Release();
 
-/// Records an event and returns its index; -1 while the recorder is off. A full recorder answers 163,840 and
-/// goes off. `link` is the index of the event that this one closes, or negative. A text that isn't copied has
-/// to outlive the recording; a copy holds 51 characters.
+/// Records an event and returns its index. Returns -1 if recording is stopped. If 163,840 events have already
+/// been recorded, stops recording and returns 163,840.
+///
+/// `link` is the index of the event that the new event closes, or -1. If `copyText` is true, the event
+/// contains a copy of the first 51 characters of `text`. Otherwise it only points to `text`, which must exist
+/// as long as the event is used.
 ZEMSDK_API int KTimerTrace(int id, KTime start, KTime stop, int link, float value1, float value2,
                            float value3, const char* text, bool copyText);
-/// The same with a formatted text. When nothing is recorded, the index of the last event.
+/// Records an event like `KTimerTrace`, but creates its text from `format` like `printf`. If recording is
+/// stopped or no more events can be stored, returns the index of the last event.
 ZEMSDK_API int KTimerPrintf(int id, KTime start, KTime stop, int link, float value1, float value2,
                             float value3, const char* format, ...) __attribute__((format(printf, 8, 9)));
 
 ZEMSDK_API int KTimerTrace_GetEventCount();
-/// Null outside the recorded events.
+/// Returns a recorded event, or null if `index` is out of range.
 ZEMSDK_API KDebugTimeEvent* KTimerTrace_GetEvent(int index);
 
-/// The number that stands for a name, of which 51 characters count. There are 100: once all are given out,
-/// every name gets the last one.
+/// Returns the id of a name, for `KTimerTrace`. Creates an id if the name is new. Only the first 51
+/// characters of names are compared. There are up to 100 ids. If all of them are in use, returns the last one
+/// for every name.
 ZEMSDK_API int KTimerTrace_GetId(const char* name, bool unused = false);
 ZEMSDK_API int KTimerTrace_GetIdCount();
-/// Null outside the ids.
+/// Returns the name of the id `index`, or null if there is no such id.
 ZEMSDK_API const char* KTimerTrace_GetIdName(int index);
 
-/// Writes to standard output, at most 2,047 characters and no line end.
+/// Writes text to the standard output, like `printf`, but only the first 2,047 characters.
 ZEMSDK_API void KTraceFnc(const char* format, ...) __attribute__((format(printf, 1, 2)));
 
-/// Shows the person at the machine what the system says about the last call that failed.
+/// Shows the user a message with the reason why the last system call failed. The title of the message
+/// contains `context`.
 ZEMSDK_API void ShowLastError(const char* context);
 
 }  // namespace zemsdk_vq_infra

@@ -24,8 +24,9 @@ std::string ToText(const char* text)
     return text ? text : "";
 }
 
-/// Normalises the path of a folder by its text, so that every function here means the same one, and the one
-/// in which a file of that path is opened; the current folder is empty. False when the path leads nowhere.
+/// Normalizes the path of a folder, so that all functions here interpret it in the same way. Resolves `..`
+/// without accessing the disk. `cleaned` is empty for the current folder. Returns false if nothing is left of
+/// an absolute path, such as "C:/..".
 bool CleanFolder(const char* path, std::string& cleaned)
 {
     const std::string native = platform::NativePath(path);
@@ -33,7 +34,8 @@ bool CleanFolder(const char* path, std::string& cleaned)
     return !cleaned.empty() || GetIsRelativePath(native.c_str());
 }
 
-/// The path as it is when something is there, else normalised by its text: "missing/../f" is "f".
+/// Returns the path unchanged if it exists. Otherwise resolves `..` without accessing the disk:
+/// "missing/../f" becomes "f".
 std::string FindEntry(const char* path)
 {
     std::string name = ToText(path);
@@ -46,7 +48,7 @@ bool ListPath(const char* path, std::vector<platform::FolderEntry>& entries)
     std::string folder;
     if (!CleanFolder(path, folder)) return false;
     std::string pattern = "*.*";
-    // Here a folder may really be called "a*b".
+    // The name of a folder can contain a `*`. So the path is a pattern only if there is no such folder.
     if (folder.find('*') != std::string::npos && !platform::IsFolder(folder)) {
         const size_t separator = folder.find_last_of("/\\");
         pattern = folder.substr(separator == std::string::npos ? 0 : separator + 1);
@@ -137,7 +139,7 @@ bool FileExist(const char* path)
 {
     platform::FileStatus status;
     if (!path || !*path || !platform::GetStatus(path, status) || status.isFolder) return false;
-    // Opening a pipe would wait for its writer.
+    // Only regular files are opened: opening a pipe would wait until another process writes to it.
     return !platform::IsRegularFile(path) || KFile().Open(path, "rb");
 }
 
@@ -208,7 +210,8 @@ bool KCopyFile(const char* destination, const char* source)
     void* const buffer = ZemSdkMalloc(kCopyChunk);
     if (!buffer) return false;
 
-    // A file that grows while it is copied would never end.
+    // Copy no more than the current size. Otherwise the loop might never end if the file grows at the same
+    // time.
     platform::FileStatus status;
     const bool hasEnd =
         platform::IsRegularFile(ToText(source)) && platform::GetStatus(ToText(source), status);
@@ -242,7 +245,8 @@ bool KDirectoryRemove(const char* path, bool recursive)
 {
     std::string folder;
     if (!CleanFolder(path, folder)) return false;
-    // Behind a link, ".." leads to one folder by the text and to another on disk. Neither is safe to delete.
+    // If the path contains `..` after a symbolic link, the path and its normalized form can lead to different
+    // folders. It isn't clear which of them the caller means, so delete neither.
     if (platform::FileStatus status;
         platform::GetStatus(ToText(path), status) && !platform::IsSameFile(ToText(path), folder)) {
         return false;
@@ -261,7 +265,7 @@ bool KEnsureDirectoryExistance(const char* path)
     const bool isWhole = !text.empty() && (text.back() == '/' || text.back() == '\\');
     const KString full = KFullPath(platform::NativePath(path).c_str());
     if (full[0] == '\\') {
-        // What lies above the folder of the share can't be made.
+        // Folders can only be created inside an existing network share.
         const KString share = full.Left(ExtractDrive(full).GetLen());
         if (share.IsEmpty() || !platform::IsFolder(share.Buffer())) return false;
     } else if (full[0] != '/') {

@@ -10,9 +10,9 @@ namespace zemsdk_vq_infra {
 
 enum kDirEntType : int { kDirEntFile = 0, kDirEntDirectory = 1 };
 
-/// A listing of a folder, one current entry at a time, "." and ".." first.
+/// Iterates over the entries of a folder, starting with "." and "..".
 ///
-/// A closed listing answers false and empty texts.
+/// If no folder is open, `Next` returns false, and `Name` and `GetExt` return empty strings.
 class ZEMSDK_API KDir {
 public:
     KDir();
@@ -20,29 +20,33 @@ public:
     KDir(const KDir&) = delete;
     KDir& operator=(const KDir&) = delete;
 
-    /// Lists a folder, or the entries that match the last component when the path holds a '*'. The first
-    /// entry is current then. The empty path is the current folder.
+    /// Opens a folder and moves to its first entry. If the path is empty, opens the current folder. The last
+    /// component of the path can contain a `*`, as in `*.png`. Then only matching entries are listed. Returns
+    /// false if the folder can't be read or nothing matches.
     bool Open(const char* path);
     bool IsOpen() const;
     void Close();
 
-    /// False when there is no further entry; the last one stays current.
+    /// Moves to the next entry. At the last entry, returns false and stays there.
     bool Next();
 
-    /// These texts are valid until the next call that opens, moves or closes.
+    /// Returns the name of the current entry. The strings from `Name` and `GetExt` are valid until you move
+    /// to another entry, or open or close a folder.
     const char* Name() const;
-    /// Without its point.
+    /// Returns the extension of the current entry, without its dot.
     const char* GetExt() const;
     kDirEntType GetType() const;
 
-    /// Makes one level, then opens the folder, also when it was there before.
+    /// Creates a folder unless it exists, and opens it. Doesn't create missing parent folders.
     bool Create(const char* path);
 
-    /// Deletes the files of a folder and then the folder, which fails while it holds other folders. Links are
-    /// removed, not followed. Refuses the empty path and the root.
+    /// Deletes the files in a folder, and then the folder itself. If it contains other folders, only the
+    /// files are deleted, and the function returns false. Deletes symbolic links, but not their targets.
+    /// Returns false for the root folder and for an empty path.
     bool Delete(const char* path);
 
-    /// True also when the folder can't be read. The listing stays as it is.
+    /// Whether a folder is empty. Also returns true if it can't be read. The folder that is currently open
+    /// stays open.
     bool IsEmpty(const char* path) const;
 
 private:
@@ -50,55 +54,64 @@ private:
     std::unique_ptr<Private> mPrivate;
 };
 
+/// Whether the file exists and can be read. Returns false for a folder.
 ZEMSDK_API bool FileExist(const char* path);
 ZEMSDK_API bool FileIsReadOnly(const char* path);
 ZEMSDK_API bool IsPathHidden(const char* path);
 
-/// 0 for a folder, and for a file that can't be examined.
+/// Returns the size of a file in bytes. Returns 0 for a folder, or if the file can't be accessed.
 ZEMSDK_API int64_t GetFileSize(const char* path);
 
-/// "512 bytes", "2 KB", "3.0 MB", or the plain number of bytes.
+/// Returns the size of a file as text, such as "512 bytes", "2 KB" or "3.0 MB". If `bytesOnly` is true,
+/// returns only the number of bytes.
 ZEMSDK_API KString GetFileSizeString(const char* path, bool bytesOnly = false);
 
-/// When the file was changed last, in seconds since 1970; 0 when it can't be examined.
+/// Returns when a file was last changed, in seconds since 1970. Returns 0 if the file can't be accessed.
 ZEMSDK_API int64_t GetFileLastDate(const char* path);
 
-/// The same in local time, as "1/31/2005 12:05 AM"; empty when the file can't be examined.
+/// Returns when a file was last changed, in local time, such as "1/31/2005 12:05 AM". Returns an empty string
+/// if the file can't be accessed.
 ZEMSDK_API KString GetFileLastDateString(const char* path);
+/// Sets when a file was last changed, in seconds since 1970.
 ZEMSDK_API bool SetFileLastDate(const char* path, int64_t time);
 
-/// True when all of the source has arrived. An empty source empties the destination and answers false. A file
-/// that is copied onto itself is left alone.
+/// Copies the file `source` to `destination`, and overwrites an existing file there. Returns false if not all
+/// of its data could be copied. If the source file has no content, empties the destination and returns false.
+/// If both paths lead to the same file, leaves it unchanged.
 ZEMSDK_API bool KCopyFile(const char* destination, const char* source);
 
-/// True for the empty path, which is the current folder.
+/// Whether the folder exists. An empty path is the current folder.
 ZEMSDK_API bool KDirectoryExist(const char* path);
 
-/// True for a folder that doesn't exist.
+/// Whether this process can't create files in the folder, or the folder doesn't exist.
 ZEMSDK_API bool KDirectoryIsReadOnly(const char* path);
 
-/// Deletes the files of a folder, with `recursive` everything in it, and then the folder itself. Links are
-/// removed, not followed. Refuses the empty path and the root.
+/// Deletes a folder and its files. If `recursive` is true, also deletes the folders in it. If `recursive` is
+/// false and there are such folders, only the files are deleted, and the function returns false. Deletes
+/// symbolic links, but not their targets. Returns false for the root folder and for an empty path.
 ZEMSDK_API bool KDirectoryRemove(const char* path, bool recursive);
 
-/// False when the new name is taken.
+/// Renames a folder. Returns false if the new name already exists.
 ZEMSDK_API bool KDirectoryRename(const char* oldName, const char* newName);
 
-/// Makes every missing folder above the last component, which counts as a file: end the path with a separator
-/// to make all of it. Makes nothing and answers false for a path with a drive.
+/// Creates the missing folders in the path of a file. To create the last component as a folder too, end the
+/// path with a separator. If the path has a drive, such as `C:`, returns false and creates nothing.
 ZEMSDK_API bool KEnsureDirectoryExistance(const char* path);
 
-/// A name in the folder that nothing has yet; no file is made. Without a folder it is one for temporary
-/// files.
+/// Returns an unused path in the folder, but doesn't create a file there. The name of the file starts with
+/// `prefix`. If there is no such folder, the path is in the folder for temporary files.
 ZEMSDK_API KString GetTempName(const char* directory, const char* prefix);
 
-/// The same, but the file is made, empty. Empty when that fails.
+/// Creates an empty file in the folder, and returns its path. The name of the file starts with `prefix`. If
+/// `directory` is an empty string, uses the folder for temporary files. Returns an empty string if the file
+/// can't be created.
 ZEMSDK_API KString GetTempNameInDir(const char* directory, const char* prefix);
 
-/// Ends in '/'.
+/// Returns the folder for temporary files, with a `/` at the end.
 ZEMSDK_API KString kGetTempPath();
 
 ZEMSDK_API KString KGetCurrentDirectory();
+/// Returns the same path as `KGetCurrentDirectory`, without the name of the computer.
 ZEMSDK_API KString KGetCurrentDirectoryWithHostName();
 ZEMSDK_API bool KSetCurrentDirectory(const char* path);
 

@@ -10,7 +10,8 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-/// Long transfers go through the cipher in pieces that stay in the processor's cache.
+/// The maximum number of blocks that are encrypted or decrypted at a time. They fit into the cache of the
+/// processor.
 constexpr uint64_t kRunBlocks = 64 * 1024 / KTwofish::kBlockSize;
 
 }  // namespace
@@ -30,7 +31,7 @@ KEncryptedFile::~KEncryptedFile()
     FlushPending();
 }
 
-/// Forgets all about the stream that was open, once its last block is out.
+/// Writes the buffered block to the previous stream, and prepares the members for another stream.
 void KEncryptedFile::Reset()
 {
     FlushPending();
@@ -40,7 +41,8 @@ void KEncryptedFile::Reset()
     mModified = mWriteFailed = mMetEnd = false;
 }
 
-/// Takes up a stream that has just been opened, at the first byte of this layer.
+/// Moves to the first byte of this layer after a stream has been opened. Returns `opened`, and does nothing
+/// if it is false.
 bool KEncryptedFile::Start(bool opened)
 {
     if (!opened) return false;
@@ -77,7 +79,8 @@ bool KEncryptedFile::Open(const char* name, kFileMode mode, bool text)
         return Start(KChainedFile::Open(name, mode == kFileRead ? mode : kFileReadWrite, text));
     }
 
-    // A stream that only appends couldn't go back to a block. The first open makes a missing file.
+    // First open the file with "ab", which creates it if it doesn't exist. Then open it with "r+", because
+    // the layer has to read blocks and to replace the last one.
     const KString ownName(name);
     if (!KChainedFile::Open(ownName, "ab")) return false;
     KChainedFile::Close();
@@ -134,8 +137,9 @@ int64_t KEncryptedFile::FindLastBlockIndex()
     return size <= mBaseOffset ? -1 : GetNearestBlockIndex(size - 1);
 }
 
-/// Brings the stream below to a block, without a seek when the last transfer ended there. Memory can't be
-/// left beyond its data, so the place is checked.
+/// Moves the next layer to a block. Doesn't seek if the last transfer had the same direction and ended at the
+/// start of this block. Returns false if the position can't be reached: memory files don't allow positions
+/// after the end of their data.
 bool KEncryptedFile::MoveTo(int64_t block, EDirection direction)
 {
     if (mLastTransferred >= 0 && mLastTransferred == block - 1 && mLastDirection == direction) return true;
@@ -143,8 +147,8 @@ bool KEncryptedFile::MoveTo(int64_t block, EDirection direction)
     return KChainedFile::GetPosition() == GetBlockBoundary(block);
 }
 
-/// Reads whole blocks and deciphers them in place. A block that is cut short can't be deciphered: it counts
-/// as missing.
+/// Reads and decrypts whole blocks, and returns their number. Ignores an incomplete block at the end of the
+/// stream, because it can't be decrypted.
 uint64_t KEncryptedFile::ReadBlocks(int64_t block, uint64_t count, unsigned char* dest)
 {
     uint64_t done = 0;
@@ -161,7 +165,7 @@ uint64_t KEncryptedFile::ReadBlocks(int64_t block, uint64_t count, unsigned char
     return done;
 }
 
-/// Writes enciphered blocks.
+/// Writes blocks that are already encrypted.
 bool KEncryptedFile::PutBlocks(int64_t block, uint64_t count, const unsigned char* cipher)
 {
     if (!MoveTo(block, eWriting) || KChainedFile::Write(cipher, count * kBlockSize) != count * kBlockSize) {
@@ -175,7 +179,7 @@ bool KEncryptedFile::PutBlocks(int64_t block, uint64_t count, const unsigned cha
     return true;
 }
 
-/// Enciphers whole blocks and writes them.
+/// Encrypts and writes whole blocks, and returns their number.
 uint64_t KEncryptedFile::WriteBlocks(int64_t block, uint64_t count, const unsigned char* source)
 {
     uint64_t done = 0;
@@ -203,7 +207,7 @@ bool KEncryptedFile::FlushBlock(int64_t block)
     return PutBlocks(block, 1, cipher);
 }
 
-/// Writes the buffered block when it holds something that the stream doesn't.
+/// Writes the buffered block if it has been changed.
 bool KEncryptedFile::FlushPending()
 {
     if (mModified && !FlushBlock(mBufferedBlock)) return false;
@@ -291,7 +295,8 @@ uint64_t KEncryptedFile::Write(const void* data, uint64_t count)
         const int offset = GetOffsetInBlock(mPosition);
         uint64_t piece = std::min<uint64_t>(kBlockSize - offset, left);
         if (offset == 0 && left > 2 * kBlockSize) {
-            // The last block stays in the buffer, since more may follow into it.
+            // Write all blocks except the last one, which stays in the buffer: the next call can add data to
+            // it.
             if (!FlushPending()) break;
             mBufferedBlock = -1;
             piece = WriteBlocks(block, (left - 1) / kBlockSize, source) * kBlockSize;
@@ -330,8 +335,9 @@ int64_t KEncryptedFile::GetPosition() const
 void KEncryptedFile::SetPosition(int64_t offset)
 {
     if (!IsOpened()) return;
-    // Moving is when the stream below stores what it has buffered, so errors of writes are looked for on both
-    // sides. They may be of a header that was written before this layer came.
+    // Seeking makes the next layer write its buffered data. So look for write errors both before and after
+    // seeking. These errors can also concern data that was written before this layer was created, such as a
+    // header.
     const bool written = mMode == eWrite || mLastDirection == eWriting;
     mWriteFailed |= written && KChainedFile::GetError();
     KChainedFile::ClearError();
@@ -365,7 +371,7 @@ void KEncryptedFile::ClearError()
 bool KEncryptedFile::EndOfFile() const
 {
     if (!IsOpened()) return false;
-    // The layer below may stand at its end while the buffered block still holds data.
+    // The next layer can be at its end although the buffered block still contains unread data.
     return mMetEnd || (KChainedFile::EndOfFile() && GetNearestBlockIndex(mPosition) > mLastBlock);
 }
 

@@ -8,27 +8,33 @@ namespace zemsdk_vq_infra {
 
 class KTwofish;
 
-/// A layer that enciphers what is written through it and deciphers what is read, in blocks of 16 bytes.
+/// A layer that encrypts data when it is written, and decrypts it when it is read, in blocks of 16 bytes.
 ///
-/// Positions are those of the stream below; what lies before the base offset is never touched. The stream
-/// ends on a block, filled up with zeros, and doesn't say where the data end: a reader that asks for more
-/// gets the filling. The block last written to reaches the stream when the layer moves to another one, is
-/// flushed, closed or destroyed, so the layers below must live until then.
+/// Positions are relative to the start of the next layer, not to the base offset. You can't read or write
+/// data before the base offset. The last block is padded with zeros. The stream doesn't store the length of
+/// the data, so the padding is read like data.
+///
+/// The layer buffers the last block that you have written to. It writes the buffer when you access another
+/// block, and in `Flush`, `Close` and the destructor. So the next layer must still exist when this one is
+/// destroyed.
 class ZEMSDK_API KEncryptedFile : public KChainedFile {
 public:
-    /// `key` points to 16 bytes, which are copied. Over an open layer, starts where that one stands.
+    /// `key` points to 16 bytes, which are copied. If `next` is already open and `mode` isn't `eClosed`, the
+    /// layer starts at the current position of `next`.
     KEncryptedFile(const char* key, int64_t baseOffset, KChainedFile* next, EMode mode, bool ownNext);
     ~KEncryptedFile() override;
 
     bool Open(void* buffer, uint64_t size, bool growable) override;
     bool Open(KFile* file) override;
     bool Open(const char* name, const char* mode) override;
-    /// Appending keeps what is there and starts behind its last block.
+    /// In the mode `kFileAppend`, new data starts after the last block of the existing data, including its
+    /// padding.
     bool Open(const char* name, kFileMode mode, bool text) override;
     bool Close() override;
 
     uint64_t Read(void* buffer, uint64_t count) override;
-    /// One line up to and including its LF; null when the data end before it does.
+    /// Reads a line of up to `size` - 1 characters, including its LF. Returns null if the data ends without
+    /// an LF.
     char* ReadString(char* buffer, int size) override;
     uint64_t Write(const void* data, uint64_t count) override;
 
@@ -37,12 +43,13 @@ public:
     void SetPosition(int64_t offset) override;
 
     bool IsOpened() const override;
-    /// Stays set after a failed write until `ClearError`; moving to another position doesn't clear it.
+    /// After a failed write, returns a value other than 0 until `ClearError` is called. Moving to another
+    /// position doesn't clear the error.
     int GetError() const override;
     void ClearError() override;
     bool EndOfFile() const override;
 
-    /// Writes the text with its terminating zero byte, unlike the other layers.
+    /// Writes formatted text and a terminating zero. Other layers don't write this zero.
     void Format(const char* format, ...) override __attribute__((format(printf, 2, 3)));
     int Truncate(uint64_t size) override;
     void* GetMemoryFileInfo(uint64_t& size) override;

@@ -6,7 +6,8 @@ namespace zemsdk_vq_infra {
 
 KError::KError(const char* const* table, int count) : mLastErrorID(-1), mErrorCount(count), mTable(table) {}
 
-// Some records are shared, such as that of all videos, which can fail in several threads.
+// The functions lock a mutex because objects in different threads can share a record. For example, all videos
+// use the same one.
 
 void KError::ClearLastError()
 {

@@ -5,31 +5,34 @@
 
 namespace zemsdk_vq_infra {
 
-/// The error record that every class which can fail holds: the last failure as an id and a text.
+/// The last error of an object, as an id and a message.
 ///
-/// The owner has an enumeration EError of its reasons and a static table with one text for each, in the same
-/// order. It sets the record where an operation fails, and its own accessors pass the record on to the host.
+/// A class with such an error record defines an enumeration `EError` with the ids, and a static table with a
+/// message for each id. It provides functions that return the error to the host.
 class ZEMSDK_API KError {
 public:
-    /// Id 0 and no texts: such a record takes texts through SetLastErrorString only.
+    /// Creates a record without a table of messages. Its id is 0.
     KError() = default;
-    /// `table` isn't copied: it outlives every record. The id starts at -1, which means no error.
+    /// Creates a record without an error: its id is -1. `table` contains `count` messages. The table must
+    /// exist as long as the record, because it isn't copied.
     KError(const char* const* table, int count);
 
     void ClearLastError();
 
-    /// The text becomes the table's; an id that the table doesn't have gives the empty text.
+    /// Sets the id, and the message that the table contains for it. If the table doesn't contain the id, the
+    /// message is empty.
     void SetLastErrorID(int id);
-    /// Changes the text only.
+    /// Sets the message, and keeps the id.
     void SetLastErrorString(const char* text);
-    /// The id with a text for this one occurrence, such as one that names the file.
+    /// Sets the id and your own message instead of the one in the table, for example to include the name of a
+    /// file.
     void SetLastError(int id, const char* text);
 
     int GetLastErrorID() const { return mLastErrorID; }
     const char* GetLastErrorString() const { return mLastErrorString.Buffer(); }
 
     int GetErrorCount() const { return mErrorCount; }
-    /// The table's text; empty for an id that the table doesn't have.
+    /// Returns the message that the table contains for an id, or an empty string if there is none.
     const char* GetErrorString(int id) const;
 
 private:

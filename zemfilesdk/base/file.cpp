@@ -11,7 +11,7 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-/// Holds the stream for a whole line, so that its characters can be taken without locking each.
+/// Locks a stream while a line is read. This is faster than a lock for each character.
 class StreamLock {
 public:
     explicit StreamLock(FILE* stream) : mStream(stream) { flockfile(stream); }
@@ -23,8 +23,9 @@ private:
     FILE* mStream;
 };
 
-/// Takes what it can of a line straight from the buffer of the runtime, several times faster than character
-/// by character. Stops before a CR that isn't followed by an LF there. True when the line has ended.
+/// Copies as much of a line as possible from the buffer of the C library. This is several times faster than
+/// reading single characters. Stops before a CR if the next character in the buffer isn't an LF. Returns true
+/// if the line is complete.
 bool TakeBuffered(FILE* stream, bool text, char*& out, size_t& room)
 {
     const std::string_view buffered = platform::PeekBuffered(stream);
@@ -47,7 +48,7 @@ bool TakeBuffered(FILE* stream, bool text, char*& out, size_t& room)
     return lineFeed != nullptr;
 }
 
-/// Reads a line as `KFgets` describes it; as text, CR LF counts as the one character LF.
+/// Reads a line as described at `KFgets`. If `text` is true, converts CR LF to LF.
 char* ReadLine(char* buffer, int size, FILE* stream, bool text)
 {
     if (size < 1) return nullptr;
@@ -271,7 +272,8 @@ void* KFile::GetMemoryFileInfo(uint64_t& size)
 
 bool KFile::Flush()
 {
-    // The error indicator remembers a write that failed before: the runtime forgets its data.
+    // If an earlier write has failed, the C library has discarded its data, and `fflush` succeeds. Only
+    // `ferror` still reports the failure.
     return mPrivate->mOpened && std::fflush(mPrivate->mStream) == 0 && !std::ferror(mPrivate->mStream);
 }
 

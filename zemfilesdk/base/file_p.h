@@ -5,8 +5,7 @@
 
 namespace zemsdk_vq_infra {
 
-/// The text that printf would write in the "C" locale, whatever its length. Empty when the format can't be
-/// followed.
+/// Returns the text that `printf` would write in the "C" locale, or an empty string if `format` is invalid.
 std::string FormatText(const char* format, va_list arguments);
 
 }  // namespace zemsdk_vq_infra
