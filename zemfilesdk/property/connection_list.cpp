@@ -20,8 +20,8 @@ int FindBackwards(const std::vector<KZemConnection>& entries, Matches matches)
 }
 
 /// Returns the index of the connection for which `matches` returns true, or -1. Expects at most one such
-/// connection. Searches from both ends, since objects are usually removed in the order in which they were
-/// added, or in reverse order.
+/// connection. Searches from both ends, because the connection is usually near one of them: most objects are
+/// removed in the order in which they were added, or in reverse order.
 template <typename Matches>
 int FindFromEnds(const std::vector<KZemConnection>& entries, Matches matches)
 {
@@ -58,7 +58,8 @@ struct KZemConnectionList::Long {
             return true;
         }
 
-        /// Removes a piece, which must not be the only one.
+        /// Removes a piece that no longer contains a connection to the point. At least one other piece must
+        /// still contain one.
         void Leave(const Piece* piece)
         {
             if (piece != last) {
@@ -76,7 +77,7 @@ struct KZemConnectionList::Long {
         }
 
         Piece* last = nullptr;
-        /// The pieces before `last` that contain the point, in the order of the list.
+        /// The pieces before `last` that contain connections to the point, in the order of the list.
         std::vector<Piece*> earlier;
         int count = 0;
     };
@@ -121,7 +122,8 @@ struct KZemConnectionList::Long {
         for (int i = piece.number + 1; i < int(sums.size()); i += i & -i) sums[i] += change;
     }
 
-    /// Updates the `number` of each piece, `sums` and `widestStep` after a piece was added or removed.
+    /// Updates `sums`, `widestStep` and the `number` of each piece. Call this after adding or removing a
+    /// piece.
     void Renumber()
     {
         const int count = int(pieces.size());
@@ -168,8 +170,8 @@ struct KZemConnectionList::Long {
         }
         auto [piece, offset] = Locate(index);
         if (int(piece->entries.size()) == kMaxPieceSize) {
-            // If the list grows at its end, keep the full piece and start a new one. Otherwise divide the
-            // piece into halves.
+            // The piece is full. If the new connection is the last one of the list, start a new piece for it.
+            // Otherwise divide the full piece into halves.
             const int kept = index < count ? kMaxPieceSize / 2 : kMaxPieceSize;
             Piece& next = Split(*piece, kept);
             if (offset >= kept) {
@@ -177,8 +179,8 @@ struct KZemConnectionList::Long {
                 offset -= kept;
             }
         }
-        // Update `places` first, since this can run out of memory. Inserting the connection into the piece
-        // can't fail, because its memory is already reserved.
+        // Update `places` first: if this runs out of memory, the piece hasn't changed yet. Inserting the
+        // connection into the piece can't fail, because the memory of each piece is reserved in advance.
         Place& place = places[connection.point];
         place.Enter(piece);
         ++place.count;
@@ -205,8 +207,9 @@ struct KZemConnectionList::Long {
         }
     }
 
-    /// Searches the pieces that contain `point`, starting with the last one. `findIn` searches a single
-    /// piece, and returns an index in this piece or -1. The result is an index in the whole list, or -1.
+    /// Searches the pieces that contain connections to `point`, starting with the last piece. `findIn`
+    /// searches a single piece, and returns an index in this piece or -1. `Find` returns an index in the
+    /// whole list, or -1.
     template <typename FindIn>
     int Find(const KZemConnectionPoint* point, FindIn findIn) const
     {

@@ -10,8 +10,8 @@ namespace zemsdk_vq_infra {
 
 class KZemConnectionPoint;
 
-/// An entry in one of the lists of a connection point. `point` is the connection point at the other end of
-/// the connection. It is null in an empty entry.
+/// An entry in a connection point's list of sources or list of destinations. `point` is the connection point
+/// at the other end of the connection, or null if the entry is empty.
 struct KZemConnection {
     /// Whether both entries represent the same connection. Ignores `type`, so you can search for a connection
     /// without knowing its type.
@@ -24,8 +24,8 @@ struct KZemConnection {
     int8_t type = 0;
 };
 
-/// An ordered list of connections. A long list is divided into pieces, and stores which pieces contain each
-/// point. So searches and changes stay fast.
+/// An ordered list of connections. To keep searches and changes fast, a long list is divided into pieces, and
+/// stores for each connection point which pieces contain connections to it.
 class ZEMSDK_API KZemConnectionList {
 public:
     KZemConnectionList();

@@ -15,8 +15,8 @@ class KZemProperty;
 struct KZemConnection;
 struct KZemConnectionSide;
 
-/// The type of a connection. It combines one bit from each of two groups. If a type has no bit from a group,
-/// `KZemProperty` adds the default of this group.
+/// The type of a connection. It combines a bit from the first group with a bit from the second group. If a
+/// bit is missing, `KZemProperty` adds the default of its group.
 enum kZemConnectionType : int {
     eZemConnectionUnset = 0,
     eZemConnectionFirst1 = 1,
@@ -65,8 +65,9 @@ public:
     virtual bool IsEqual(KZemConnectionPointFilter* other) const;
 };
 
-/// Connects a property to other properties. A point has a list of its sources and a list of its destinations.
-/// These are the connection points of the other properties.
+/// Connects a property to other properties. Each connected property has a connection point, with a list of
+/// its sources and a list of its destinations. These lists contain the connection points of the other
+/// properties.
 ///
 /// The destination of a connection lists the source, and the source lists the destination. One-sided
 /// connections are an exception: only the destination lists them.
@@ -108,9 +109,9 @@ public:
         kOwned = 16
     };
 
-    /// The events for `ConnectNotify`. If the name of an event ends in "Src", the event is sent to a
-    /// destination, and is about one of its sources. If the name ends in "Dst", the event is sent to a
-    /// source, and is about one of its destinations.
+    /// The events for `ConnectNotify`, and `kDestroyed` for `ConnectStateNotify`. If the name of an event
+    /// ends in "Src", the event is sent to a destination, and is about one of its sources. If the name ends
+    /// in "Dst", the event is sent to a source, and is about one of its destinations.
     enum kConnectAction {
         kRequestSrc = 0,  ///< return false to refuse the connection
         kRequestDst = 1,  ///< return false to refuse the connection
@@ -144,12 +145,11 @@ public:
     /// Disconnects the point from all other points.
     virtual ~KZemConnectionPoint();
 
-    /// Derived classes can override `IsInReplace`, `ConnectCleanUp` and the functions that end in `Notify` to
-    /// react to changes. By default, a point accepts all changes and does nothing else.
+    /// Derived classes can override `IsInReplace`, `ConnectCleanUp` and the `...Notify` functions to react to
+    /// changes. By default, a point accepts all changes and does nothing else.
     ///
-    /// By default, a sub-connection calls the same function of the point that it belongs to. But if the
-    /// sub-connection has the attribute `kOwned`, it doesn't forward calls of the functions that end in
-    /// `Notify`.
+    /// A sub-connection forwards calls of these functions to the point that it belongs to. With the attribute
+    /// `kOwned`, it forwards only calls of `IsInReplace` and `ConnectCleanUp`.
     virtual bool IsInReplace(KZemConnectionPoint* a, KZemConnectionPoint* b);
     virtual bool ConnectDataNotify(kConnectAction action, KZemConnectionPoint* point, void* a, void* b,
                                    int n);
@@ -219,9 +219,9 @@ public:
     /// `eZemConnectionUnset`.
     bool ReplaceSrcAt(int index, KZemConnectionPoint* newSrc);
     bool ReplaceDstAt(int index, KZemConnectionPoint* newDst);
-    /// `ReplaceInSrc` and `ReplaceInDst` replace a source or a destination with another point. The last
-    /// parameter is the index of this point in the list of the new point. If it is -1, this point is appended
-    /// to that list.
+    /// `ReplaceInSrc` replaces a source of this point with `newSrc`, and `ReplaceInDst` a destination with
+    /// `newDst`. The last parameter is the index at which the new source or destination lists this point. If
+    /// the index is -1, this point is appended to that list.
     bool ReplaceInSrc(KZemConnectionPoint* oldSrc, KZemConnectionPoint* newSrc, int newSrcDstIndex = -1);
     bool ReplaceInDst(KZemConnectionPoint* oldDst, KZemConnectionPoint* newDst, int newDstSrcIndex = -1);
 
@@ -234,8 +234,9 @@ public:
     kZemConnectionType GetSrcType(int index) const;
     kZemConnectionType GetDstType(int index) const;
 
-    /// With a filter, these functions consider only the connections that the filter selects. The first of
-    /// these has the index 0. A null filter selects all connections.
+    /// With a filter, the `GetSrc...` and `GetDst...` functions consider only the connections that the filter
+    /// selects. `index` is relative to these connections: the first one has the index 0. A null filter
+    /// selects all connections.
     int GetSrcCount(KZemConnectionPointFilter* filter);
     int GetDstCount(KZemConnectionPointFilter* filter);
     KZemConnectionPoint* GetSrc(int index, KZemConnectionPointFilter* filter);
@@ -284,12 +285,13 @@ public:
     bool RequestValidSrcConnection(KZemConnectionPoint* point, kZemConnectionType type);
     bool RequestValidDstConnection(KZemConnectionPoint* point, kZemConnectionType type);
 
-    /// Sets a filter for the connections that this point accepts. Existing connections are kept. If `type` is
-    /// `kSubConnect`, this point becomes a sub-connection, and contains the connections that the filter
-    /// selects.
+    /// Sets a filter for the connections that this point accepts. Existing connections are kept.
+    ///
+    /// If `type` is `kSubConnect`, this point becomes a sub-connection. It then contains the connections of
+    /// the point that it belongs to, but only those that the filter selects.
     void SetFilter(KZemConnectionPointFilter* filter, kType type = kNormal);
 
-    /// Deletes all sub-connections. Functions with a filter create them again when they need them.
+    /// Removes all sub-connections. Functions with a filter create new ones when they need them.
     void SubConnectRemoveAll();
 
 protected:
@@ -301,9 +303,9 @@ protected:
     void SubConnectRemove(KZemConnectionPoint* sub);
     void SubConnectFill(KZemConnectionPoint* sub);
 
-    /// Converts an index in the list of `owner` to an index in the list of this sub-connection. If the
-    /// sub-connection doesn't contain the connection at `ownerIndex`, returns the index at which to insert
-    /// it.
+    /// Converts an index in the list of `owner` to an index in the list of this sub-connection. `owner` is
+    /// the point that the sub-connection belongs to. If the sub-connection doesn't contain the connection at
+    /// `ownerIndex`, returns the index at which to insert it.
     int FindSrcIndexFromOwnerConnectIndex(KZemConnectionPoint* owner, int ownerIndex);
     int FindDstIndexFromOwnerConnectIndex(KZemConnectionPoint* owner, int ownerIndex);
 
@@ -323,9 +325,9 @@ private:
     /// If `point` is a sub-connection, returns the point that it belongs to. Otherwise returns `point`.
     static KZemConnectionPoint* GetReal(KZemConnectionPoint* point);
 
-    /// Connects two points. Inserts `dst` in front of `dstBefore` in the list of `src`, and `src` in front of
-    /// `srcBefore` in the list of `dst`. If `dstBefore` or `srcBefore` is empty, appends the point to the
-    /// list instead.
+    /// `UserConnectBefore` and `InternalConnectBefore` connect two points. They insert `dst` in front of
+    /// `dstBefore` in the list of `src`, and `src` in front of `srcBefore` in the list of `dst`. If
+    /// `dstBefore` or `srcBefore` is empty, they append the point to the list instead.
     ///
     /// `UserConnectBefore` first asks both points whether they accept the connection. `InternalConnectBefore`
     /// doesn't ask them.

@@ -207,7 +207,8 @@ const struct {
 };
 // clang-format on
 
-/// A deque, since references to the data types must stay valid when more are added.
+/// The table of data types. It is a deque, because references to data types in the table have to stay valid
+/// when more are added.
 auto& sTypes = *new std::deque<KZemDataType>;
 /// Maps names to data types. If several data types have the same name, contains only the first one.
 auto& sTypesByName = *new KNameTable<const KZemDataType*>;

@@ -12,15 +12,16 @@ class KZemSdkManager;
 /// (`EZemType`). Several data types can have the same value type. For example, "Lcl Translation" and "Color"
 /// are both vectors with three components.
 ///
-/// A `KZemDataType` only refers to the data type, and its copies refer to the same one. Two data types that
-/// were created separately are different, even if they have the same name.
+/// A `KZemDataType` object only refers to a data type, and copies of the object refer to the same data type.
+/// Two data types that were created separately are different, even if they have the same name.
 class ZEMSDK_API KZemDataType {
 public:
     KZemDataType() = default;
     explicit KZemDataType(const KZemPropertyHandle& typeInfo) : mTypeInfo(typeInfo) {}
 
     static KZemDataType Create(const char* name, EZemType type);
-    /// Creates a data type with the value type of `parent` and copies of its child properties.
+    /// Creates a data type with the same value type as `parent`. If `parent` defines child properties, the
+    /// new data type gets copies of them.
     static KZemDataType Create(const char* name, const KZemDataType& parent);
 
     /// Destroys the data type. Afterwards, don't use copies of this object, nor properties with this data
@@ -40,12 +41,12 @@ private:
     KZemPropertyHandle mTypeInfo;
 };
 
-/// The table of data types, which the whole process shares. It contains them in the order in which they were
-/// created. References to data types in the table stay valid when more are added.
+/// The table of data types, in the order in which they were created. The whole process shares this table.
+/// References to data types in the table stay valid when more are added.
 class ZEMSDK_API KZemDataTypeTable {
 public:
-    /// Creates a data type and adds it to the table. If the data type can't be created, returns an invalid
-    /// one and adds nothing.
+    /// Creates a data type and adds it to the table. If this fails, returns an invalid data type and adds
+    /// nothing.
     static KZemDataType Create(const char* name, EZemType type);
 
     /// Returns the first data type with this name, or `DTNone` if there is none. The case of letters matters.
@@ -66,7 +67,7 @@ ZEMSDK_API bool KZemTypesInit(KZemSdkManager* manager);
 ZEMSDK_API void KZemTypesRelease(KZemSdkManager* manager);
 
 /// Returns the basic data type for a value type, such as `DTBool` for `eZemBool`. Returns `DTNone` for
-/// `eZemNone` and for numbers that aren't value types.
+/// `eZemNone`, and if `type` isn't a valid value type.
 ZEMSDK_API const KZemDataType& GetZemDataType(EZemType type);
 
 /// Returns the name that native files use for a data type, such as "int" for `DTInteger`. If a data type has

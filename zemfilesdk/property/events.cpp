@@ -108,8 +108,8 @@ void KZemEmitter::RemoveListener(KZemEventHandler& handler)
 
 void KZemEmitter::Deliver(const KZemEventBase& event) const
 {
-    // A handler can destroy this emitter, but not its block. So don't access members of the emitter after a
-    // call.
+    // A handler can destroy this emitter, but not its `KZemEmitterBlock`. So after a handler has been called,
+    // don't access members of the emitter.
     struct Scope : Delivery {
         explicit Scope(KZemEmitterBlock* emitterBlock) : block(emitterBlock)
         {

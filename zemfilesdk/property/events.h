@@ -69,8 +69,8 @@ public:
     KZemEventStatus& GetStatus() const { return mStatus; }
 
 protected:
-    /// Returns the id of the event class with this name. All libraries of the process get the same id. Ids
-    /// start at 2, and are assigned in the order in which this function is first called for each name.
+    /// Returns the id of the event class with this name. The id is the same in all libraries of the process.
+    /// Ids start at 2, and are assigned in the order in which this function is first called for each name.
     static int GetStaticTypeId(const char* name);
 
 private:
@@ -211,7 +211,7 @@ public:
     }
 
     int GetHandledEventTypeId() const override { return EventT::GetStaticTypeId(); }
-    // The function can destroy this handler, so don't access any members after the call.
+    // `mFunction` can destroy this handler, so don't access any members after the call.
     void Invoke(const KZemEventBase& event) override
     {
         (mReceiver->*mFunction)(static_cast<const EventT&>(event));

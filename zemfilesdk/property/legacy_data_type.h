@@ -14,8 +14,10 @@ namespace zemsdk_vq_infra {
 /// table, since no mutex protects it.
 class ZEMSDK_API KDataType {
 public:
-    /// Creates a type, and adds it to the table if `add` is true. The name isn't copied. If the type is in
-    /// the table, the type and its name must exist as long as anybody searches the table.
+    /// Creates a type. The name isn't copied, so it must exist as long as the type.
+    ///
+    /// If `add` is true, adds the type to the table that `KDataTypeGet` searches. The type must then exist as
+    /// long as this table is used.
     constexpr KDataType(const char* name, bool add) : KDataType(name, eKindNone, add) {}
     KDataType(const KDataType&) = default;
     KDataType& operator=(const KDataType&) = default;
@@ -25,8 +27,8 @@ public:
     /// no values. Derived classes such as `KDataTypeNumber` have values.
     virtual bool Init(void* value) const;
     /// Converts a string to a value. The string is a single number, a time, or a list such as "{1,2,3}" with
-    /// a number for each component. Returns false if the list is incomplete or incorrect. Some components can
-    /// already be changed then.
+    /// a number for each component. Returns false if the list is incomplete or incorrect. In this case, some
+    /// components can already have changed.
     virtual bool Set(const char* text, void* value) const;
     /// Converts a value to a string. Truncates the string if it doesn't fit into `size` bytes, including the
     /// terminating null.
@@ -64,11 +66,11 @@ private:
     friend ZEMSDK_API KDataType* KDataTypeGet(int index);
     friend ZEMSDK_API int KDataTypeGetCount();
 
-    /// Adds a type to the table, unless the table is full. Returns the previous type with this name, or null
-    /// if there was none.
+    /// Adds a type to the table of data types, unless the table is full. Returns the previous type with this
+    /// name, or null if there was none.
     static KDataType* DataTypesAdd(KDataType* type);
 
-    /// Returns the number of decimals that `Get` writes. The default is 2, which users can change in their
+    /// Returns the number of decimals that `Get` writes. The default is 2. Users can change it in their
     /// settings.
     static int GetDecimals();
 
@@ -79,9 +81,10 @@ private:
     EKind mKind;
 };
 
-/// Returns the type with this name, or null if there is none. Also finds "Action" by the name "Trigger".
+/// Returns the data type with this name, or null if there is none. Also finds "Action" by the name "Trigger".
 ZEMSDK_API KDataType* KDataTypeGet(const char* name);
-/// Returns a type of the table, which is sorted by name. `index` must be less than `KDataTypeGetCount()`.
+/// Returns the data type at `index` in the table of all types that `KDataTypeGet` can find. The table is
+/// sorted by name. `index` must be less than `KDataTypeGetCount()`.
 ZEMSDK_API KDataType* KDataTypeGet(int index);
 ZEMSDK_API int KDataTypeGetCount();
 
@@ -133,7 +136,7 @@ public:
 };
 
 // `ZEMSDK_DATA_TYPE` declares a type that differs from `Base` only in its name.
-// `ZEMSDK_DATA_TYPE_WITH_MEMBERS` declares one that also has other names for its components.
+// `ZEMSDK_DATA_TYPE_WITH_MEMBERS` declares a type that also has its own names for the components.
 #define ZEMSDK_DATA_TYPE(Class, Base)                                                                        \
     class ZEMSDK_API Class : public Base {                                                                   \
     public:                                                                                                  \

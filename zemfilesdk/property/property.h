@@ -23,9 +23,11 @@ struct KZemEvaluationInfo;
 /// A property of an object: a value with a name and a data type. Properties can be connected to objects and
 /// to other properties, and they can be animated.
 ///
-/// A `KZemProperty` only refers to the property, and its copies refer to the same one. Don't use them after
-/// the property is destroyed. The object that owns the property is notified before `Get` reads the value, and
-/// before and after `Set` changes it. The object can refuse both.
+/// A `KZemProperty` only refers to the property, and copies of it refer to the same property. Don't use them
+/// after the property is destroyed.
+///
+/// `Get` and `Set` first notify the object that owns the property, and this object can refuse the call. `Set`
+/// notifies the object again after the change.
 ///
 /// The root property of an object represents the object itself. It has the object's name, and connections
 /// between objects are connections between their root properties.
@@ -61,8 +63,9 @@ public:
     static KZemProperty Create(KZemObject* object, const char* name, const KZemDataType& type,
                                const char* label = "", bool checkForDuplicate = true,
                                bool* wasFound = nullptr);
-    /// Creates a child with the name, data type, label, limits, enumeration texts, user tag and value of
-    /// `from`. Also copies the flags, except `eFlagNotSaved` and the flags for user interfaces.
+    /// Creates a copy of `from` as a child of `parent`, or of the root property of `object`. Copies the name,
+    /// data type, label, limits, enumeration texts, user tag and value. Also copies the flags, except
+    /// `eFlagNotSaved` and the flags for user interfaces.
     ///
     /// If `checkForDuplicate` is true and there is already a child with this name, copies everything except
     /// the data type to that child. But if the child has another value type, returns it unchanged.
@@ -80,7 +83,8 @@ public:
     // Names and types.
 
     /// Returns the name of the property. For a root property, this is the name of its object. Store the
-    /// result as a `KString`: a `const char*` to it is valid only until the end of the statement.
+    /// result as a `KString`. If you store only a `const char*`, it is invalid after the end of the
+    /// statement.
     KString GetName() const;
     /// Returns the names of the property and its ancestors, such as "Parent|Child". Leaves out the root
     /// property.
@@ -93,17 +97,19 @@ public:
     // Values.
 
     /// Copies the value of the property to the variable that `value` points to. `type` is the type of this
-    /// variable. Returns false if the object refuses this, or if the value can't be converted to `type`.
+    /// variable. Returns false if the object that owns the property refuses the call, or if the value can't
+    /// be converted to `type`.
     bool Get(void* value, EZemType type) const;
     /// Evaluates the animation of the property at the time in `info`, and then reads the value. The result
     /// replaces the stored value of the property, so files that you save later contain it. To read an
     /// animated value without this effect, evaluate the curve of the property instead.
     bool Get(void* value, EZemType type, const KZemEvaluationInfo* info);
     /// Sets the property to the value that `value` points to. `type` is the type of this value. Returns false
-    /// if the object refuses this, or if the value can't be converted to the type of the property.
+    /// if the object that owns the property refuses the call, or if the value can't be converted to the type
+    /// of the property.
     ///
-    /// If `checkValueEquality` is true and the new value is equal to the inherited one, the property doesn't
-    /// store the new value, but inherits it.
+    /// If `checkValueEquality` is true and the new value is equal to the inherited value, such as the default
+    /// value of the class, the property doesn't store the new value. It inherits the value instead.
     bool Set(const void* value, EZemType type, bool checkValueEquality);
     bool Set(const void* value, EZemType type) { return Set(value, type, true); }
     /// Like the `Set` above, but if `type` is `eZemString`, `value` is the string itself instead of a pointer
@@ -133,8 +139,8 @@ public:
     bool Modified() const;
 
     // Limits, enumeration texts and user data. Native files contain limits and enumeration texts only for
-    // properties with the flag `eFlagUserDefined`. Limits also require the flag `eFlagAnimatable` and a
-    // numeric data type other than `DTFloat`.
+    // properties with the flag `eFlagUserDefined`. Limits are written only if the property also has the flag
+    // `eFlagAnimatable` and a numeric data type other than `DTFloat`.
 
     bool HasMinLimit() const;
     bool HasMaxLimit() const;
@@ -184,7 +190,7 @@ public:
     KZemProperty FindHierarchical(const char* name, const KZemDataType& type,
                                   bool caseSensitive = true) const;
 
-    // Arrays. A property is an array whose only item is the property itself.
+    // Arrays. Every property is an array with a single item, the property itself.
 
     int GetArraySize() const { return 1; }
     bool SetArraySize(int size, bool variable);
@@ -278,8 +284,8 @@ public:
     // Animation in takes. These functions return null if the property doesn't have the flag
     // `eFlagAnimatable`. Set this flag first if you have created the property yourself, or if it belongs to a
     // material. If you don't pass a take name, the functions use the current take of the scene. If the object
-    // isn't animated in the current take, they return its animation in the take "Default" instead, unless
-    // they create curves. So call `GetKFCurveNode(true)` before you set keys: this creates the animation of
+    // isn't animated in the current take, functions that don't create curves return its animation in the take
+    // "Default" instead. So call `GetKFCurveNode(true)` before you set keys: this creates the animation of
     // the object in the current take. If the object isn't in a scene, the functions need a take name.
     KFCurveNode* GetKFCurveNode(bool create = false, const char* takeName = nullptr);
     KFCurveNode* CreateKFCurveNode(const char* takeName = nullptr);

@@ -13,7 +13,9 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-/// Returns criteria that own `query`, which was just created. Throws `std::bad_alloc` if `query` is null.
+/// Converts a new query, the result of a `Create` function, to criteria. The criteria take over the caller's
+/// reference, so the caller must not call `Unref`. Throws `std::bad_alloc` if `query` is null, because
+/// `Create` has then run out of memory.
 KZemCriteria TakeQuery(KZemQuery* query)
 {
     if (!query) {
@@ -24,8 +26,9 @@ KZemCriteria TakeQuery(KZemQuery* query)
     return criteria;
 }
 
-// `Properties` and `Objects` create queries that select the connected properties or objects. Creating a query
-// for each call is cheap, since a property reuses the cached results of an equal query.
+// `Properties` creates a query for connected properties, and `Objects` a query for connected objects.
+// Creating a query for each call is cheap: a property caches the results of a query, and reuses them for an
+// equal query.
 
 KZemCriteria Properties()
 {
@@ -37,9 +40,11 @@ KZemCriteria Objects(const kZemClassId& classId = KZemObject::ClassId)
     return TakeQuery(KZemQueryClassId::Create(classId));
 }
 
-/// Selects the connected objects of a class, like `Objects`, but without allocating a query. Use this class
-/// only for a single call. If a property caches the results, it needs a filter that exists longer, so `Ref`
-/// creates a query.
+/// A query for the connected objects of a class. Unlike a query from `Objects`, it needs no memory
+/// allocation: it is a temporary object for a single call.
+///
+/// If a property caches the results of the call, it needs a filter that exists longer. `Ref` creates this
+/// filter.
 class KObjectsNow : public KZemQueryClassId {
 public:
     explicit KObjectsNow(const kZemClassId& classId = KZemObject::ClassId)
@@ -144,21 +149,20 @@ bool ChangeConnection(const KConnectStages& stages, eZemConnectEventDirection di
     try {
         tell(stages.mAfter);
     } catch (const std::bad_alloc&) {
-        // This notification can add the owner of the source to a document. If it has failed, disconnect the
-        // source again. Otherwise its owner could be in no document, and would not be destroyed with the
-        // scene.
+        // This notification can add the source object to a document. If it fails, the object could be in no
+        // document, and would then not be destroyed with the scene. So disconnect the source again.
         if (changed && &stages == &kConnect) dst.DisconnectSrcProperty(src);
         throw;
     }
     return changed;
 }
 
-/// Returns the properties that inherit from `property` in other objects. These objects are reference clones
-/// of its owner, or all objects of a class if `property` belongs to the defaults of this class. When
-/// `property` is destroyed, the inherited properties are destroyed too.
+/// Returns the properties that other objects inherit from `property`. These objects are the reference clones
+/// of its owner. If `property` belongs to the defaults of a class, they are all objects of this class. The
+/// inherited properties are destroyed together with `property`.
 ///
-/// Returns an empty list if the owner itself inherits `property`. Destroying it then only removes the value
-/// that the owner has set.
+/// Returns an empty list if the owner itself inherits `property`. Destroying `property` then only removes the
+/// value that the owner has set.
 std::vector<KZemProperty> FindInherited(const KZemPropertyHandle& property)
 {
     std::vector<KZemProperty> inherited;
@@ -222,15 +226,15 @@ void KZemProperty::Destroy(bool, bool)
 void KZemProperty::DestroyRecursively()
 {
     if (IsRoot()) {
-        // Destroying the root can delete the page with all its properties. So destroy the children first,
-        // which notifies the owner of each removed property.
+        // Destroy the children first. `Destroy` can delete the page that stores them, and then the objects
+        // that they are connected to wouldn't be notified.
         DestroyChildren();
         Destroy();
         return;
     }
     const KZemProperty child = GetChild();
-    // Objects that inherit this property can have added more children to it. Find these children before the
-    // property is destroyed.
+    // Objects that inherit this property can have added more children to it. Find these children now: this is
+    // no longer possible when the property has been destroyed.
     std::vector<KZemProperty> others;
     for (const KZemProperty& inherited : FindInherited(mHandle)) {
         for (KZemProperty other = inherited.GetChild(); other.IsValid(); other = other.GetSibling()) {
@@ -275,7 +279,8 @@ bool KZemProperty::DisconnectAllSrc(const KZemCriteria& criteria)
     const KZemNotificationBatch changes;
     bool all = true;
     for (int i = GetSrcCount(criteria) - 1; i >= 0; --i) {
-        // The owners can disconnect more properties when they are notified, so the index can be out of range.
+        // `DisconnectSrc` notifies the connected objects. They can remove further connections, so the index
+        // can be out of range.
         const KZemProperty source = GetSrc(criteria, i);
         all = (!source.IsValid() || DisconnectSrc(source, criteria)) && all;
     }
@@ -468,7 +473,8 @@ bool KZemProperty::DisconnectAllDst(const KZemCriteria& criteria)
     const KZemNotificationBatch changes;
     bool all = true;
     for (int i = GetDstCount(criteria) - 1; i >= 0; --i) {
-        // The owners can disconnect more properties when they are notified, so the index can be out of range.
+        // `DisconnectDst` notifies the connected objects. They can remove further connections, so the index
+        // can be out of range.
         const KZemProperty destination = GetDst(criteria, i);
         all = (!destination.IsValid() || DisconnectDst(destination, criteria)) && all;
     }

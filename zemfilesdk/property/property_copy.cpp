@@ -40,7 +40,8 @@ bool HasValue(EZemType type)
     return type > eZemNone && type < eZemTypeCount && type != eZemReference;
 }
 
-/// Enumerations are copied and compared as integers.
+/// Returns the type that is used to copy and compare values of `type`. Enumerations are copied and compared
+/// as integers.
 EZemType GetTransferType(EZemType type)
 {
     return type == eZemEnum ? eZemInteger : type;
@@ -65,9 +66,9 @@ bool IsCompound(const KZemProperty& property)
     return type.GetType() == eZemNone && std::strcmp(type.GetName(), "Compound") == 0;
 }
 
-/// Copies the members of a compound, which are connected properties: the sources of `from` are copied to the
-/// destinations of `to`. Members can be compounds too, and their connections can form cycles. So a pair of
-/// compounds that is already being copied is skipped.
+/// Copies the values of the members of a compound. The members are connected properties: the value of each
+/// source of `from` is copied to the destination of `to` with the same index. Members can be compounds too,
+/// and their connections can form cycles. So a pair of compounds that is already being copied is skipped.
 bool CopyCompound(const KZemProperty& to, const KZemProperty& from)
 {
     struct KPairOfCompounds {

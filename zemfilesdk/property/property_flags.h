@@ -12,10 +12,10 @@ class KZemPropertyPage;
 struct ZemPropertyFlags {
     enum eZemPropertyFlags : int32_t {
         eFlagNone = 0,
-        /// The property can be animated. Other properties don't get curve nodes.
+        /// The property can be animated. Properties without this flag don't get curve nodes.
         eFlagAnimatable = 0x0001,
-        /// The property was added by a host. Native files contain limits and enumeration texts only for
-        /// properties with this flag.
+        /// The property was added by a user, or by a program that uses the library. Native files contain
+        /// limits and enumeration texts only for properties with this flag.
         eFlagUserDefined = 0x0002,
         eFlagSpare4 = 0x0004,
         /// Set when a curve node is created for the property.
@@ -32,8 +32,7 @@ struct ZemPropertyFlags {
         eFlagUIG = 0x0100,
         eFlagUIBG = 0x0200,
         eFlagUIX = 0x0400,
-        /// The property is one of the two top-level groups of options: one contains all import options, the
-        /// other all export options.
+        /// The property is the group with all import options, or the group with all export options.
         eFlagUITopGroup = 0x0800,
         eFlagUIP = 0x1000,
         // Native files store these flags as the letters "P" and "L".
@@ -50,8 +49,8 @@ constexpr ZemPropertyFlags::eZemPropertyFlags operator|(ZemPropertyFlags::eZemPr
                                                             static_cast<int32_t>(b));
 }
 
-/// Flags for a language that describes materials. The library stores these flags for hosts, but doesn't use
-/// them.
+/// Flags for Vespari, a language that describes materials. The library stores these flags with a property,
+/// but doesn't use them.
 enum eVespariPropertyFlags : int32_t { eVespariFlagNone = 0 };
 
 /// Whether a property page has its own value or flags for a property, or inherits them. A page inherits from
@@ -65,8 +64,9 @@ enum KZemInheritType : int32_t {
     eInheritTypeRemove = 2
 };
 
-/// The flags that a property page stores for a property. The mask contains the flags that the page sets or
-/// clears itself. All other flags are inherited from the page that this page is an instance of.
+/// The flags that a property page stores for a property, together with a mask. The mask contains the flags
+/// that the page sets or clears itself. The page inherits all other flags from the page that it is an
+/// instance of.
 class KZemPropertyFlags : public ZemPropertyFlags {
 public:
     constexpr KZemPropertyFlags() = default;
@@ -83,8 +83,8 @@ public:
         return Store(Bits(GetMask()) & ~Bits(flags), Bits(GetFlags()));
     }
 
-    /// Adds the flags in `mask` to the mask of this object, and copies their values from `values`. Other
-    /// flags in `values` are set too, but not added to the mask.
+    /// Adds the flags in `mask` to the mask of this object, and copies their values from `values`. Flags in
+    /// `values` that aren't in `mask` are set too, but not added to the mask of this object.
     bool SetFlags(eZemPropertyFlags mask, eZemPropertyFlags values)
     {
         return Store(Bits(GetMask()) | Bits(mask), (Bits(GetFlags()) & ~Bits(mask)) | Bits(values));
@@ -109,14 +109,16 @@ public:
         return ((mWord ^ other.mWord) & Bits(flags)) == 0;
     }
 
-    /// Returns `eInheritTypeLocal` if at least one of the flags is in the mask.
+    /// Returns `eInheritTypeLocal` if at least one of the flags is in the mask, otherwise
+    /// `eInheritTypeInherit`.
     constexpr KZemInheritType GetFlagsInheritType(eZemPropertyFlags flags) const
     {
         return Bits(GetMask()) & Bits(flags) ? eInheritTypeLocal : eInheritTypeInherit;
     }
 
-    /// Called when a page gets its own entry for an inherited property. Returns an object without flags, so
-    /// that the page still inherits all flags.
+    /// Returns an object without flags and with an empty mask. A page calls this function when it starts to
+    /// store its own flags for an inherited property. Because the mask is empty, the page still inherits all
+    /// flags.
     KZemPropertyFlags Clone(KZemPropertyPage*) const { return KZemPropertyFlags(); }
 
 private:
