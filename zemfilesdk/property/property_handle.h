@@ -10,7 +10,7 @@ namespace zemsdk_vq_infra {
 class KZemDataType;
 class KZemPropertyPage;
 
-/// Identifies a property by its page and its id on this page.
+/// Refers to a property of a `KZemPropertyPage`. Stores the page and the id of the property on this page.
 ///
 /// A handle is small, so pass it by value. It doesn't keep the page alive: don't use it after the page has
 /// been deleted. You can call all functions on a handle without a page. They then do nothing and return a
@@ -34,8 +34,8 @@ public:
     /// properties that the data type defines.
     static KZemPropertyHandle Create(const char* name, const KZemPropertyHandle& typeInfo);
     static KZemPropertyHandle Create(const char* name, const KZemDataType& type);
-    /// Creates an instance of the page of `instanceOf`. The instance inherits everything except connections
-    /// from that page, and stores only what differs.
+    /// Creates a page that inherits everything except connections from the page of `instanceOf`. The new page
+    /// is called an instance of that page, and stores only what differs.
     static KZemPropertyHandle Create(const KZemPropertyHandle& instanceOf);
 
     /// If this is the root property, deletes the whole page. Otherwise removes everything that the page
@@ -66,22 +66,25 @@ public:
     /// the property was created with an `EZemType` instead of a data type.
     KZemPropertyHandle GetTypeInfo() const;
 
-    // Values. The functions with an `EZemType` convert the value between this type and the type of the
-    // property, as `zemCopy` does.
+    // Values. `type` is the type of the value that `dst` or `src` points to. If the property has another
+    // type, the value is converted with `zemCopy`.
 
     bool Get(void* dst, EZemType type) const;
     /// Sets the value. Returns false without a change if the value can't be converted. If
     /// `checkValueEquality` is true and the new value equals the inherited one, the page stores no value of
     /// its own, and inherits the value instead.
     bool Set(const void* src, EZemType type, bool checkValueEquality);
-    /// Whether `Set` with this value and `checkValueEquality` would change nothing.
+    /// Whether the property already has this value, so that there is no need to call `Set`.
+    ///
+    /// Also returns false if the page stores a value of its own that equals the inherited one. Calling `Set`
+    /// with `checkValueEquality` would then remove the page's own value.
     bool Holds(const void* src, EZemType type) const;
-    /// Gets the default value: the value on the page where the property was added. Instances of that page can
-    /// override the default value, but their values are ignored here.
+    /// Gets the default value. This is the value on the page to which the property was added, even if this
+    /// page or another one overrides it.
     bool GetDefaultValue(void* dst, EZemType type) const;
     /// Returns `eInheritTypeLocal` if the page itself stores the value, and `eInheritTypeInherit` if it
-    /// inherits the value. If `checkInstanceOf` is true, also returns `eInheritTypeLocal` if the value is
-    /// inherited from an instance that overrides the default value.
+    /// inherits the value. If `checkInstanceOf` is true, also returns `eInheritTypeLocal` if the page
+    /// inherits a value that overrides the default value.
     KZemInheritType GetValueInheritType(bool checkInstanceOf) const;
     bool SetValueInheritType(KZemInheritType type);
 
@@ -93,8 +96,8 @@ public:
                                         bool checkReferences) const;
     bool SetFlagsInheritType(ZemPropertyFlags::eZemPropertyFlags flags, KZemInheritType type);
 
-    // User data, material flags, limits and enumeration names. A page shares them with its instances, so
-    // setting them affects all of these pages.
+    // User data, material flags, limits and enumeration names. A page shares them with its instances, the
+    // pages that inherit from it. So setting them on one page changes them on all of these pages.
 
     void* GetUserData() const;
     bool SetUserData(const void* data);
@@ -156,8 +159,8 @@ public:
 
     bool ConnectSrc(const KZemPropertyHandle& src, kZemConnectionType type);
     bool ConnectDst(const KZemPropertyHandle& dst, kZemConnectionType type);
-    /// `DisconnectSrc` and `DisconnectDst` remove a single connection to the given property: the last one
-    /// that passes the filter.
+    /// `DisconnectSrc` and `DisconnectDst` remove one connection to the given property. If several
+    /// connections to it pass the filter, only the last one is removed.
     bool DisconnectSrc(const KZemPropertyHandle& src, KZemConnectionPointFilter* filter = nullptr);
     bool DisconnectDst(const KZemPropertyHandle& dst, KZemConnectionPointFilter* filter = nullptr);
     bool IsConnectedSrc(const KZemPropertyHandle& src) const;
@@ -167,8 +170,8 @@ public:
     KZemPropertyHandle GetSrc(KZemConnectionPointFilter* filter, int index) const;
     KZemPropertyHandle GetDst(KZemConnectionPointFilter* filter, int index) const;
     void ClearConnectCache();
-    /// Returns the page's next property with connections. This can also be a property whose connections have
-    /// all been removed. Returns an invalid handle after the last one.
+    /// Returns the next property on the page, after this one, that has or has had connections. Returns an
+    /// invalid handle if there is none.
     KZemPropertyHandle GetNextConnected() const;
 
     // Owners of pages.
@@ -176,19 +179,19 @@ public:
     /// Returns the owner of the page, or null. The owner is the object whose properties the page stores.
     void* GetPageDataPtr() const;
     void SetPageDataPtr(void* data);
-    /// Whether this page is an instance of a page that has an owner.
+    /// Whether this page inherits from the page of another object, and not only from the defaults of a class.
     bool IsAReferenceTo() const;
-    /// Returns the owner of the page that this page is an instance of. Returns null if there is no such page
-    /// or owner.
+    /// Returns the owner of the page from which this page inherits. Returns null if there is no such page, or
+    /// if it has no owner.
     void* GetReferenceTo() const;
-    /// Whether this page has instances.
+    /// Whether other pages inherit from this page.
     bool IsReferencedBy() const;
     int GetReferencedByCount() const;
-    /// Returns the owner of the instance at `index`. Returns null if the instance has no owner, or if the
-    /// index is out of range.
+    /// Returns the owner of the page at `index` in the list of pages that inherit from this page. Returns
+    /// null if that page has no owner, or if the index is out of range.
     void* GetReferencedBy(int index) const;
-    /// Moves everything that this page itself stores, except the connections, to the page that this page is
-    /// an instance of. Returns false if this isn't a root property.
+    /// Moves everything that this page itself stores, except the connections, to the page from which it
+    /// inherits. Returns false without a change if this isn't a root property.
     bool PushPropertiesToParentInstance();
 
 private:

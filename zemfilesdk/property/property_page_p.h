@@ -9,8 +9,8 @@
 
 namespace zemsdk_vq_infra {
 
-/// Returns the mutex that guards the pages with the defaults of classes: their creation and destruction, and
-/// the lists of their instances.
+/// Returns the mutex for pages that contain the default values of a class. Lock it while you create or
+/// destroy such a page, or access the list of its instances.
 inline std::recursive_mutex& KZemClassPageMutex()
 {
     return gSharedStateMutex;
@@ -18,8 +18,8 @@ inline std::recursive_mutex& KZemClassPageMutex()
 using KZemClassPageLock = KSharedStateLock;
 
 struct KZemClassPage {
-    /// Creates an instance of `page`. Callers must lock `KZemClassPageMutex` first. In contrast,
-    /// `KZemPropertyPage::Create` locks the mutex itself.
+    /// Creates an instance of `page`: a page that inherits from it. Callers must lock `KZemClassPageMutex`
+    /// first. In contrast, `KZemPropertyPage::Create` locks the mutex itself.
     static KZemPropertyPage* CreateInstance(KZemPropertyPage& page) { return new KZemPropertyPage(&page); }
 };
 
@@ -30,8 +30,8 @@ constexpr int kNoId = -1;
 /// children of a property are adjacent.
 struct KZemPropertyPage::KChildIndex : std::set<std::pair<int, int>> {};
 
-/// Holds a reference to a new info or value until an entry stores it. If there isn't enough memory for the
-/// entry, the info or value is deleted.
+/// Keeps a new `KZemPropertyInfo` or `KZemPropertyValue` until a `KZemPropertyEntry` stores it. If there
+/// isn't enough memory for the entry, the info or value is deleted.
 template <typename T>
 class KZemHeldRecord {
 public:
@@ -111,13 +111,13 @@ T* KZemPropertyPage::FindPropertyItem(int id, const KZemPropertyPage** holder) c
     return nullptr;
 }
 
-/// Changes whether this page itself stores an item of a property, such as the value, or inherits it.
+/// Changes whether this page stores an item of a property itself, such as the value, or inherits it.
 ///
 /// With `eInheritTypeLocal`, returns the item of this page. If the page only inherits the item, the page
 /// first gets a clone of it. Returns null if there is no item.
 ///
-/// With `eInheritTypeInherit`, removes the item from this page if the page can inherit another one. With
-/// `eInheritTypeRemove`, always removes the item from this page. Returns null in both cases.
+/// With `eInheritTypeInherit`, removes the item from this page, but only if another page has an item to
+/// inherit. With `eInheritTypeRemove`, always removes the item from this page. Returns null in both cases.
 template <typename T>
 T* KZemPropertyPage::SetPropertyItemState(int id, KZemInheritType state)
 {

@@ -26,15 +26,15 @@ bool IsVector(EZemType type)
     return type >= eZemVector2 && type <= eZemMatrix;
 }
 
-/// Whether `zemCopy` can append to an old value of this type instead of replacing it.
+/// Whether `zemCopy` can append to an existing value of this type instead of replacing it.
 bool IsAppendedTo(EZemType type)
 {
     return type == eZemString || type == eZemStringList;
 }
 
 /// Whether a new value has to be converted to the type of the property before it's compared with the stored
-/// value. The opposite conversion could hide a difference: a stored 0.5 becomes 0 as an integer, and would
-/// then equal a new value of 0.
+/// value. Converting the stored value instead could hide a difference: a stored 0.5 would become the integer
+/// 0, and equal a new value of 0.
 bool IsComparedInPropertyType(EZemType propertyType, EZemType type)
 {
     return IsWholeNumber(type) || (type == eZemString && IsNumber(propertyType)) ||
@@ -83,9 +83,9 @@ bool HoldsValue(const KZemPropertyValue& value, const void* src, EZemType type)
     return same;
 }
 
-/// Whether a page has to keep its own value although the new value equals the inherited one. This happens if
-/// a property with four numbers is set to three: the fourth number, such as the alpha of a color, doesn't
-/// change, and can differ from the inherited one.
+/// Whether a page has to keep its own value although the new value equals the inherited one. This can happen
+/// if a property with four numbers, such as a color with alpha, is set to a vector of three numbers. The
+/// fourth number then doesn't change, and can still differ from the inherited one.
 bool KeepsADifference(const KZemPropertyValue& value, const KZemPropertyValue& inherited, EZemType type)
 {
     const auto last = [](const KZemPropertyValue& vector) {

@@ -94,7 +94,7 @@ bool KZemQuery::KZemInternalFilter::IsValidConnection(KZemConnectionPoint* point
 
 bool KZemQuery::KZemInternalFilter::IsEqual(KZemConnectionPointFilter* other) const
 {
-    // Only filters of queries return the id of a query class, so the cast is safe.
+    // If `other` has the same id as this filter, it is also the filter of a query, so the cast is safe.
     return other && other->GetUniqueId() == GetUniqueId() &&
            static_cast<KZemInternalFilter*>(other)->mQuery->IsEqual(mQuery);
 }

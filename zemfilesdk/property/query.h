@@ -14,8 +14,8 @@ class KZemProperty;
 /// don't change after their creation.
 ///
 /// Queries are reference-counted. The `Create` functions return a query with one reference, or null if there
-/// isn't enough memory. Call `Unref` when you no longer need the query. Operators and cached lists of
-/// connections hold their own references to the queries that they use.
+/// isn't enough memory. Call `Unref` when you no longer need the query. Objects that use the query, such as a
+/// `KZemCriteria`, hold their own references.
 class ZEMSDK_API KZemQuery {
 public:
     /// Lets a `KZemConnectionPoint` use the query as a filter.
@@ -179,7 +179,7 @@ private:
 /// query, selects all connected objects or properties.
 ///
 /// A `KZemCriteria` holds its own reference to the query. So if you have created the query, you still have to
-/// call `Unref` on the query.
+/// call `Unref` on the query when you no longer need it.
 class ZEMSDK_API KZemCriteria {
 public:
     KZemCriteria() = default;

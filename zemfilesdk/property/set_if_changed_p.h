@@ -5,7 +5,7 @@
 namespace zemsdk_vq_infra {
 
 /// Sets a property only if this changes its value. `KZemProperty::Set` notifies listeners even if the value
-/// stays the same, and editors would treat this as an edit.
+/// stays the same, and editors would treat this notification as an edit.
 bool KZemSetIfChanged(KZemProperty& property, const void* value, EZemType type);
 
 template <class T>

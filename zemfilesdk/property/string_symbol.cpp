@@ -7,8 +7,8 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-/// A string that is stored for symbols. Its key is a `const char*`, so that a search doesn't need to create a
-/// `KString`.
+/// A string in the table of `KZemStringSymbol`. Its key is a `const char*`, so that a search doesn't need to
+/// create a `KString`.
 class SymbolText {
 public:
     using KeyType = const char*;

@@ -7,8 +7,8 @@
 
 namespace zemsdk_vq_infra {
 
-/// A string that is stored only once in the process. Symbols with equal strings convert to the same pointer,
-/// so you can compare the pointers instead of the strings.
+/// An interned string: equal strings are stored only once in the process. Symbols with equal strings convert
+/// to the same pointer, so you can compare the pointers instead of the strings.
 ///
 /// The strings exist as long as there is an SDK manager: the first manager calls
 /// `AllocateGlobalStringSymbolMap`, and the last one calls `FreeGlobalStringSymbolMap`. A symbol that is

@@ -51,7 +51,8 @@ template <> struct KZemTypeOf<zemScalarList> { static constexpr EZemType value =
 template <> struct KZemTypeOf<zemIntegerList> { static constexpr EZemType value = eZemIntegerList; };
 // clang-format on
 
-/// Returns the value of a property as a `T`, or a zero or empty value if the property can't be read as a `T`.
+/// Returns the value of a property as a `T`. Returns 0 or an empty value if the property can't be read as a
+/// `T`.
 template <typename T>
 T KZemGet(const KZemProperty& property)
 {
@@ -78,7 +79,7 @@ public:
 
     using KZemProperty::Get;
     using KZemProperty::Set;
-    /// Returns the stored value, without animation.
+    /// Returns the stored value, and ignores animation.
     T Get() const { return KZemGet<T>(*this); }
     bool Set(const T& value) { return KZemProperty::Set(&value, KZemTypeOf<T>::value, true); }
 

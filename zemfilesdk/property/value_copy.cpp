@@ -27,8 +27,8 @@ constexpr uint32_t kFromNumber =
     Types({eZemUInteger, eZemInteger, eZemEnum, eZemLongLong, eZemULongLong, eZemHalfFloat, eZemBool,
            eZemDouble, eZemVector2, eZemVector3, eZemString, eZemBlob});
 
-/// The types to which values of each type can be converted. Don't add conversions, because callers rely on
-/// the missing ones: setting a property then fails, and the property keeps its value.
+/// For each type, the types to which its values can be converted. Don't add conversions: if a conversion is
+/// missing, setting a property fails and leaves its value unchanged. Callers rely on this.
 // clang-format off
 constexpr uint32_t kDestinations[eZemTypeCount] = {
     /* eZemNone */        0,
@@ -77,8 +77,8 @@ T& As(void* value)
     return *static_cast<T*>(value);
 }
 
-/// Reads a number with `memcpy`, because `value` can also point to an enumeration, or to a class with the
-/// same memory layout.
+/// Reads a number with `memcpy`. `value` can also point to an enumeration, or to a class with the same memory
+/// layout, and reading these through a `T*` would be undefined behavior.
 template <class T>
 T Load(const void* value)
 {
@@ -271,7 +271,7 @@ bool CopyText(void* dst, EZemType dstType, const KString& text)
     }
 }
 
-/// Appends each item of `list` to `text`, with a ":" before it.
+/// Appends the items of `list` to `text`, with a ":" before each item.
 template <class List, class Appender>
 bool AppendList(KString& text, const List& list, Appender&& append)
 {

@@ -5,7 +5,8 @@
 namespace zemsdk_vq_infra {
 
 /// Copies the value `src` to `dst`, and converts it to the type `dstType`. `dst` must point to an existing
-/// value of this type. Properties use this function when callers get or set a value in another type.
+/// value of this type. Properties use this function if callers get or set a value whose type isn't that of
+/// the property.
 ///
 /// Returns false and leaves `dst` unchanged if the conversion isn't possible, for example because a string
 /// contains no date. Some conversions append to the value of `dst`: lists are appended to a string, and

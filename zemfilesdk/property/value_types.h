@@ -113,8 +113,8 @@ public:
 
     /// Replaces the content with a copy of `data`, which can be a part of this blob.
     void Assign(const void* data, int size);
-    /// Returns a pointer for changing the bytes. If other blobs share these bytes, this blob gets its own
-    /// copy first.
+    /// Returns a pointer through which you can change the bytes. If other blobs share these bytes, this blob
+    /// gets its own copy first.
     void* Modify();
     const void* Access() const { return mData; }
     int Size() const { return mSize; }
@@ -215,7 +215,7 @@ public:
     /// Relative paths are returned with `/` instead of `\`, and other URIs without a change.
     KString ConvertToFileName() const;
 
-    /// Adds the result of `CleanURI`. Always returns true.
+    /// Adds a URI, with `/` instead of `\`. Always returns true.
     bool AddURI(const KString& uri);
     /// Returns a copy of the URI with `/` instead of `\`.
     static KString CleanURI(const KString& uri);
@@ -224,14 +224,15 @@ public:
     void SetNumberOfURIs(size_t count) { mURIs.resize(count); }
     /// Returns the URI at `index`, or an empty string if the index is out of range.
     KString GetURI(size_t index) const { return index < mURIs.size() ? mURIs[index] : KString(); }
-    /// Replaces the URI at `index`, without calling `CleanURI`. Returns false if the index is out of range.
+    /// Replaces the URI at `index`. Unlike `AddURI`, doesn't replace `\` with `/`. Returns false if the index
+    /// is out of range.
     bool SetURI(const KString& uri, size_t index);
 
     EUriScheme Scheme(size_t index) const { return Scheme(GetURI(index)); }
     static EUriScheme Scheme(const KString& uri);
 
-    /// Ignores case, except in paths that start with a single `/`. In `file:///home/a.png`, this is the path
-    /// `/home/a.png`.
+    /// `==` and `!=` ignore case, except in paths that start with a single `/`. For example,
+    /// `file:///home/a.png` contains the path `/home/a.png`, which is case-sensitive.
     bool operator==(const zemURI& other) const;
     bool operator!=(const zemURI& other) const { return !(*this == other); }
 
@@ -239,7 +240,7 @@ private:
     std::vector<KString> mURIs;
 };
 
-/// The base class of lists that properties can have as values.
+/// The base class of the lists that a property can have as its value.
 template <class T>
 class zemListTemplate {
 public:
