@@ -37,7 +37,7 @@ constexpr KAssetType kAssetTypes[] = {
 constexpr char kOtherClassName[] = "KZemObject";
 constexpr char kRpcType[] = "RPCGeometry";
 
-/// A unit of length, with its code in the asset platform.
+/// A unit of length, and the code by which the asset platform identifies it.
 struct KUnit {
     int mCode;
     const KZemSystemUnit* mUnit;
@@ -80,8 +80,8 @@ void Set(KZemProperty& property, const T& value)
 }
 
 /// Copies the list in the property `from` to the entries of the asset value `to`. If `resizes` is false, `to`
-/// keeps its number of entries. If the list has fewer, the remaining entries get the value that `List::Get`
-/// returns for an invalid index.
+/// keeps its number of entries. If the list is then shorter than `to`, the remaining entries get the value
+/// that `List::Get` returns for an invalid index.
 template <class List, class Value, class SetEntry>
 void WriteEntries(const KZemProperty& from, Value& to, bool resizes, SetEntry setEntry)
 {
@@ -158,8 +158,8 @@ struct KBooleanForm {
     static void Read(const Value& from, KZemProperty& to, EZemType) { Set(to, from.get(0)); }
 };
 
-/// Converts integers and choices. `kResizes` is false for choices, because the platform determines the length
-/// of a list of choices.
+/// Converts integers and choices. `kResizes` is false for choices: the platform determines the length of a
+/// list of choices, so `Write` must not change it.
 template <bool kResizes>
 struct KIntegerForm {
     using Value = IProperty::IIntegerValue;
@@ -313,7 +313,8 @@ void ReadValue(const IValue* from, KZemProperty& to, EZemType type)
 /// have connections instead of values.
 struct KKind {
     int mKind;
-    /// The type of the object's property, or null if the type depends on the value.
+    /// The type of the object's property, unless the asset's property is a list. Null if the type depends on
+    /// the value.
     const KZemDataType* mSingleType;
     const KZemDataType* mListType;
     void (*mWrite)(const KZemProperty& from, IValue* to, bool isList);
@@ -407,7 +408,7 @@ bool LiesInLibrary(const UTF8String& uri)
 
 }  // namespace
 
-// Conversion of objects to instances.
+// Functions that convert objects to asset instances.
 
 KZemAssetReference<IAssetInstance> KZemAssetConverter::CreateAssetInstance(KZemObject* object,
                                                                            IAssetLibraryManager& platform)
@@ -456,7 +457,7 @@ void KZemAssetConverter::WriteInstanceProperties(KZemObject& object, IAssetInsta
     });
 }
 
-// Conversion of instances to objects.
+// Functions that convert asset instances to objects.
 
 KZemObject* KZemAssetConverter::GetAssetObject(IAssetInstance* instance, KZemSdkManager& manager)
 {

@@ -35,9 +35,9 @@ void KZem7AssetPathSerializer::serializePath(const IString& path, IString& store
         if (!GetIsRelativePath(relative.c_str())) continue;
         std::replace(relative.begin(), relative.end(), '\\', '/');
         stored.set(relative.c_str());
-        // If `stored` is as long as `given`, the given path was probably already relative to this folder, so
-        // stop here. Otherwise, try the next folder. An absolute path therefore ends up relative to the last
-        // search folder.
+        // If `stored` is as long as `given`, the path was probably relative to this folder already, so it is
+        // final. Otherwise, continue with the next folder. An absolute path therefore becomes relative to the
+        // last search folder.
         if (stored.length() == given.length()) return;
     }
 }

@@ -167,8 +167,8 @@ public:
     /// A property of an asset. The property and its value exist as long as the asset instance.
     class ZEMSDK_API IProperty {
     public:
-        /// The kinds of properties, each with the interface of its value. References have connections instead
-        /// of a value.
+        /// The kinds of properties, each with the interface that gives access to its value. References have
+        /// connections instead of a value.
         enum EKind : int {
             eBinary = 1,          ///< `IBinaryValue`
             eString = 2,          ///< `IStringValue`
@@ -186,11 +186,11 @@ public:
 
         enum EFlag : unsigned {
             /// The property has two texts, which `IProperty::texts` returns. When an object is created from
-            /// the asset, and the first text isn't empty, the object's property gets the flag
-            /// `ZemPropertyFlags::eFlagP`.
+            /// the asset, its property gets the flag `ZemPropertyFlags::eFlagP` if the first text isn't
+            /// empty.
             eHasTexts = 0x1,
-            /// When an asset is created from an object, the object's value isn't copied to this property,
-            /// which keeps its initial value.
+            /// This property keeps its initial value when an asset is created from an object. The object's
+            /// value isn't copied.
             eReadOnly = 0x2,
             eList = 0x4,
             /// The property is a scalar with a unit of length.
@@ -280,8 +280,8 @@ public:
         virtual bool connectionEnabled() const = 0;
         virtual void setConnectionEnabled(bool enabled) = 0;
         virtual int connectionCount() const = 0;
-        /// Returns the connected instance with this index, which the caller has to release. Returns null if
-        /// the index is out of range.
+        /// Returns the connected instance at `index`, or null if the index is out of range. The caller has to
+        /// release the instance.
         virtual IAssetInstance* connection(int index) const = 0;
         /// Adds a connection to `instance`, or returns false if this fails. The caller still has to release
         /// its own reference to `instance`.
@@ -322,19 +322,19 @@ protected:
     virtual ~IAssetDescriptor();
 };
 
-/// An asset. A class that derives from `KZemObject` can implement this interface too. If an object of such a
-/// class was passed to `KZemScene::AddAssetInstances`, the scene calls `release` instead of destroying the
-/// object.
+/// An asset. A subclass of `KZemObject` can implement this interface too. If such an object was passed to
+/// `KZemScene::AddAssetInstances`, the scene calls `release` instead of destroying the object.
 class ZEMSDK_API IAssetInstance {
 public:
-    /// `properties` and `constProperties` return an iterator that starts at the property with the index
-    /// `first`. After use, pass the iterator to `releaseProperties` or `releaseConstProperties`.
+    /// `properties` and `constProperties` return an iterator over the properties. It starts at the property
+    /// with the index `first`. After use, pass the iterator to `releaseProperties` or
+    /// `releaseConstProperties`.
     virtual IPropertyTable* properties(int first) = 0;
     virtual IPropertyConstTable* constProperties(int first) const = 0;
     virtual void releaseProperties(IPropertyTable* table) = 0;
     virtual void releaseConstProperties(IPropertyConstTable* table) const = 0;
 
-    /// Returns the schema of the asset. It exists as long as the instance.
+    /// Returns the schema of the asset. The schema exists as long as the instance.
     virtual const IAssetSchema* schema() const = 0;
     virtual IAssetDescriptor* descriptor() const = 0;
 
@@ -360,10 +360,11 @@ public:
     virtual void addSearchPath(const UTF8String& folder);
 };
 
-/// A scope for the interface `IPathSerializer`, which `IAssetLibrary::serialize` uses.
+/// Contains only the nested interface `IPathSerializer`, and has no functions of its own.
 class ZEMSDK_API IAssetSerializer {
 public:
-    /// Converts the paths of files to the form in which an asset library stores them.
+    /// Converts the paths of files to the form in which an asset library stores them. Pass a path serializer
+    /// to `IAssetLibrary::serialize`.
     class ZEMSDK_API IPathSerializer {
     public:
         virtual void serializePath(const IString& path, IString& stored) = 0;
@@ -386,8 +387,8 @@ struct LibraryOptions {
     enum EFlag {
         /// Embed the files that assets refer to.
         eEmbedExternalFiles = 0,
-        /// Write the library in a form that older readers understand. A scene file can contain the same
-        /// library in the current form and in this one.
+        /// Write the library in a form that older readers understand. A scene file can contain a library
+        /// twice: in the current form and in this older one.
         eLegacy = 2,
         eFlagCount = 7,
     };
@@ -404,8 +405,8 @@ public:
     /// Writes the library to a stream that is already open. Throws an exception if this fails.
     virtual void serialize(IDataStream& stream, IAssetSerializer::IPathSerializer& paths) = 0;
     virtual void setOptions(const LibraryOptions& options) = 0;
-    /// Extracts an embedded file to a folder, and sets `path` to the path of the extracted file. Returns
-    /// false if this fails.
+    /// Extracts the embedded file `uri` to `folder`, and sets `path` to the path of the extracted file.
+    /// Returns false if this fails.
     virtual bool extractFile(UTF8String& path, const UTF8String& uri, const UTF8String& folder,
                              bool overwrite) = 0;
     virtual void release() = 0;

@@ -64,7 +64,7 @@ KZemObject* GetObject(const KZemPropertyHandle& end)
     return end.IsRoot() ? GetOwner(end) : nullptr;
 }
 
-// Copies of lists of connections. A loop that changes connections has to iterate over a copy.
+// Functions that copy a list of connections. A loop that changes connections has to iterate over such a copy.
 
 std::vector<KZemPropertyHandle> ListDestinations(const KZemPropertyHandle& source)
 {
@@ -143,12 +143,12 @@ KZemProperty FindProxyId(const KZemObject& object)
     return id;
 }
 
-/// Whether the document contains an asset library, and proxies that an earlier read couldn't replace by
-/// assets.
+/// Whether the document contains an asset library, and proxies that couldn't be replaced by their assets when
+/// the document was read.
 bool HoldsProxies(KZemDocument& document)
 {
     if (GetLibrary(FindHolder(document)).Size() == 0) return false;
-    // Proxies can also be in nested documents.
+    // Search the whole document, because proxies can also be in nested documents.
     bool holds = false;
     WalkDocument(document, [&](const KZemObject& object) {
         holds = holds || FindProxyId(object).IsValid();
@@ -202,9 +202,11 @@ struct KConnection {
     KZemPropertyHandle mDestination;
 };
 
-/// Replaces the connection `old` by `next`, or only removes `old` if `next` is empty. Each property has a
-/// list of its connections. If a property belongs to both connections, `next` gets the index of `old` in the
-/// property's list. Otherwise `next` is added to the end of the list. Returns the indices that `old` had.
+/// Replaces the connection `old` by `next`, or only removes `old` if `next` is empty. Returns the indices
+/// that `old` had in the lists of connections of its source and its destination.
+///
+/// If `next` has the same source or the same destination as `old`, it gets the index of `old` in the list of
+/// this property. In the list of a different property, `next` is added at the end.
 KZemConnectionIndices Replace(const KConnection& old, const KConnection& next)
 {
     const auto oldPlace = KZemConnectionIndices::Find(old.mSource, old.mDestination);
@@ -322,7 +324,7 @@ struct KZemAssetReferenceContext::Private {
     KString mMediaFolder;
     bool mEmbedsFiles = false;
 
-    // The state of a write. `RestoreAfterWrite` resets it.
+    // Members that are used while a document is written. `RestoreAfterWrite` resets them.
 
     std::unordered_map<const KZemObject*, KZemObject*> mProxies;
     KConnectionChanges mChanges;
@@ -405,8 +407,8 @@ void KZemAssetReferenceContext::Private::PutProxies(KZemDocument& document, cons
     for (const KAsset& asset : found.mAssets) {
         if (KZemObject* proxy = CreateProxy(asset)) mProxies[asset.mObject] = proxy;
     }
-    // An asset is connected to the property `end`. Returns whether its proxy takes over this connection.
-    // Returns false if `end` belongs to another asset, or to a document or collection outside of `document`.
+    // Whether the proxy of an asset replaces the asset as a source of the property `end`. Returns false if
+    // `end` belongs to another asset, or to a document or collection outside of `document`.
     const auto isShown = [&](const KZemPropertyHandle& end) {
         const KZemObject* owner = GetOwner(end);
         if (!owner || mProxies.count(owner) > 0) return false;
@@ -440,7 +442,7 @@ void KZemAssetReferenceContext::Private::PutProxies(KZemDocument& document, cons
     }
 }
 
-/// Keeps objects that are used only by assets from being written, by disconnecting them from the document.
+/// Disconnects objects from the document if only assets use them, so that they aren't written.
 void KZemAssetReferenceContext::Private::DetachTrees(KZemDocument& document,
                                                      const std::vector<KAsset>& assets)
 {

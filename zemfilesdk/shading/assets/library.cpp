@@ -54,8 +54,8 @@ KString FindTextFolder(const KZemLibrary& library, KString prefix)
     return references.GetFirstMatchingUrl(prefix, "xlf", &library, file) ? ExtractDirectory(file) : KString();
 }
 
-/// Returns criteria that own a new query. Releases the caller's reference to the query, because the criteria
-/// have added their own.
+/// Creates criteria from a new query. Then releases the caller's reference to the query, so that it is
+/// destroyed with the criteria.
 KZemCriteria Take(KZemQuery* query)
 {
     const KZemCriteria criteria(query);
@@ -91,8 +91,8 @@ bool AcceptsAnything(const KZemImplementationFilter& filter)
            filter.mShadingLanguageVersion == KZemImplementationFilter::sCHR_ANY_SHADING_LANGUAGE_VERSION;
 }
 
-/// Selects lights, surface materials and textures. Lists of connections can cache the result, because it
-/// depends only on the class of an object, which never changes.
+/// Selects lights, surface materials and textures. Lists of connections can cache which objects the query
+/// selects, because this depends only on the class of an object, which never changes.
 class KQueryShadingObjects : public KZemQuery {
 public:
     int GetUniqueId() const override { return kId; }

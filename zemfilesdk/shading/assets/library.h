@@ -82,11 +82,11 @@ public:
 
     /// Returns criteria that select the assets among the members of a library.
     static KZemCriteria GetAssetCriteriaFilter();
-    /// Returns criteria for the objects that an asset depends on. They select the objects that are cloned or
-    /// moved together with the asset.
+    /// Returns criteria for the objects that an asset depends on. Objects that match the criteria are cloned
+    /// or moved together with the asset.
     static KZemCriteria GetAssetDependentsFilter();
-    /// Creates a reference clone of an asset in `container`. Objects that the asset depends on are cloned
-    /// too.
+    /// Creates a reference clone of the asset `object`, and adds the clone to `container`. Also clones the
+    /// objects that the asset depends on.
     KZemObject* CloneAsset(KZemObject* object, KZemObject* container) const;
     /// Moves the assets of `source` to this library, together with the objects that they depend on. Returns
     /// false if `source` still contains assets afterwards.

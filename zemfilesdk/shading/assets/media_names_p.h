@@ -18,12 +18,13 @@ class KZemVideo;
 // URL properties can be relative to a media folder.
 
 /// Creates a background texture for each camera that has the name of a background image, but no background
-/// texture. Newer native files contain the image only as a texture. Returns the new textures.
+/// texture. This is necessary because newer native files store background images only as textures. Returns
+/// the new textures.
 std::vector<KZemTexture*> KZemTextureBackgrounds(KZemDocument& document);
 
 /// Creates videos for the textures that `KZemDocument::ConnectVideos` skips: reference clones, and textures
-/// whose video belongs to another document. A clone gets no video if its original is saved in another file
-/// and shows the same image. Returns the new videos.
+/// whose video belongs to another document. A clone gets no video if it shows the same image as its original,
+/// and the original is saved in another file. Returns the new videos.
 std::vector<KZemVideo*> KZemConnectMissingVideos(KZemDocument& document);
 
 /// Creates videos for the lights that `KZemDocument::ConnectVideos` skips: reference clones, and lights
@@ -33,8 +34,9 @@ std::vector<KZemVideo*> KZemConnectMissingVideos(KZemDocument& document);
 /// Pass false for `areClonesKept` if clones are written as ordinary lights, which need their own videos.
 std::vector<KZemVideo*> KZemConnectVideosOfLights(KZemDocument& document, bool areClonesKept = true);
 
-/// Makes sure that videos contain the names of all files that the textures, lights and cameras of the
-/// document use. Call this function before files are copied.
+/// Creates videos for the textures, lights and camera backgrounds of the document that need a video, but have
+/// none. Call this function before files are copied, because only files to which a URL property refers are
+/// copied.
 ZEMSDK_API void KZemGatherMediaNames(KZemDocument& document);
 
 /// `KZemPropagateMediaName` and `KZemPropagateMediaNames` copy the absolute paths of videos to their textures

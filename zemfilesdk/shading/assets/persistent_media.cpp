@@ -109,7 +109,7 @@ void KZemPersistentMedia::NoteCache(KZemObject& cache)
     const KZemProperty whole = cache.FindProperty(KZemCache::CacheFileAbsolutePathPropertyName);
     const KZemProperty relative = cache.FindProperty(KZemCache::CacheFilePropertyName);
     const KString own = KZemGet<KString>(whole);
-    // Don't copy XML files. They refer to further files, which would be missing next to the copy.
+    // Don't copy XML files. They refer to other files, which wouldn't be next to the copy.
     if (whole.GetValueInheritType() != eInheritTypeLocal || ExtractFileExtension(own).Lower() == "xml")
         return;
     const KString copy = Keep(own);
@@ -133,11 +133,12 @@ KString KZemPersistentMedia::Keep(const KString& name)
         mCopies.try_emplace(platform::GetIdentity(name.Buffer()) + '/' + ExtractFileName(name).Buffer());
     if (isNew) known->second = Copy(name);
     if (known->second.IsEmpty()) return name;
-    // If the temporary file is deleted, the next save uses the last copy in this list that still exists. So a
-    // copy with new content is added at the end of the list.
+    // The copies of one temporary file. If the temporary file is deleted, the next save uses the last copy in
+    // this list that still exists. So a copy with new content is added at the end of the list.
     //
-    // A copy with the same content as the last one is inserted before it. Users may save a scene only to send
-    // it to somebody, and then delete this scene and its media. So the older copy is more likely to remain.
+    // If the new copy has the same content as the last one, it is inserted before that one. Users may save a
+    // scene only to send it to somebody, and then delete this scene and its media. So the older copy is more
+    // likely to remain.
     std::vector<KString>& copies = KZemGetPersistentCopies(mDocument)[name.Buffer()];
     const KString& copy = known->second;
     if (!copies.empty() && copies.back() == copy) return copy;
@@ -150,8 +151,8 @@ KString KZemPersistentMedia::Keep(const KString& name)
     return copy;
 }
 
-/// Copies the file to the media folder of the new file. Returns the path of the copy, or an empty string if
-/// this fails.
+/// Copies the file `name` to the media folder of the new scene file. Returns the path of the copy, or an
+/// empty string if this fails.
 KString KZemPersistentMedia::Copy(const KString& name)
 {
     const KString folder = ChangeFileExtension(mNewFile, kZemMediaExtension);

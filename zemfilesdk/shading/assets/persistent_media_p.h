@@ -28,8 +28,8 @@ class KZemProperty;
 /// aren't copied.
 class ZEMSDK_API KZemPersistentMedia {
 public:
-    /// Which media the writer embeds in the new file. These media aren't copied. The files of caches are
-    /// never embedded.
+    /// Which media the writer embeds in the new file. These media aren't copied. Each value includes the
+    /// media of the values before it. The files of caches are never embedded.
     enum EPacked { eNothing, eMediaButOfLights, eMedia, eMediaAndTemplates };
 
     KZemPersistentMedia(KZemDocument& document, const KString& newFile, EPacked packed = eNothing);
@@ -49,7 +49,7 @@ private:
         KString mPersistent;
     };
 
-    /// Returns the first value of `EPacked` that includes the media of `member`.
+    /// Returns the lowest value of `EPacked` for which the writer embeds the media of `member`.
     static EPacked GetLeastPacked(const KZemObject& member);
     /// Copies the file `name` if it is in a temporary folder. Returns the path of the copy, or `name` if
     /// there is no copy.
@@ -65,15 +65,15 @@ private:
     const KZemObjectWatch mWatch;
     const KString mNewFile;
     KZemUnpackedFiles mFiles;
-    /// The paths of the copies, or empty strings for files that couldn't be copied. Each key consists of the
-    /// identity of the original file, which is the same for all paths to this file, and of the file name.
+    /// The paths of the copies, or empty strings for files that couldn't be copied. A key consists of the
+    /// identity and the name of the original file. The identity is the same for all paths to the file.
     std::map<std::string, KString> mCopies;
     KString mMessage;
 
     std::vector<KName> mNames;
     /// The file names of textures and cameras. Setting such a name also changes the names in the connected
-    /// videos. So the destructor restores these names first, and then `mNames`, which contains the original
-    /// names of the videos.
+    /// videos. So the destructor restores the names in this list first. Then it restores those in `mNames`,
+    /// which include the original names of the videos.
     std::vector<KName> mPropagatedNames;
 };
 

@@ -278,9 +278,9 @@ bool KZemProcessorShaderDependency::ProcessFile(const KString& file)
             if (!enter(path)) level.mIsGood = false;
             continue;
         }
-        // If the `#include` directives of a copy can't be changed, the copy is useless. But this isn't a
-        // failure if `CollectDependencies` has returned false, because the file is too large or an included
-        // file wasn't found. The copy then stays unmodified.
+        // If the `#include` directives of a copy can't be changed, the copy is useless, and the function
+        // fails. But if `CollectDependencies` has returned false, the unchanged copy is accepted. This
+        // happens if the file is too large, or if an included file wasn't found.
         if (level.mIsGood && !RewriteDependencies(level.mFile, level.mCopy, level.mDependencies)) {
             level.mIsGood = !level.mIsScanned;
         }

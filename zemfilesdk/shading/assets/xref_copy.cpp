@@ -88,14 +88,14 @@ bool IsSystemLibrary(const KZemDocument* document)
 struct KZemProcessorXRefCopy::Private {
     struct KCopy {
         std::string mSource;
-        /// The number of the last run that copied the file. 0 if the file hasn't been copied yet, and the
-        /// path of the copy is only reserved.
+        /// The value of `Private::mRun` when the file was last copied. 0 if the file hasn't been copied yet,
+        /// and the path of the copy is only reserved.
         int mRun = 0;
     };
 
     std::unordered_map<std::string, KCopy> mCopies;
-    /// The names of the copies, relative to the output folder. Each key consists of the path of the original
-    /// file and the path that its copy gets if no other file uses this path.
+    /// The names of the copies, relative to the output folder. A key consists of two paths: the path of the
+    /// original file, and the path that the copy gets if no other file uses it.
     std::unordered_map<std::string, KString> mNames;
     /// If several files should be copied to the same path, their copies are numbered. This map contains the
     /// next number to try for each such path.
@@ -107,8 +107,8 @@ struct KZemProcessorXRefCopy::Private {
     /// The properties that have been processed in the current run. Several reference clones can read the same
     /// property of their original, but this property must be processed only once.
     std::set<std::pair<const KZemObject*, std::string>> mVisited;
-    /// The number of the current run. A run processes a collection or a single object, for example, and
-    /// copies each file only once.
+    /// The number of the current run. Each call of a function such as `ProcessCollection` starts a new run. A
+    /// run copies each file only once.
     int mRun = 0;
     bool mIsRunning = false;
     bool mHasFolder = true;
@@ -187,7 +187,7 @@ struct KZemProcessorXRefCopy::Private {
     }
 };
 
-// Copying the files of any objects.
+// The processor that copies the files of all objects.
 
 KZemProcessorXRefCopy::KZemProcessorXRefCopy(KZemSdkManager& manager, const char* name)
     : KZemProcessor(manager, name), mPrivate(new Private)
@@ -310,8 +310,8 @@ bool KZemProcessorXRefCopy::ProcessPathProperty(KZemProperty& property)
         isInFolder = isInFolder || name.Find('/') >= 0;
     }
     // If the path hasn't changed, a reference clone can continue to read it from its original. But if the
-    // copy is in a subfolder, the clone needs its own value. Otherwise the copy isn't found when the document
-    // is opened without the original: only the file name is then searched for, without the subfolder.
+    // copy is in a subfolder, the clone needs its own value. Otherwise, if the document is opened without the
+    // original, the copy isn't found, because only its file name is searched for, without the subfolder.
     const bool isRead = source.IsValid() && updated == original && !isInFolder;
     if (!mUpdateProperties.Get() || isRead) return true;
     if (mTrackUpdatedProperties.Get())
@@ -400,7 +400,7 @@ void KZemProcessorXRefCopy::RevertPropertyChanges()
     });
 }
 
-// Copying the files of a user's library.
+// The processor that copies the files of a user's library.
 
 KZemProcessorXRefCopyUserLibrary::KZemProcessorXRefCopyUserLibrary(KZemSdkManager& manager, const char* name)
     : KZemProcessorXRefCopy(manager, name)

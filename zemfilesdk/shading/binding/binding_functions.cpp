@@ -180,8 +180,9 @@ public:
         return property;
     }
 
-    /// Returns the property to which an input refers, if this is a property of the shaded object. Unlike
-    /// `Find`, this function doesn't return constants, but it returns properties of the type `DTReference`.
+    /// Returns the property of the shaded object to which an input refers. Returns an invalid property if the
+    /// input refers to something else, such as a constant. Unlike `Find`, also returns properties of the type
+    /// `DTReference`.
     KZemProperty FindOnObject(const char* entryName) const
     {
         const KZemBindingTableEntry* entry = mOperator.GetEntryForDestination(entryName);
@@ -211,8 +212,8 @@ public:
         return mOperator.EvaluateEntry(&mObject, entryName, mResultType, mResult);
     }
 
-    /// Returns the result of `formula` for the inputs "X" and "Y". The template argument `X` is the type of
-    /// "X".
+    /// Uses `formula` to compute the function's result from the inputs "X" and "Y". The template parameter
+    /// `X` is the type of the input "X".
     template <class X = float, class Formula>
     bool GiveOfXAndY(Formula formula) const
     {
@@ -252,8 +253,9 @@ public:
         return *static_cast<const T*>(mInput);
     }
 
-    /// Stores values in the properties to which inputs refer, if the caller of `ReverseEvaluate` has set
-    /// `setObject`. If one of the properties doesn't exist, returns false without changing the others.
+    /// Stores new values in the properties from which the function reads its inputs. If one of these
+    /// properties doesn't exist, returns false and changes none of them. If `ReverseEvaluate` was called with
+    /// `setObject` = false, returns true and changes nothing.
     bool Write(std::initializer_list<KAssignment> assignments) const
     {
         if (!mSetObject) return true;
@@ -272,7 +274,7 @@ public:
         return Write({{"X", x}}) && Give(x);
     }
 
-    /// Returns the distance that was passed to `ReverseEvaluate`, and stores it as the input "X". Also stores
+    /// Returns the distance that `ReverseEvaluate` has received, and stores it as the input "X". Also stores
     /// `neutral` as the input "Y", so that "Y" has no effect on the result of `Evaluate`.
     bool GiveDistance(float neutral) const
     {
@@ -287,8 +289,8 @@ public:
         return Write({{"X", zemDistance(value, x.unit())}, {"Y", neutral}}) && Give(value);
     }
 
-    /// Returns the index of the first case after "case_0" that has the value passed by the caller, or 0 if
-    /// there is none.
+    /// Returns the index of the first case after "case_0" whose value is the one that `ReverseEvaluate` has
+    /// received. Returns 0 if there is no such case.
     template <class T>
     int FindCase() const
     {
@@ -495,7 +497,7 @@ bool KZemSphericalToCartesianBOF::RunBack(const KReverseCall& call) const
                              std::atan2(point[2], double(std::sqrt(inPlane)))));
 }
 
-// The scene, its nodes, UV maps and lights.
+// Functions for scenes, nodes, UV maps and lights.
 
 bool KZemIsYup::Run(const KCall& call) const
 {

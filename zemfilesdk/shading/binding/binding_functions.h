@@ -67,7 +67,7 @@ class ZEMSDK_API KZemAssignBOF : public KZemBuiltInFunction {
 
 /// Returns the input "ifTrue" or "ifFalse", depending on the input "predicate".
 ///
-/// `ReverseEvaluate` expects an `int` and returns it. With `setObject`, it also stores this value as
+/// `ReverseEvaluate` expects an `int` and returns it. If `setObject` is true, it also stores this value as
 /// "predicate".
 class ZEMSDK_API KZemConditionalBOF : public KZemBuiltInFunction {
     KZEM_DECLARE_REVERSIBLE_FUNCTION("ConditionalOperator");
@@ -86,8 +86,8 @@ class ZEMSDK_API KZemExplicitFloatAccessorBOF : public KZemBuiltInFunction {
 /// Returns the input "case_N" if the input "switch" has the value N, or "default" if there is no such case.
 ///
 /// `ReverseEvaluate` expects a `float` or three doubles, depending on the type of "case_0". It returns the
-/// index of the first case after "case_0" that has this value, or 0 if there is none. With `setObject`, also
-/// stores this index as "switch".
+/// index of the first case after "case_0" that has this value, or 0 if there is none. If `setObject` is true,
+/// it also stores this index as "switch".
 class ZEMSDK_API KZemSwitchBOF : public KZemBuiltInFunction {
     KZEM_DECLARE_REVERSIBLE_FUNCTION("SwitchOperator");
 };
@@ -115,8 +115,8 @@ class ZEMSDK_API KZemMultiplyBOF : public KZemBuiltInFunction {
 /// Converts the distance "X" to meters, and multiplies it by "Y".
 ///
 /// If `index` is 0, `ReverseEvaluate` expects a distance and returns it. If `index` is 1, it expects a
-/// `float` in meters, and converts it to the unit of "X". With `setObject`, it also stores this distance as
-/// "X", and 1 as "Y".
+/// `float` in meters, and converts it to the unit of "X". If `setObject` is true, it also stores this
+/// distance as "X", and 1 as "Y".
 class ZEMSDK_API KZemMultiplyDistBOF : public KZemBuiltInFunction {
     KZEM_DECLARE_REVERSIBLE_FUNCTION("MultiplyDistOp");
 };
@@ -129,8 +129,8 @@ class ZEMSDK_API KZemFloatToVectorBOF : public KZemBuiltInFunction {
 /// Converts the distance "X" to meters, and adds "Y".
 ///
 /// If `index` is 0, `ReverseEvaluate` expects a distance and returns it. If `index` is 1, it expects a
-/// `float` in meters, and converts it to the unit of "X". With `setObject`, it also stores this distance as
-/// "X", and 0 as "Y".
+/// `float` in meters, and converts it to the unit of "X". If `setObject` is true, it also stores this
+/// distance as "X", and 0 as "Y".
 class ZEMSDK_API KZemAddDistBOF : public KZemBuiltInFunction {
     KZEM_DECLARE_REVERSIBLE_FUNCTION("AddDistOp");
 };
@@ -169,10 +169,10 @@ class ZEMSDK_API KZemIsYup : public KZemBuiltInFunction {
     KZEM_DECLARE_FUNCTION("IsSceneYUp");
 };
 
-/// Returns the id of the UV map whose name is the input "StringEntry", as an `int`.
+/// Returns the id of the UV map whose name is the input "StringEntry". The id is an `int`.
 ///
-/// `ReverseEvaluate` expects an `int` N and returns the id of the UV map "UVChannel_N". With `setObject`, it
-/// also stores a name as "StringEntry": "UVChannel_", followed by the returned id.
+/// `ReverseEvaluate` expects an `int` N and returns the id of the UV map "UVChannel_N". If `setObject` is
+/// true, it also stores a name as "StringEntry": "UVChannel_", followed by the returned id.
 class ZEMSDK_API KZemSymbolIDBOF : public KZemBuiltInFunction {
     KZEM_DECLARE_REVERSIBLE_FUNCTION("SymbolIDOp");
 };
@@ -188,8 +188,8 @@ class ZEMSDK_API KZemNodePositionBOF : public KZemBuiltInFunction {
     KZEM_DECLARE_FUNCTION("NodePosition");
 };
 
-/// Returns a position instead of a direction: does the same as `KZemNodePositionBOF`, but with the input
-/// "NodeDirection".
+/// Returns the position of a node, although the class is named after its direction. Does the same as
+/// `KZemNodePositionBOF`, but with the input "NodeDirection".
 class ZEMSDK_API KZemNodeDirectionBOF : public KZemBuiltInFunction {
     KZEM_DECLARE_FUNCTION("NodeDirection");
 };

@@ -14,8 +14,9 @@ KZEM_BIND_OBJECT(KZemBindingOperator);
 
 namespace {
 
-/// Exists while an operator is evaluated. If the operator evaluates others, their steps are nested. Detects
-/// cycles, and evaluations that would take too long. The outermost step in a thread starts a new evaluation.
+/// Detects cycles of operators, and evaluations that would take too long. A step exists while an operator is
+/// evaluated. If this operator evaluates other operators, their steps are nested in its own. The outermost
+/// step resets the counters.
 class KEvaluationStep {
 public:
     explicit KEvaluationStep(bool& isBeingEvaluated) : mFlag(isBeingEvaluated), mWasSet(isBeingEvaluated)
@@ -34,8 +35,8 @@ public:
     KEvaluationStep(const KEvaluationStep&) = delete;
     KEvaluationStep& operator=(const KEvaluationStep&) = delete;
 
-    /// Whether the whole evaluation has failed. This stays true until the outermost step ends. Otherwise, a
-    /// switch function would treat the failure as a missing case and return its default.
+    /// Whether the whole evaluation has failed. This stays true until the outermost step ends. Otherwise,
+    /// `KZemSwitchBOF` would treat the failure as a missing case, and return the input "default".
     bool IsAbandoned() const { return sState.mIsAbandoned; }
 
 private:

@@ -9,24 +9,24 @@ namespace zemsdk_vq_infra {
 
 class KZemLayerContainer;
 
-/// Reads and writes one side of a binding table entry, its source or its destination. Each subclass supports
+/// Reads and writes one side of a binding table entry: its source or its destination. Each subclass supports
 /// one entry type. The entry can be null. Otherwise it must exist as long as the view.
 ///
-/// A view is valid while its side of the entry has the entry type of the view's class. An invalid view
-/// returns empty names, and doesn't change the entry.
+/// A view is valid if its side of the entry has the entry type that the view's class supports. An invalid
+/// view returns empty names, and doesn't change the entry.
 class ZEMSDK_API KZemEntryView {
 public:
     static constexpr const char* sEntryType = "ZemUnknownEntry";
 
     /// Creates a view of the entry's source if `asSource` is set, and otherwise of its destination. If
-    /// `create` is set, changes the entry type of this source or destination to that of the view's class. The
-    /// constructors of the subclasses have the same parameters.
+    /// `create` is set, also makes the view valid (see `Create`). The constructors of the subclasses have the
+    /// same parameters.
     KZemEntryView(KZemBindingTableEntry* entry, bool asSource, bool create = false);
     virtual ~KZemEntryView();
 
     virtual bool IsValid() const;
-    /// Makes the view valid: changes the entry type of the source or destination to that of the view's class.
-    /// Returns false if the entry is null.
+    /// Makes the view valid: sets the entry type of the source or destination to the one that the view's
+    /// class supports. Returns false if the entry is null.
     virtual bool Create();
     virtual const char* EntryType() const;
 
@@ -81,7 +81,7 @@ public:
 };
 
 /// A view of a source or destination that is a binding operator of the implementation. Reads and writes the
-/// name by which the entry refers to the operator, which is the operator's "TargetName".
+/// name by which the entry refers to the operator. This is the operator's "TargetName".
 class ZEMSDK_API KZemOperatorEntryView : public KZemEntryView {
 public:
     static constexpr const char* sEntryType = "KZemOperatorEntry";

@@ -184,8 +184,8 @@ void ReadRootElement(xmlNode* root, KZemImplementation& implementation, const KL
 
 // Finding implementations.
 
-/// Returns the filter for a kind of implementations, such as "ImplementationHLSL". Returns null for an
-/// unknown kind.
+/// Returns the filter that selects one kind of implementation, such as "ImplementationHLSL". Returns null if
+/// the kind is unknown.
 const KZemImplementationFilter* FindFilter(const KString& kind)
 {
     struct KRow {
@@ -213,8 +213,7 @@ const KZemImplementation* FollowReferences(const KZemImplementation* implementat
     return implementation;
 }
 
-/// Adds the folder of a description file to the projects of the SDK manager, which are additional folders in
-/// which files are searched for. The destructor removes the folder.
+/// While this object exists, the SDK manager also searches for files in the folder of a description file.
 class KImplementationPath {
 public:
     KImplementationPath(KZemXRefManager& projects, const KString& file) : mProjects(projects)
@@ -231,8 +230,8 @@ private:
 };
 
 /// Returns the implementation from a description file. The object's property with the name `kind` contains
-/// the path of this file. If an earlier call has already connected such an implementation to the object,
-/// returns it without reading the file again.
+/// the path of this file. If an earlier call has already read the file, returns the implementation that this
+/// call has connected to the object.
 const KZemImplementation* FindDescribed(const KZemObject& object, const char* kind,
                                         const KZemImplementationFilter& filter,
                                         const KZemResolvePath& resolve)
@@ -272,7 +271,7 @@ KZemImplementation* LoadImplementationFile(const char* path, const KZemImplement
     if (!path || !manager) return nullptr;
     KString file;
     if (resolve) {
-        // Use the resolved path even if `resolve` returns false: it can lead to a file nevertheless.
+        // Use `file` even if `resolve` returns false: the path can lead to an existing file nevertheless.
         resolve(path, file);
     } else {
         file = path;

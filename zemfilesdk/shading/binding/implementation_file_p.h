@@ -8,7 +8,7 @@
 namespace zemsdk_vq_infra {
 
 /// A function of the host that finds description files, and the files to which these refer. Sets `resolved`
-/// to the path of the file. Empty if the host has no such function.
+/// to the path of the file. The `std::function` is empty if the host provides no path resolver.
 using KZemResolvePath = std::function<bool(const KString& path, KString& resolved)>;
 
 ZEMSDK_API const KZemImplementation*

@@ -10,8 +10,8 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-/// Creates criteria from a new query. Releases the reference of the caller, so that the query is destroyed
-/// with the criteria.
+/// Creates criteria from a new query. Then releases the caller's reference to the query, so that it is
+/// destroyed with the criteria.
 KZemCriteria Take(KZemQuery* query)
 {
     const KZemCriteria criteria(query);

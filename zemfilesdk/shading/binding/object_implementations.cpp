@@ -1,5 +1,6 @@
-// The functions of `KZemObject` for shading implementations. An object is connected as a source of each of
-// its implementations. One of these can be the default implementation.
+// The functions of `KZemObject` for shading implementations. `AddImplementation` connects the object as a
+// source of the implementation. `LoadImplementationFile` connects them in the opposite direction, so these
+// functions don't find implementations that were read from a description file.
 
 #include "zemfilesdk/core/object_p.h"
 #include "zemfilesdk/shading/binding/implementation.h"

@@ -16,8 +16,8 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-/// Returns the members of class `T` that have no video and aren't reference clones. Creating a video changes
-/// the members of the document, so the function collects all objects in a list first.
+/// Returns the members of class `T` that have no video and aren't reference clones. Collects them in a list,
+/// because creating a video changes the members of the document.
 template <class T>
 std::vector<T*> GetOriginalsWithoutVideo(const KZemDocument& document)
 {
