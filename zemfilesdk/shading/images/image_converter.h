@@ -22,8 +22,8 @@ public:
     enum EDirection : int {
         /// Reads the file into the buffer. Used when a scene is written.
         eFileToBuffer = 0,
-        /// Writes the content of the buffer to a file. Used when a scene is read. `fileName` then has the
-        /// extension "tif" or "tiff", so register the function for these extensions too.
+        /// Writes the content of the buffer to a file. Used when a scene is read. The function is then called
+        /// with a `fileName` that ends in ".tif" or ".tiff", so register it for these extensions too.
         eBufferToFile = 1,
     };
 
@@ -34,16 +34,16 @@ public:
     /// Registers a function for files with this extension, such as "tga". Case is ignored. Does nothing if
     /// the extension already has a function.
     void RegisterConverterFunction(const char* extension, ConverterFunction function);
-    /// Removes the function from a single extension. If the function is registered for several extensions,
-    /// this is the first one in alphabetical order.
+    /// Unregisters the function for one extension only. If the function is registered for several extensions,
+    /// this is the extension that comes first in alphabetical order.
     void UnregisterConverterFunction(ConverterFunction function);
 
     /// Calls the function that is registered for the extension of `fileName`. Returns false if the extension
     /// has no function, or if the function fails.
     bool Convert(int direction, KString& fileName, ImageConverterBuffer& buffer);
 
-    /// Creates a clone with its own copy of the registered functions, even if it is a reference clone.
-    /// Registering or removing functions in the original later doesn't affect the clone.
+    /// Creates a clone. It gets its own copy of the registered functions, even if `type` is
+    /// `eReferenceClone`. Registering or removing functions in the original later doesn't affect the clone.
     KZemObject* Clone(KZemObject* container, ECloneType type) const override;
 
 protected:

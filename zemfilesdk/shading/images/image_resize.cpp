@@ -73,8 +73,8 @@ KTaps MakeTaps(const KFilter& filter, double scale, int oldSize, int sample)
         }
     }
 
-    // Leave out the pixels with a weight of 0 at both ends, from `left` and from `right`. They cost time, and
-    // 0 times an infinite value would make the weighted sum NaN.
+    // Skip pixels with a weight of 0 at both ends of the range from `left` to `right`. They would cost time,
+    // and 0 times an infinite value would make the weighted sum NaN.
     const auto weightOf = [&](int tap) { return filter.WeightAt((centre - tap) * factor); };
     while (left <= right && weightOf(left) == 0.0) ++left;
     while (left <= right && weightOf(right) == 0.0) --right;
@@ -118,8 +118,9 @@ void MixColumns(const unsigned char* row, size_t pixelSize, const std::vector<KT
     }
 }
 
-/// Computes `count` adjacent values of a row, each as the weighted sum of the values in several rows. `count`
-/// is a template parameter so that the compiler can vectorize the loops.
+/// Computes `count` adjacent values of a row. Each is the weighted sum of the values at the same position in
+/// several rows of the original image. `count` is a template parameter so that the compiler can vectorize the
+/// loops.
 template <class T, size_t count>
 void MixRun(const unsigned char* from, size_t rowSize, const std::vector<double>& weights, unsigned char* to)
 {
@@ -130,8 +131,9 @@ void MixRun(const unsigned char* from, size_t rowSize, const std::vector<double>
     for (size_t i = 0; i < count; ++i) Store(to, i, Round<T>(sums[i]));
 }
 
-/// Computes one row as the weighted sum of several rows. Reads many adjacent values from one row before it
-/// continues with the next row, because this is faster than switching rows for every value.
+/// Computes a row of the resized image as the weighted sum of several rows of the original image. Reads many
+/// adjacent values from one row before it continues with the next row, because this is faster than switching
+/// rows for every value.
 template <class T>
 void MixRows(const unsigned char* from, size_t rowSize, const std::vector<double>& weights, unsigned char* to)
 {

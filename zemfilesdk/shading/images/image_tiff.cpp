@@ -7,7 +7,7 @@
 
 namespace zemsdk_vq_infra {
 
-/// Returns the pixel format that loaded images have, whatever the format of their file.
+/// Returns the pixel format to which `Load` converts all images.
 static KZemImagePixelFormat GetLoadedFormat()
 {
     return {KZemImagePixelFormat::e8Bit, KZemImagePixelFormat::eRGBA};

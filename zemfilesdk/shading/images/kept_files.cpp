@@ -29,13 +29,14 @@ void KZemKeepFiles(KZemObject& object)
         }
     }
 
-    // If the video's file is in a temporary folder, an earlier save may have made a permanent copy. Only the
-    // document that the video is leaving knows the path of this copy, so store the path in the video.
+    // If the video's file is in a temporary folder, saving the previous document may have created a permanent
+    // copy of this file. Only that document knows the path of the copy, so store the path in the video before
+    // it moves.
     const KString copy = video && home ? KZemGetPersistentCopy(*home, video->GetFileName()) : KString();
     if (!copy.IsEmpty()) video->SetMissing(video->GetFileName(), copy);
 
-    // The file names of textures, lights and cameras aren't URL properties, so the loop above doesn't change
-    // them.
+    // The loop above changes only URL properties. The file names of textures, lights and cameras are stored
+    // in other ways, so change them here.
     if (KZemTexture* texture = KZemCheckedCast<KZemTexture>(&object)) {
         if (!texture->GetSrcObject(KZemVideo::ClassId))
             texture->SetFileName(KZemMakePathsAbsolute(texture->GetFileName(), home));

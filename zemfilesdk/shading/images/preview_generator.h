@@ -12,10 +12,10 @@ class KZemSwatchScene;
 /// Base class of preview generators. A generator creates a preview, such as a small image, of one object: its
 /// target.
 ///
-/// Several generators can share a preview until the target changes. They need the same class, the same target
-/// and the same swatch scene (a small scene that is used to render previews). `Compare` must find no
-/// difference between their settings. `Compare` and `Clone` consider only properties, so a subclass has to
-/// store its settings in properties, or override both functions.
+/// Generators with equal settings can share a preview until the target changes, if they have the same class,
+/// the same target and the same swatch scene (a small scene that is used to render previews). `Compare`
+/// compares the settings, and `Clone` copies them. Both functions consider only properties, so a subclass has
+/// to store its settings in properties, or override both functions.
 ///
 /// This class is abstract, so `KZemPreviewGenerator::Create` returns null.
 class ZEMSDK_API KZemPreviewGenerator : public KZemObject {
@@ -42,7 +42,7 @@ public:
 
     /// Creates a preview of the target. Returns null if this fails, or if `abort` returns true.
     virtual KZemObject* GeneratePreview(AbortCallback abort) = 0;
-    /// Called each time a preview is released. `ReleasePreview` returns the result, which is true by default.
+    /// `ReleasePreview` calls this function, and returns its result. The default implementation returns true.
     virtual bool SpecificReleasePreview(const KZemObject* preview);
     /// Destroys a preview. Called on the generator that releases the preview last, even if another generator
     /// has created the preview.
@@ -51,7 +51,7 @@ public:
     // Cloning and comparing.
 
     /// Creates a deep clone with the same properties and values, but without the target and the swatch scene.
-    /// Returns null for reference clones.
+    /// Returns null if `type` isn't `eDeepClone`.
     KZemObject* Clone(KZemObject* container, ECloneType type) const override;
     /// Whether the properties of both objects have the same names, data types and values. If one object has
     /// additional properties at the end, these are ignored.

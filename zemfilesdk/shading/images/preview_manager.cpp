@@ -45,8 +45,8 @@ struct KEntry {
 
     KPreviewKey mPreviewKey;
     KZemWeakPointer<KZemObject> mPreview;
-    /// A clone of the generator, with the settings that it had when it created the preview. If the clone is
-    /// null, generators can't compare their settings with it, so `FindPreview` ignores the preview.
+    /// A clone of the generator that created the preview. It keeps the settings that this generator had at
+    /// that time. If the clone is null, the settings are unknown, so `FindPreview` ignores the preview.
     KZemWeakPointer<KZemObject> mSettings;
     int mRefCount = 0;
 };

@@ -33,9 +33,10 @@ public:
     bool UnregisterPreviewGeneratorFactory(KZemPreviewGeneratorFactory* factory, const kZemClassId& classId);
 
     // Finding the factories of a class. If `recursive` is true, the functions also find the factories of its
-    // base classes, which have lower indices. The special indices `eFirstPosition` and `eLastPosition` refer
-    // to the factories of a single class: the class itself or, if it has none, its nearest base class that
-    // has some.
+    // base classes. These have lower indices than the factories of the class itself. The indices
+    // `eFirstPosition` and `eLastPosition` are special: they mean the first or last factory of the class
+    // itself. If the class has no factories and `recursive` is true, they mean the first or last factory of
+    // the nearest base class that has some.
 
     int GetPreviewGeneratorFactoryCount(const kZemClassId& classId, bool recursive = true) const;
     KZemPreviewGeneratorFactory* GetPreviewGeneratorFactory(const kZemClassId& classId, int index,

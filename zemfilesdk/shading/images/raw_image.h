@@ -15,7 +15,8 @@ public:
     const void* LockRead() const override;
     void* LockWrite() override;
 
-    // Locks that return the address, format and size of the pixels. They ignore their arguments.
+    // Functions that lock and unlock the pixels. `ReadLock` and `WriteLock` return the address, format and
+    // size of the pixels. They ignore their arguments.
     virtual const KZemImageData* ReadLock(int = 0, int = 0) const;
     virtual void ReadUnlock() const;
     virtual KZemImageData* WriteLock(int = 0, int = 0);

@@ -21,8 +21,9 @@ public:
     /// The format of the pixels. Other values have the same effect as `eFormatRGBA`.
     enum EDataFormat : int { eFormatRGB = 0, eFormatRGBA = 1 };
 
-    /// The width and height in pixels. With `eSizeCustom`, the properties `CustomWidth` and `CustomHeight`
-    /// define them. With `eSizeNone` and all values that aren't listed here, the thumbnail has no image.
+    /// The width and height of the image in pixels. If the value is `eSizeCustom`, the properties
+    /// `CustomWidth` and `CustomHeight` define them. If it is `eSizeNone` or isn't listed here, the thumbnail
+    /// has no image.
     enum EImageSize : int { eSizeNone = 0, eSize64 = 64, eSize128 = 128, eSizeCustom = -1 };
 
     // Properties. `SetSize(eSizeCustom)` reads the size of the image from them. If you change them later, the
@@ -48,10 +49,10 @@ public:
     /// of the thumbnail is `eSizeNone`, or if `bytes` is null although the thumbnail has an image.
     bool SetThumbnailImage(const unsigned char* bytes);
 
-    /// Creates a clone with its own copy of the image, even if it is a reference clone.
+    /// Creates a clone. It gets its own copy of the image, even if `type` is `eReferenceClone`.
     KZemObject* Clone(KZemObject* container, ECloneType type) const override;
-    /// Copies the image with its current size, even if `CustomWidth` or `CustomHeight` has changed since the
-    /// last call of `SetSize`.
+    /// Copies the properties and all pixels of the other thumbnail, even if its `CustomWidth` and
+    /// `CustomHeight` no longer match the number of pixels.
     virtual KZemThumbnail& operator=(const KZemThumbnail& other);
 
 protected:

@@ -106,8 +106,9 @@ bool ReadStrips(TIFF* file, const KStoredImage& picture, signed char* pixels)
 
 bool ReadFromTif(const char* fileName, ImageConverterBuffer& buffer, bool removeFile)
 {
-    // With "c" in the mode, libtiff doesn't split large strips while it opens the file. The sizes of the
-    // split strips depend on the color subsampling, which can be wrong until `ReadTags` corrects it.
+    // The "c" in the mode prevents libtiff from splitting large strips while it opens the file. It would
+    // calculate the sizes of the new strips from the color subsampling, which can be wrong until `ReadTags`
+    // corrects it.
     tiff::KHandle file = tiff::Open(fileName, "rc");
     KStoredImage picture;
     if (!file || !ReadTags(file.get(), picture)) return false;

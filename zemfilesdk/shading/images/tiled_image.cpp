@@ -18,8 +18,8 @@ KZemObject* KZemTiledImage::Clone(KZemObject* container, ECloneType type) const
 
 void KZemTiledImage::ValidateBuffer() const
 {
-    // Check the size at each lock. A reference clone reads its size and format from its original, but isn't
-    // notified when they change there.
+    // Check the size each time the image is locked. A reference clone reads its size and format from its
+    // original, but isn't notified when the original changes.
     mBlock.Fit(Width.Get(), Height.Get(), GetPixelFormat().PixelSize());
 }
 

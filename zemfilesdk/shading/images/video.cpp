@@ -107,7 +107,7 @@ KZemVideo& KZemVideo::operator=(const KZemVideo& other)
     const KZemNotificationBatch changes;
     if (this != &other) {
         CopyPropertiesFrom(other);
-        // Copy the takes last, because setting a property also changes its curves in the current take.
+        // Copy the animation last, because setting a property would change its copied animation curves.
         KZemTakeNodeContainer::operator=(other);
         mMedia = other.mMedia;
     }
@@ -132,8 +132,9 @@ bool KZemVideo::SetFileName(const char* name)
     const zemURI uri(KZemResolveHostPath(name));
     if (IsSameText(uri, GetURI())) return true;
     const KZemNotificationBatch changes;
-    // `false` disables the check whether the new value is equal to the inherited one. This check ignores case
-    // in some paths, so the video could keep the name of a different file.
+    // Pass `false`, so that `Set` doesn't compare the new path with the inherited one, which a reference
+    // clone gets from its original. The comparison ignores case in some paths. So it could treat the path of
+    // a different file as equal, and the video would keep the inherited path.
     if (!mPath.Set(&uri, eZemURI, false)) return false;
     if (GetIsRelativePath(name)) KZemNoteNewPath(*this);
     ForTexturesFedBy(*this, [&](KZemTexture& texture) { texture.TakeFileName(uri); });
@@ -152,7 +153,8 @@ bool KZemVideo::SetRelativeFileName(const char* name)
 
 void KZemVideo::SetMissing(const char* name, const char* place, const char* standIn)
 {
-    // Convert the name as `GetFileName` does, because `GetStandIn` compares both names.
+    // Convert the name in the same way as `GetFileName`, because `GetStandIn` compares it with the result of
+    // that function.
     mMedia.mMissingName = zemURI(name).ConvertToFileName();
     mMedia.mPlaceOfMissing = place;
     mMedia.mStandIn = standIn;
@@ -183,8 +185,8 @@ void KZemVideo::GiveNamesTo(const KZemProperty& destination) const
     // This function is also called if connecting has failed, so check the connection.
     if ((!texture && !light) || !destination.IsConnectedSrcObject(this)) return;
 
-    // If the video's relative path leads to a file, use the absolute path of this file. It can be in the
-    // media folder, where textures and lights don't search for relative file names.
+    // If the video's relative path leads to a file, use the absolute path of this file. The file can be in
+    // the media folder, where textures and lights don't search for relative file names.
     const KString whole = KZemMakePathsAbsolute(mPath);
     const KString fileName = whole.IsEmpty() ? GetFileName() : whole;
     if (texture) {
@@ -193,7 +195,8 @@ void KZemVideo::GiveNamesTo(const KZemProperty& destination) const
         if (!GetRelativeFileName().IsEmpty()) texture->mImage.mRelativeFileName = GetRelativeURI();
         texture->SetMediaName(GetName());
     } else {
-        // Scene files contain the light's file name unchanged, so convert its path separators here.
+        // When a scene is saved, the light's file name is written as it is. So convert the path separators to
+        // those of scene files here.
         light->FileName.Set(KZemGetPathsForFiles(fileName));
     }
 }

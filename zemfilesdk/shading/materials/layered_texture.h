@@ -31,8 +31,8 @@ public:
     /// negative. Other values that aren't in `EBlendMode` are accepted.
     bool SetTextureBlendMode(int index, EBlendMode mode);
 
-    /// The blend modes of all inputs, for readers and writers of files. A reader can set them before it
-    /// connects the inputs, which then get the modes in this order.
+    /// The blend modes of all inputs, for readers and writers of files. A reader can set the blend modes
+    /// before it connects the inputs. The first input then gets the first blend mode, and so on.
     const KArrayTemplate<EBlendMode>& GetBlendModes() const { return mBlendModes; }
     void SetBlendModes(const KArrayTemplate<EBlendMode>& modes) { mBlendModes = modes; }
 

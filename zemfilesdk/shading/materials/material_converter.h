@@ -35,8 +35,8 @@ public:
     /// If a mesh has textures, but none of its nodes has a material, each of these nodes gets a new material
     /// of its own instead.
     KZemMaterialConverter(KZemSdkManager& manager, KZemSurfaceMaterial* defaultMaterial = nullptr);
-    /// Doesn't undo any changes: to undo those of an export, call `RestoreScene` first. Doesn't destroy the
-    /// default material.
+    /// Doesn't undo any changes. To undo those of `AssignTexturesToLayerElements`, call `RestoreScene` first.
+    /// Doesn't destroy the default material.
     ~KZemMaterialConverter();
     KZemMaterialConverter(const KZemMaterialConverter&) = delete;
     KZemMaterialConverter& operator=(const KZemMaterialConverter&) = delete;
@@ -45,18 +45,18 @@ public:
     ///
     /// - A material can have only one set of textures. If its polygons have different sets, the material gets
     ///   one of them, and clones of the material get the others. In the material lists of the nodes, a clone
-    ///   replaces the material or is added at the end. The clones are also added to the collections of the
-    ///   material.
-    /// - If a material is also used by a node that isn't converted, the material itself isn't changed. Its
-    ///   polygons then get clones if their textures differ from those of the material.
+    ///   replaces the material or is added at the end. The clones are also added to the collections that
+    ///   contain the material.
+    /// - If a material is also used by a node that isn't converted, the material itself isn't changed.
+    ///   Polygons with this material then get clones if their textures differ from those of the material.
     /// - If a polygon has textures for the same property in several layers, the textures are combined in a
     ///   `KZemLayeredTexture`.
     /// - The texture elements and duplicate UV sets are removed from the layers. The remaining UV sets become
     ///   those for diffuse textures, in additional layers if necessary.
     ///
     /// To convert only the objects of an import, call `KZemScene::GetFirstNewGeometryId` before the import,
-    /// and pass its result as `firstId`. Objects with lower ids aren't changed. Objects that come before one
-    /// of these in the scene aren't changed either.
+    /// and pass its result as `firstId`. Objects with lower ids are older and aren't changed. Objects that
+    /// come before an older one in the scene aren't changed either.
     bool ConnectTexturesToMaterials(KZemScene& scene, uint64_t firstId = 0);
 
     /// Moves textures from the materials to the layers. Call this before an export, and `RestoreScene` after
@@ -65,7 +65,8 @@ public:
     /// - Afterwards, the material index of a polygon is an index for `KZemNode::GetMaterial`.
     /// - If several nodes share a geometry, its layers get the textures of the first node's materials.
     /// - If a polygon already has a texture for a property in the layers, it keeps this texture.
-    /// - A material loses its textures only if all nodes that use it now have the textures in their layers.
+    /// - A material loses its textures only if all nodes that use the material now have these textures in the
+    ///   layers of their geometries.
     bool AssignTexturesToLayerElements(KZemScene& scene);
 
     /// Copies textures from the materials of one node to the layers of its geometry. The materials keep their
@@ -75,9 +76,9 @@ public:
     /// different materials. After writing a node, call `RestoreScene` before you convert the next node.
     bool AssignTexturesToLayerElements(KZemNode& node);
 
-    /// Undoes all changes that `AssignTexturesToLayerElements` has made to layers and textures. If
-    /// `KZemScene::ConnectTextures` has connected textures from the layers to nodes in the meantime, also
-    /// disconnects these textures from the nodes. A second call does nothing.
+    /// Undoes all changes that `AssignTexturesToLayerElements` has made to layers and textures. In the
+    /// meantime, `KZemScene::ConnectTextures` may have connected the textures in the layers to the nodes.
+    /// `RestoreScene` disconnects them again. A second call does nothing.
     void RestoreScene();
 
 private:

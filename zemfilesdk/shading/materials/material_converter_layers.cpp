@@ -56,9 +56,9 @@ KZemPropertyHandle FindChannel(const KZemSurfaceMaterial& material, int channel)
     return material.GetPropertyHandle().Find(kChannels[channel].mProperty, true);
 }
 
-/// Returns the channels (diffuse, bump and so on) whose property in the material has a source, such as a
-/// texture. Visits only the connected properties, which is faster than searching for the property of each
-/// channel.
+/// Returns the channels (diffuse, bump and so on) whose property in the material is connected to a texture or
+/// another source. Visits only the connected properties, which is faster than searching for the property of
+/// each channel.
 std::bitset<kChannelCount> FindFedChannels(const KZemSurfaceMaterial& material)
 {
     std::bitset<kChannelCount> fed;
@@ -102,8 +102,8 @@ struct KZemMaterialConverter::KAssignment {
     struct KMesh {
         /// The layers get their textures from the materials of this node, even if other nodes share the mesh.
         const KZemNode* mNode = nullptr;
-        /// The mesh passes the check `HasGoodMappingModes` for nodes with at least this many materials. -1 if
-        /// it hasn't passed the check for any node yet.
+        /// The number of materials of a node for which the mesh has passed the check `HasGoodMappingModes`,
+        /// or -1 if there is no such node yet. The mesh also passes the check for nodes with more materials.
         int mCheckedCount = -1;
         /// The materials whose textures have been copied to the layers, by material index. An entry is null
         /// if no polygon uses its index.
@@ -134,8 +134,8 @@ struct KZemMaterialConverter::KAssignment {
         return described;
     }
 
-    /// Returns the materials of the node, but only those whose textures are in the layers of all its
-    /// geometries. The list is sorted.
+    /// Returns a sorted list of the node's materials. Leaves out materials whose textures aren't in the
+    /// layers of all geometries of the node.
     const std::vector<const KZemSurfaceMaterial*>& GetMaterialsInLayers(const KZemNode& node)
     {
         const auto [entry, isNew] = mMaterialsInLayers.try_emplace(&node);
@@ -209,7 +209,7 @@ void KZemMaterialConverter::KMeshChanges::SetUVs(KZemLayer& layer, Element::ELay
     layer.SetUVs(uvs, kind);
 }
 
-// Scenes and nodes.
+// Converting scenes and nodes.
 
 bool KZemMaterialConverter::AssignTexturesToLayerElements(KZemScene& scene)
 {
@@ -293,7 +293,7 @@ void KZemMaterialConverter::DisconnectTextures(KZemSurfaceMaterial& material, KA
     }
 }
 
-// The layers of a mesh.
+// Adding textures to the layers of a mesh.
 
 /// Adds the textures of the node's materials to a mesh whose layers have no textures. Returns false if there
 /// isn't enough memory. In this case, the materials keep their textures.
@@ -391,8 +391,8 @@ bool KZemMaterialConverter::FillLayers(const KZemNode& node, KMeshChanges& chang
     return all;
 }
 
-/// Adds the textures of the node's materials to a mesh whose layers already have textures. In a channel such
-/// as diffuse or bump, a polygon gets new textures only if it has none yet.
+/// Adds the textures of the node's materials to a mesh whose layers already have textures. If a polygon
+/// already has a texture in a channel, such as diffuse or bump, it gets no new textures in this channel.
 bool KZemMaterialConverter::FillGaps(const KZemNode& node, KMeshChanges& changes, KAssignment& assignment)
 {
     const auto hasTextures = [&](const KZemSurfaceMaterial* material) {
@@ -607,8 +607,8 @@ void KZemMaterialConverter::RestoreMesh(const KMeshChanges& changes)
         const auto& [layer, kind, element] = *slot;
         if (!hasLayer(layer)) continue;
         layer->SetTextures(kind, has(element) ? element : nullptr);
-        // The reference count of the element already included this layer. Undo the increment by
-        // `SetTextures`.
+        // The reference count wasn't decremented when the element was replaced. So `SetTextures` has just
+        // counted this layer a second time. Undo that.
         if (has(element)) element->DecRefCount();
     }
     for (Element* element : changes.mNewElements) {

@@ -51,8 +51,8 @@ bool KZemSurfaceLambert::ConstructProperties(bool forceSet)
     };
     KZemSurfaceMaterial::ConstructProperties(forceSet);
     table.Construct(*this, forceSet);
-    // Set the shading model only in the defaults of the class: a reference clone has to keep the shading
-    // model of its original.
+    // `forceSet` is true when the class gets its default values. Don't set the shading model of other objects
+    // here, because a reference clone has to keep the shading model of its original.
     if (forceSet) {
         const KString model = kLambert;
         mShadingModel.Set(&model, eZemString, false);

@@ -62,7 +62,8 @@ KZemSurfaceMaterial& KZemSurfaceMaterial::operator=(const KZemSurfaceMaterial& o
     const KZemNotificationBatch changes;
     if (this != &other) {
         CopyPropertiesFrom(other);
-        // Copy the takes after the properties, because setting a property would change the copied curves.
+        // Copy the animation after the properties, because setting a property would change its copied
+        // animation curves.
         KZemShadingObject::operator=(other);
     }
     return *this;

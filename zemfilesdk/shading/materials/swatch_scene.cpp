@@ -21,8 +21,8 @@ bool KZemSwatchScene::ConstructProperties(bool forceSet)
         {KZemMember<&KZemSwatchScene::asset_render>, "asset_render", DTString, ""},
     };
     table.Construct(*this, forceSet);
-    // Returns false, like the base class. So the values don't become defaults of the class, and each object
-    // stores its own.
+    // Return the result of the base class, which is false. The values of this object then don't become the
+    // defaults of the class, and each object stores its own values.
     return KZemObject::ConstructProperties(forceSet);
 }
 

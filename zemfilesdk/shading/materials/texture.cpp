@@ -97,7 +97,7 @@ KZemVideo* GetVideo(const KZemTexture& texture)
 
 }  // namespace
 
-// Life cycle.
+// Creating, copying and comparing.
 
 KZemTexture::KZemTexture(KZemSdkManager& manager, const char* name) : KZemShadingNode(manager, name) {}
 
@@ -167,7 +167,8 @@ KZemTexture& KZemTexture::operator=(const KZemTexture& other)
     const KZemNotificationBatch changes;
     if (this != &other) {
         CopyPropertiesFrom(other);
-        // Copy the takes after the properties, because setting a property would change the copied curves.
+        // Copy the animation after the properties, because setting a property would change its copied
+        // animation curves.
         KZemShadingNode::operator=(other);
         mImage = other.mImage;
         mSettings = other.mSettings;
@@ -310,7 +311,7 @@ void KZemTexture::SetWrapMode(EWrapMode u, EWrapMode v)
     mWrapModeV.Set(v);
 }
 
-// Placement.
+// Translation, rotation, scaling and cropping.
 
 KZemVector4& KZemTexture::GetDefaultT(KZemVector4& translation) const
 {

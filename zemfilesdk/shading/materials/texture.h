@@ -176,7 +176,7 @@ public:
     int GetCroppingTop() const { return mSettings.mCroppingTop; }
     int GetCroppingBottom() const { return mSettings.mCroppingBottom; }
 
-    // The object.
+    // Resetting, comparing and cloning.
 
     /// Removes all animation. Restores the default cropping, alpha source, mapping type, planar mapping
     /// normal, UV scaling and UV translation. Properties and file names keep their values.
@@ -196,15 +196,15 @@ protected:
     /// original.
     void Construct(const KZemObject* from) override;
     bool ConstructProperties(bool forceSet) override;
-    /// Restores the same values as `Reset`, but keeps the animation.
+    /// Restores the same default values as `Reset`, but keeps the animation.
     void Init();
 
     void SyncVideoFileName(const char* name);
     void SyncVideoRelativeFileName(const char* name);
 
 private:
-    /// `KZemVideo` sets the names in `mImage` directly. `SetFileName` would also change the first video of
-    /// the texture, and a texture can have several videos.
+    /// A `KZemVideo` changes the names in `mImage` directly. `SetFileName` would also change the first video
+    /// of the texture, and this can be a different video from the one that makes the change.
     friend class KZemVideo;
 
     struct KImage {
@@ -225,8 +225,8 @@ private:
         KZemVector2 mUVTranslation{0.0, 0.0};
     };
 
-    /// Sets the file name. Reference clones that had the same file name as the texture get the new one too,
-    /// unless their video has its own path.
+    /// Sets the file name. Reference clones of the texture get the new file name too, if they had the same
+    /// file name as the texture and their video doesn't have its own path.
     void TakeFileName(const zemURI& uri);
     void WriteCurrentMappingType();
 

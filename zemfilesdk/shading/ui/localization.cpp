@@ -56,7 +56,7 @@ void KZemLocalization::AddLocalizedMessage(const char* id, const char* source, c
     if (!target || IsEmpty(key)) return;
     key = mPrivate->Keep(key);
     const KZemLocalizationPrivate::KEntry entry = {key, mPrivate->Keep(source), mPrivate->Keep(target)};
-    // Passing the end as a hint makes this fast for files, because their texts are usually sorted by id.
+    // Passing the end as a hint makes this fast for texts from files, which are usually sorted by id.
     mPrivate->mEntries.insert_or_assign(mPrivate->mEntries.end(), key, entry);
 }
 

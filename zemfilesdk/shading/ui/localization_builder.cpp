@@ -50,8 +50,8 @@ std::vector<KString> GetTexts(const KZemObject& object, const char* name, bool i
     return texts;
 }
 
-/// Whether the object is a source of at most one other object. Returns false if it is a source of a property,
-/// such as the color of a material.
+/// Whether at most one other object contains or uses this object. Returns false if the object is connected to
+/// a property, such as the color of a material.
 bool IsUnshared(const KZemObject& object)
 {
     return object.GetDstObjectCount() < 2 && object.GetDstPropertyCount() == 0;
@@ -178,8 +178,8 @@ bool KZemLocalizationBuilder::buildLocalization(const KZemProperty& property)
 bool KZemLocalizationBuilder::buildLocalization(const KZemObject& object)
 {
     mPrivate->Walk(object.GetRootProperty());
-    // `Walk` skips members of a document that are also sources of other objects. Visit the skipped members of
-    // this document here, but not those of nested documents.
+    // `Walk` skips objects in a document if other objects use them too. Visit the skipped objects of this
+    // document here, but not those of nested documents.
     for (const KZemObject* source : KZemSources(object)) {
         if (!mPrivate->IsVisited(*source)) mPrivate->Walk(source->GetRootProperty());
     }

@@ -28,7 +28,7 @@ struct KZemLocalizationPrivate {
 
     const KString mLocaleName;
     /// Allocates memory in large blocks, because files can contain hundreds of thousands of texts. The memory
-    /// of a single text can't be freed, but texts are never removed.
+    /// of a single text can't be freed, but this isn't necessary, because texts are never removed.
     std::pmr::monotonic_buffer_resource mMemory;
     std::pmr::map<std::string_view, KEntry> mEntries{&mMemory};
     std::pmr::unordered_set<std::string_view> mPool{&mMemory};

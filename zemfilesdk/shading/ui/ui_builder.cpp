@@ -18,8 +18,8 @@ constexpr int kMaxLevels = 256;
 /// Limits the number of widgets in an interface, and the number of properties that are collected for it.
 constexpr int kMaxItems = 1'000'000;
 
-/// Whether the object is a source of at most one other object. Returns false if it is a source of a property,
-/// such as the color of a material.
+/// Whether at most one other object contains or uses this object. Returns false if the object is connected to
+/// a property, such as the color of a material.
 bool HasOneOwner(const KZemObject& object)
 {
     const KZemProperty& root = object.GetRootProperty();
@@ -45,9 +45,9 @@ int KZemUIBuilder::KZemStringCompare::operator()(const KString& a, const KString
     return std::string_view(a.Buffer(), a.GetLen()).compare(std::string_view(b.Buffer(), b.GetLen()));
 }
 
-/// Enters an object or a property during a recursive walk, and leaves it in the destructor. If the walk is
-/// already inside the object or has reached a limit, `MayGoOn` returns false. The caller must then skip the
-/// object or property.
+/// A step of a recursive walk over objects and their properties. The constructor enters an object or a
+/// property, and the destructor leaves it again. If the walk is already inside the object or has reached a
+/// limit, `MayGoOn` returns false, and the caller must skip the object or property.
 class KZemUIBuilder::KStep {
 public:
     /// `object` is null if the walk stays in the same object and enters one of its properties.

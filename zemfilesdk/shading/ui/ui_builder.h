@@ -56,8 +56,8 @@ public:
 protected:
     void RecursiveBuild(const KZemUIObject& description, const KZemObject& object, KZemUINode& parent,
                         const char* prefix);
-    /// Returns the property with a name such as "Diffuse|Red". Searches the object of the current `Build` and
-    /// the objects that are connected to it. Ignores the first argument.
+    /// Returns the property with this name, such as "Diffuse|Red". Searches the object that was passed to
+    /// `Build`, and the objects that are connected to it. Ignores the first argument.
     KZemProperty FindProperty(KZemProperty, const char* name) const;
 
 private:
@@ -65,8 +65,9 @@ private:
 
     using KPropertyMap = KMap<KString, KZemProperty, KZemStringCompare>;
 
-    /// The state of a recursive walk over connected objects. `mInside` contains the objects that the walk is
-    /// currently inside. The walk doesn't enter these objects again, because connections can form cycles.
+    /// The state of a recursive walk over connected objects. `mInside` contains the objects that the walk has
+    /// entered and not yet left. The walk doesn't enter these objects again, because connections can form
+    /// cycles.
     struct KWalk {
         std::unordered_set<const KZemObject*> mInside;
         int mLevel = 0;

@@ -9,8 +9,7 @@ KZEM_BIND_OBJECT(KZemUIWidgetDefinition);
 
 namespace {
 
-/// Creates a clone with the runtime class of the original, because this class determines the kind of a
-/// widget.
+/// Creates a clone with the same `GetRuntimeClassId` as the original, because this id is the kind of widget.
 template <class T>
 KZemObject* CloneOfSameKind(const T& original, KZemObject* container, KZemObject::ECloneType type)
 {

@@ -142,7 +142,7 @@ void KZemUIDefinitionBuilder::Build(const KZemObject& object, const char* proper
             KZemGet<KString>(current->FindProperty(propertyName ? propertyName : "UIDefinition"));
         if (url.Find(kDecalDefinition) >= 0) return BuildDecal(object, url);
         KZemUIDefinition* definition = url.IsEmpty() ? nullptr : ImportDefinition(object, url, nullptr);
-        // The file can be missing, for example if the scene was moved without it. Then use a definition that
+        // If the file is missing, for example because the scene was moved without it, use a definition that
         // is connected to the object.
         if (!definition) {
             definition = KZemCheckedCast<KZemUIDefinition>(current->GetSrcObject(KZemUIDefinition::ClassId));
@@ -210,7 +210,8 @@ KZemUIDefinition* KZemUIDefinitionBuilder::ImportDefinition(const KZemObject& ob
     return definition;
 }
 
-/// Creates the description of a decal: the widgets for its image, followed by the widgets from the file.
+/// Creates the description of a decal's user interface: the widgets for the image of the decal, followed by
+/// the widgets from the file.
 void KZemUIDefinitionBuilder::BuildDecal(const KZemObject& object, const char* url)
 {
     mManager = object.GetZemSdkManager();

@@ -25,12 +25,12 @@ class KZemUIObject;
 /// ```
 ///
 /// The name of an element is the kind of widget: `<Color>` creates a widget of the class "KZemUIWidgetColor".
-/// If you pass a container, the new definition becomes its source.
+/// If you pass a container, the new definition is connected to it as a source.
 class ZEMSDK_API KZemUIImporter : public KZemImporter {
     KZEM_DECLARE_OBJECT(KZemUIImporter);
 
 public:
-    using KZemImporter::GetTypeName;  // Otherwise, private functions would hide the inherited ones.
+    using KZemImporter::GetTypeName;  // Needed because private overloads hide the inherited functions.
     using KZemImporter::Import;
 
     /// Creates a definition that is named after the file, without the extension. Returns null if the file

@@ -125,7 +125,8 @@ public:
     /// Replaces the view and deletes the previous one. The node owns its view.
     void AdoptView(KZemUIView* view);
 
-    /// Returns an attribute of the widget, such as "label". Returns an empty string if it is missing.
+    /// Returns the value of a widget's attribute, such as "label". Returns an empty string if the attribute
+    /// is missing.
     KString RetreiveAttribute(const char* name) const;
     /// Whether the attribute exists and isn't empty.
     bool HasAttribute(const char* name) const;

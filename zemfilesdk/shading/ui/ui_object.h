@@ -14,7 +14,7 @@ public:
     /// Copies the name and all properties.
     KZemUIObject& operator=(const KZemUIObject& other);
 
-    /// Returns an empty string if there is no such attribute.
+    /// Returns the value of an attribute, or an empty string if the attribute doesn't exist.
     KString GetAttribute(const char* name) const;
     void SetAttribute(const char* name, const char* value);
 };

@@ -23,8 +23,8 @@ const char* GetText(const xmlNode* element)
     return child && child->type == XML_TEXT_NODE ? reinterpret_cast<const char*>(child->content) : nullptr;
 }
 
-/// Whether the text would change if a program removed white space at both ends, and replaced all other white
-/// space with single spaces.
+/// Whether the text would change if a program removed white space at both ends, and replaced all other
+/// sequences of white space with single spaces.
 bool DependsOnWhiteSpace(std::string_view text)
 {
     return text.find_first_of("\t\n\r") != text.npos || text.find("  ") != text.npos ||
