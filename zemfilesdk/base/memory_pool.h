@@ -9,21 +9,23 @@
 
 namespace zemsdk_vq_infra {
 
-/// Blocks from the memory hooks whose address is a multiple of `alignment`, a power of two. They go back
-/// through `kFreeAligned` only. Null means that there is no memory.
+/// Allocates a memory block whose address is a multiple of `alignment`, a power of two. Returns null if there
+/// isn't enough memory. Free the block only with `kFreeAligned`.
 ZEMSDK_API void* kMallocAligned(size_t size, uint32_t alignment);
-/// The old block stays valid when the answer is null, unless `size` is 0, which frees it.
+/// Changes the size of a block from `kMallocAligned`, and returns its new address. If there isn't enough
+/// memory, returns null and leaves the block unchanged. If `size` is 0, frees the block and returns null.
 ZEMSDK_API void* kReallocAligned(void* block, size_t size, uint32_t alignment);
 ZEMSDK_API void kFreeAligned(void* block);
 
-/// The same; what they are told about the caller goes nowhere.
+/// The functions whose names end in `Dbg` do the same as those without `Dbg`. They ignore `blockType`, `file`
+/// and `line`.
 ZEMSDK_API void* kMallocAlignedDbg(size_t size, uint32_t alignment, int blockType, const char* file,
                                    int line);
 ZEMSDK_API void* kReallocAlignedDbg(void* block, size_t size, uint32_t alignment, int blockType,
                                     const char* file, int line);
 ZEMSDK_API void kFreeAlignedDbg(void* block, int blockType, const char* file, int line);
 
-/// A link of a list that runs through free blocks.
+/// A link that a memory pool stores in each free block. It leads to the next free block.
 class KMpSLink {
 public:
     KMpSLink* next() const { return mNext; }
@@ -33,24 +35,28 @@ private:
     KMpSLink* mNext = nullptr;
 };
 
-/// Blocks of one size for any number of threads. A block that comes back is the next to be handed out.
+/// Allocates memory blocks of a fixed size, and reuses freed blocks, starting with the one that was freed
+/// last. Several threads can call `Allocate` and `Free` at the same time.
 class ZEMSDK_API KMemoryPool {
 public:
-    /// `count` blocks are made at once. A resizable pool makes more when they are used up. Alignment 0 takes
-    /// blocks as the hooks give them.
+    /// Allocates `count` blocks immediately. If all of them are in use, a resizable pool allocates more. The
+    /// address of each block is a multiple of `alignment`, unless that is 0. If `blockSize` is 0, call `Init`
+    /// before you use the pool.
     KMemoryPool(size_t blockSize = 0, uint32_t count = 0, uint32_t alignment = 0, bool resizable = true);
     KMemoryPool(const KMemoryPool&) = delete;
     KMemoryPool& operator=(const KMemoryPool&) = delete;
     ~KMemoryPool();
 
-    /// Starts again with other blocks; all blocks of the pool must have come back.
+    /// Frees the existing blocks, and allocates new ones as the constructor does. Return all blocks to the
+    /// pool with `Free` before you call this.
     void Init(size_t blockSize, uint32_t count, uint32_t alignment, bool resizable);
 
-    /// Null when the pool is used up and may not grow, or when there is no memory.
+    /// Returns an unused block. Returns null if there is none and the pool isn't resizable, or if there isn't
+    /// enough memory.
     void* Allocate();
     void Free(void* block);
 
-    /// Releases the free blocks. The pool hands out none until the next `Init`.
+    /// Frees the memory of all unused blocks. Afterwards, `Allocate` returns null until you call `Init`.
     void Clear();
 
 private:
@@ -64,19 +70,23 @@ private:
     bool mResizable = false;
 };
 
-/// An allocator that keeps freed blocks, sorted by size, for the next request. Any thread may use it.
+/// An allocator that keeps freed blocks, and reuses them for later requests of the same size. Several threads
+/// can use it at the same time.
 class ZEMSDK_API KMemoryReusePool : public KMemoryAllocator {
 public:
-    /// Sizes are rounded up to multiples of 2 to the power `granuleExponent`; blocks that are then smaller
-    /// than `maximumSize` are kept. Addresses are multiples of 2 to the power `alignmentExponent`, 8 at most.
-    /// While the pool holds more than `limit` bytes (0: no limit), freed blocks go back to the hooks.
+    /// The size of each block, including its header of 16 bytes, is rounded up to a multiple of 2 to the
+    /// power of `granuleExponent`. A freed block is kept if this size is less than `maximumSize`. Addresses
+    /// are multiples of 2 to the power of `alignmentExponent`, which can be at most 8.
+    ///
+    /// If the pool has allocated more than `limit` bytes in total, it frees the memory of returned blocks
+    /// instead of keeping them. There is no limit if `limit` is 0.
     KMemoryReusePool(size_t maximumSize = 131072, int granuleExponent = 2, int alignmentExponent = 0,
                      size_t limit = 0);
     KMemoryReusePool(const KMemoryReusePool&) = delete;
     KMemoryReusePool& operator=(const KMemoryReusePool&) = delete;
     ~KMemoryReusePool();
 
-    /// Releases the blocks that are not in use, and counts from 0 again.
+    /// Frees the memory of all unused blocks. Blocks that are still in use no longer count toward the limit.
     void Purge() override;
     void* Malloc(size_t size) override;
     void* Calloc(size_t count, size_t size) override;
@@ -92,10 +102,12 @@ protected:
         return exponent >= 1 ? (1 << exponent) - 1 : 0;
     }
 
-    /// The distance from the start of a raw block to its header.
+    /// Returns the number of bytes to skip at the start of the allocated memory, so that the block after the
+    /// header is aligned.
     size_t ComputeAlignmentOffset(const void* raw) const;
     void* AssignHeaderAndReturnBlock(void* raw, size_t size) const;
-    /// The whole size of a block and, in `raw`, its start.
+    /// Returns the number of bytes that were allocated for a block and its header. `raw` receives the start
+    /// of this memory.
     static size_t GetBufferAndSize(void* block, void*& raw);
 
 private:
