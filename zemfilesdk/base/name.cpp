@@ -18,7 +18,8 @@ KName& KName::operator=(const KName& other)
 
 void KName::SetInitialName(const char* name)
 {
-    // The name may be the current one: the initial name is the safe source for both.
+    // Reads `name` only once: it can point into `mInitialName`, whose characters change with the first
+    // assignment.
     mInitialName = name;
     mCurrentName = mInitialName;
 }
