@@ -5,8 +5,8 @@ namespace zemsdk_vq_infra {
 template <typename T, int NodeIndex>
 class KIntrusiveList;
 
-/// Links an object to its neighbors in a `KIntrusiveList`. The object contains the node. When the node is
-/// destroyed, the object is removed from the list.
+/// Links an object to its neighbors in a `KIntrusiveList`. The node is a member of the object. When the node
+/// is destroyed, it removes the object from the list.
 template <typename T>
 class KListNode {
 public:
@@ -15,7 +15,8 @@ public:
     KListNode(const KListNode&) = delete;
     KListNode& operator=(const KListNode&) = delete;
 
-    /// Returns the object that contains the node, or null for the head of a list.
+    /// Returns the object that contains the node. Returns null if the node is the head of a list, which
+    /// belongs to no object.
     T* GetOwner() const { return mOwner; }
     KListNode* GetNext() const { return mNext; }
     KListNode* GetPrevious() const { return mPrevious; }
@@ -74,12 +75,12 @@ public:
     bool IsEmpty() const { return mHead.mNext == &mHead; }
     /// Returns the first object, or null if the list is empty.
     T* GetFirst() const { return mHead.mNext->GetOwner(); }
-    /// Returns the head of the list: a node without an object, which comes before the first object and after
-    /// the last one.
+    /// Returns the head of the list: a node that belongs to no object. The list is circular, so the head
+    /// comes before the first object and after the last one.
     KListNode<T>* GetHead() { return &mHead; }
 
-    /// Appends an object. If the object is already in a list with the same `NodeIndex`, it is first removed
-    /// from there.
+    /// Appends an object. If the object is already in a list that uses the same `NodeIndex`, removes it from
+    /// that list.
     void PushBack(T& object)
     {
         KListNode<T>& node = object.GetListNode(NodeIndex);

@@ -19,8 +19,8 @@ struct kLocalTime {
 
 ZEMSDK_API void KLib_GetCurrentLocalTime(kLocalTime& time);
 
-/// Sets the system clock. Returns false if the date doesn't exist, or if the process isn't allowed to set the
-/// clock.
+/// Sets the system clock. Returns false if the date doesn't exist or is before 1970, or if the process isn't
+/// allowed to set the clock.
 ZEMSDK_API bool KLib_SetLocalTime(const kLocalTime& time);
 
 }  // namespace zemsdk_vq_infra

@@ -12,9 +12,9 @@ namespace zemsdk_vq_infra {
 // the characters of `KString` are allocated with `new` instead.
 //
 // By default, the hooks are functions of the C library, such as `malloc`. They can be called even while
-// global objects are initialized. Replace them before you use the library, and before other threads allocate
-// memory: the functions that set hooks aren't thread-safe, and existing blocks will be freed with the new
-// hook.
+// global objects are initialized. Replace the hooks before you use the library, and before other threads
+// allocate memory. The functions that set hooks aren't thread-safe, and memory from an old hook will be freed
+// with the new one.
 //
 // Each hook also has a debug version with additional parameters, such as the source file of the call. The
 // library itself never calls the debug versions, and none are installed by default.
@@ -45,11 +45,11 @@ ZEMSDK_API void SetMsizeHandler_Debug(KMsizeHandler_Debug handler);
 
 /// `ZemSdkMalloc`, `ZemSdkCalloc` and `ZemSdkRealloc` call the installed hooks. They return null if there
 /// isn't enough memory. `ZemSdkRealloc` then leaves the old block unchanged. While the library reads or
-/// writes a file, these functions throw `std::bad_alloc` instead of returning null.
+/// writes a file or creates an SDK manager, these functions throw `std::bad_alloc` instead of returning null.
 ZEMSDK_API void* ZemSdkMalloc(size_t size);
 ZEMSDK_API void* ZemSdkCalloc(size_t count, size_t size);
 ZEMSDK_API void* ZemSdkRealloc(void* block, size_t size);
-/// Frees a block with the installed hook. If `block` is null, does nothing and doesn't call the hook.
+/// Frees a block with the installed hook. Does nothing if `block` is null.
 ZEMSDK_API void ZemSdkFree(void* block);
 /// Returns the usable size of an allocated block, which is at least the requested size.
 ZEMSDK_API size_t ZemSdkMsize(void* block);
@@ -79,8 +79,8 @@ ZEMSDK_API unsigned char* ZemStrDupMB_Debug(const unsigned char* text, int block
                                             int line);
 ZEMSDK_API char16_t* ZemStrDupWC_Debug(const char16_t* text, int blockType, const char* file, int line);
 
-/// A set of memory hooks, which you install with `KZemSdkManager::SetMemoryAllocator`. That function copies
-/// the pointers, so you can destroy the set afterwards.
+/// A set of memory hooks. Install it with `KZemSdkManager::SetMemoryAllocator`. That function copies the
+/// pointers, so you can destroy the set afterwards.
 class ZEMSDK_API KZemMemoryAllocator {
 public:
     KZemMemoryAllocator(KMallocHandler mallocHandler, KCallocHandler callocHandler,
@@ -134,7 +134,7 @@ public:
     KMemoryUsageCounter operator-(const KMemoryUsageCounter&) const { return {}; }
 };
 
-/// Allocates the memory of containers. This class only calls the memory hooks. A derived class can also keep
+/// Allocates the memory of containers. This class only calls the memory hooks. Derived classes can also keep
 /// freed blocks and reuse them, as `KMemoryReusePool` does.
 ///
 /// Don't delete an allocator through a pointer to this class, because its destructor isn't virtual. The

@@ -4,17 +4,18 @@
 
 namespace zemsdk_vq_infra {
 
-/// A file in memory. It reads and writes a memory block that belongs to the caller.
+/// A file whose content is a memory block. The block belongs to the caller.
 ///
-/// If the block can grow, the file reallocates it with `ZemSdkRealloc`. So allocate the block with
-/// `ZemSdkMalloc`, or start with null. Its address can change during writing: call `GetMemoryFileInfo` before
-/// you close the file, and free the block at the returned address with `ZemSdkFree`.
+/// If the file is opened as `growable`, `Write` can reallocate the block with `ZemSdkRealloc`. So allocate
+/// the block with `ZemSdkMalloc`, or start with null. Before you close the file, call `GetMemoryFileInfo` to
+/// get the block's current address. Free the block at this address with `ZemSdkFree`.
 class ZEMSDK_API KMemoryFile : public KFile {
 public:
     KMemoryFile();
     ~KMemoryFile() override;
 
-    /// The `Open` functions with a name do nothing and return false, because a memory file has no name.
+    /// The `Open` functions with a name do nothing and return false, because a memory file has no name. Call
+    /// the `Open` function with a buffer instead.
     bool Open(const char* name, const char* mode) override;
     bool Open(const char* name, kFileMode mode, bool text) override;
     /// Stops using the memory block, but doesn't free it.
@@ -22,19 +23,19 @@ public:
 
     uint64_t Read(void* buffer, uint64_t count) override;
     /// Reads a line up to and including its LF, but at most `size` - 1 characters. A CR doesn't end a line.
-    /// Returns null at the end of the data.
+    /// Returns `buffer`, or null at the end of the data.
     char* ReadString(char* buffer, int size) override;
-    /// The functions that read a single integer or character ignore `swap`, and expect the byte order of the
-    /// machine. If the data ends too early, they return 0 and leave `out` unchanged.
+    /// The `Read...` functions for single integers and characters expect the byte order of the machine, and
+    /// ignore `swap`. If the data ends too early, they return 0 and leave `out` unchanged.
     int32_t ReadInt32(int32_t* out, bool swap = false) override;
     uint32_t ReadUInt32(uint32_t* out, bool swap = false) override;
     int16_t ReadInt16(int16_t* out, bool swap = false) override;
     uint16_t ReadUInt16(uint16_t* out, bool swap = false) override;
     char ReadChar(char* out) override;
     unsigned char ReadUChar(unsigned char* out) override;
-    /// Writes bytes at the current position, and returns their number. If the block can't grow, writes only
-    /// as many bytes as fit. If there isn't enough memory to extend a growable block, writes nothing and
-    /// returns 0.
+    /// Writes bytes at the current position, and returns how many it has written. If the block can't grow,
+    /// writes only as many bytes as fit. If there isn't enough memory to extend a growable block, writes
+    /// nothing and returns 0.
     uint64_t Write(const void* data, uint64_t count) override;
 
     /// Changes the current position, which always stays within the data. With `kSeekEnd`, a positive offset
@@ -52,8 +53,9 @@ public:
     void* GetMemoryFileInfo(uint64_t& size) override;
     bool Flush() override;
 
-    /// Uses the `size` bytes at `buffer` as the content of the file, but at most 0x7FFFFFFF bytes. Returns
-    /// false if `buffer` is null, unless `growable` is true and `size` is 0.
+    /// Uses the `size` bytes at `buffer` as the content of the file, but at most 0x7FFFFFFF bytes. If
+    /// `growable` is true, writing can extend the block. Returns false if `buffer` is null, unless `growable`
+    /// is true and `size` is 0.
     virtual bool Open(void* buffer, uint64_t size, bool growable);
 
 private:

@@ -7,8 +7,8 @@
 
 namespace zemsdk_vq_infra {
 
-// Returns the start of the memory that was allocated for an aligned block. This address is stored directly
-// before the block.
+// Returns the start of the memory that was allocated for an aligned block. The address of this start is
+// stored directly before the block.
 static void*& RawAddress(void* block)
 {
     return static_cast<void**>(block)[-1];
@@ -37,7 +37,7 @@ void* kReallocAligned(void* block, size_t size, uint32_t alignment)
         kFreeAligned(block);
         return nullptr;
     }
-    // `ZemSdkRealloc` keeps the distance between the start of the memory and the content. This distance can
+    // `ZemSdkRealloc` leaves the content at its old distance from the start of the memory. This distance can
     // be larger than the new alignment requires, so the new size has to include it.
     void* oldRaw = block ? RawAddress(block) : nullptr;
     const size_t oldDistance = block ? static_cast<char*>(block) - static_cast<char*>(oldRaw) : 0;
@@ -92,7 +92,7 @@ KMemoryPool::~KMemoryPool()
 void KMemoryPool::Init(size_t blockSize, uint32_t count, uint32_t alignment, bool resizable)
 {
     Clear();
-    // Each unused block stores a link to the next one, so it must be large enough for the link.
+    // Each unused block contains a link to the next one, so a block must be large enough for the link.
     mBlockSize = std::max(blockSize, sizeof(KMpSLink));
     mAlignment = alignment;
     mResizable = resizable;
@@ -142,8 +142,8 @@ void KMemoryPool::Clear()
     mResizable = false;
 }
 
-// Precedes each block of a `KMemoryReusePool`. `mSize` is the number of allocated bytes, and `mOffset` is the
-// position of the header in them.
+// The header before each block of a `KMemoryReusePool`. `mSize` is the number of bytes that were allocated
+// for the block and its header. `mOffset` is the position of the header in these bytes.
 struct KReuseHeader {
     uint64_t mSize;
     uint8_t mOffset;
@@ -223,8 +223,8 @@ void KMemoryReusePool::Free(void* block)
             link->set(std::exchange(mBuckets[size >> mGranuleExponent], link));
             return;
         }
-        // Blocks that were in use during `Purge` no longer count in `mBytesHeld`. So limit the subtraction,
-        // or it would underflow when they are freed.
+        // Limit the subtraction, so that `mBytesHeld` can't underflow: `Purge` sets it to 0 even if blocks
+        // are in use, and these are freed later.
         mBytesHeld -= std::min(mBytesHeld, size);
     }
     ZemSdkFree(raw);

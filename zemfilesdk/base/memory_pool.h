@@ -9,10 +9,10 @@
 
 namespace zemsdk_vq_infra {
 
-/// Allocates a memory block whose address is a multiple of `alignment`, a power of two. Returns null if there
-/// isn't enough memory. Free the block only with `kFreeAligned`.
+/// Allocates a memory block whose address is a multiple of `alignment`. `alignment` must be a power of two.
+/// Returns null if there isn't enough memory. Free the block only with `kFreeAligned`.
 ZEMSDK_API void* kMallocAligned(size_t size, uint32_t alignment);
-/// Changes the size of a block from `kMallocAligned`, and returns its new address. If there isn't enough
+/// Resizes a block that `kMallocAligned` has allocated, and returns its new address. If there isn't enough
 /// memory, returns null and leaves the block unchanged. If `size` is 0, frees the block and returns null.
 ZEMSDK_API void* kReallocAligned(void* block, size_t size, uint32_t alignment);
 ZEMSDK_API void kFreeAligned(void* block);
@@ -39,16 +39,16 @@ private:
 /// last. Several threads can call `Allocate` and `Free` at the same time.
 class ZEMSDK_API KMemoryPool {
 public:
-    /// Allocates `count` blocks immediately. If all of them are in use, a resizable pool allocates more. The
-    /// address of each block is a multiple of `alignment`, unless that is 0. If `blockSize` is 0, call `Init`
-    /// before you use the pool.
+    /// Allocates `count` blocks immediately. If all of them are in use, a resizable pool allocates more. If
+    /// `alignment` isn't 0, the address of each block is a multiple of `alignment`. If `blockSize` is 0, call
+    /// `Init` before you use the pool.
     KMemoryPool(size_t blockSize = 0, uint32_t count = 0, uint32_t alignment = 0, bool resizable = true);
     KMemoryPool(const KMemoryPool&) = delete;
     KMemoryPool& operator=(const KMemoryPool&) = delete;
     ~KMemoryPool();
 
-    /// Frees the existing blocks, and allocates new ones as the constructor does. Return all blocks to the
-    /// pool with `Free` before you call this.
+    /// Frees the existing blocks, and allocates new ones as the constructor does. Before you call this,
+    /// return all blocks to the pool with `Free`.
     void Init(size_t blockSize, uint32_t count, uint32_t alignment, bool resizable);
 
     /// Returns an unused block. Returns null if there is none and the pool isn't resizable, or if there isn't
@@ -56,7 +56,8 @@ public:
     void* Allocate();
     void Free(void* block);
 
-    /// Frees the memory of all unused blocks. Afterwards, `Allocate` returns null until you call `Init`.
+    /// Frees the memory of all unused blocks. Afterwards, the pool doesn't allocate any new blocks until you
+    /// call `Init`.
     void Clear();
 
 private:
@@ -74,19 +75,21 @@ private:
 /// can use it at the same time.
 class ZEMSDK_API KMemoryReusePool : public KMemoryAllocator {
 public:
-    /// The size of each block, including its header of 16 bytes, is rounded up to a multiple of 2 to the
-    /// power of `granuleExponent`. A freed block is kept if this size is less than `maximumSize`. Addresses
-    /// are multiples of 2 to the power of `alignmentExponent`, which can be at most 8.
+    /// The pool rounds the size of each block up to a multiple of 2 to the power of `granuleExponent`. The
+    /// size includes a header of 16 bytes. The pool keeps freed blocks that are smaller than `maximumSize`,
+    /// which it rounds down to such a multiple. The addresses of blocks are multiples of 2 to the power of
+    /// `alignmentExponent`, which can be at most 8.
     ///
-    /// If the pool has allocated more than `limit` bytes in total, it frees the memory of returned blocks
-    /// instead of keeping them. There is no limit if `limit` is 0.
+    /// If the used and unused blocks of the pool take up more than `limit` bytes in total, the pool releases
+    /// the memory of freed blocks instead of keeping them. If `limit` is 0, there is no limit.
     KMemoryReusePool(size_t maximumSize = 131072, int granuleExponent = 2, int alignmentExponent = 0,
                      size_t limit = 0);
     KMemoryReusePool(const KMemoryReusePool&) = delete;
     KMemoryReusePool& operator=(const KMemoryReusePool&) = delete;
     ~KMemoryReusePool();
 
-    /// Frees the memory of all unused blocks. Blocks that are still in use no longer count toward the limit.
+    /// Releases the memory of all unused blocks. Blocks that are still in use no longer count toward the
+    /// limit.
     void Purge() override;
     void* Malloc(size_t size) override;
     void* Calloc(size_t count, size_t size) override;
@@ -102,8 +105,8 @@ protected:
         return exponent >= 1 ? (1 << exponent) - 1 : 0;
     }
 
-    /// Returns the number of bytes to skip at the start of the allocated memory, so that the block after the
-    /// header is aligned.
+    /// Returns how many bytes to skip before the header, so that the block after the header is aligned. `raw`
+    /// is the start of the allocated memory.
     size_t ComputeAlignmentOffset(const void* raw) const;
     void* AssignHeaderAndReturnBlock(void* raw, size_t size) const;
     /// Returns the number of bytes that were allocated for a block and its header. `raw` receives the start

@@ -18,8 +18,8 @@ KName& KName::operator=(const KName& other)
 
 void KName::SetInitialName(const char* name)
 {
-    // Reads `name` only once: it can point into `mInitialName`, whose characters change with the first
-    // assignment.
+    // Don't use `name` after the first assignment: it can point to the previous characters of `mInitialName`,
+    // which no longer exist then.
     mInitialName = name;
     mCurrentName = mInitialName;
 }

@@ -10,7 +10,8 @@ namespace zemsdk_vq_infra {
 
 /// Maps names to values. `Find` needs no lock, even if another thread changes the table at the same time.
 ///
-/// Entries are never removed. So use the table only for names that are registered once and looked up often.
+/// Entries are never removed: `Clear` only replaces their values with `T()`. So use the table only for names
+/// that are registered once and looked up often.
 template <class T>
 class KNameTable {
 public:

@@ -15,9 +15,9 @@ namespace {
 
 enum class PathKind {
     Relative,
-    Slash,   ///< Starts with exactly one '/'.
-    Drive,   ///< "C:\x"
-    Double,  ///< "\\server\share\x" or "//server/share/x"
+    Slash,   ///< Starts with exactly one '/', such as "/x".
+    Drive,   ///< Starts with a drive, such as "C:\x".
+    Double,  ///< Starts with two equal separators, such as "\\server\share\x".
 };
 
 constexpr char kSeparators[] = "/\\";
@@ -143,8 +143,8 @@ size_t FindExtension(std::string_view path)
     return point != kNone && (separator == kNone || separator < point) ? point : kNone;
 }
 
-/// Returns the normalized absolute path, but keeps a separator at its end. If `path` is empty, returns the
-/// current folder with a separator at its end.
+/// Returns the normalized absolute path. If `path` ends with a separator, so does the result. If `path` is
+/// empty, returns the current folder with a separator at its end.
 std::string FullPathKeepingEnd(std::string_view path)
 {
     std::string full = MakeFullPath(platform::GetCurrentFolder().c_str(), std::string(path).c_str()).Buffer();

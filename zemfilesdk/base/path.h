@@ -19,17 +19,16 @@ namespace zemsdk_vq_infra {
 /// the root of a path that starts with a drive or two separators, returns an empty string.
 ZEMSDK_API KString KCleanPath(const char* path);
 
-/// `KCleanPathW` normalizes a wide string like `KCleanPath`, but regards a path that starts with `//` as
-/// relative. `out` can be the same buffer as `in`. The result can be one character longer than `in`.
+/// `KCleanPathW` normalizes a wide string as `KCleanPath` does, but treats a path that starts with `//` as
+/// relative. `out` can be the same buffer as `in`. It needs space for one character more than `in` has.
 ZEMSDK_API void KCleanPathW(char16_t* out, const char16_t* in);
 ZEMSDK_API void KCleanPathW(wchar_t* out, const wchar_t* in);
 
-/// `ExtractDirectory` and `ExtractDirectoryFromFilePath` return the part of a path before its last `/`. If
-/// there is no `/`, they return the part before the last `\`. If there is no separator at all, they return
-/// the whole path.
+/// `ExtractDirectory` and `ExtractDirectoryFromFilePath` return the folder of a file, which is the part of
+/// the path before the last separator. If there is no separator, they return the whole path.
 ///
-/// If a path starts with exactly one `/`, its last separator counts, whether `/` or `\`. The folder of "/x"
-/// is "/".
+/// In a path that starts with exactly one `/`, the last separator can be `/` or `\`. The folder of "/x" is
+/// "/". In other paths, `\` counts as a separator only if there is no `/`.
 ZEMSDK_API KString ExtractDirectory(const char* path);
 ZEMSDK_API KString ExtractDirectoryFromFilePath(const char* path);
 
@@ -46,8 +45,11 @@ ZEMSDK_API KString ChangeFileExtension(const char* path, const char* extension);
 ZEMSDK_API KString ExtractDrive(const char* path);
 
 /// Returns the component after the first `level` + 1 separators. For "C:/a/b", level 0 returns "a", and level
-/// 1 returns "b". Level -1 returns the same as `ExtractDirectory`. Other negative levels return the part
-/// before the first separator.
+/// 1 returns "b". In a path that starts with `\\`, the server and its share count as a single component: for
+/// `\\server\share\a`, level 0 returns "a".
+///
+/// Level -1 returns the same as `ExtractDirectory`. Other negative levels return the part before the first
+/// separator.
 ZEMSDK_API KString ExtractParentDirectory(const char* path, int level = -1);
 
 /// Whether a path is relative. This includes paths that start with a single `\`. Returns false if `path` is
@@ -57,12 +59,12 @@ ZEMSDK_API bool GetIsRelativePath(const char* path);
 /// Does the same as `GetIsRelativePath`, for callers in C.
 extern "C" ZEMSDK_API bool GetIsRelativePathFunc(const char* path);
 
-/// Returns the normalized absolute path. If `path` is relative, it starts in the current folder.
+/// Returns the normalized absolute path. A relative path starts in the current folder.
 ZEMSDK_API KString KFullPath(const char* path);
 
 /// `MakeFullPathNoClean` and `MakeFullPath` append a relative name to a folder. They return `name` alone if
-/// it is absolute or if `directory` is empty. If `name` starts with a single `\`, it is relative to the root
-/// folder. `MakeFullPath` also normalizes the result.
+/// it is absolute or if `directory` is empty. If `name` starts with a single `\`, they ignore `directory`:
+/// the name `\x` becomes `/x`. `MakeFullPath` also normalizes the result.
 ZEMSDK_API KString MakeFullPathNoClean(const char* directory, const char* name);
 ZEMSDK_API KString MakeFullPath(const char* directory, const char* name);
 
@@ -70,32 +72,34 @@ ZEMSDK_API KString MakeFullPath(const char* directory, const char* name);
 ZEMSDK_API KString& KAppendPathSeparator(KString& path);
 
 /// Returns the relative path that leads from the folder of the file `from` to the file `to`, with `/` as the
-/// separator. If `from` ends with a separator, it is itself a folder. If `from` is empty, the path starts in
-/// the current folder.
+/// separator. If `from` ends with a separator, `from` is the folder itself. If `from` is empty, the path
+/// starts in the current folder.
 ///
 /// Returns the absolute path of `to` if the two files have different roots, such as different drives.
 ZEMSDK_API KString GetRelativePath(const char* from, const char* to);
 
-/// Normalizes the result of `GetRelativePath`, so that a relative path has `\` as its separator.
+/// Returns the normalized result of `GetRelativePath`. So a relative path has `\` as its separator instead of
+/// `/`.
 ZEMSDK_API KString GetRelativeFilePath(const char* reference, const char* file);
 
-/// Adapts a path after a reference file has moved from `oldReference` to `newReference`. The folders that
-/// `path` shares with `oldReference` become the folder of `newReference`. For example, if "a/d.txt" has moved
-/// to "x/y.txt", "a/b/c.txt" becomes "x/b/c.txt". Only `/` counts as a separator.
+/// Calculates the new path of a file that has moved together with another file, the reference. The reference
+/// has moved from `oldReference` to `newReference`. `out` receives the new path: the folders that `path`
+/// shares with `oldReference` are replaced by the folder of `newReference`. For example, if "a/d.txt" has
+/// moved to "x/y.txt", "a/b/c.txt" becomes "x/b/c.txt". Only `/` counts as a separator.
 ///
-/// If `newReference` isn't a file in a folder, copies `path` to `out` and returns false. If one of the paths
-/// is empty, returns false and leaves `out` unchanged.
+/// If `newReference` has no folder or no file name, copies `path` to `out` and returns false. If one of the
+/// three paths is empty, returns false and leaves `out` unchanged.
 ZEMSDK_API bool KTranslateSubPath(KString* out, const char* path, const char* oldReference,
                                   const char* newReference);
 
-/// Splits a string such as "Node (12)" into its name "Node " and its index 12. If `text` doesn't end with
+/// Splits a string such as "Node (12)" into the name "Node " and the index 12. If `text` doesn't end with
 /// parentheses, `name` receives the whole text, and `index` is 0.
 ZEMSDK_API void GetNameAndIndex(const char* text, KString& name, int& index);
 
-/// Whether the path has this extension, ignoring the case of letters. `extension` doesn't include the dot.
+/// Whether a path has the given extension, ignoring the case of letters. `extension` doesn't include the dot.
 ZEMSDK_API bool TestFileExtension(const char* path, const char* extension);
 
-/// Whether the path has the extension of native files, "zem".
+/// Whether a path has the extension of native files, "zem".
 ZEMSDK_API bool TestQDFileExtension(const char* path);
 
 /// Converts paths between the notations of different operating systems. This isn't supported on this

@@ -7,8 +7,8 @@
 
 namespace zemsdk_vq_infra {
 
-/// Returns the folder of the host program, with a separator at its end, or an empty string if the folder is
-/// unknown.
+/// Returns the folder of the host program, with a separator at its end. Returns an empty string if the folder
+/// is unknown.
 ZEMSDK_API KString KZemGetApplicationDirectory();
 
 /// Returns the number of bytes that the process can still allocate.

@@ -23,22 +23,22 @@ struct KPair {
 };
 
 /// Compares two values with the operator `<`. Returns a negative number if `a` is less than `b`, 0 if they
-/// are equal, and a positive number if `a` is greater. A custom comparison for `KMap` or `KSet2` has to
-/// return the same.
+/// are equal, and a positive number if `a` is greater. If you write your own comparison for `KMap` or
+/// `KSet2`, it has to return such numbers too.
 template <typename T>
 struct KZemLessCompare {
     int operator()(const T& a, const T& b) const { return a < b ? -1 : b < a ? 1 : 0; }
 };
 
-/// Compares strings like `strcmp`. A container with such keys stores only the pointers, so the strings must
-/// exist as long as the container uses them.
+/// Compares strings with `strcmp`. A container with this comparison stores only the pointers to its keys. So
+/// each string must exist as long as the container uses it as a key.
 struct KCharCompare {
     int operator()(const char* a, const char* b) const { return std::strcmp(a, b); }
 };
 
 using KZemMapKStringCompare = KZemLessCompare<KString>;
 
-/// Allocates each record of a `KRedBlackTree` with `ZemSdkMalloc`.
+/// Allocates the records of a `KRedBlackTree` with `ZemSdkMalloc`.
 ///
 /// You can write your own allocator with the same functions. Its constructor receives the size of a record,
 /// and its assignment operator has to copy this size. The tree frees all its records before it destroys the
@@ -73,7 +73,7 @@ private:
     VALUE mValue;
 };
 
-/// A value of a `KSet2`, which is also its own key.
+/// A value of a `KSet2`. The value is also its own key.
 template <typename VALUE>
 class KValue {
 public:
@@ -88,8 +88,7 @@ private:
     VALUE mValue;
 };
 
-/// Iterates over the records of a tree in ascending order of their keys. The end iterator has no record, so
-/// don't dereference it.
+/// Iterates over the records of a `KRedBlackTree` in ascending order of their keys.
 template <typename RECORD>
 class RedBack_IteratorType {
 public:
@@ -126,8 +125,8 @@ private:
 template <typename RECORD>
 using RedBack_ConstIteratorType = RedBack_IteratorType<const RECORD>;
 
-/// The balanced binary tree in `KMap` and `KSet2`. Its keys are unique and sorted. Finding, inserting and
-/// removing a record takes logarithmic time.
+/// A balanced binary tree, in which `KMap` and `KSet2` store their records. Its keys are unique and sorted.
+/// Finding, inserting and removing a record takes logarithmic time.
 ///
 /// A record keeps its address until it is removed, even if other records are inserted or removed. If there
 /// isn't enough memory, functions throw `std::bad_alloc`, and the tree remains valid.
@@ -281,8 +280,8 @@ public:
         return candidate;
     }
 
-    /// `Minimum` and `Maximum` return the record with the smallest and the greatest key, or null if the tree
-    /// is empty.
+    /// `Minimum` returns the record with the smallest key, and `Maximum` the record with the greatest key.
+    /// Both return null if the tree is empty.
     RecordType* Minimum() { return mRoot ? mRoot->Leftmost() : nullptr; }
     const RecordType* Minimum() const { return mRoot ? mRoot->Leftmost() : nullptr; }
     RecordType* Maximum() { return const_cast<RecordType*>(std::as_const(*this).Maximum()); }
@@ -353,8 +352,9 @@ private:
         }
     }
 
-    // Copies a subtree. Links each new record to its parent before copying its children. If there isn't
-    // enough memory for them, `Clear` can then find and destroy all new records.
+    // Copies a subtree, and stores its root in `link`. Links each new record to its parent before copying the
+    // children of the record. If there isn't enough memory for the children, `Clear` can then find and
+    // destroy all records that have been created.
     void Duplicate(const RecordType* source, RecordType* parent, RecordType*& link)
     {
         if (source) {
@@ -431,7 +431,8 @@ private:
     }
 
     // Removes `record` from the tree, but doesn't destroy it. If `record` has two children, the record with
-    // the next greater key replaces it. Only links change, so all records keep their addresses.
+    // the next greater key replaces it. Data isn't moved between records, so pointers to other records remain
+    // valid.
     void Unlink(RecordType* record)
     {
         if (record->mLeftChild && record->mRightChild) {
@@ -495,7 +496,8 @@ private:
     }
 
     // Returns the black height of a subtree: the number of black records on each path from `record` to a
-    // leaf. Returns 0 if the subtree is invalid. Adds the number of its records to `size`.
+    // leaf, plus 1 for the null pointer at the end of the path. Returns 0 if the subtree is invalid. Adds the
+    // number of its records to `size`.
     int GetBlackHeight(const RecordType* record, const RecordType* parent, int& size) const
     {
         if (!record) {
@@ -514,12 +516,12 @@ private:
 
     RecordType* mRoot = nullptr;
     int mSize = 0;
-    mutable COMPARE mCompare;  // `mutable`, because its `operator()` needn't be `const`.
+    mutable COMPARE mCompare;  // `mutable`, because `COMPARE::operator()` needn't be `const`.
     ALLOCATOR mAllocator;
 };
 
-/// A map with unique, sorted keys. Functions that look for a key return its record, or null if there is none.
-/// Call `GetKey` and `GetValue` on the record.
+/// A map with unique, sorted keys. Functions such as `Find` return a record, or null if there is none. Call
+/// `GetKey` and `GetValue` on the record.
 template <typename KEY, typename VALUE, typename COMPARE = KZemLessCompare<KEY>,
           typename ALLOCATOR = KBaseAllocator>
 class KMap {
@@ -570,8 +572,8 @@ private:
     StorageType mTree;
 };
 
-/// A set of unique, sorted values. Functions that look for a value return its record, or null if there is
-/// none. Call `GetValue` on the record.
+/// A set of unique, sorted values. Functions such as `Find` return a record, or null if there is none. Call
+/// `GetValue` on the record.
 template <typename VALUE, typename COMPARE = KZemLessCompare<VALUE>, typename ALLOCATOR = KBaseAllocator>
 class KSet2 {
 public:

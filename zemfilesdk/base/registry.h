@@ -21,15 +21,15 @@ public:
     KRegistryConnection& operator=(const KRegistryConnection&) = delete;
 
     /// Connects to a root of this computer's registry. `computer` must be null, because other computers
-    /// aren't supported.
+    /// aren't supported. `view64` has no effect.
     bool Connect(platform::RegistryRoot root, const char* computer, bool view64);
 
     /// Closes the current key, and opens an existing one. `access` is a combination of
     /// `platform::RegistryAccess` flags.
     bool OpenKey(const char* path, uint32_t access);
-    /// Closes the current key, and creates a new one. If the key already exists, opens it. `disposition`
-    /// receives 1 for a new key, and 2 for an existing one. Fails unless `options` is 0 and `security` is
-    /// null, because these parameters aren't supported.
+    /// Closes the current key, and creates a new one. If the key already exists, opens the existing key.
+    /// `disposition` receives 1 for a new key, and 2 for an existing one. Fails unless `options` is 0 and
+    /// `security` is null, because these parameters aren't supported.
     bool CreateKey(const char* path, const char* className, uint32_t options, uint32_t access,
                    const void* security, uint32_t* disposition);
     bool Close();
@@ -40,20 +40,21 @@ public:
     /// Reads a value of the open key as a string, up to the first zero byte. The value can have at most 2,048
     /// bytes. If the function fails, `text` is unchanged.
     bool ReadString(const char* name, KString& text);
-    /// Does the same as `ReadString` for values of up to `size` bytes, the size of `buffer`. The buffer
-    /// receives the bytes of the value, followed by zeros. If the function fails, `text` is empty.
+    /// Does the same as `ReadString`, but supports values of up to `size` bytes. `size` is the size of
+    /// `buffer`, which receives the bytes of the value, followed by zeros. If the function fails, `text` is
+    /// empty.
     bool ReadLargeString(const char* name, KString& text, char* buffer, int size);
     /// Reads the type and the bytes of a value. `size` must contain the size of the buffer `data`, and
     /// receives the size of the value. If the buffer is too small, the function fails, but still sets `type`
-    /// and `size`. If `data` is null, it reads only the type and the size.
+    /// and `size`. If `data` is null, the function reads only the type and the size.
     bool ReadValue(const char* name, uint32_t* type, void* data, uint32_t* size);
     bool WriteDword(const char* name, uint32_t value);
     bool WriteString(const char* name, const char* text);
     bool WriteValue(const char* name, uint32_t type, const void* data, uint32_t size);
 
-    /// `ReadKeyNames` appends the names of all keys in the open key to `list`. `ReadValueNames` appends the
-    /// names of all its values. Both functions return whether `list` contains any names afterwards, including
-    /// previous ones.
+    /// `ReadKeyNames` appends the names of the keys directly in the open key to `list`. `ReadValueNames`
+    /// appends the names of the values in the open key. Both functions return whether `list` contains any
+    /// names afterwards, even if they haven't added any.
     bool ReadKeyNames(KStringList& list);
     bool ReadValueNames(KStringList& list);
 
@@ -63,8 +64,8 @@ public:
     /// connection.
     const char* GetRootName() const { return mRootName; }
     const char* GetKeyPath() const { return mKeyPath; }
-    /// Returns information about the open key, such as the number of its values. `OpenKey` collects it, and
-    /// later changes don't update it.
+    /// Returns information about the key that `OpenKey` has opened, such as the number of its values.
+    /// `CreateKey` and later changes don't update this information.
     const platform::RegistryKeyInfo& GetKeyInfo() const { return mKeyInfo; }
 
 private:
@@ -93,10 +94,11 @@ public:
     KRegistry& operator=(const KRegistry&) = delete;
 
     /// Opens `key`, or its nested key `subKey` if that isn't empty. Both can be paths of several keys,
-    /// separated by `\`. If the key doesn't exist, `create` determines whether it is created or the function
-    /// fails.
+    /// separated by `\`. If the key doesn't exist, the function creates it if `create` is true, and fails
+    /// otherwise. `localMachine` selects the settings of the machine instead of the current user's. `view64`
+    /// has no effect.
     bool Connect(const char* key, const char* subKey, bool localMachine, bool create, bool view64);
-    /// Sets whether `Connect` opens the key only for reading. The `Write...` functions work in any case,
+    /// Sets whether `Connect` opens the key only for reading. This doesn't affect the `Write...` functions,
     /// because they open their section themselves.
     void ConnectReadOnly(bool readOnly) { mIsReadOnly = readOnly; }
     bool Close() { return mConnection.Close(); }
@@ -119,7 +121,7 @@ public:
 
     /// `ReadKeyNames` appends the names of the sections to `list`. `ReadValueNames` appends the names of the
     /// values that aren't in a section. Both functions return whether `list` contains any names afterwards,
-    /// including previous ones.
+    /// even if they haven't added any.
     bool ReadKeyNames(KStringList& list);
     bool ReadValueNames(KStringList& list);
 

@@ -21,8 +21,8 @@ public:
     virtual void Clear() = 0;
     /// Changes the current name if necessary. Returns whether it has changed.
     virtual bool Rename(KName& name) = 0;
-    /// Returns a new strategy of the same class, without the names that this one has received. The caller has
-    /// to delete it.
+    /// Returns a new strategy of the same class, which hasn't received any names yet. The caller has to
+    /// delete the new strategy.
     virtual KRenamingStrategy* Clone() = 0;
 };
 
@@ -42,7 +42,7 @@ public:
     KRenamingStrategy* Clone() override;
 
 private:
-    // The number of times that each name has been repeated.
+    // How often each name has been repeated.
     std::unordered_map<std::string, int> mInstances;
 };
 

@@ -113,8 +113,8 @@ KMpTask* KMpScheduler::merge(KMpTask* a, KMpTask* b)
     KMpTask* merged = nullptr;
     KMpTask** place = &merged;
     while (a != nullptr && b != nullptr) {
-        // Don't swap tasks that are due at the same time. `insert` passes the new task as `b`, which
-        // therefore doesn't displace an older task.
+        // If both tasks are due at the same time, keep `a` on top. `insert` passes the new task as `b`, so
+        // the older task runs first.
         if (b->dueTime < a->dueTime) std::swap(a, b);
         *place = a;
         if (a->left == nullptr) {

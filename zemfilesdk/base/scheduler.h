@@ -26,14 +26,14 @@ struct KMpTask {
     KMpTask* link = nullptr;  ///< The next task in the executor's queue.
     KMpTask* left = nullptr;
     KMpTask* right = nullptr;
-    uint64_t dueTime = 0;  ///< Time of the next run, in microseconds of `kMpGetMicroseconds`.
+    uint64_t dueTime = 0;  ///< Time of the next run, on the clock of `kMpGetMicroseconds`.
     uint64_t startTime = 0;
     int64_t baseIndex = 0;
-    int64_t periodOccurrences = 0;  ///< Runs per `periodMicroseconds`. The task runs once if either is 0.
-    int64_t periodMicroseconds = 0;
-    double rate = 0;  ///< Runs per microsecond.
+    int64_t periodOccurrences = 0;  ///< Number of runs in each period. If this is 0, the task runs only once.
+    int64_t periodMicroseconds = 0;  ///< Length of a period. If this is 0, the task runs only once.
+    double rate = 0;                 ///< Runs per microsecond.
     int64_t occurrenceCount = 0;
-    int32_t remainingRuns = 0;  ///< 0 or less if there is no limit.
+    int32_t remainingRuns = 0;  ///< Number of runs that are left. If this is 0 or less, there is no limit.
     KMpExecutor* executor = nullptr;
     std::atomic<uint64_t> flags{0};
 };
@@ -64,33 +64,34 @@ struct KMpExecutor {
     KMpTaskQueue queue;
 };
 
-/// Passes tasks to their executors when they are due. The scheduler has no thread of its own, so the host has
-/// to call `schedule` periodically, from one thread at a time. The other functions can be called from several
-/// threads at the same time.
+/// Passes due tasks to their executors. The scheduler has no thread of its own, so the host has to call
+/// `schedule` periodically, from one thread at a time. The other functions can be called from several threads
+/// at the same time.
 class ZEMSDK_API KMpScheduler {
 public:
     KMpScheduler() = default;
     KMpScheduler(const KMpScheduler&) = delete;
     KMpScheduler& operator=(const KMpScheduler&) = delete;
 
-    /// Schedules a task that is due immediately. The members of the task determine how often it is repeated.
+    /// Schedules a task, and makes it due immediately. The members of the task determine when it is repeated.
     /// Does nothing if the task is already scheduled.
     void add(KMpTask* task);
 
-    /// Schedules a task that is first due at the time `start`, in microseconds. It runs `occurrences` times
-    /// every `seconds` seconds, and `count` times in total. If `count` is 0 or less, there is no limit. If
-    /// `occurrences` or `seconds` is 0 or less, the task runs only once. Does nothing if the task is already
-    /// scheduled.
+    /// Schedules a task whose first run is due at the time `start`, in microseconds of the clock
+    /// `kMpGetMicroseconds`. The task runs `occurrences` times every `seconds` seconds, until it has run
+    /// `count` times in total. If `count` is 0 or less, there is no limit. If `occurrences` or `seconds` is 0
+    /// or less, the task runs only once. Does nothing if the task is already scheduled.
     void add(KMpTask* task, uint64_t start, int64_t occurrences, int64_t seconds, int32_t count);
 
-    /// Removes a task from the scheduler. Waits until the next call of `schedule` has removed it, so don't
-    /// call this in the thread that calls `schedule`. Returns immediately if the task isn't scheduled.
+    /// Removes a task from the scheduler. Waits until the next call of `schedule` has removed it. So don't
+    /// call this function in the thread that calls `schedule`, or it waits forever. Returns immediately if
+    /// the task isn't scheduled.
     ///
     /// Afterwards, the task can still be in the queue of its executor, or running.
     void remove(KMpTask* task);
 
     /// Passes all due tasks to their executors. `scheduler` must point to a `KMpScheduler`. The other
-    /// parameters are ignored: with them, you can use this function as the callback of a timer.
+    /// parameters are ignored. They allow you to use this function as the callback of a timer.
     static void schedule(uint32_t timer, uint32_t message, void* scheduler, uint32_t first, uint32_t second);
 
 private:

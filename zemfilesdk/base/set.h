@@ -6,13 +6,13 @@
 
 namespace zemsdk_vq_infra {
 
-/// A table that maps numbers to references, sorted by key. A reference is a pointer or a number that the
-/// caller chooses.
+/// Maps keys to references. A key is a number, and a reference is a pointer or a number that the caller
+/// chooses. The entries are sorted by key.
 ///
-/// If a key occurs several times, functions that look for it find the entry that was added last. Don't use 0
-/// as a reference: `Get` also returns 0 for missing keys, and `Remove` ignores entries with this reference.
-/// The table grows by `itemsPerBlock` entries at a time, and throws `std::bad_alloc` if there isn't enough
-/// memory.
+/// If a key occurs several times, functions that look for the key find the entry that was added last. Don't
+/// use 0 as a reference: `Get` also returns 0 for missing keys, and `Remove` ignores entries with this
+/// reference. The table grows by `itemsPerBlock` entries at a time, and throws `std::bad_alloc` if there
+/// isn't enough memory.
 class ZEMSDK_API KSet {
 public:
     KSet(int itemsPerBlock = 20);
@@ -64,8 +64,8 @@ private:
     int mItemsPerBlock;
 };
 
-/// A table that maps strings to references, sorted by key. It stores copies of the strings, and ignores the
-/// case of ASCII letters by default. Otherwise, it works like `KSet`.
+/// Maps strings to references. The entries are sorted by string. The table stores copies of the strings, and
+/// ignores the case of ASCII letters by default. Otherwise, it works like `KSet`.
 class ZEMSDK_API KCharPtrSet {
 public:
     KCharPtrSet(int itemsPerBlock = 20);
@@ -95,8 +95,8 @@ public:
 
     bool Remove(const char* key);
 
-    /// Removes the entry at `index`. Does nothing if the index is out of range, such as -1 from `Get` for a
-    /// missing key.
+    /// Removes the entry at `index`. Does nothing if the index is out of range, such as the index -1 that
+    /// `Get` stores for a missing key.
     void RemoveFromIndex(int index);
 
     /// Does nothing, because the table is always sorted.

@@ -14,16 +14,17 @@ namespace zemsdk_vq_infra {
 /// "Test".
 ZEMSDK_API int KLib_GetSerialDeviceCount();
 
-/// Returns the number of a serial port, or -1 if the index is out of range. The ports are sorted by number.
-/// Call `KLib_GetSerialDeviceCount` first, because only that function reads the setting "AvailablePorts".
+/// Returns the port number of the serial port at `index`, or -1 if the index is out of range. The ports are
+/// sorted by port number. Call `KLib_GetSerialDeviceCount` first, because only that function reads the
+/// setting "AvailablePorts".
 ZEMSDK_API int KLib_GetSerialDevicePortNumber(int index);
 
 /// Reads from the user's settings whether tool tips are enabled. If there is no such setting, returns false
 /// and leaves `enabled` unchanged.
 ZEMSDK_API bool KLib_GetToolTipsEnabled(bool& enabled);
 
-/// Enables or disables tool tips in the user's settings. Does nothing and returns false unless the previous
-/// call of `KLib_GetToolTipsEnabled` reported that they are enabled.
+/// Enables or disables tool tips in the user's settings. This works only if the last successful call of
+/// `KLib_GetToolTipsEnabled` reported that they are enabled. Otherwise, does nothing and returns false.
 ZEMSDK_API bool KLib_SetToolTipsEnabled(bool enabled);
 
 }  // namespace zemsdk_vq_infra

@@ -23,16 +23,16 @@ void Unlock()
     gSharedStateMutex.unlock();
 }
 
-/// Replaces the mutexes in a forked process. Its thread has another id than the thread that locked them, so
-/// it can't unlock them.
+/// Replaces the mutexes in the new process after a fork. Its thread can't unlock them, because it has another
+/// id than the thread that locked them.
 void Renew()
 {
     new (&gSymbolMutex) std::shared_mutex;
     new (&gSharedStateMutex) std::recursive_mutex;
 }
 
-/// Locks the mutexes while the process forks. The new process has only the thread that forked. If another
-/// thread had locked a mutex, that mutex would stay locked there forever.
+/// Locks the mutexes while the process forks. Otherwise, another thread could hold a mutex at that moment.
+/// The new process doesn't contain that thread, so the mutex would stay locked there forever.
 [[maybe_unused]] const bool gIsForkHandled = platform::CallAroundFork(Lock, Unlock, Renew);
 
 }  // namespace

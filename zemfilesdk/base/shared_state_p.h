@@ -8,19 +8,19 @@
 namespace zemsdk_vq_infra {
 
 /// Protects the data that all SDK managers share, such as classes, data types, options and weak pointers. A
-/// single mutex protects all of it, so threads can't cause a deadlock by locking several mutexes in different
-/// orders.
+/// single mutex protects all of this data. So threads can't cause a deadlock by locking several mutexes in
+/// different orders.
 ///
-/// Unlock it before you call a listener, a plug-in or a callback of the host. That code can wait for another
-/// thread that needs the mutex, and then both threads wait forever.
+/// Unlock the mutex before you call a listener, a plug-in or a callback of the host. That code can wait for
+/// another thread that needs the mutex, and then both threads wait forever.
 extern ZEMSDK_API std::recursive_mutex gSharedStateMutex;
 using KSharedStateLock = std::lock_guard<std::recursive_mutex>;
 
 /// Protects the tables of `KZemStringSymbol` and `KZemSymbol`. Several threads can look up a
 /// `KZemStringSymbol` at the same time.
 ///
-/// Don't lock `gSharedStateMutex` while you hold this mutex. Other code locks them in the opposite order, so
-/// both threads could wait forever.
+/// Don't lock `gSharedStateMutex` while you hold this mutex. Other code locks the two mutexes in the opposite
+/// order, so two threads could wait for each other forever.
 extern std::shared_mutex gSymbolMutex;
 
 }  // namespace zemsdk_vq_infra
