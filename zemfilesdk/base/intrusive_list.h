@@ -5,7 +5,8 @@ namespace zemsdk_vq_infra {
 template <typename T, int NodeIndex>
 class KIntrusiveList;
 
-/// The place of one object in one list. The object holds the node; when the node goes, it leaves its list.
+/// Links an object to its neighbors in a `KIntrusiveList`. The node is a member of the object. When the node
+/// is destroyed, it removes the object from the list.
 template <typename T>
 class KListNode {
 public:
@@ -14,7 +15,8 @@ public:
     KListNode(const KListNode&) = delete;
     KListNode& operator=(const KListNode&) = delete;
 
-    /// The object that holds the node; null for the head of a list.
+    /// Returns the object that contains the node. Returns null if the node is the head of a list, which
+    /// belongs to no object.
     T* GetOwner() const { return mOwner; }
     KListNode* GetNext() const { return mNext; }
     KListNode* GetPrevious() const { return mPrevious; }
@@ -37,10 +39,12 @@ private:
     T* mOwner;
 };
 
-/// A list whose links live in its objects: nothing is allocated, and an object leaves in constant time.
+/// A linked list that stores its links in the objects themselves. So adding an object needs no memory, and
+/// removing an object takes constant time.
 ///
-/// `T` gives its nodes through `KListNode<T>& GetListNode(int index)`; an object may be in one list for each
-/// node that it holds. The list never owns its objects.
+/// Objects of type `T` contain the links as `KListNode` members, and return them from a function
+/// `GetListNode(int index)`. An object can be in several lists at the same time if it has a node for each
+/// list. `NodeIndex` selects the node that this list uses. The list doesn't own its objects.
 template <typename T, int NodeIndex = 0>
 class KIntrusiveList {
 public:
@@ -69,12 +73,14 @@ public:
     }
 
     bool IsEmpty() const { return mHead.mNext == &mHead; }
-    /// Null when the list is empty.
+    /// Returns the first object, or null if the list is empty.
     T* GetFirst() const { return mHead.mNext->GetOwner(); }
-    /// The node before the first and after the last object.
+    /// Returns the head of the list: a node that belongs to no object. The list is circular, so the head
+    /// comes before the first object and after the last one.
     KListNode<T>* GetHead() { return &mHead; }
 
-    /// Appends; an object that is in a list through the same node leaves that first.
+    /// Appends an object. If the object is already in a list that uses the same `NodeIndex`, removes it from
+    /// that list.
     void PushBack(T& object)
     {
         KListNode<T>& node = object.GetListNode(NodeIndex);
@@ -85,7 +91,8 @@ public:
         mHead.mPrevious = &node;
     }
 
-    /// Compares addresses only, so that asking for an object that is gone is safe.
+    /// Whether the list contains the object. Compares only addresses, so `object` can point to an object that
+    /// has been destroyed.
     bool Contains(const T* object) const
     {
         for (const T& member : *this)

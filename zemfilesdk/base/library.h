@@ -4,13 +4,16 @@
 
 namespace zemsdk_vq_infra {
 
-/// Loads a dynamic library, such as a plug-in. Null when that fails, and for a null or empty name.
+/// Loads a dynamic library, such as a plug-in, and returns its handle. Returns null if the library can't be
+/// loaded, or if `fileName` is null or empty.
 ZEMSDK_API void* KLibraryOpen(const char* fileName);
 
-/// The address of a symbol that the library exports, null when it has none of that name.
+/// Returns the address of an exported function or variable, or null if the library exports none with this
+/// name. Doesn't search other libraries on which the library depends.
 ZEMSDK_API void* KLibraryGetProc(void* library, const char* symbol);
 
-/// Gives the library back. Its code stays in memory, so objects of its classes stay usable.
+/// Closes the handle of a library. The code of the library stays in memory, so existing objects of its
+/// classes remain usable.
 ZEMSDK_API bool KLibraryClose(void* library);
 
 }  // namespace zemsdk_vq_infra

@@ -6,7 +6,7 @@
 
 namespace zemsdk_vq_infra {
 
-/// A moment on the clock on the wall.
+/// A date and time in the local time zone.
 struct kLocalTime {
     int32_t mYear = 0;
     int32_t mMonth = 0;  ///< 1 to 12
@@ -19,7 +19,8 @@ struct kLocalTime {
 
 ZEMSDK_API void KLib_GetCurrentLocalTime(kLocalTime& time);
 
-/// Sets the machine's clock. False for a date that doesn't exist, and without the right to do it.
+/// Sets the system clock. Returns false if the date doesn't exist or is before 1970, or if the process isn't
+/// allowed to set the clock.
 ZEMSDK_API bool KLib_SetLocalTime(const kLocalTime& time);
 
 }  // namespace zemsdk_vq_infra

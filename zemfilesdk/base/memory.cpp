@@ -10,7 +10,8 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-// Constants, so that the hooks work before any initialiser has run.
+// The initial values are constants, so the hooks already work when the constructors of global objects
+// allocate memory.
 KMallocHandler gMalloc = std::malloc;
 KCallocHandler gCalloc = std::calloc;
 KReallocHandler gRealloc = std::realloc;
@@ -41,7 +42,9 @@ Unit* DuplicateDebug(const Unit* text, int blockType, const char* file, int line
     return Duplicate(text, [=](size_t size) { return ZemSdkMalloc_Debug(size, blockType, file, line); });
 }
 
-/// A block of no size may be null.
+/// Returns the allocated block. If the allocation has failed, returns null or throws `std::bad_alloc`, as
+/// `KThrowOnAllocFailure` determines. If 0 bytes were requested, `isNeeded` is false, and null doesn't count
+/// as a failure.
 void* OrNoMemory(void* block, bool isNeeded)
 {
     return block || !isNeeded ? block : KThrowOnAllocFailure::ReturnNullOrThrow();

@@ -7,16 +7,17 @@
 
 namespace zemsdk_vq_infra {
 
-// The raw buffers of the library (array storage, tree nodes, curve keys, file buffers, compressed streams)
-// come from five replaceable hooks, so that a host can route them to its own heap. Objects and the text of
-// KString use plain new and delete.
+// Memory hooks. The library allocates its buffers with five functions that a host can replace, for example to
+// use its own heap. The buffers contain arrays, tree records, curve keys, and the data of files. Objects and
+// the characters of `KString` are allocated with `new` instead.
 //
-// The hooks start as the runtime's functions and may be used by static initialisers. Replacing one is a
-// plain store: install yours before the library is in use, and before another thread allocates. A block
-// that is alive at that moment is released by the new free hook.
+// By default, the hooks are functions of the C library, such as `malloc`. They can be called even while
+// global objects are initialized. Replace the hooks before you use the library, and before other threads
+// allocate memory. The functions that set hooks aren't thread-safe, and memory from an old hook will be freed
+// with the new one.
 //
-// Each hook has a debug twin, empty at first, that also learns a block type, a source file and a line. The
-// library itself never calls the twins.
+// Each hook also has a debug version with additional parameters, such as the source file of the call. The
+// library itself never calls the debug versions, and none are installed by default.
 
 using KMallocHandler = void* (*)(size_t size);
 using KCallocHandler = void* (*)(size_t count, size_t size);
@@ -42,13 +43,15 @@ ZEMSDK_API void SetReallocHandler_Debug(KReallocHandler_Debug handler);
 ZEMSDK_API void SetFreeHandler_Debug(KFreeHandler_Debug handler);
 ZEMSDK_API void SetMsizeHandler_Debug(KMsizeHandler_Debug handler);
 
-/// A null result is the only sign of failure; after a failed ZemSdkRealloc the old block is still valid.
+/// `ZemSdkMalloc`, `ZemSdkCalloc` and `ZemSdkRealloc` call the installed hooks. They return null if there
+/// isn't enough memory. `ZemSdkRealloc` then leaves the old block unchanged. While the library reads or
+/// writes a file or creates an SDK manager, these functions throw `std::bad_alloc` instead of returning null.
 ZEMSDK_API void* ZemSdkMalloc(size_t size);
 ZEMSDK_API void* ZemSdkCalloc(size_t count, size_t size);
 ZEMSDK_API void* ZemSdkRealloc(void* block, size_t size);
-/// Null does nothing and never reaches the hook.
+/// Frees a block with the installed hook. Does nothing if `block` is null.
 ZEMSDK_API void ZemSdkFree(void* block);
-/// The usable size of a live block: at least what was asked for.
+/// Returns the usable size of an allocated block, which is at least the requested size.
 ZEMSDK_API size_t ZemSdkMsize(void* block);
 
 ZEMSDK_API void* ZemSdkNew(size_t size);
@@ -56,16 +59,18 @@ ZEMSDK_API void* ZemSdkNewArray(size_t size);
 ZEMSDK_API void ZemSdkDelete(void* block);
 ZEMSDK_API void ZemSdkDeleteArray(void* block);
 
-/// The debug twin where one is installed, else the normal hook.
+/// The functions whose names end in `_Debug` call the debug version of a hook. If none is installed, they
+/// call the normal hook.
 ZEMSDK_API void* ZemSdkMalloc_Debug(size_t size, int blockType, const char* file, int line);
 ZEMSDK_API void* ZemSdkCalloc_Debug(size_t count, size_t size, int blockType, const char* file, int line);
 ZEMSDK_API void* ZemSdkRealloc_Debug(void* block, size_t size, int blockType, const char* file, int line);
-/// Unlike ZemSdkFree this passes a null block on.
+/// Frees a block. Unlike `ZemSdkFree`, also calls the hook if `block` is null.
 ZEMSDK_API void ZemSdkFree_Debug(void* block, int blockType);
 ZEMSDK_API size_t ZemSdkMsize_Debug(void* block, int blockType);
 
-/// Copies of a text, to be released with ZemSdkFree. Null for null and when there is no memory. Wide texts
-/// are 16-bit units.
+/// The functions whose names start with `ZemStrDup` return a copy of a string. They return null if `text` is
+/// null or if there isn't enough memory. Free the copy with `ZemSdkFree`, or with `ZemSdkFree_Debug` if the
+/// function's name ends in `_Debug`.
 ZEMSDK_API char* ZemStrDup(const char* text);
 ZEMSDK_API unsigned char* ZemStrDupMB(const unsigned char* text);
 ZEMSDK_API char16_t* ZemStrDupWC(const char16_t* text);
@@ -74,8 +79,8 @@ ZEMSDK_API unsigned char* ZemStrDupMB_Debug(const unsigned char* text, int block
                                             int line);
 ZEMSDK_API char16_t* ZemStrDupWC_Debug(const char16_t* text, int blockType, const char* file, int line);
 
-/// A complete set of hooks, as a host hands it to KZemSdkManager::SetMemoryAllocator. The manager copies the
-/// pointers; the object may go afterwards.
+/// A set of memory hooks. Install it with `KZemSdkManager::SetMemoryAllocator`. That function copies the
+/// pointers, so you can destroy the set afterwards.
 class ZEMSDK_API KZemMemoryAllocator {
 public:
     KZemMemoryAllocator(KMallocHandler mallocHandler, KCallocHandler callocHandler,
@@ -101,14 +106,16 @@ public:
     KMsizeHandler_Debug mMsizeHandler_Debug;
 };
 
-/// The runtime's own functions: installing this one undoes an earlier installation.
+/// The default memory hooks, such as `malloc` and `free`. To restore them, pass an object of this class to
+/// `KZemSdkManager::SetMemoryAllocator`. Installed debug hooks are kept.
 class ZEMSDK_API KZemDefaultMemoryAllocator : public KZemMemoryAllocator {
 public:
     KZemDefaultMemoryAllocator();
     ~KZemDefaultMemoryAllocator() override;
 };
 
-/// The counting interface of allocators. Nothing is counted: every figure is 0.
+/// The interface for memory statistics of allocators. The library doesn't collect statistics, so all values
+/// are 0.
 class KMemoryUsageCounter {
 public:
     void CounterMalloc(size_t) {}
@@ -127,17 +134,19 @@ public:
     KMemoryUsageCounter operator-(const KMemoryUsageCounter&) const { return {}; }
 };
 
-/// The allocator that containers hold. This one forwards to the hooks; derived ones may pool.
+/// Allocates the memory of containers. This class only calls the memory hooks. Derived classes can also keep
+/// freed blocks and reuse them, as `KMemoryReusePool` does.
 ///
-/// Never delete one through a pointer to this class: the destructor isn't virtual. Objects with static
-/// storage are ready before any initialiser runs.
+/// Don't delete an allocator through a pointer to this class, because its destructor isn't virtual. The
+/// constructors are `constexpr`, so a global allocator can be used even while other global objects are
+/// initialized.
 class ZEMSDK_API KMemoryAllocator : public KMemoryUsageCounter {
 public:
     constexpr KMemoryAllocator() = default;
-    /// The name is a note for the reader of the code; it isn't kept.
+    /// Accepts a name for the allocator, but doesn't store it.
     constexpr explicit KMemoryAllocator(const char*) {}
 
-    /// Gives back what the allocator keeps for later use; this one keeps nothing.
+    /// Frees the memory that the allocator keeps for later use. This class keeps none.
     virtual void Purge();
     virtual void* Malloc(size_t size);
     virtual void* Calloc(size_t count, size_t size);

@@ -130,7 +130,8 @@ uint64_t KMemoryFile::Write(const void* data, uint64_t count)
 void KMemoryFile::Seek(kSeekPos origin, int64_t offset)
 {
     if (!IsOpened()) return;
-    // Beyond half the range every offset means the same, and the sums below can't overflow.
+    // Limit the offset, so that the sums below can't overflow. Offsets beyond this limit lead to the start or
+    // the end of the data anyway.
     constexpr int64_t kFar = std::numeric_limits<int64_t>::max() / 2;
     offset = std::clamp(offset, -kFar, kFar);
     int64_t target = 0;

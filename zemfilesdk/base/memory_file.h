@@ -4,37 +4,42 @@
 
 namespace zemsdk_vq_infra {
 
-/// A file whose data lie in a block of memory that the caller owns throughout.
+/// A file whose content is a memory block. The block belongs to the caller.
 ///
-/// A growable block comes from the library's allocation hooks (or is null), since growing reallocates it
-/// there. After writing, the caller takes its final address and size from `GetMemoryFileInfo`, before
-/// closing, and frees it with `ZemSdkFree`.
+/// If the file is opened as `growable`, `Write` can reallocate the block with `ZemSdkRealloc`. So allocate
+/// the block with `ZemSdkMalloc`, or start with null. Before you close the file, call `GetMemoryFileInfo` to
+/// get the block's current address. Free the block at this address with `ZemSdkFree`.
 class ZEMSDK_API KMemoryFile : public KFile {
 public:
     KMemoryFile();
     ~KMemoryFile() override;
 
-    /// A memory file is never opened by name: both answer false and change nothing.
+    /// The `Open` functions with a name do nothing and return false, because a memory file has no name. Call
+    /// the `Open` function with a buffer instead.
     bool Open(const char* name, const char* mode) override;
     bool Open(const char* name, kFileMode mode, bool text) override;
-    /// Forgets the block.
+    /// Stops using the memory block, but doesn't free it.
     bool Close() override;
 
     uint64_t Read(void* buffer, uint64_t count) override;
-    /// One line up to and including its LF; a CR ends none.
+    /// Reads a line up to and including its LF, but at most `size` - 1 characters. A CR doesn't end a line.
+    /// Returns `buffer`, or null at the end of the data.
     char* ReadString(char* buffer, int size) override;
-    /// Integers come in the byte order of the machine, whatever `swap` says. When bytes are missing, the
-    /// answer is 0 and the output stays as it is.
+    /// The `Read...` functions for single integers and characters expect the byte order of the machine, and
+    /// ignore `swap`. If the data ends too early, they return 0 and leave `out` unchanged.
     int32_t ReadInt32(int32_t* out, bool swap = false) override;
     uint32_t ReadUInt32(uint32_t* out, bool swap = false) override;
     int16_t ReadInt16(int16_t* out, bool swap = false) override;
     uint16_t ReadUInt16(uint16_t* out, bool swap = false) override;
     char ReadChar(char* out) override;
     unsigned char ReadUChar(unsigned char* out) override;
-    /// A fixed block takes what fits; a growable one takes all, or nothing when memory runs out.
+    /// Writes bytes at the current position, and returns how many it has written. If the block can't grow,
+    /// writes only as many bytes as fit. If there isn't enough memory to extend a growable block, writes
+    /// nothing and returns 0.
     uint64_t Write(const void* data, uint64_t count) override;
 
-    /// Positions stay within the data. From the end, the offset counts back: 3 is three bytes before it.
+    /// Changes the current position, which always stays within the data. With `kSeekEnd`, a positive offset
+    /// leads backwards: 3 means three bytes before the end.
     void Seek(kSeekPos origin, int64_t offset) override;
     int64_t GetPosition() const override;
     void SetPosition(int64_t offset) override;
@@ -42,14 +47,15 @@ public:
     bool IsOpened() const override;
     int GetError() const override;
     void ClearError() override;
-    /// True as soon as the position has reached the end of the data.
+    /// Whether the current position is at the end of the data, even if no read has failed yet.
     bool EndOfFile() const override;
     void Format(const char* format, ...) override __attribute__((format(printf, 2, 3)));
     void* GetMemoryFileInfo(uint64_t& size) override;
     bool Flush() override;
 
-    /// Works on `buffer`, whose `size` bytes (at most 0x7FFFFFFF) are both room and data.
-    /// A null block is taken only when it may grow and `size` is 0.
+    /// Uses the `size` bytes at `buffer` as the content of the file, but at most 0x7FFFFFFF bytes. If
+    /// `growable` is true, writing can extend the block. Returns false if `buffer` is null, unless `growable`
+    /// is true and `size` is 0.
     virtual bool Open(void* buffer, uint64_t size, bool growable);
 
 private:

@@ -7,7 +7,8 @@
 
 namespace zemsdk_vq_infra {
 
-// An aligned block keeps the address of its raw block in the eight bytes below it.
+// Returns the start of the memory that was allocated for an aligned block. The address of this start is
+// stored directly before the block.
 static void*& RawAddress(void* block)
 {
     return static_cast<void**>(block)[-1];
@@ -19,7 +20,7 @@ static char* AlignUp(char* address, size_t alignment)
     return address + ((value + alignment - 1) / alignment * alignment - value);
 }
 
-// 0 when the sum wraps.
+// Returns the sum, or 0 if it overflows.
 static size_t AddSizes(size_t size, size_t more)
 {
     return size > SIZE_MAX - more ? 0 : size + more;
@@ -36,7 +37,8 @@ void* kReallocAligned(void* block, size_t size, uint32_t alignment)
         kFreeAligned(block);
         return nullptr;
     }
-    // The content arrives at its old distance from the raw address, which may be the longer one.
+    // `ZemSdkRealloc` leaves the content at its old distance from the start of the memory. This distance can
+    // be larger than the new alignment requires, so the new size has to include it.
     void* oldRaw = block ? RawAddress(block) : nullptr;
     const size_t oldDistance = block ? static_cast<char*>(block) - static_cast<char*>(oldRaw) : 0;
     const size_t rawSize = AddSizes(size, std::max(sizeof(void*) + alignment, oldDistance));
@@ -90,7 +92,7 @@ KMemoryPool::~KMemoryPool()
 void KMemoryPool::Init(size_t blockSize, uint32_t count, uint32_t alignment, bool resizable)
 {
     Clear();
-    // A free block carries a link.
+    // Each unused block contains a link to the next one, so a block must be large enough for the link.
     mBlockSize = std::max(blockSize, sizeof(KMpSLink));
     mAlignment = alignment;
     mResizable = resizable;
@@ -140,7 +142,8 @@ void KMemoryPool::Clear()
     mResizable = false;
 }
 
-// In front of every block of a reuse pool.
+// The header before each block of a `KMemoryReusePool`. `mSize` is the number of bytes that were allocated
+// for the block and its header. `mOffset` is the position of the header in these bytes.
 struct KReuseHeader {
     uint64_t mSize;
     uint8_t mOffset;
@@ -153,7 +156,7 @@ KMemoryReusePool::KMemoryReusePool(size_t maximumSize, int granuleExponent, int 
       mGranuleMask(ComputeRightShiftRemainder(granuleExponent)), mAlignmentExponent(alignmentExponent),
       mLimit(limit)
 {
-    // Without buckets the pool keeps nothing.
+    // If the buckets can't be allocated, the pool still works, but it doesn't keep freed blocks.
     const bool wraps = mBucketCount > SIZE_MAX / sizeof(KMpSLink*);
     mBuckets = wraps ? nullptr : static_cast<KMpSLink**>(ZemSdkMalloc(mBucketCount * sizeof(KMpSLink*)));
     if (mBuckets) {
@@ -220,7 +223,8 @@ void KMemoryReusePool::Free(void* block)
             link->set(std::exchange(mBuckets[size >> mGranuleExponent], link));
             return;
         }
-        // Blocks that were in use during a purge are counted no more.
+        // Limit the subtraction, so that `mBytesHeld` can't underflow: `Purge` sets it to 0 even if blocks
+        // are in use, and these are freed later.
         mBytesHeld -= std::min(mBytesHeld, size);
     }
     ZemSdkFree(raw);

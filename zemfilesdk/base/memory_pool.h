@@ -9,21 +9,23 @@
 
 namespace zemsdk_vq_infra {
 
-/// Blocks from the memory hooks whose address is a multiple of `alignment`, a power of two. They go back
-/// through `kFreeAligned` only. Null means that there is no memory.
+/// Allocates a memory block whose address is a multiple of `alignment`. `alignment` must be a power of two.
+/// Returns null if there isn't enough memory. Free the block only with `kFreeAligned`.
 ZEMSDK_API void* kMallocAligned(size_t size, uint32_t alignment);
-/// The old block stays valid when the answer is null, unless `size` is 0, which frees it.
+/// Resizes a block that `kMallocAligned` has allocated, and returns its new address. If there isn't enough
+/// memory, returns null and leaves the block unchanged. If `size` is 0, frees the block and returns null.
 ZEMSDK_API void* kReallocAligned(void* block, size_t size, uint32_t alignment);
 ZEMSDK_API void kFreeAligned(void* block);
 
-/// The same; what they are told about the caller goes nowhere.
+/// The functions whose names end in `Dbg` do the same as those without `Dbg`. They ignore `blockType`, `file`
+/// and `line`.
 ZEMSDK_API void* kMallocAlignedDbg(size_t size, uint32_t alignment, int blockType, const char* file,
                                    int line);
 ZEMSDK_API void* kReallocAlignedDbg(void* block, size_t size, uint32_t alignment, int blockType,
                                     const char* file, int line);
 ZEMSDK_API void kFreeAlignedDbg(void* block, int blockType, const char* file, int line);
 
-/// A link of a list that runs through free blocks.
+/// A link that a memory pool stores in each free block. It leads to the next free block.
 class KMpSLink {
 public:
     KMpSLink* next() const { return mNext; }
@@ -33,24 +35,29 @@ private:
     KMpSLink* mNext = nullptr;
 };
 
-/// Blocks of one size for any number of threads. A block that comes back is the next to be handed out.
+/// Allocates memory blocks of a fixed size, and reuses freed blocks, starting with the one that was freed
+/// last. Several threads can call `Allocate` and `Free` at the same time.
 class ZEMSDK_API KMemoryPool {
 public:
-    /// `count` blocks are made at once. A resizable pool makes more when they are used up. Alignment 0 takes
-    /// blocks as the hooks give them.
+    /// Allocates `count` blocks immediately. If all of them are in use, a resizable pool allocates more. If
+    /// `alignment` isn't 0, the address of each block is a multiple of `alignment`. If `blockSize` is 0, call
+    /// `Init` before you use the pool.
     KMemoryPool(size_t blockSize = 0, uint32_t count = 0, uint32_t alignment = 0, bool resizable = true);
     KMemoryPool(const KMemoryPool&) = delete;
     KMemoryPool& operator=(const KMemoryPool&) = delete;
     ~KMemoryPool();
 
-    /// Starts again with other blocks; all blocks of the pool must have come back.
+    /// Frees the existing blocks, and allocates new ones as the constructor does. Before you call this,
+    /// return all blocks to the pool with `Free`.
     void Init(size_t blockSize, uint32_t count, uint32_t alignment, bool resizable);
 
-    /// Null when the pool is used up and may not grow, or when there is no memory.
+    /// Returns an unused block. Returns null if there is none and the pool isn't resizable, or if there isn't
+    /// enough memory.
     void* Allocate();
     void Free(void* block);
 
-    /// Releases the free blocks. The pool hands out none until the next `Init`.
+    /// Frees the memory of all unused blocks. Afterwards, the pool doesn't allocate any new blocks until you
+    /// call `Init`.
     void Clear();
 
 private:
@@ -64,19 +71,25 @@ private:
     bool mResizable = false;
 };
 
-/// An allocator that keeps freed blocks, sorted by size, for the next request. Any thread may use it.
+/// An allocator that keeps freed blocks, and reuses them for later requests of the same size. Several threads
+/// can use it at the same time.
 class ZEMSDK_API KMemoryReusePool : public KMemoryAllocator {
 public:
-    /// Sizes are rounded up to multiples of 2 to the power `granuleExponent`; blocks that are then smaller
-    /// than `maximumSize` are kept. Addresses are multiples of 2 to the power `alignmentExponent`, 8 at most.
-    /// While the pool holds more than `limit` bytes (0: no limit), freed blocks go back to the hooks.
+    /// The pool rounds the size of each block up to a multiple of 2 to the power of `granuleExponent`. The
+    /// size includes a header of 16 bytes. The pool keeps freed blocks that are smaller than `maximumSize`,
+    /// which it rounds down to such a multiple. The addresses of blocks are multiples of 2 to the power of
+    /// `alignmentExponent`, which can be at most 8.
+    ///
+    /// If the used and unused blocks of the pool take up more than `limit` bytes in total, the pool releases
+    /// the memory of freed blocks instead of keeping them. If `limit` is 0, there is no limit.
     KMemoryReusePool(size_t maximumSize = 131072, int granuleExponent = 2, int alignmentExponent = 0,
                      size_t limit = 0);
     KMemoryReusePool(const KMemoryReusePool&) = delete;
     KMemoryReusePool& operator=(const KMemoryReusePool&) = delete;
     ~KMemoryReusePool();
 
-    /// Releases the blocks that are not in use, and counts from 0 again.
+    /// Releases the memory of all unused blocks. Blocks that are still in use no longer count toward the
+    /// limit.
     void Purge() override;
     void* Malloc(size_t size) override;
     void* Calloc(size_t count, size_t size) override;
@@ -92,10 +105,12 @@ protected:
         return exponent >= 1 ? (1 << exponent) - 1 : 0;
     }
 
-    /// The distance from the start of a raw block to its header.
+    /// Returns how many bytes to skip before the header, so that the block after the header is aligned. `raw`
+    /// is the start of the allocated memory.
     size_t ComputeAlignmentOffset(const void* raw) const;
     void* AssignHeaderAndReturnBlock(void* raw, size_t size) const;
-    /// The whole size of a block and, in `raw`, its start.
+    /// Returns the number of bytes that were allocated for a block and its header. `raw` receives the start
+    /// of this memory.
     static size_t GetBufferAndSize(void* block, void*& raw);
 
 private:

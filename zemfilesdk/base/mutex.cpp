@@ -20,7 +20,8 @@ void KZemMutex::Acquire()
     Lock* lock = mLock.load(std::memory_order_acquire);
     if (lock == nullptr) {
         auto made = std::make_unique<Lock>();
-        // When another thread was faster, its lock is the one and ours goes.
+        // If another thread has stored a lock in the meantime, `lock` receives that lock, and the new one is
+        // deleted.
         if (mLock.compare_exchange_strong(lock, made.get(), std::memory_order_acq_rel)) lock = made.release();
     }
     lock->mutex.lock();

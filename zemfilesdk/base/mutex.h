@@ -7,10 +7,10 @@
 namespace zemsdk_vq_infra {
 namespace kzemmp {
 
-/// A recursive lock that costs one pointer until somebody first takes it.
+/// A recursive mutex. It is as small as a pointer, and allocates more memory only when it is first acquired.
 ///
-/// The constructor is constant, so that a static mutex is ready before any code runs. Two threads may take a
-/// new mutex at the same moment.
+/// The constructor is `constexpr`, so a global mutex can be used even while other global objects are
+/// initialized.
 class ZEMSDK_API KZemMutex {
 public:
     constexpr KZemMutex() = default;
@@ -20,7 +20,7 @@ public:
 
     void Acquire();
 
-    /// By the thread that holds it, once for each `Acquire`.
+    /// Releases the mutex. The thread that has acquired it has to call this once for each `Acquire`.
     void Release();
 
 private:
@@ -28,7 +28,7 @@ private:
     std::atomic<Lock*> mLock{nullptr};
 };
 
-/// Holds a mutex for a scope.
+/// Acquires a mutex, and releases it at the end of the scope.
 class ZEMSDK_API KZemMutexHelper {
 public:
     explicit KZemMutexHelper(KZemMutex& mutex) : mMutex(mutex) { mMutex.Acquire(); }

@@ -18,7 +18,8 @@ KName& KName::operator=(const KName& other)
 
 void KName::SetInitialName(const char* name)
 {
-    // The name may be the current one: the initial name is the safe source for both.
+    // Don't use `name` after the first assignment: it can point to the previous characters of `mInitialName`,
+    // which no longer exist then.
     mInitialName = name;
     mCurrentName = mInitialName;
 }

@@ -6,18 +6,18 @@
 
 namespace zemsdk_vq_infra {
 
-/// The name of an object: as first given, as it is now, and the name space around it.
+/// The name of an object. It consists of an initial name, a current name and a namespace.
 ///
-/// A writer whose format allows fewer names changes the current name and sets it back afterwards.
+/// Writers whose format restricts names change the current name, and restore it afterwards.
 class ZEMSDK_API KName {
 public:
     KName(const char* initialName = "");
 
-    /// Copies take both names; the name space belongs to the place, not to the name.
+    /// Copies the initial name and the current name, but not the namespace.
     KName(const KName& other);
     KName& operator=(const KName& other);
 
-    /// Sets the current name too.
+    /// Sets both the initial name and the current name.
     void SetInitialName(const char* name);
     void SetCurrentName(const char* name);
     void SetNameSpace(const char* nameSpace);
@@ -26,10 +26,12 @@ public:
     const char* GetCurrentName() const { return mCurrentName.Buffer(); }
     const char* GetNameSpace() const { return mNameSpace.Buffer(); }
 
-    /// Mind the sense: true while the current name still equals the initial one, false once they differ.
+    /// Returns true if the current name equals the initial name, and false if they differ. This is the
+    /// opposite of what the function's name suggests.
     bool IsRenamed() const { return mCurrentName == mInitialName; }
 
-    /// The parts of the name space, innermost first: "a:b:c" gives "c", "b", "a". The caller deletes them.
+    /// Splits the namespace at `separator`, and returns its parts, innermost first. For "a:b:c", these are
+    /// "c", "b" and "a". The caller has to delete the strings.
     KArrayTemplate<KString*> GetNameSpaceArray(char separator) const;
 
 private:

@@ -8,20 +8,21 @@
 
 namespace zemsdk_vq_infra {
 
-/// Values by name. `Find` needs no lock, even while another thread changes the table.
+/// Maps names to values. `Find` needs no lock, even if another thread changes the table at the same time.
 ///
-/// Entries are never removed, so the table is for names that are registered once and looked up often.
+/// Entries are never removed: `Clear` only replaces their values with `T()`. So use the table only for names
+/// that are registered once and looked up often.
 template <class T>
 class KNameTable {
 public:
-    /// Returns `T()` if the name has no value.
+    /// Returns the value of a name, or `T()` if the name has none.
     T Find(std::string_view name) const
     {
         const KEntry* entry = FindEntry(name);
         return entry ? entry->mValue.load(std::memory_order_acquire) : T();
     }
 
-    // Only one thread at a time may call `Set` and `Clear`.
+    // Only one thread at a time may call `Set` or `Clear`.
 
     void Set(std::string_view name, T value)
     {

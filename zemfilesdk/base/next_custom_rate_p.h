@@ -4,7 +4,8 @@
 
 namespace zemsdk_vq_infra {
 
-/// The custom frame rate that a host gives the process next; 0 until it does.
+/// Returns a pointer to the next custom frame rate that the host sets for the process. The value is 0 until
+/// the host sets this rate.
 std::shared_ptr<const double> KGetNextCustomRate();
 
 }  // namespace zemsdk_vq_infra

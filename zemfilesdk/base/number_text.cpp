@@ -29,17 +29,18 @@ std::string FormatChars(T value, std::chars_format format, int precision)
     const auto first = std::to_chars(usual, usual + sizeof usual, value, format, precision);
     if (first.ec == std::errc()) return std::string(usual, first.ptr);
 
-    // The largest double has 309 digits before the point.
+    // `text` is large enough for the largest `double`, which has 309 digits before the decimal point.
     std::string text(std::size_t(320) + std::size_t(precision < 0 ? 0 : precision), '\0');
     const auto result = std::to_chars(text.data(), text.data() + text.size(), value, format, precision);
     text.resize(std::size_t(result.ptr - text.data()));
     return text;
 }
 
-/// Below this the millionths of a number are sure to fit.
+/// `CountParts` supports numbers whose absolute value is below this limit. Multiplied by a million, such a
+/// number fits into 64 bits.
 constexpr double kMillionthsEnd = 1e12;
 
-/// The powers of ten by which `CountParts` may multiply.
+/// The powers of ten for numbers with up to 18 decimals.
 constexpr int kMaxDecimals = 18;
 constexpr std::array<uint64_t, kMaxDecimals + 1> kPowers = [] {
     std::array<uint64_t, kMaxDecimals + 1> powers = {1};
@@ -47,7 +48,8 @@ constexpr std::array<uint64_t, kMaxDecimals + 1> kPowers = [] {
     return powers;
 }();
 
-/// How many millionths, say, the size of a number comes to, half to even. In 128 bits every digit is exact.
+/// Returns the absolute value, multiplied by 10 to the power of `decimals` and rounded to an integer (half to
+/// even). No digits are lost before the rounding, because the calculation uses integers of 128 bits.
 uint64_t CountParts(double value, int decimals)
 {
     constexpr int kFractionBits = 52, kExponentBias = 1075, kMaxShift = 120;
@@ -57,8 +59,9 @@ uint64_t CountParts(double value, int decimals)
     uint64_t fraction = bits & ((uint64_t(1) << kFractionBits) - 1);
     if (exponent > 0) fraction |= uint64_t(1) << kFractionBits;
 
-    // The size is `scaled` / 2^shift parts. The end above keeps the shift at 13 and more; behind the largest
-    // one less than half a part is left.
+    // The product is `scaled` / 2^`shift`, which is rounded below. `shift` is at least 13, because the value
+    // is below `kMillionthsEnd`. If `shift` is above `kMaxShift`, the product is less than 0.5 and is rounded
+    // to 0.
     const int shift = kExponentBias - std::max(exponent, 1);
     if (shift > kMaxShift) return 0;
     const auto scaled = static_cast<unsigned __int128>(fraction) * kPowers[size_t(decimals)];
@@ -70,7 +73,8 @@ uint64_t CountParts(double value, int decimals)
 
 constexpr int kUsualDecimals = 6;
 
-/// The form of most numbers in texts. Behind the sixth decimal there are no zeros at the end.
+/// Formats a number whose absolute value is below `kMillionthsEnd`. Omits trailing zeros after the sixth
+/// decimal.
 std::string FormatDecimals(double value, int decimals = kUsualDecimals)
 {
     char text[32];

@@ -15,9 +15,9 @@ namespace {
 
 enum class PathKind {
     Relative,
-    Slash,   ///< Begins with exactly one '/'.
-    Drive,   ///< "C:\x"
-    Double,  ///< "\\server\share\x" or the same with slashes.
+    Slash,   ///< Starts with exactly one '/', such as "/x".
+    Drive,   ///< Starts with a drive, such as "C:\x".
+    Double,  ///< Starts with two equal separators, such as "\\server\share\x".
 };
 
 constexpr char kSeparators[] = "/\\";
@@ -39,7 +39,7 @@ KString ToString(std::string_view text)
     return KString(text.data(), text.size());
 }
 
-/// Where the first component ends; the separators before it count with it.
+/// Returns the length of the first component, including the separators before it.
 template <class Char>
 size_t FirstComponentEnd(std::basic_string_view<Char> path)
 {
@@ -47,7 +47,7 @@ size_t FirstComponentEnd(std::basic_string_view<Char> path)
     return size_t(std::find_if(begin, path.end(), IsSeparator<Char>) - path.begin());
 }
 
-/// How much of the path its drive takes, up to the ':'; 0 without a drive.
+/// Returns the length of the drive at the start of a path, including the colon, or 0 if there is none.
 template <class Char>
 size_t DriveSize(std::basic_string_view<Char> path)
 {
@@ -97,7 +97,7 @@ std::basic_string<Char> Clean(std::basic_string_view<Char> path, bool slashesCou
     if (kind != PathKind::Relative) result += separator;
 
     std::vector<View> kept;
-    size_t climbs = 0;  // The ".." that nothing before them takes away.
+    size_t climbs = 0;  // Number of unresolved ".." at the start of `kept`.
     for (const View component : components) {
         if (component == View(point, 1)) continue;
         if (component != View(point, 2)) {
@@ -110,7 +110,7 @@ std::basic_string<Char> Clean(std::basic_string_view<Char> path, bool slashesCou
         }
     }
     if (kind != PathKind::Relative && climbs > 0) return {};
-    // What was a name in the current folder must not become a drive.
+    // Add "." before a name such as "7:30.png". Otherwise, "7:" would be mistaken for a drive.
     if (kind == PathKind::Relative && !kept.empty() && DriveSize(kept.front()) > 0)
         kept.insert(kept.begin(), View(point, 1));
     for (size_t i = 0; i < kept.size(); ++i) {
@@ -127,7 +127,7 @@ void CleanWide(Char* out, const Char* in)
     std::copy_n(cleaned.c_str(), cleaned.size() + 1, out);
 }
 
-/// The separator that ends the directory of a path, or kNone.
+/// Returns the position of the separator between the folder and the file name, or `kNone`.
 size_t FindDirectoryEnd(std::string_view path)
 {
     if (GetKind(path) == PathKind::Slash) return path.find_last_of(kSeparators);
@@ -135,7 +135,7 @@ size_t FindDirectoryEnd(std::string_view path)
     return slash != kNone ? slash : path.rfind('\\');
 }
 
-/// The point that begins the extension, or kNone.
+/// Returns the position of the dot before the extension, or `kNone`.
 size_t FindExtension(std::string_view path)
 {
     const size_t point = path.rfind('.');
@@ -143,8 +143,8 @@ size_t FindExtension(std::string_view path)
     return point != kNone && (separator == kNone || separator < point) ? point : kNone;
 }
 
-/// The path made absolute and normalised; a separator at its end stays. The empty path is the current folder,
-/// and gets one.
+/// Returns the normalized absolute path. If `path` ends with a separator, so does the result. If `path` is
+/// empty, returns the current folder with a separator at its end.
 std::string FullPathKeepingEnd(std::string_view path)
 {
     std::string full = MakeFullPath(platform::GetCurrentFolder().c_str(), std::string(path).c_str()).Buffer();
@@ -233,7 +233,7 @@ KString ExtractParentDirectory(const char* path, int level)
 
     size_t begin = 0;
     if (text.substr(0, 2) == "\\\\") {
-        // The server and its share are one step.
+        // The server and its share count as a single component.
         const size_t server = text.find('\\', 2);
         const size_t share = server == kNone ? kNone : text.find('\\', server + 1);
         if (share == kNone) return KString();
@@ -315,7 +315,7 @@ KString GetRelativePath(const char* from, const char* to)
     for (auto i = fromRest; i != fromFolders.end(); ++i) relative += "../";
     for (auto i = toRest; i != toFolders.end(); ++i) relative.append(*i) += '/';
     relative.append(fullTo, fullTo.find_last_of(kSeparators) + 1);
-    // A file may be called "7:30.png".
+    // A file can be called "7:30.png". Add "./", so that "7:" isn't mistaken for a drive.
     return ToString(GetKind(std::string_view(relative)) == PathKind::Drive ? "./" + relative : relative);
 }
 

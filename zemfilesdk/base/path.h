@@ -5,83 +5,105 @@
 
 namespace zemsdk_vq_infra {
 
-// Paths as texts: nothing here looks at the disk, except that relative paths may need the current folder.
+// Functions for paths. They process only strings, and don't check whether files exist. To make a relative
+// path absolute, they use the current folder.
 //
-// '/' and '\' separate alike. There are three kinds of absolute path: one that begins with exactly one '/',
-// which keeps its '/' when it is normalised; one with a drive; and one that begins with two separators of a
-// kind. The last two and relative paths are normalised with '\'. A ':' marks a drive only as the second
-// character or at the end of the first component. A null path is the empty one.
+// Both `/` and `\` separate components. An absolute path starts with exactly one `/`, with a drive such as
+// `C:`, or with two equal separators. All other paths are relative. A colon marks a drive only as the second
+// character or at the end of the first component.
+//
+// Normalized paths contain only one kind of separator: `/` if the path starts with exactly one `/`, and `\`
+// in all other paths. A null path is treated as an empty one.
 
-/// The path without ".", empty components and the ".." that can be resolved. An absolute path with a drive
-/// that climbs above its root gives the empty text.
+/// Normalizes a path. Removes `.` and empty components, and resolves `..` if possible. If `..` leads above
+/// the root of a path that starts with a drive or two separators, returns an empty string.
 ZEMSDK_API KString KCleanPath(const char* path);
 
-/// The same for wide texts, except that two slashes make no absolute path. `out` may be `in`; it needs room
-/// for one character more than the text.
+/// `KCleanPathW` normalizes a wide string as `KCleanPath` does, but treats a path that starts with `//` as
+/// relative. `out` can be the same buffer as `in`. It needs space for one character more than `in` has.
 ZEMSDK_API void KCleanPathW(char16_t* out, const char16_t* in);
 ZEMSDK_API void KCleanPathW(wchar_t* out, const wchar_t* in);
 
-/// What stands before the last '/' or, without any, before the last '\'; the whole path without either. A
-/// '/'-path is cut at the later separator of either kind, and "/x" gives "/".
+/// `ExtractDirectory` and `ExtractDirectoryFromFilePath` return the folder of a file, which is the part of
+/// the path before the last separator. If there is no separator, they return the whole path.
+///
+/// In a path that starts with exactly one `/`, the last separator can be `/` or `\`. The folder of "/x" is
+/// "/". In other paths, `\` counts as a separator only if there is no `/`.
 ZEMSDK_API KString ExtractDirectory(const char* path);
 ZEMSDK_API KString ExtractDirectoryFromFilePath(const char* path);
 
 ZEMSDK_API KString ExtractFileName(const char* path, bool withExtension = true);
 
-/// Without its point.
+/// Returns the extension without its dot, or an empty string if there is none.
 ZEMSDK_API KString ExtractFileExtension(const char* path);
 
-/// `extension` comes with its point.
+/// Replaces the extension of a path, or adds one if there is none. `extension` includes the dot.
 ZEMSDK_API KString ChangeFileExtension(const char* path, const char* extension);
 
-/// "C:", or the two separators, the server and the share, in capitals; empty for other paths.
+/// Returns the drive, such as `C:`, or the server and the share, such as `\\SERVER\SHARE`, in capital
+/// letters. Returns an empty string for other paths.
 ZEMSDK_API KString ExtractDrive(const char* path);
 
-/// The component below `level` + 1 separators: of "C:/a/b", level 0 is "a". Level -1 is what
-/// ExtractDirectory gives, any other negative level the text before the first separator.
+/// Returns the component after the first `level` + 1 separators. For "C:/a/b", level 0 returns "a", and level
+/// 1 returns "b". In a path that starts with `\\`, the server and its share count as a single component: for
+/// `\\server\share\a`, level 0 returns "a".
+///
+/// Level -1 returns the same as `ExtractDirectory`. Other negative levels return the part before the first
+/// separator.
 ZEMSDK_API KString ExtractParentDirectory(const char* path, int level = -1);
 
-/// False for null. A path that begins with a single '\' is relative.
+/// Whether a path is relative. This includes paths that start with a single `\`. Returns false if `path` is
+/// null.
 ZEMSDK_API bool GetIsRelativePath(const char* path);
 
-/// GetIsRelativePath for callers in C.
+/// Does the same as `GetIsRelativePath`, for callers in C.
 extern "C" ZEMSDK_API bool GetIsRelativePathFunc(const char* path);
 
-/// The path made absolute against the current folder, and normalised.
+/// Returns the normalized absolute path. A relative path starts in the current folder.
 ZEMSDK_API KString KFullPath(const char* path);
 
-/// The name inside the directory, or the name alone when it is absolute or the directory is empty. A name
-/// that begins with a single '\' starts at the root. MakeFullPath normalises the result.
+/// `MakeFullPathNoClean` and `MakeFullPath` append a relative name to a folder. They return `name` alone if
+/// it is absolute or if `directory` is empty. If `name` starts with a single `\`, they ignore `directory`:
+/// the name `\x` becomes `/x`. `MakeFullPath` also normalizes the result.
 ZEMSDK_API KString MakeFullPathNoClean(const char* directory, const char* name);
 ZEMSDK_API KString MakeFullPath(const char* directory, const char* name);
 
-/// Adds a '/' unless the path is empty or ends in a separator.
+/// Appends `/` to `path`, unless it is empty or already ends with a separator. Returns `path`.
 ZEMSDK_API KString& KAppendPathSeparator(KString& path);
 
-/// The way from the folder of the file `from` to the file `to`, with '/'. The last component of `from` counts
-/// as a file unless a separator follows it; an empty one is the current folder. Without a way, because the
-/// two start at different roots, it is the absolute `to`.
+/// Returns the relative path that leads from the folder of the file `from` to the file `to`, with `/` as the
+/// separator. If `from` ends with a separator, `from` is the folder itself. If `from` is empty, the path
+/// starts in the current folder.
+///
+/// Returns the absolute path of `to` if the two files have different roots, such as different drives.
 ZEMSDK_API KString GetRelativePath(const char* from, const char* to);
 
-/// The same, normalised: with '\'.
+/// Returns the normalized result of `GetRelativePath`. So a relative path has `\` as its separator instead of
+/// `/`.
 ZEMSDK_API KString GetRelativeFilePath(const char* reference, const char* file);
 
-/// Takes `path` from the folder that it shares with the old reference into the folder of the new one. When
-/// the new reference has no folder, `out` is `path` and the answer false. Only '/' separates here.
+/// Calculates the new path of a file that has moved together with another file, the reference. The reference
+/// has moved from `oldReference` to `newReference`. `out` receives the new path: the folders that `path`
+/// shares with `oldReference` are replaced by the folder of `newReference`. For example, if "a/d.txt" has
+/// moved to "x/y.txt", "a/b/c.txt" becomes "x/b/c.txt". Only `/` counts as a separator.
+///
+/// If `newReference` has no folder or no file name, copies `path` to `out` and returns false. If one of the
+/// three paths is empty, returns false and leaves `out` unchanged.
 ZEMSDK_API bool KTranslateSubPath(KString* out, const char* path, const char* oldReference,
                                   const char* newReference);
 
-/// Splits "Node (12)" into "Node " and 12; any other text is the name, with index 0.
+/// Splits a string such as "Node (12)" into the name "Node " and the index 12. If `text` doesn't end with
+/// parentheses, `name` receives the whole text, and `index` is 0.
 ZEMSDK_API void GetNameAndIndex(const char* text, KString& name, int& index);
 
-/// `extension` comes without its point; letters match without regard to case.
+/// Whether a path has the given extension, ignoring the case of letters. `extension` doesn't include the dot.
 ZEMSDK_API bool TestFileExtension(const char* path, const char* extension);
 
-/// Whether the path names a scene file of the library's own format.
+/// Whether a path has the extension of native files, "zem".
 ZEMSDK_API bool TestQDFileExtension(const char* path);
 
-/// Conversions between the path forms of different systems. None is offered on this platform: they answer
-/// false and leave the output as it was.
+/// Converts paths between the notations of different operating systems. This isn't supported on this
+/// platform: all functions return false and leave `out` unchanged.
 class ZEMSDK_API KPathUtilities {
 public:
     static bool ConvertFromHFSToPOSIX(const char* source, KString& out);

@@ -7,10 +7,11 @@
 
 namespace zemsdk_vq_infra {
 
-/// The folder of the host program, ending in a separator; empty when it isn't known.
+/// Returns the folder of the host program, with a separator at its end. Returns an empty string if the folder
+/// is unknown.
 ZEMSDK_API KString KZemGetApplicationDirectory();
 
-/// How many bytes the process could still allocate.
+/// Returns the number of bytes that the process can still allocate.
 ZEMSDK_API uint64_t KGetProcessVirtualMemoryAvailSize();
 
 }  // namespace zemsdk_vq_infra

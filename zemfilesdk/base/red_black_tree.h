@@ -12,7 +12,7 @@ namespace zemsdk_vq_infra {
 
 class KString;
 
-/// Two values that belong together.
+/// A pair of values, like `std::pair`.
 template <typename FIRST, typename SECOND>
 struct KPair {
     KPair() : mFirst(), mSecond() {}
@@ -22,23 +22,27 @@ struct KPair {
     SECOND mSecond;
 };
 
-/// Compares by `<`: negative, 0 or positive, as every comparison of these containers answers.
+/// Compares two values with the operator `<`. Returns a negative number if `a` is less than `b`, 0 if they
+/// are equal, and a positive number if `a` is greater. If you write your own comparison for `KMap` or
+/// `KSet2`, it has to return such numbers too.
 template <typename T>
 struct KZemLessCompare {
     int operator()(const T& a, const T& b) const { return a < b ? -1 : b < a ? 1 : 0; }
 };
 
-/// Compares texts byte by byte, with case. The container does not own the texts.
+/// Compares strings with `strcmp`. A container with this comparison stores only the pointers to its keys. So
+/// each string must exist as long as the container uses it as a key.
 struct KCharCompare {
     int operator()(const char* a, const char* b) const { return std::strcmp(a, b); }
 };
 
 using KZemMapKStringCompare = KZemLessCompare<KString>;
 
-/// Takes the records of a tree one by one from the memory hooks.
+/// Allocates the records of a `KRedBlackTree` with `ZemSdkMalloc`.
 ///
-/// Another allocator needs the same operations: it is made with the size of a record, its assignment
-/// takes over that size, and its destructor runs after the tree gave back every record.
+/// You can write your own allocator with the same functions. Its constructor receives the size of a record,
+/// and its assignment operator has to copy this size. The tree frees all its records before it destroys the
+/// allocator.
 class ZEMSDK_API KBaseAllocator {
 public:
     explicit KBaseAllocator(size_t recordSize) : mRecordSize(recordSize) {}
@@ -52,7 +56,7 @@ private:
     size_t mRecordSize;
 };
 
-/// What a map keeps in a record.
+/// A key and its value, as stored in a `KMap`.
 template <typename KEY, typename VALUE>
 class KKeyValuePair {
 public:
@@ -69,7 +73,7 @@ private:
     VALUE mValue;
 };
 
-/// What a set keeps in a record: the value is the key.
+/// A value of a `KSet2`. The value is also its own key.
 template <typename VALUE>
 class KValue {
 public:
@@ -84,13 +88,13 @@ private:
     VALUE mValue;
 };
 
-/// Steps through the records of a tree in the order of their keys; the end position holds no record.
+/// Iterates over the records of a `KRedBlackTree` in ascending order of their keys.
 template <typename RECORD>
 class RedBack_IteratorType {
 public:
     explicit RedBack_IteratorType(RECORD* record = nullptr) : mRecord(record) {}
 
-    /// An iterator that may change records also serves where they are only read.
+    /// Converts an iterator to a `RedBack_ConstIteratorType`.
     template <typename OTHER, typename = std::enable_if_t<std::is_same_v<const OTHER, RECORD>>>
     RedBack_IteratorType(const RedBack_IteratorType<OTHER>& other) : mRecord(other.operator->())
     {
@@ -121,24 +125,25 @@ private:
 template <typename RECORD>
 using RedBack_ConstIteratorType = RedBack_IteratorType<const RECORD>;
 
-/// The tree under `KMap` and `KSet2`: unique keys in order, found, added and removed in logarithmic time.
+/// A balanced binary tree, in which `KMap` and `KSet2` store their records. Its keys are unique and sorted.
+/// Finding, inserting and removing a record takes logarithmic time.
 ///
-/// A record keeps its address until it is removed or the tree cleared, whatever happens to others.
-/// Memory that runs out throws `std::bad_alloc`, and the tree stays valid.
+/// A record keeps its address until it is removed, even if other records are inserted or removed. If there
+/// isn't enough memory, functions throw `std::bad_alloc`, and the tree remains valid.
 template <typename DATA_TYPE, typename COMPARE, typename ALLOCATOR = KBaseAllocator>
 class KRedBlackTree {
 public:
     using DataType = DATA_TYPE;
     using KeyType = typename DATA_TYPE::KeyType;
 
-    /// A stored item: `GetKey()` and `GetValue()` are those of the data.
+    /// An item of the tree, with a key and a value.
     class RecordType {
     public:
         const KeyType& GetKey() const { return mData.GetKey(); }
         decltype(auto) GetValue() { return mData.GetValue(); }
         decltype(auto) GetValue() const { return mData.GetValue(); }
 
-        /// The record with the next greater key, or null.
+        /// Returns the record with the next greater key, or null if this is the last record.
         RecordType* Successor() { return const_cast<RecordType*>(std::as_const(*this).Successor()); }
         const RecordType* Successor() const
         {
@@ -186,7 +191,8 @@ public:
     KRedBlackTree(const KRedBlackTree& other) : KRedBlackTree() { *this = other; }
     ~KRedBlackTree() { Clear(); }
 
-    /// Takes the shape of the other tree, without a comparison.
+    /// Replaces the records with copies of those in the other tree. Copies the structure of the tree as well,
+    /// so no keys have to be compared.
     KRedBlackTree& operator=(const KRedBlackTree& other)
     {
         if (this != &other) {
@@ -203,7 +209,8 @@ public:
         return *this;
     }
 
-    /// The new record and true, or the record that has the key already and false.
+    /// Inserts a record. Returns the new record and true. If the key already exists, returns its record and
+    /// false, and leaves the tree unchanged.
     template <typename... VALUE>
     KPair<RecordType*, bool> Insert(const KeyType& key, const VALUE&... value)
     {
@@ -225,7 +232,8 @@ public:
         return {record, true};
     }
 
-    /// The number of records removed, 0 or 1. The key may be that of the record itself.
+    /// Removes the record with this key. Returns the number of removed records, 0 or 1. `key` can be a
+    /// reference to the key in the record itself.
     int Remove(const KeyType& key)
     {
         RecordType* record = Find(key);
@@ -252,7 +260,7 @@ public:
         return record;
     }
 
-    /// The record with the smallest key greater than `key`, or null.
+    /// Returns the record with the smallest key that is greater than `key`, or null if there is none.
     RecordType* UpperBound(const KeyType& key)
     {
         return const_cast<RecordType*>(std::as_const(*this).UpperBound(key));
@@ -272,7 +280,8 @@ public:
         return candidate;
     }
 
-    /// The records with the smallest and the greatest key; null in an empty tree.
+    /// `Minimum` returns the record with the smallest key, and `Maximum` the record with the greatest key.
+    /// Both return null if the tree is empty.
     RecordType* Minimum() { return mRoot ? mRoot->Leftmost() : nullptr; }
     const RecordType* Minimum() const { return mRoot ? mRoot->Leftmost() : nullptr; }
     RecordType* Maximum() { return const_cast<RecordType*>(std::as_const(*this).Maximum()); }
@@ -300,10 +309,10 @@ public:
         mSize = 0;
     }
 
-    /// Tells the allocator how many records to expect.
+    /// Asks the allocator to reserve memory for `count` records. `KBaseAllocator` ignores this.
     void Reserve(unsigned int count) { mAllocator.Reserve(count); }
 
-    /// Whether colours, links, order and size are as they must be.
+    /// Whether the tree is valid. Checks the colors, links and order of its records, and their number.
     bool IsSane() const
     {
         int size = 0;
@@ -343,7 +352,9 @@ private:
         }
     }
 
-    // Linked before its children are made, so that `Clear` finds all there is when memory runs out.
+    // Copies a subtree, and stores its root in `link`. Links each new record to its parent before copying the
+    // children of the record. If there isn't enough memory for the children, `Clear` can then find and
+    // destroy all records that have been created.
     void Duplicate(const RecordType* source, RecordType* parent, RecordType*& link)
     {
         if (source) {
@@ -361,7 +372,7 @@ private:
         return !parent ? mRoot : record == parent->mLeftChild ? parent->mLeftChild : parent->mRightChild;
     }
 
-    // Puts `child`, which may be absent, where `record` hangs.
+    // Links `child` to the parent of `record`, in place of `record`. `child` can be null.
     void Replace(RecordType* record, RecordType* child)
     {
         LinkTo(record) = child;
@@ -419,7 +430,9 @@ private:
         mRoot->mColor = RecordType::eBlack;
     }
 
-    // The successor takes the place of a record with two children: no other record changes its address.
+    // Removes `record` from the tree, but doesn't destroy it. If `record` has two children, the record with
+    // the next greater key replaces it. Data isn't moved between records, so pointers to other records remain
+    // valid.
     void Unlink(RecordType* record)
     {
         if (record->mLeftChild && record->mRightChild) {
@@ -443,7 +456,8 @@ private:
         }
     }
 
-    // One black record is missing on every path through `record`, which may be absent.
+    // Restores the balance after a black child of `parent` has been removed. All paths through `record`,
+    // which has replaced that child, now have one black record too few. `record` can be null.
     void RepairRemoval(RecordType* record, RecordType* parent)
     {
         while (parent && !IsRed(record)) {
@@ -481,7 +495,9 @@ private:
         }
     }
 
-    // 0 when something is wrong below `record`.
+    // Returns the black height of a subtree: the number of black records on each path from `record` to a
+    // leaf, plus 1 for the null pointer at the end of the path. Returns 0 if the subtree is invalid. Adds the
+    // number of its records to `size`.
     int GetBlackHeight(const RecordType* record, const RecordType* parent, int& size) const
     {
         if (!record) {
@@ -500,12 +516,12 @@ private:
 
     RecordType* mRoot = nullptr;
     int mSize = 0;
-    mutable COMPARE mCompare;  // Its call needn't be const.
+    mutable COMPARE mCompare;  // `mutable`, because `COMPARE::operator()` needn't be `const`.
     ALLOCATOR mAllocator;
 };
 
-/// A map with unique keys, in order. Results are records, null when there is none: `record->GetKey()`,
-/// `record->GetValue()`.
+/// A map with unique, sorted keys. Functions such as `Find` return a record, or null if there is none. Call
+/// `GetKey` and `GetValue` on the record.
 template <typename KEY, typename VALUE, typename COMPARE = KZemLessCompare<KEY>,
           typename ALLOCATOR = KBaseAllocator>
 class KMap {
@@ -516,16 +532,17 @@ public:
     using IteratorType = typename StorageType::IteratorType;
     using ConstIteratorType = typename StorageType::ConstIteratorType;
 
-    /// The new record and true, or the record that has the key already, left as it is, and false.
+    /// Inserts a key and its value. Returns the new record and true. If the key already exists, returns its
+    /// record and false, and leaves its value unchanged.
     KPair<RecordType*, bool> Insert(const KEY& key, const VALUE& value) { return mTree.Insert(key, value); }
 
-    /// The number of records removed, 0 or 1.
+    /// Removes a key and its value. Returns the number of removed records, 0 or 1.
     int Remove(const KEY& key) { return mTree.Remove(key); }
 
     RecordType* Find(const KEY& key) { return mTree.Find(key); }
     const RecordType* Find(const KEY& key) const { return mTree.Find(key); }
 
-    /// The record with the smallest key greater than `key`.
+    /// Returns the record with the smallest key that is greater than `key`, or null if there is none.
     RecordType* UpperBound(const KEY& key) { return mTree.UpperBound(key); }
     const RecordType* UpperBound(const KEY& key) const { return mTree.UpperBound(key); }
 
@@ -534,7 +551,7 @@ public:
     RecordType* Maximum() { return mTree.Maximum(); }
     const RecordType* Maximum() const { return mTree.Maximum(); }
 
-    /// The value of the key, which is added with a default value when it is missing.
+    /// Returns the value of a key. If the key doesn't exist, first adds it with a default value.
     VALUE& operator[](const KEY& key)
     {
         RecordType* record = Find(key);
@@ -555,7 +572,8 @@ private:
     StorageType mTree;
 };
 
-/// A set of unique values, in order. Results are records, null when there is none: `record->GetValue()`.
+/// A set of unique, sorted values. Functions such as `Find` return a record, or null if there is none. Call
+/// `GetValue` on the record.
 template <typename VALUE, typename COMPARE = KZemLessCompare<VALUE>, typename ALLOCATOR = KBaseAllocator>
 class KSet2 {
 public:
@@ -565,10 +583,11 @@ public:
     using IteratorType = typename StorageType::IteratorType;
     using ConstIteratorType = typename StorageType::ConstIteratorType;
 
-    /// The new record and true, or the record that has the value already and false.
+    /// Inserts a value. Returns the new record and true. If the value already exists, returns its record and
+    /// false.
     KPair<RecordType*, bool> Insert(const VALUE& value) { return mTree.Insert(value); }
 
-    /// The number of records removed, 0 or 1.
+    /// Removes a value. Returns the number of removed records, 0 or 1.
     int Remove(const VALUE& value) { return mTree.Remove(value); }
 
     RecordType* Find(const VALUE& value) { return mTree.Find(value); }
@@ -589,7 +608,7 @@ public:
     void Clear() { mTree.Clear(); }
     void Reserve(unsigned int count) { mTree.Reserve(count); }
 
-    /// Whether both hold equal values.
+    /// Whether both sets contain the same values.
     bool operator==(const KSet2& other) const
     {
         if (this == &other) {

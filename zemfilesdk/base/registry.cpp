@@ -62,7 +62,7 @@ bool KRegistryConnection::OpenKey(const char* path, uint32_t access)
     if (!Finish(mKey.Open(mRoot, path, access | (mView64 ? kRegistryView64 : kRegistryView32)))) return false;
     mKeyPath = path;
     RegistryKeyInfo info;
-    // A key may be open for writing only; then it says nothing about itself.
+    // `GetInfo` fails if the key is open only for writing. The key can still be used, so `OpenKey` succeeds.
     if (Finish(mKey.GetInfo(info))) {
         mKeyInfo = info;
         mKeyInfo.className.resize(std::min(info.className.size(), kMaxClassNameLength));
@@ -245,7 +245,7 @@ KString& KRegistry::ReadString(const char* section, const char* name, const char
 KString& KRegistry::ReadLargeString(const char* section, const char* name, const char* defaultValue,
                                     char* buffer, int bufferSize, KString& text)
 {
-    const KString fallback(defaultValue);  // It may be `text` itself, which a failure empties.
+    const KString fallback(defaultValue);  // `defaultValue` can point into `text`, which is cleared below.
     if (!OpenSection(section) || !mConnection.ReadLargeString(name, text, buffer, bufferSize))
         text = fallback;
     return text;

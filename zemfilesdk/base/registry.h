@@ -9,56 +9,68 @@
 
 namespace zemsdk_vq_infra {
 
-/// A root of the registry and the key that is open below it.
+/// A connection to the registry, which stores settings in a tree of keys. A connection has a root, such as
+/// the settings of the current user, and at most one open key.
 ///
-/// Every operation answers whether it succeeded and leaves its result, a `platform::RegistryResult`, in
-/// GetLastError. Texts are bytes, stored and read unchanged.
+/// Most functions return whether they have succeeded. `GetLastError` returns the `platform::RegistryResult`
+/// of the last operation. Strings are stored and read as bytes, without any conversion.
 class ZEMSDK_API KRegistryConnection {
 public:
     KRegistryConnection() = default;
     KRegistryConnection(const KRegistryConnection&) = delete;
     KRegistryConnection& operator=(const KRegistryConnection&) = delete;
 
-    /// Only this computer, named by null, can be reached.
+    /// Connects to a root of this computer's registry. `computer` must be null, because other computers
+    /// aren't supported. `view64` has no effect.
     bool Connect(platform::RegistryRoot root, const char* computer, bool view64);
 
-    /// Both close the key that was open. `access` is made of `platform::RegistryAccess`.
+    /// Closes the current key, and opens an existing one. `access` is a combination of
+    /// `platform::RegistryAccess` flags.
     bool OpenKey(const char* path, uint32_t access);
-    /// Opens the key when it exists already. `disposition` receives 1 for a new key and 2 for an old one.
-    /// Options and security attributes don't exist here: anything but 0 and null is refused.
+    /// Closes the current key, and creates a new one. If the key already exists, opens the existing key.
+    /// `disposition` receives 1 for a new key, and 2 for an existing one. Fails unless `options` is 0 and
+    /// `security` is null, because these parameters aren't supported.
     bool CreateKey(const char* path, const char* className, uint32_t options, uint32_t access,
                    const void* security, uint32_t* disposition);
     bool Close();
     void Reset();
 
-    /// Operations on the open key. Values are read whatever their type.
+    /// Reads a value of the open key as a number. The value can have any type, but at most four bytes.
     bool ReadDword(const char* name, uint32_t* value);
-    /// At most 2,048 bytes, up to the first NUL. On failure `text` stays as it was.
+    /// Reads a value of the open key as a string, up to the first zero byte. The value can have at most 2,048
+    /// bytes. If the function fails, `text` is unchanged.
     bool ReadString(const char* name, KString& text);
-    /// The same with as much as the buffer holds; it is filled with zeros first. On failure `text` is empty.
+    /// Does the same as `ReadString`, but supports values of up to `size` bytes. `size` is the size of
+    /// `buffer`, which receives the bytes of the value, followed by zeros. If the function fails, `text` is
+    /// empty.
     bool ReadLargeString(const char* name, KString& text, char* buffer, int size);
-    /// `size` is that of the buffer, and then of the value, also when that doesn't fit. Without a buffer only
-    /// type and size are read.
+    /// Reads the type and the bytes of a value. `size` must contain the size of the buffer `data`, and
+    /// receives the size of the value. If the buffer is too small, the function fails, but still sets `type`
+    /// and `size`. If `data` is null, the function reads only the type and the size.
     bool ReadValue(const char* name, uint32_t* type, void* data, uint32_t* size);
     bool WriteDword(const char* name, uint32_t value);
     bool WriteString(const char* name, const char* text);
     bool WriteValue(const char* name, uint32_t type, const void* data, uint32_t size);
 
-    /// Append names to the list. True when the list then holds anything.
+    /// `ReadKeyNames` appends the names of the keys directly in the open key to `list`. `ReadValueNames`
+    /// appends the names of the values in the open key. Both functions return whether `list` contains any
+    /// names afterwards, even if they haven't added any.
     bool ReadKeyNames(KStringList& list);
     bool ReadValueNames(KStringList& list);
 
     uint32_t GetLastError() const { return mLastError; }
     const char* GetComputer() const { return mComputer; }
-    /// "HKEY_CURRENT_USER" and the like; empty while not connected.
+    /// Returns the name of the root, such as "HKEY_CURRENT_USER", or an empty string if there is no
+    /// connection.
     const char* GetRootName() const { return mRootName; }
     const char* GetKeyPath() const { return mKeyPath; }
-    /// As it was when OpenKey opened the key.
+    /// Returns information about the key that `OpenKey` has opened, such as the number of its values.
+    /// `CreateKey` and later changes don't update this information.
     const platform::RegistryKeyInfo& GetKeyInfo() const { return mKeyInfo; }
 
 private:
     bool Finish(uint32_t result);
-    /// The value, when it has at most `limit` bytes.
+    /// Reads the bytes of a value into `data`. Fails if the value has more than `limit` bytes.
     bool Read(const char* name, size_t limit, std::string& data);
     bool AddNames(KStringList& list, uint32_t result, const std::vector<std::string>& names);
 
@@ -73,34 +85,43 @@ private:
     uint32_t mLastError = 0;
 };
 
-/// Values under one key of the user or of the machine. A section is a key below that one.
+/// Reads and writes settings in a key of the registry, for the current user or for the whole machine. Each
+/// `section` is a nested key with its own values.
 class ZEMSDK_API KRegistry {
 public:
     KRegistry() = default;
     KRegistry(const KRegistry&) = delete;
     KRegistry& operator=(const KRegistry&) = delete;
 
-    /// Works on `key`, or on `subKey` below it when that isn't empty; keys are divided by '\'.
+    /// Opens `key`, or its nested key `subKey` if that isn't empty. Both can be paths of several keys,
+    /// separated by `\`. If the key doesn't exist, the function creates it if `create` is true, and fails
+    /// otherwise. `localMachine` selects the settings of the machine instead of the current user's. `view64`
+    /// has no effect.
     bool Connect(const char* key, const char* subKey, bool localMachine, bool create, bool view64);
-    /// Has the next Connect ask for reading only.
+    /// Sets whether `Connect` opens the key only for reading. This doesn't affect the `Write...` functions,
+    /// because they open their section themselves.
     void ConnectReadOnly(bool readOnly) { mIsReadOnly = readOnly; }
     bool Close() { return mConnection.Close(); }
 
-    /// What is missing, or too long, reads as the default.
+    /// The `Read...` functions with a `section` return the default value if the value doesn't exist or is too
+    /// long.
     int ReadInt(const char* section, const char* name, int defaultValue);
     float ReadFloat(const char* section, const char* name, float defaultValue);
-    /// Texts of up to 2,048 bytes, NUL included.
+    /// Reads a string of up to 2,048 bytes, including the terminating zero, into `text`. Returns `text`.
     KString& ReadString(const char* section, const char* name, const char* defaultValue, KString& text);
-    /// The same, up to the size of the buffer.
+    /// Reads a string of up to `bufferSize` bytes, including the terminating zero, into `text` and `buffer`.
+    /// Returns `text`.
     KString& ReadLargeString(const char* section, const char* name, const char* defaultValue, char* buffer,
                              int bufferSize, KString& text);
 
-    /// The section is made when it is missing.
+    /// The `Write...` functions create the section if it doesn't exist.
     bool WriteInt(const char* section, const char* name, int value);
     bool WriteFloat(const char* section, const char* name, float value);
     bool WriteString(const char* section, const char* name, const char* text);
 
-    /// Append what is directly below the key. True when the list then holds anything.
+    /// `ReadKeyNames` appends the names of the sections to `list`. `ReadValueNames` appends the names of the
+    /// values that aren't in a section. Both functions return whether `list` contains any names afterwards,
+    /// even if they haven't added any.
     bool ReadKeyNames(KStringList& list);
     bool ReadValueNames(KStringList& list);
 

@@ -8,27 +8,28 @@
 
 namespace zemsdk_vq_infra {
 
-/// The text after the first "::" of the name, or all of it. It lies in a buffer of the calling thread, which
-/// the next call overwrites.
+/// Returns the part of a name after the first "::", or the whole name if it doesn't contain "::". The result
+/// is valid until the same thread calls this function again.
 ZEMSDK_API char* KNoPrefixName(const char* name);
 
-/// How a reader or writer turns the names that it meets into names that its target can tell apart.
+/// Changes names that a reader or a writer can't use, such as names that occur several times.
 class ZEMSDK_API KRenamingStrategy {
 public:
     virtual ~KRenamingStrategy();
 
-    /// Forgets the names met so far.
+    /// Forgets all names that `Rename` has received.
     virtual void Clear() = 0;
-    /// True when the current name was changed.
+    /// Changes the current name if necessary. Returns whether it has changed.
     virtual bool Rename(KName& name) = 0;
-    /// A strategy of the same kind that has met no names yet. The caller deletes it.
+    /// Returns a new strategy of the same class, which hasn't received any names yet. The caller has to
+    /// delete the new strategy.
     virtual KRenamingStrategy* Clone() = 0;
 };
 
-/// Appends a running number to repeated names: "a", "a", "a" become "a", "a1", "a2".
+/// Appends consecutive numbers to repeated names: "a", "a", "a" become "a", "a1", "a2".
 ///
-/// Only names as they came are remembered. A later "a1" is new and stays, so one pass doesn't promise that
-/// all results differ.
+/// The new names aren't always unique, because the strategy remembers only the original ones. For example,
+/// "a", "a", "a1" become "a", "a1", "a1".
 class ZEMSDK_API KNumberRenamingStrategy : public KRenamingStrategy {
 public:
     KNumberRenamingStrategy();
@@ -41,7 +42,7 @@ public:
     KRenamingStrategy* Clone() override;
 
 private:
-    // How often each name has come again.
+    // How often each name has been repeated.
     std::unordered_map<std::string, int> mInstances;
 };
 

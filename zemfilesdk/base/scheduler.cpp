@@ -20,7 +20,8 @@ bool IsStopRequested(const KMpTask& task)
     return (task.flags & KMpTask::kRemovalRequested) != 0;
 }
 
-/// The time of the next run: whole periods exactly, and a share of the last one.
+/// Returns the time of the next run. Calculates it from the start time instead of the previous run, so that
+/// rounding errors don't add up.
 uint64_t GetNextDueTime(const KMpTask& task)
 {
     const int64_t index = task.occurrenceCount - task.baseIndex;
@@ -112,7 +113,8 @@ KMpTask* KMpScheduler::merge(KMpTask* a, KMpTask* b)
     KMpTask* merged = nullptr;
     KMpTask** place = &merged;
     while (a != nullptr && b != nullptr) {
-        // Of two that are due together the one that came first stays on top.
+        // If both tasks are due at the same time, keep `a` on top. `insert` passes the new task as `b`, so
+        // the older task runs first.
         if (b->dueTime < a->dueTime) std::swap(a, b);
         *place = a;
         if (a->left == nullptr) {
@@ -142,7 +144,7 @@ KMpTask* KMpScheduler::remove()
     return task;
 }
 
-/// Takes out every task that was asked to go, wherever it is in the heap.
+/// Removes all tasks for which `remove(task)` is waiting, wherever they are in the heap.
 void KMpScheduler::RemoveRequested()
 {
     std::vector<KMpTask**> places{&mHeap};

@@ -12,37 +12,38 @@ namespace zemsdk_vq_infra {
 
 struct KMpExecutor;
 
-/// A piece of work that falls due again and again. The host derives its own record from it and owns it; until
-/// the scheduler has let go of the task, the fields belong to the scheduler.
+/// A task that runs once or periodically. A host derives its own type from this struct, and owns the tasks.
+/// While a task is scheduled, don't change its members, except for the bits of `flags` that workers have to
+/// clear.
 struct KMpTask {
-    /// Bits of `flags`.
+    /// The bits of `flags`.
     enum Flag : uint64_t {
-        kQueued = 1,      ///< Waits in the executor's queue. Whoever takes it from there clears the bit.
-        kHandedOver = 2,  ///< Waits or runs. The executor clears the bit when the run is over.
+        kQueued = 1,      ///< In the executor's queue. A worker clears this bit when it takes the task.
+        kHandedOver = 2,  ///< In the queue or running. The worker clears this bit after the run.
         kRemovalRequested = 8,
     };
 
-    KMpTask* link = nullptr;  ///< The next one in the executor's queue.
+    KMpTask* link = nullptr;  ///< The next task in the executor's queue.
     KMpTask* left = nullptr;
     KMpTask* right = nullptr;
-    uint64_t dueTime = 0;  ///< In microseconds of `kMpGetMicroseconds`, like all times here.
+    uint64_t dueTime = 0;  ///< Time of the next run, on the clock of `kMpGetMicroseconds`.
     uint64_t startTime = 0;
     int64_t baseIndex = 0;
-    int64_t periodOccurrences = 0;  ///< So many runs in `periodMicroseconds`. Without a period: one run.
-    int64_t periodMicroseconds = 0;
-    double rate = 0;  ///< Runs per microsecond.
+    int64_t periodOccurrences = 0;  ///< Number of runs in each period. If this is 0, the task runs only once.
+    int64_t periodMicroseconds = 0;  ///< Length of a period. If this is 0, the task runs only once.
+    double rate = 0;                 ///< Runs per microsecond.
     int64_t occurrenceCount = 0;
-    int32_t remainingRuns = 0;  ///< 0 or less: without end.
+    int32_t remainingRuns = 0;  ///< Number of runs that are left. If this is 0 or less, there is no limit.
     KMpExecutor* executor = nullptr;
     std::atomic<uint64_t> flags{0};
 };
 
-/// Tasks that are due, the last one on top.
+/// Due tasks that wait for a worker. The task that was added last is taken first.
 class ZEMSDK_API KMpTaskQueue {
 public:
     void Put(KMpTask* task);
 
-    /// Waits until there is a task.
+    /// Removes a task from the queue and returns it. If the queue is empty, waits for a task.
     KMpTask* Take();
 
 private:
@@ -51,38 +52,46 @@ private:
     KMpTask* mHead = nullptr;
 };
 
-/// Runs tasks, with as many threads as the host gives it. It is handed tasks only while it has workers.
+/// Runs tasks in worker threads, which the host provides. Set `workerCount` to the number of workers. While
+/// it is 0, due tasks are skipped.
 ///
-/// A worker takes a task from the queue, clears `KMpTask::kQueued`, runs it, clears `KMpTask::kHandedOver`
-/// and counts `pendingCount` down. A task that falls due while it still waits or runs is left out that time.
+/// Each worker repeats these steps: it takes a task from `queue`, clears `KMpTask::kQueued`, runs the task,
+/// clears `KMpTask::kHandedOver`, and decrements `pendingCount`. If a task is due again before its previous
+/// run has ended, the new run is skipped.
 struct KMpExecutor {
     std::atomic<int32_t> workerCount{0};
     std::atomic<int64_t> pendingCount{0};
     KMpTaskQueue queue;
 };
 
-/// Hands tasks to their executors when they are due. It has no thread: the host calls `schedule`
-/// periodically, from one thread at a time. All else may be called from any thread.
+/// Passes due tasks to their executors. The scheduler has no thread of its own, so the host has to call
+/// `schedule` periodically, from one thread at a time. The other functions can be called from several threads
+/// at the same time.
 class ZEMSDK_API KMpScheduler {
 public:
     KMpScheduler() = default;
     KMpScheduler(const KMpScheduler&) = delete;
     KMpScheduler& operator=(const KMpScheduler&) = delete;
 
-    /// Due at once; afterwards as the task's own period and remaining runs say. A task that is scheduled
-    /// already stays as it is.
+    /// Schedules a task, and makes it due immediately. The members of the task determine when it is repeated.
+    /// Does nothing if the task is already scheduled.
     void add(KMpTask* task);
 
-    /// Due first at `start`, then `occurrences` times in every `seconds`, `count` times in all; without end
-    /// when that is 0 or less.
+    /// Schedules a task whose first run is due at the time `start`, in microseconds of the clock
+    /// `kMpGetMicroseconds`. The task runs `occurrences` times every `seconds` seconds, until it has run
+    /// `count` times in total. If `count` is 0 or less, there is no limit. If `occurrences` or `seconds` is 0
+    /// or less, the task runs only once. Does nothing if the task is already scheduled.
     void add(KMpTask* task, uint64_t start, int64_t occurrences, int64_t seconds, int32_t count);
 
-    /// Waits until the next `schedule` has taken the task out; so never call it from the thread that
-    /// schedules. Returns at once for a task that isn't scheduled. The executor may still hold the task.
+    /// Removes a task from the scheduler. Waits until the next call of `schedule` has removed it. So don't
+    /// call this function in the thread that calls `schedule`, or it waits forever. Returns immediately if
+    /// the task isn't scheduled.
+    ///
+    /// Afterwards, the task can still be in the queue of its executor, or running.
     void remove(KMpTask* task);
 
-    /// The tick. Only the third argument counts: the scheduler. The others let it serve as the callback of a
-    /// timer.
+    /// Passes all due tasks to their executors. `scheduler` must point to a `KMpScheduler`. The other
+    /// parameters are ignored. They allow you to use this function as the callback of a timer.
     static void schedule(uint32_t timer, uint32_t message, void* scheduler, uint32_t first, uint32_t second);
 
 private:
@@ -95,9 +104,10 @@ private:
 
     std::mutex mMutex;
     std::condition_variable mRemoved;
-    KMpTask* mHeap = nullptr;  ///< A skew heap, the task that is due first on top.
-    int64_t mRequests = 0;     ///< How many `remove` calls wait.
-    /// What the heap holds. No mark in the task could say it, since a task may outlive its scheduler.
+    KMpTask* mHeap = nullptr;  ///< Root of a skew heap: the task that is due first.
+    int64_t mRequests = 0;     ///< Number of waiting `remove` calls.
+    /// The tasks in the heap. A flag in the task wouldn't be sufficient: a task can outlive its scheduler,
+    /// and would then still have the flag.
     std::unordered_set<const KMpTask*> mScheduled;
 };
 

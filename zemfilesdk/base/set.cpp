@@ -10,7 +10,7 @@
 
 namespace zemsdk_vq_infra {
 
-// Room for one more entry.
+// Extends the table if it has no space for another entry.
 template <typename ENTRY>
 static void Grow(ENTRY*& table, int count, int& blockCount, int itemsPerBlock)
 {
@@ -27,8 +27,10 @@ static void Grow(ENTRY*& table, int count, int& blockCount, int itemsPerBlock)
     ++blockCount;
 }
 
-// The first entry whose key is not lower. The number of steps depends on the count alone and a step has no
-// branch, so the processor never guesses wrong; the three reads of a wide step don't wait for each other.
+// Returns the index of the first entry whose key isn't less than `key`, or `mCount` if there is none.
+//
+// This is faster than a binary search. Each step reads three keys in parallel, and reduces the range to about
+// a quarter. The steps don't branch on the result of a comparison, which the processor could mispredict.
 inline int KSet::FindPosition(size_t key) const
 {
     const SSet* first = mTable;
@@ -238,7 +240,7 @@ KCharPtrSet::SCharPtrSet* KCharPtrSet::FindEqual(const char* key) const
     return position < mCount && Compare(mTable[position].mKey, key) == 0 ? mTable + position : nullptr;
 }
 
-// The first entry whose key is not lower.
+// Returns the index of the first entry whose key isn't less than `key`, or `mCount` if there is none.
 int KCharPtrSet::FindPosition(const char* key) const
 {
     const SCharPtrSet* entry =

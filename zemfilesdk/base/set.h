@@ -6,11 +6,13 @@
 
 namespace zemsdk_vq_infra {
 
-/// A table from numbers to references (a pointer or a number of the caller's), sorted by key.
+/// Maps keys to references. A key is a number, and a reference is a pointer or a number that the caller
+/// chooses. The entries are sorted by key.
 ///
-/// A key may occur several times; lookups then find the entry added last. The reference 0 reads as "no
-/// such entry", and `Remove` leaves such an entry alone. The table grows by a fixed number of entries
-/// and throws `std::bad_alloc` when it can't.
+/// If a key occurs several times, functions that look for the key find the entry that was added last. Don't
+/// use 0 as a reference: `Get` also returns 0 for missing keys, and `Remove` ignores entries with this
+/// reference. The table grows by `itemsPerBlock` entries at a time, and throws `std::bad_alloc` if there
+/// isn't enough memory.
 class ZEMSDK_API KSet {
 public:
     KSet(int itemsPerBlock = 20);
@@ -20,29 +22,31 @@ public:
 
     void Clear();
 
-    /// Always true.
+    /// Adds an entry. Always returns true.
     bool Add(size_t key, size_t reference);
 
-    /// The reference of the key, its position in `index`; 0 and -1 when there is none.
+    /// Returns the reference of a key, and stores the index of its entry in `index`. If the table doesn't
+    /// contain the key, returns 0 and sets `index` to -1.
     size_t Get(size_t key, int* index = nullptr) const;
     int GetCount() const { return mCount; }
 
-    /// The reference and the key at a position; 0 outside the table, and `key` then stays as it was.
+    /// Returns the reference at `index`, and stores its key in `key`. If the index is out of range, returns 0
+    /// and leaves `key` unchanged.
     size_t GetFromIndex(int index, size_t* key = nullptr) const;
 
-    /// Replaces the reference of a key that the table holds.
+    /// Changes the reference of an existing key. Returns false if the table doesn't contain the key.
     bool SetItem(size_t key, size_t reference);
 
     bool Remove(size_t key);
     bool RemoveFromIndex(int index);
 
-    /// Removes every entry with that reference.
+    /// Removes all entries with this reference. Returns false if there are none.
     bool RemoveItem(size_t reference);
 
-    /// The table is always sorted; true.
+    /// Does nothing, because the table is always sorted. Returns true.
     bool Sort() const { return true; }
 
-    /// Makes the references the keys and the keys the references; true.
+    /// Swaps the key and the reference of each entry, and sorts the table by the new keys. Returns true.
     bool Swap() const;
 
 private:
@@ -60,8 +64,8 @@ private:
     int mItemsPerBlock;
 };
 
-/// A table from texts to references, sorted by key. It keeps copies of the texts and compares them
-/// without regard to the case of ASCII letters unless told otherwise; the rest is as in `KSet`.
+/// Maps strings to references. The entries are sorted by string. The table stores copies of the strings, and
+/// ignores the case of ASCII letters by default. Otherwise, it works like `KSet`.
 class ZEMSDK_API KCharPtrSet {
 public:
     KCharPtrSet(int itemsPerBlock = 20);
@@ -71,28 +75,31 @@ public:
 
     void Clear();
 
-    /// To be set while the table is empty: it does not sort again.
+    /// Sets whether the keys are case-sensitive. Call this only while the table is empty, because it doesn't
+    /// sort existing entries again.
     void SetCaseSensitive(bool caseSensitive) { mCaseSensitive = caseSensitive; }
 
     void Add(const char* key, size_t reference);
 
-    /// The reference of the key, its position in `index`; 0 and -1 when there is none.
+    /// Returns the reference of a key, and stores the index of its entry in `index`. If the table doesn't
+    /// contain the key, returns 0 and sets `index` to -1.
     size_t Get(const char* key, int* index = nullptr) const;
     int GetCount() const { return mCount; }
 
-    /// The reference and the table's own key text at a position; 0 outside the table, and `key` then
-    /// stays as it was.
+    /// Returns the reference at `index`, and stores its key in `key`. The key belongs to the table. If the
+    /// index is out of range, returns 0 and leaves `key` unchanged.
     size_t GetFromIndex(int index, const char** key = nullptr) const;
 
-    /// The reference at a position, which is not checked.
+    /// Returns the reference at `index`, without checking the index.
     size_t& operator[](int index) { return mTable[index].mReference; }
 
     bool Remove(const char* key);
 
-    /// A position outside the table, such as the -1 of a failed `Get`, changes nothing.
+    /// Removes the entry at `index`. Does nothing if the index is out of range, such as the index -1 that
+    /// `Get` stores for a missing key.
     void RemoveFromIndex(int index);
 
-    /// The table is always sorted.
+    /// Does nothing, because the table is always sorted.
     void Sort() {}
 
 private:

@@ -4,21 +4,27 @@
 
 namespace zemsdk_vq_infra {
 
-// Settings of the machine and its user. One thread at a time.
+// Settings of the machine and its user. Only one thread at a time may call these functions.
 
-/// How many serial ports there are.
+/// Returns the number of serial ports.
 ///
-/// The first call looks into the settings file "@Application.txt": "AvailablePorts" is a list of port numbers
-/// ("1,3,4"), or "Test", the default that it writes there, to ask the system each time.
+/// The first call reads the setting "AvailablePorts" from the file `@Application.txt`, where `@` represents
+/// the computer's name and a dot. The setting is a list of port numbers, such as "1,3,4", or "Test" to ask
+/// the system at each call. If the setting is missing, the function adds it to the file, with the value
+/// "Test".
 ZEMSDK_API int KLib_GetSerialDeviceCount();
 
-/// The number of a port, ascending by index; -1 when there is no such port.
+/// Returns the port number of the serial port at `index`, or -1 if the index is out of range. The ports are
+/// sorted by port number. Call `KLib_GetSerialDeviceCount` first, because only that function reads the
+/// setting "AvailablePorts".
 ZEMSDK_API int KLib_GetSerialDevicePortNumber(int index);
 
-/// Whether the user wants tool tips. False, with `enabled` as it was, when nothing says so.
+/// Reads from the user's settings whether tool tips are enabled. If there is no such setting, returns false
+/// and leaves `enabled` unchanged.
 ZEMSDK_API bool KLib_GetToolTipsEnabled(bool& enabled);
 
-/// Writes nothing unless the last KLib_GetToolTipsEnabled found them on.
+/// Enables or disables tool tips in the user's settings. This works only if the last successful call of
+/// `KLib_GetToolTipsEnabled` reported that they are enabled. Otherwise, does nothing and returns false.
 ZEMSDK_API bool KLib_SetToolTipsEnabled(bool enabled);
 
 }  // namespace zemsdk_vq_infra

@@ -23,14 +23,16 @@ void Unlock()
     gSharedStateMutex.unlock();
 }
 
-/// The forked thread has another id than the one that locked the mutexes, so it can't unlock them.
+/// Replaces the mutexes in the new process after a fork. Its thread can't unlock them, because it has another
+/// id than the thread that locked them.
 void Renew()
 {
     new (&gSymbolMutex) std::shared_mutex;
     new (&gSharedStateMutex) std::recursive_mutex;
 }
 
-/// A new process has only the thread that forked. A mutex that another thread held would stay locked forever.
+/// Locks the mutexes while the process forks. Otherwise, another thread could hold a mutex at that moment.
+/// The new process doesn't contain that thread, so the mutex would stay locked there forever.
 [[maybe_unused]] const bool gIsForkHandled = platform::CallAroundFork(Lock, Unlock, Renew);
 
 }  // namespace
