@@ -11,12 +11,12 @@ namespace zemsdk_vq_infra {
 class ZEMSDK_API KZemFieldZlibConsumer {
 public:
     virtual ~KZemFieldZlibConsumer();
-    /// Returns the number of bytes that were accepted. If this is less than `size`, the compression or
-    /// decompression fails.
+    /// Receives the next `size` bytes of the output, and returns how many of them were accepted. If this is
+    /// less than `size`, the compression or decompression fails.
     virtual int Write(const void* data, int size) = 0;
 };
 
-/// Writes the output to a file, which the caller owns.
+/// Writes the output of `KZemFieldZlib` to a file, which the caller owns.
 class ZEMSDK_API KZemFieldZlibFileConsumer : public KZemFieldZlibConsumer {
 public:
     explicit KZemFieldZlibFileConsumer(KChainedFile* file) : mFile(file) {}
@@ -26,7 +26,7 @@ private:
     KChainedFile* mFile;
 };
 
-/// Writes the output to a buffer of a fixed size, and accepts only as many bytes as fit.
+/// Writes the output of `KZemFieldZlib` to a buffer of a fixed size, and accepts only as many bytes as fit.
 class ZEMSDK_API KZemFieldZlibBufferConsumer : public KZemFieldZlibConsumer {
 public:
     KZemFieldZlibBufferConsumer(void* buffer, int capacity)
@@ -44,9 +44,9 @@ private:
 
 /// Compresses and decompresses arrays with zlib.
 ///
-/// An array has `count` elements, and each element has `components` numbers of `size` bytes. `stride` is the
-/// distance in bytes from the start of an element to the start of the next one. It is 0 if there are no gaps
-/// between the elements.
+/// An array has `count` elements. Each element has `components` numbers, and each number has `size` bytes.
+/// `stride` is the distance in bytes from the start of an element to the start of the next one. If `stride`
+/// is 0, there are no gaps between the elements.
 ///
 /// The functions for compression return how many bytes they have passed to the consumer. `DecompressBuffer`
 /// returns how many bytes of the input it has read. A negative result means that the function has failed.
@@ -66,8 +66,8 @@ public:
     /// Whether the array has at least 1024 bytes. Compressing a smaller array isn't worthwhile.
     bool IsCompressionRecommended(const void* data, int count, int components, int stride, int size) const;
 
-    /// Compresses an array in a single step. Returns 0 if the array is empty, if another compression is in
-    /// progress, or if there isn't enough memory.
+    /// Compresses an array in a single step. Returns the compressed size in bytes, or 0 if the array is
+    /// empty, if another compression is in progress, or if there isn't enough memory.
     int CompressBuffer(KZemFieldZlibConsumer& consumer, const void* data, int count, int components,
                        int stride, int size);
 
@@ -83,8 +83,8 @@ public:
     /// Cancels the compression, and returns 0.
     int EndCompressBuffer(KZemCookie* cookie);
 
-    /// Returns `size` if `data` is exactly one complete zlib stream, and if the consumer has accepted the
-    /// whole output.
+    /// Decompresses `data`. Returns `size` if `data` is exactly one complete zlib stream, and if the consumer
+    /// has accepted the whole output.
     int DecompressBuffer(KZemFieldZlibConsumer& consumer, const void* data, int size);
 
     /// Decompresses `data` into a block of memory. Returns true if `data` is exactly one complete zlib
@@ -101,7 +101,7 @@ private:
                               bool mustEnd);
     void EndDecompressBuffer(KZemCookie* cookie);
 
-    /// Created when it is first needed.
+    /// Null until `GetImpl` is called for the first time.
     std::unique_ptr<KZemImpl> mImpl;
 };
 

@@ -12,8 +12,8 @@ constexpr int64_t kMaxNumbers = int64_t(1) << 30;
 constexpr size_t kMaxAsciiLine = 2048;
 
 /// An array in the memory of the caller. It has `mCount` elements, and each element has `mComponents`
-/// numbers. `mStride` is the distance in bytes from the start of an element to the start of the next one, or
-/// 0 if there are no gaps between them.
+/// numbers. `mStride` is the distance in bytes from the start of an element to the start of the next one. If
+/// `mStride` is 0, there are no gaps between the elements.
 template <typename T>
 struct KArraySource {
     const T* mData;
@@ -35,8 +35,9 @@ struct KArraySource {
     }
 };
 
-/// Calls `take` for each part of the array, with the numbers in the byte order of the file and without gaps.
-/// Stops if `take` returns false.
+/// Passes the numbers of the array to `take`, in the byte order of the file and without gaps. `take` can be
+/// called several times, with a part of the array each time. If `take` returns false, the remaining parts are
+/// skipped.
 template <typename T, typename Take>
 void ForEachRun(const KZemEnginePrivate& engine, const KArraySource<T>& source, Take take)
 {
@@ -107,7 +108,8 @@ void BinaryWriteArray(KZemEnginePrivate& engine, char code, const KArraySource<T
                           codec.IsCompressionRecommended(source.mData, source.mCount, source.mComponents,
                                                          source.mStride, sizeof(T));
 
-    // The encoding is one byte followed by three zeros, in both byte orders.
+    // The header contains the type code, the number of values, the encoding and the size in bytes. The
+    // encoding is a single byte (1 if compressed) and three zeros, whatever the byte order of the file.
     char head[13] = {code};
     engine.PutNumber(head + 1, uint32_t(source.GetNumberCount()));
     head[5] = compress;
@@ -141,7 +143,7 @@ std::string ToText(T value)
     }
 }
 
-/// Writes the number of values after a `*`, and then a block with the values.
+/// Writes an array in the form `*3 { a: 1,2,3 }`. The number after `*` is the number of values.
 template <typename T>
 void ASCIIWriteArray(KZemEnginePrivate& engine, const KArraySource<T>& source)
 {

@@ -1,4 +1,5 @@
-// Parses the records at one level of an ASCII file: those of a section or of a block.
+// Parses one level of records in an ASCII file: those of a section or of a block, without their nested
+// records.
 
 #include <algorithm>
 #include <cstring>
@@ -23,22 +24,22 @@ bool IsLetter(char c)
     return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z');
 }
 
-/// A nested block, which `LevelText` leaves out of the text of the level.
+/// A nested block that `LevelText` has left out of the text of a level.
 struct OmittedBlock {
     /// The position in the text of the level where the block was left out.
     size_t mTextPosition;
-    /// The positions in the file after the opening and after the closing brace of the block.
+    /// The positions in the file after the opening brace (`mStart`) and after the closing brace (`mEnd`).
     int64_t mStart;
     int64_t mEnd;
 };
 
-/// Collects the text of one level from the lines of the file. Leaves out comments, and replaces each nested
-/// block with a line feed.
+/// Collects the text of one level of nesting from the lines of a file. Leaves out comments, and replaces each
+/// nested block with a line feed.
 class LevelText {
 public:
     /// `places` contains the positions of known blocks, which are skipped without reading their text. `found`
-    /// receives the positions of the blocks that are nested inside the blocks of this level. Both can be
-    /// null.
+    /// receives the positions of the blocks that are nested inside the blocks of this level. Both parameters
+    /// can be null.
     LevelText(KZemBuffer& text, int64_t end, const KZemBlockPositions* places = nullptr,
               KZemBlockPositions* found = nullptr)
         : mText(text), mLevelEnd(end), mEnd(end), mPositions(places), mFound(found)
@@ -54,8 +55,8 @@ public:
     /// Whether the last line that was added has no line end.
     bool EndsInLine() const { return mEndsInLine; }
 
-    /// Adds the lines from `lines` to `end`, which start at `position` in the file. Returns the position of
-    /// the text to add next. If a known block was skipped, this position can be after the lines.
+    /// Adds the lines from `lines` to `end`, which are at `position` in the file. Returns the position in the
+    /// file to continue from. This can be after the lines, because known blocks are skipped.
     int64_t TakeLines(const char* lines, const char* end, int64_t position)
     {
         Finder lineFeed{'\n'}, carriageReturn{'\r'}, opening{'{'}, closing{'}'};
@@ -91,7 +92,8 @@ public:
     }
 
 private:
-    /// Finds the next occurrence of a character, and remembers it, so that no text is searched twice.
+    /// Finds the next occurrence of a character, and remembers its position, so that no text is searched
+    /// twice.
     struct Finder {
         char mCharacter;
         const char* mFound = nullptr;
@@ -106,8 +108,9 @@ private:
         }
     };
 
-    /// Adds a line, or the rest of it. If the line contains the start of a known block, stops there and
-    /// returns the position after the block, where the line continues. Otherwise returns 0.
+    /// Adds the text from `line` to `end`, which is a line or the rest of a line. Stops if a known block
+    /// starts in this text, and returns the position in the file after the block, where the line continues.
+    /// Otherwise returns 0.
     int64_t TakeLine(const char* line, const char* end, int64_t position)
     {
         const char* taken = line;
@@ -164,13 +167,13 @@ private:
     const int64_t mLevelEnd;
     int64_t mEnd;
     bool mEndsInLine = false;
-    /// Whether the text to add next is the rest of a line, after a known block.
+    /// Whether the text to add next is the rest of a line in which a known block was skipped.
     bool mIsInLine = false;
     const KZemBlockPositions* mPositions;
     KZemBlockPositions* mFound;
 };
 
-/// The text before the next separator. It is a name if the separator is a colon, otherwise a value.
+/// A piece of text that ends at a separator. It is a name if the separator is a colon, otherwise a value.
 struct Token {
     char* mBegin;
     char* mEnd;
@@ -240,7 +243,8 @@ private:
     /// or quote.
     bool PeakFieldName(char* from)
     {
-        // The text before `mLookedTo` has already been searched, starting from an earlier blank.
+        // An earlier call has already searched the text before `mLookedTo`. Search again only if `from` isn't
+        // in this text.
         if (from >= mLookedTo) {
             mLookedTo = std::find_if(from, mEnd, [](char c) {
                 return c == ':' || c == ',' || c == '"' || c == '\0' || IsLineEnd(c);
@@ -255,7 +259,7 @@ private:
 };
 
 /// Copies a value to `out`, replaces its escape sequences, and adds a zero byte. Returns the position after
-/// this byte. The copy can overlap the value, but must not start after it.
+/// this byte. The copy can overlap the value, but `out` must not be after `text`.
 char* Unescape(const char* text, const char* end, char* out)
 {
     constexpr struct {
@@ -283,8 +287,8 @@ char* Unescape(const char* text, const char* end, char* out)
     return out;
 }
 
-/// Adds lines of the file to `text` until the level ends or `isEnough` returns true. Returns the position
-/// after the added text.
+/// Adds lines of the file to `text` until the level ends or `isEnough` returns true. Returns the position in
+/// the file after these lines.
 template <typename Condition>
 int64_t FillBuffer(KZemFieldListPrivate& list, LevelText& text, Condition isEnough)
 {
@@ -294,7 +298,7 @@ int64_t FillBuffer(KZemFieldListPrivate& list, LevelText& text, Condition isEnou
         size = std::min(size, list.mEnd - position);
         const char* lines = list.GetBytes(position, uint64_t(size));
         if (!lines) break;
-        // Unless the level ends here, the last line can be incomplete. Leave it for the next piece.
+        // If more text follows, the last line can be incomplete. Leave an incomplete line for the next piece.
         const char* end = lines + size;
         if (position + size < list.mEnd) {
             while (end > lines && !IsLineEnd(end[-1])) --end;
@@ -371,10 +375,10 @@ void KZemFieldListPrivate::AsciiParse()
     KZemFieldInstance* record = nullptr;
     const char* arrayHead = nullptr;
     bool lineStart = true;
-    // Whether something has to follow the last token, so that the text is truncated if it ends here. This
-    // applies to a name, a comma and the length of an array, whose numbers follow in a block. It also applies
-    // to a word without quotes at the start of a line: such a word can only be the start of a name, unless
-    // the previous line ends with a comma.
+    // Whether more text has to follow the last token, so that a file that ends here is truncated. This
+    // applies to a name, to a comma, and to the length of an array, whose numbers follow in a block. It also
+    // applies to a word without quotes at the start of a line: such a word can only be the start of a name,
+    // unless the previous line ends with a comma.
     bool isUnfinished = false;
     bool afterComma = false;
     while (true) {
@@ -425,8 +429,8 @@ void KZemFieldListPrivate::AsciiParse()
         lineStart = false;
     }
     mDamaged |= tokenizer.EndsInQuotes();
-    // Some programs don't write a line end after the last line. So a missing line end means that the text is
-    // truncated only if the last record is unfinished, too.
+    // Some programs don't write a line end after the last line. So text without this line end is reported as
+    // truncated only if its last record is unfinished, too.
     mDamaged |= isUnfinished && level.EndsInLine() && !level.IsEnded();
 }
 

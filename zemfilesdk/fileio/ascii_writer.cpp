@@ -14,7 +14,7 @@ constexpr const char* kEscapes[] = {"&quot;", "&lf;", "&cr;"};
 /// Names that contain one of these characters are written in quotes.
 constexpr char kQuotedNameCharacters[] = "@:;, \t\n\r{}";
 
-/// Whether a name can be read from the file again. `written` is the name after `QuoteFieldName` has added
+/// Whether a record name can be read back correctly. `written` is the name as it appears in the file: in
 /// quotes, if it needs them.
 ///
 /// Names have no escape sequences, and readers process the file line by line. They skip blanks and comments

@@ -20,7 +20,7 @@ namespace zemsdk_vq_infra {
 namespace {
 
 constexpr int kCopyChunk = 512 * 1024;
-/// The size in bytes of the type code and the length, which precede the data of a raw value.
+/// The size in bytes of the header of a raw value: its type code and the length of its data.
 constexpr int kRawHeadSize = 5;
 
 /// Whether `path` is a regular file. Pipes and devices are excluded, because reading them could block
@@ -36,7 +36,8 @@ bool OpenOrCreateFolder(const char* path)
     return KDirectoryExist(path) || KDir().Create(path);
 }
 
-/// Whether `path` is a folder or doesn't exist. Returns false for a symbolic link.
+/// Whether `path` is a folder or doesn't exist. Returns false for a symbolic link, even if it leads to a
+/// folder.
 bool IsFolderOrMissing(const char* path)
 {
     std::error_code ignored;
@@ -44,8 +45,8 @@ bool IsFolderOrMissing(const char* path)
     return !std::filesystem::exists(status) || std::filesystem::is_directory(status);
 }
 
-/// Opens or creates a folder that is named after the scene. Returns false if it is a symbolic link: such a
-/// link could come with the scene, and lead to the user's own files.
+/// Creates a folder that is named after the scene, unless it exists. Returns false if `path` is a symbolic
+/// link: the link could come with the scene, and lead to the user's own files.
 bool OpenOrCreateOwnFolder(const char* path)
 {
     return IsFolderOrMissing(path) && OpenOrCreateFolder(path);
@@ -56,8 +57,8 @@ bool OpenSource(KFile& file, const char* name)
     return IsFile(name) && file.Open(name, "rb");
 }
 
-/// Returns the path of `file` relative to the media folder `folder`. If the file isn't in this folder,
-/// returns only its name.
+/// Returns the path of `file` relative to the media folder `folder`. If `file` isn't an absolute path in this
+/// folder, returns only the name of the file.
 KString GetNameInFolder(const KString& folder, const KString& file)
 {
     const KString way =
@@ -67,8 +68,9 @@ KString GetNameInFolder(const KString& folder, const KString& file)
     return isInside ? way : ExtractFileName(file);
 }
 
-/// Returns the folder for the media of this scene in the XRef project called `project`, and creates it if
-/// necessary. Returns an empty string if the project doesn't exist or the folder can't be used.
+/// Returns the folder in the XRef project `project` to which the media of the scene are extracted, and
+/// creates it if necessary. Returns an empty string if `manager` has no such project, or if the folder can't
+/// be used.
 KString GetManagedFolder(const KZemEnginePrivate& engine, const KZemXRefManager& manager, const char* project)
 {
     KString folder = gZemEngineHooks.GetXRefProjectUrl(manager, project);
@@ -76,8 +78,8 @@ KString GetManagedFolder(const KZemEnginePrivate& engine, const KZemXRefManager&
     KAppendPathSeparator(folder);
     if (engine.mProjectName.IsEmpty()) return folder;
 
-    // Scenes from different folders can have the same name. So the name of the subfolder is calculated from
-    // the whole path of the scene.
+    // Scenes from different folders can have the same name. So the name of the subfolder is a checksum of the
+    // scene's path.
     folder += KZemNumberName(engine.mProjectName).c_str();
     if (!OpenOrCreateOwnFolder(folder)) return KString();
     folder += "/";
@@ -104,8 +106,8 @@ const char* KZemEmbeddedNames::FindPath(const char* name) const
 {
     auto found = mPaths.find(name);
     if (found == mPaths.end()) {
-        // Find a name that differs only in case. `Order` sorts such names next to each other, and uppercase
-        // letters first, so the search starts with the name in uppercase.
+        // Look for a name that differs only in case. `Order` sorts such names next to each other, and
+        // uppercase letters first, so the search starts with the name in uppercase.
         found = mPaths.lower_bound(KString(name).Upper().Buffer());
         if (found == mPaths.end() || KCompareNoCase(found->first.c_str(), name) != 0) return nullptr;
     }
@@ -148,8 +150,8 @@ bool KZem::FieldReadEmbeddedFile(KString& fileName, KString& relativeFileName, c
     }
 
     if (path.IsEmpty()) {
-        // If the folder can't be created, another one is used below. So restore the previous error
-        // afterwards.
+        // If the media folder can't be created, the temporary folder is used instead. This isn't an error, so
+        // the previous error is restored.
         const KError error = engine.mError;
         KString folder = mediaFolder;
         if (!folder.IsEmpty()) {
@@ -181,8 +183,8 @@ bool KZem::FieldReadEmbeddedFile(KString& fileName, KString& relativeFileName, c
         if (hasPlace && IsFile(place)) path = place;
     }
     if (path.IsEmpty()) {
-        // Report the error, although the scene file still contains the medium. If the host saves the scene,
-        // the new file won't contain it.
+        // Report the error, although the scene file still contains the medium. Otherwise the host could save
+        // a new file without noticing that the medium is missing there.
         if (content && GetLastErrorID() == eNoError)
             engine.Fail(eOutOfDiskSpace, KString("Unable to extract ") + fileName);
         return false;

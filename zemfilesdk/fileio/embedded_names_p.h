@@ -8,7 +8,7 @@
 
 namespace zemsdk_vq_infra {
 
-/// The media files that are embedded in a project, with the names from their records.
+/// The names of the media that are embedded in a project, and the paths to which they were extracted.
 ///
 /// Names that differ only in case belong to different files. But some programs treated such files as one, and
 /// wrote a record without content for the second name. So `FindPath` ignores the case if no name matches
@@ -17,13 +17,13 @@ class KZemEmbeddedNames {
 public:
     void Clear();
 
-    /// `path` is the path to which the file was extracted, or empty if it wasn't extracted.
+    /// Adds the medium `name`. `path` is the path to which it was extracted, or empty if it wasn't extracted.
     void Add(const char* name, const char* path = "");
     bool Has(const char* name) const { return mPaths.count(name) != 0; }
-    /// Returns the path to which the file was extracted, or null if it wasn't extracted.
+    /// Returns the path to which the medium `name` was extracted, or null if it wasn't extracted.
     const char* FindPath(const char* name) const;
 
-    /// Whether a file was extracted to `path`.
+    /// Whether a medium was extracted to `path`.
     bool IsTaken(const char* path) const { return mTakenPaths.count(path) != 0; }
 
 private:

@@ -13,7 +13,8 @@ namespace {
 constexpr int kAsciiLineWidth = 120;
 constexpr int kAsciiLineWidthZem7 = 256;
 
-/// The maximum size of a raw value in ASCII files, in bytes. Its Base64 text is written on a single line.
+/// The maximum size in bytes of a raw value in an ASCII file. The value is written as Base64 text on a single
+/// line.
 constexpr int kAsciiChunkSize = 762;
 constexpr int kAsciiChunkSizeZem7 = 2688;
 

@@ -18,11 +18,13 @@ class KZemWriter;
 class KZemXRefManager;
 struct KZemEnginePrivate;
 
-/// Reads and writes native scene files, both binary and ASCII. An object can have one file open at a time.
+/// Reads and writes native scene files, both binary and ASCII. An object can have only one file open at a
+/// time.
 ///
-/// A file is called a project. It has a main section, and binary files can also have extension sections. A
-/// section is a tree of records, which are also called fields. A record has a name and values, and can have a
-/// block with nested records. This example writes a record with a value and a nested record:
+/// In this class, a file is called a project. A project has a main section, and binary projects can also have
+/// extension sections. A section is a tree of records, which are also called fields. A record has a name and
+/// values, and can have a block with nested records. This example writes a record with a value and a nested
+/// record:
 ///
 /// ```
 /// file.FieldWriteBegin("Model");
@@ -69,17 +71,18 @@ public:
     KZem(const KZem&) = delete;
     KZem& operator=(const KZem&) = delete;
 
-    /// Extracts an embedded file, which is the next value of the open record. If the record has no value, it
-    /// refers to a file that was already extracted under the same name.
+    /// Extracts the embedded file that is the next value of the open record. If the record has no value, uses
+    /// a file that was already extracted under the same name.
     ///
     /// Pass the names from the scene as `fileName` and `relativeFileName`. The function replaces them with
     /// the path of the extracted file, and with this path relative to the project. `created` becomes true if
-    /// the function has written a new file, and false if it uses an existing one.
+    /// the function has written a new file, otherwise false.
     ///
-    /// The file is written to `mediaFolder`, or to a folder next to the project if `mediaFolder` is empty. If
-    /// this isn't possible, it is written to `GetTemporaryMediaFolder`. A name from the scene can't lead out
-    /// of these folders. If the file can't be written at all, the function looks for an existing file with
-    /// one of the two names. Returns false if there is none.
+    /// The file is written to `mediaFolder`. If `mediaFolder` is empty, the file is written to the media
+    /// folder of the project, which is normally next to the project. If this isn't possible, it is written to
+    /// `GetTemporaryMediaFolder`. The file never ends up outside of these folders, whatever its name in the
+    /// scene is. If it can't be written at all, the function looks for an existing file called `fileName` or
+    /// `relativeFileName`. Returns false if there is none.
     virtual bool FieldReadEmbeddedFile(KString& fileName, KString& relativeFileName,
                                        const char* mediaFolder = "", bool* created = nullptr);
     /// Returns a private folder for media that can't be extracted next to the project, and creates it if
@@ -102,10 +105,10 @@ public:
     bool Zem7Support() const;
     /// Sets whether arrays are compressed in binary files. The default is false.
     void CompressArrays(bool on);
-    /// Whether arrays are compressed. Returns false while `Zem7Support` is off.
+    /// Whether arrays are compressed in binary files. Returns false while `Zem7Support` is off.
     bool CompressArrays() const;
-    /// Sets the size in bytes from which arrays are compressed. The default is 1024, and lower values act
-    /// like 1024.
+    /// Sets the minimum size in bytes of arrays that are compressed. The default is 1024. Lower values have
+    /// the same effect as 1024.
     void CompressMinimumSize(int size);
     int CompressMinimumSize() const;
     /// Sets the compression level, from 0 (no compression) to 9 (smallest files). The default is 3.
@@ -133,8 +136,9 @@ public:
     bool IsBeforeVersion6() const;
     void SetIsBeforeVersion6(bool before);
     bool GetHaveLoadedEmbededFile() const;
-    /// Returns the memory that contains the project, and its size in bytes. Returns null if the project isn't
-    /// in memory.
+    /// Returns the memory that contains the project, or null if the project isn't in memory. `size` receives
+    /// the size of the project in bytes. If the project has allocated the memory, you have to free it with
+    /// `ZemSdkFree` after closing the project.
     void* GetMemoryFileInfo(uint64_t& size) const;
     const KZemXRefManager* ProjectGetXRefManager() const;
     void ProjectSetXRefManager(const KZemXRefManager* manager);
@@ -155,28 +159,30 @@ public:
     /// of version 1.0.
     bool ProjectOpenDirect(const char* name, KZemReader* reader, bool checkCRC = false,
                            bool openMainSection = true, KZemFileHeaderInfo* info = nullptr);
-    /// Opens the file `name` and its main section, without appending an extension. The project can only be
-    /// read, so use this function for names that come from another file.
+    /// Opens the file `name` and its main section, without appending an extension. The file is opened only
+    /// for reading. Use this function for a name that comes from another file, because such a name could lead
+    /// to any file of the user.
     bool ProjectOpenReadOnly(const char* name);
 
     // Creating projects. Afterwards, the main section is open for writing. Only binary files can be
     // encrypted. The encryption doesn't protect their content, because each file contains its own key.
 
+    /// Creates the file `name`. Appends ".zem" if the name has neither this extension nor ".tmp".
     bool ProjectCreate(const char* name, KZemWriter* writer, bool binary, bool encrypted,
                        KZemFileHeaderInfo* info = nullptr);
-    /// Creates a project in memory. Pass null and 0 to let the project allocate the memory, or a block from
-    /// `ZemSdkMalloc` and its size.
+    /// Creates a project in memory. Pass null and 0 to let the project allocate the memory. Otherwise pass a
+    /// block from `ZemSdkMalloc` and its size.
     ///
-    /// The block can move when the project grows, so get its final address from `ProjectClose` or
-    /// `GetMemoryFileInfo`. Then free it with `ZemSdkFree`.
+    /// The block can move while the project grows. So get its final address from `ProjectClose` or
+    /// `GetMemoryFileInfo`, and free it with `ZemSdkFree` after closing the project.
     bool ProjectCreate(void* address, unsigned int size, KZemWriter* writer, bool binary, bool encrypted,
                        KZemFileHeaderInfo* info = nullptr);
     /// Creates the file `name` without appending an extension.
     bool ProjectCreateDirect(const char* name, KZemWriter* writer, bool binary, bool encrypted,
                              KZemFileHeaderInfo* info = nullptr);
-    /// Creates a file without a header. To write the header, call `ProjectWriteHeader`. You can also write it
-    /// in single steps, with the functions from `ProjectWrite_BeginFileHeader` to
-    /// `ProjectWrite_EndFileHeader`.
+    /// Creates a file like `ProjectCreate`, but doesn't write the header or open the main section.
+    /// `ProjectWriteHeader` does both. You can also write the header in single steps, with the functions from
+    /// `ProjectWrite_BeginFileHeader` to `ProjectWrite_EndFileHeader`.
     bool ProjectCreateEmpty(const char* name, KZemWriter* writer, int version, bool binary, bool encrypted);
     bool ProjectWriteHeader(const KZemFileHeaderInfo* info);
     bool ProjectWrite_BeginFileHeader();
@@ -187,18 +193,18 @@ public:
     bool ProjectWrite_EndFileHeader();
 
     /// Closes the project. Returns false if any of the written data was lost. If the project is in memory,
-    /// `memoryBlock` and `size` receive the address and the size of this memory.
+    /// `memoryBlock` and `size` receive its address and its size in bytes.
     bool ProjectClose(void** memoryBlock = nullptr, uint64_t* size = nullptr);
 
-    /// Returns the path for writing a new version of the file `name`. `SwapFromTmpProject` then replaces the
-    /// old version. The string is valid until the next call of one of these two functions.
+    /// Returns the path of a temporary file, to which you can write a new version of the file `name`.
+    /// `SwapFromTmpProject` then replaces the old version. The string is valid until the next call of one of
+    /// these two functions.
     static char* GetTmpProjectName(const char* name);
-    /// Replaces the file `name` with the file at the path `GetTmpProjectName(name)`. Returns false if this
-    /// fails, and keeps both files. Also returns false if the file was replaced, but the data folder of an
-    /// old version couldn't be deleted. `errorText` receives the reason.
+    /// Replaces the file `name` with the temporary file at the path `GetTmpProjectName(name)`. If this fails,
+    /// returns false and keeps both files. Also returns false if the file was replaced, but the data folder
+    /// of an old version couldn't be deleted. `errorText` receives the reason.
     static bool SwapFromTmpProject(const char* name, KString* errorText = nullptr);
-    /// Replaces the file like the overload with a `KString`, but truncates the error message to the size of
-    /// `errorText`.
+    /// Works like the overload with a `KString`, but truncates the error message to the size of `errorText`.
     template <size_t SIZE>
     static bool SwapFromTmpProject(const char* name, char (&errorText)[SIZE])
     {
@@ -215,8 +221,8 @@ public:
     bool ProjectCloseSection();
     bool ProjectCreateExtensionSection(bool overwriteLast = false);
     bool ProjectRemoveLastExtensionSection();
-    /// Returns 0 if the main section is open, and `i` + 1 if the extension section `i` is open. Returns -1 if
-    /// no section is open.
+    /// Returns 0 if the main section is open, 1 if the first extension section is open, and so on. Returns -1
+    /// if no section is open.
     int ProjectGetCurrentSection() const;
     /// Whether the open section is damaged, although its records can be read. This is possible only in ASCII
     /// files, if the section is truncated, or if its braces or quotes don't match. `GetError` reports the
@@ -230,9 +236,9 @@ public:
 
     // Passwords and checksums.
 
-    /// Stores a password in the section of a binary file that is being written. Call this function outside of
-    /// all blocks, and at most once for each section. The password isn't safe: everyone who has the file can
-    /// decode it.
+    /// Stores a password in the section that is being written. Returns false for ASCII files. Call this
+    /// function outside of all blocks, and at most once for each section. The password isn't safe: everyone
+    /// who has the file can decode it.
     bool WritePassword(const char* password);
     bool CheckPassword(const char* password);
     bool CheckCRC();
@@ -321,7 +327,7 @@ public:
 
     // Writing arrays to the open record. An array has `count` elements, and each element has `components`
     // numbers. `stride` is the distance in bytes from the start of an element to the start of the next one.
-    // It is 0 if there are no gaps between the elements.
+    // If `stride` is 0, there are no gaps between the elements.
 
     void FieldWriteArraySBytes(int count, const signed char* data, int components = 1, int stride = 0);
     void FieldWriteArrayBytes(int count, const unsigned char* data, int components = 1, int stride = 0);
@@ -335,15 +341,16 @@ public:
     void FieldWriteArrayLL(int count, const int64_t* data, int components = 1, int stride = 0);
     void FieldWriteArrayULL(int count, const uint64_t* data, int components = 1, int stride = 0);
 
-    /// Embeds a file in the open record of a binary project. If `fileName` isn't an existing file, embeds the
-    /// file `relativeFileName`. If the project already contains `fileName`, returns true without writing it
-    /// again. Returns false if the file can't be read, or if there isn't enough room for it.
+    /// Embeds the file `fileName` in the open record of a binary project. If this file doesn't exist, embeds
+    /// the file `relativeFileName`. If the project already contains `fileName`, returns true without writing
+    /// it again. Returns false if the file can't be read, if it is too large (see `GetRoomLeft`), or if the
+    /// project is an ASCII file.
     bool FieldWriteEmbeddedFile(const KString& fileName, const KString& relativeFileName);
 
     // Reading records. Names of records aren't case-sensitive.
 
-    /// Returns the number of different record names at the current level: that of the section or of the open
-    /// block.
+    /// Returns the number of different record names at the current level, which is the innermost open block,
+    /// or the section if no block is open.
     int FieldGetCount() const;
     /// Returns the name at `index` in the sorted list of record names at the current level. Each name is
     /// listed once.
@@ -380,7 +387,7 @@ public:
     char FieldReadCH();
     const char* FieldReadC();
     const char* FieldReadS();
-    /// Returns the bytes of a raw value, and their number in `size`. The pointers from `FieldReadR`,
+    /// Returns the data of a raw value. `size` receives the number of bytes. The pointers from `FieldReadR`,
     /// `FieldReadC` and `FieldReadS` are valid until you read another string, raw value or array of this
     /// record, or leave the block or section that contains it.
     void* FieldReadR(int* size);
@@ -394,8 +401,8 @@ public:
     void FieldReadFn(float* values, unsigned int count);
     void FieldReadIn(int* values, unsigned int count);
 
-    // Reading the next record called `name`. If there is none, the result is the default value. If
-    // `defaultValues` is null, the functions leave `values` unchanged in this case.
+    // Reading the next record called `name`. If there is no such record, the result is the default value. If
+    // `defaultValues` is null, `values` is left unchanged instead.
 
     bool FieldReadB(const char* name, bool defaultValue);
     signed char FieldReadByte(const char* name, signed char defaultValue);
@@ -422,9 +429,9 @@ public:
     void FieldReadFn(const char* name, float* values, const float* defaultValues, unsigned int count);
 
     // Reading arrays. The pointers are never null. They are valid as long as those from `FieldReadR`. If the
-    // next value isn't an array with this type of numbers, `count` becomes 0, and you can still read the
-    // value with another function. If the array is damaged, `count` becomes 0, and `GetError` contains the
-    // name of the record.
+    // next value isn't an array of the requested type, `count` becomes 0, and you can still read the value
+    // with another function. If the array is damaged, `count` becomes 0, and `GetError` reports the name of
+    // the record.
 
     const signed char* FieldReadArraySBytes(int& count);
     const unsigned char* FieldReadArrayBytes(int& count);
@@ -461,7 +468,7 @@ private:
     std::unique_ptr<KZemEnginePrivate> mPrivate;
 };
 
-/// Creates an object, which the caller has to delete. Returns null if there isn't enough memory.
+/// Creates a `KZem`, which the caller has to delete. Returns null if there isn't enough memory.
 ZEMSDK_API KZem* KZemObjectCreate();
 
 }  // namespace zemsdk_vq_infra

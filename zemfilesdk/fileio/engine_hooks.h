@@ -7,19 +7,19 @@ namespace zemsdk_vq_infra {
 class KZemWriter;
 class KZemXRefManager;
 
-/// Functions of higher layers that the file engine calls. The engine can't include these layers, so the
-/// layers store pointers to their functions here. If a pointer is null, `IsGenuine` or `GetXRefProjectUrl`
-/// returns a default value.
+/// Functions of higher layers that the file engine calls. The engine can't include headers of these layers,
+/// so the layers store pointers to their functions here.
 struct KZemEngineHooks {
     bool (*mIsGenuine)(KZemWriter& writer) = nullptr;
-    /// Returns the URL of the XRef project called `project`, or null if `manager` has no such project.
+    /// Returns the URL of the XRef project `project`, which is a named folder. Returns null if `manager` has
+    /// no such project.
     const char* (*mGetXRefProjectUrl)(const KZemXRefManager& manager, const char* project) = nullptr;
 
     /// Whether `writer` belongs to the library, and not to a plug-in. Returns true if `mIsGenuine` is null.
     bool IsGenuine(KZemWriter& writer) const { return !mIsGenuine || mIsGenuine(writer); }
 
-    /// Returns the URL of an XRef project, or null if `manager` has no such project or `mGetXRefProjectUrl`
-    /// is null. The engine then chooses another folder for media.
+    /// Returns the result of `mGetXRefProjectUrl`, or null if no function is set. If the result is null, the
+    /// engine chooses another folder for media.
     const char* GetXRefProjectUrl(const KZemXRefManager& manager, const char* project) const
     {
         return mGetXRefProjectUrl ? mGetXRefProjectUrl(manager, project) : nullptr;

@@ -21,8 +21,8 @@ namespace zemsdk_vq_infra {
 
 /// The maximum number of nested levels of records, for reading and writing.
 constexpr int kZemMaxRecordLevels = 200;
-/// The size of the header of a binary record, without the name. The header contains three 32-bit numbers and
-/// the length of the name. A header of zeros marks the end of a list of records.
+/// The size in bytes of the header of a binary record, without the name. The header contains three 32-bit
+/// numbers and the length of the name. A header of zeros marks the end of a list of records.
 constexpr int kZemRecordHeadSize = 13;
 /// The first version whose sections store times in ticks, like `KTime`. Older sections store them in seconds.
 constexpr int kZemFirstVersionWithTicks = 2001;
@@ -33,11 +33,11 @@ constexpr int kZemKeySize = 16;
 constexpr int kZemCipherBlock = 16;
 /// The extension of the data folder of a project. Old versions stored the scene itself in this folder.
 constexpr char kZemDataExtension[] = ".zmd";
-/// The start of the record "Creator" in headers and sections. It is followed by a version or a build.
+/// The start of the value of "Creator", a record in file headers and sections.
 constexpr char kZemCreator[] = "ZEM SDK/ZEM Plugins";
 
-/// The position of the last record at one level of nesting, and the numbers that complete the header of this
-/// record when it ends.
+/// The last record at one level of nesting. `BinaryPatchFieldHeader` completes the header of this record with
+/// `mValueCount` and `mValueListLength`.
 struct KZemRecordLevel {
     /// The position of the header in the file, or 0 if no header has to be completed.
     int64_t mStart = 0;
@@ -67,8 +67,8 @@ struct ZEMSDK_API KZemEnginePrivate {
 
     // Reading.
     std::unique_ptr<KZemFieldList> mSectionList;
-    /// The records of the current level, which the reading functions use: those of the section or of the
-    /// innermost open block.
+    /// The records that the reading functions use: those of the innermost open block, or of the section if no
+    /// block is open.
     KZemFieldList* mReadList = nullptr;
     /// The records of the main section. They are kept when the section is closed, so that it can be opened
     /// again without parsing it.
@@ -77,17 +77,17 @@ struct ZEMSDK_API KZemEnginePrivate {
     // Writing.
     /// The number of values in the open record plus 1, or 0 if no record is open.
     int mValueCounter = 0;
-    /// The number of open blocks, in binary and ASCII files.
+    /// The number of open blocks.
     int mLevel = 0;
     KZemRecordLevel mLevels[kZemMaxRecordLevels];
     int mContinuationIndent = 0;
     int mCurrentColumn = 0;
     int mAsciiLineWidth = 120;
-    /// Whether the current line contains the end of a record name that started on an earlier line.
-    /// `ASCIIProtectBraces` needs this.
+    /// Whether the name of the open record contains a line feed, and `ASCIIProtectBraces` hasn't started a
+    /// new line yet.
     bool mNameSpansLines = false;
-    /// The position in an ASCII file from which the length of the open record's values is measured. Arrays
-    /// don't count, so each array moves this position forward by its own length.
+    /// The length of the open record's values is measured from this position in an ASCII file. Arrays don't
+    /// count, so each array moves the position forward by its own length.
     int64_t mValuesStart = 0;
 
     // Sections. Index 0 is the main section. The extension sections follow in the order of the file.
@@ -167,8 +167,8 @@ struct ZEMSDK_API KZemEnginePrivate {
     bool CheckVersion();
 
     // record_writer.cpp: binary records.
-    /// Writes data to a binary or an ASCII file. All other functions write through this one. Records an error
-    /// if a binary file would become too large.
+    /// Appends data to a binary or an ASCII file. All functions that append data use this one. Records an
+    /// error if a binary file would become too large.
     void Write(const void* data, uint64_t size)
     {
         if (mBinary && mWindow.GetPosition() + int64_t(size) > gZemSizeLimits.binaryFile) {
@@ -183,14 +183,15 @@ struct ZEMSDK_API KZemEnginePrivate {
     void PutNumber(char* bytes, T value) const;
     template <typename T>
     T GetNumber(const char* bytes) const;
-    /// Writes the header and the name of a record. If the name is in double quotes, they are removed.
+    /// Writes the header and the name of a record. If the name is in double quotes, writes it without them.
     void BinaryWriteFieldHead(std::string_view name);
     /// Completes the header of the last record at the current level. `end` is the position after the record.
     void BinaryPatchFieldHeader(int64_t end);
     /// Ends the list of records at the current level. Completes the last record, and writes a header of zeros
     /// after it.
     void BinaryWriteBlockEnd();
-    /// Counts a value that was written to the open record. `size` includes the type code of the value.
+    /// Counts a value that was written to the open record. `size` is its size in bytes, including the type
+    /// code.
     void AddValue(uint64_t size)
     {
         ++mLevels[mLevel].mValueCount;
@@ -220,8 +221,7 @@ struct ZEMSDK_API KZemEnginePrivate {
     void WrapLine(size_t length);
 
     // record_reader.cpp
-    /// Parses the records of `list`. Records an error if the list is damaged, and returns false if it can't
-    /// be used.
+    /// Parses `list`. Records an error if the list is damaged, and returns false if it can't be used.
     bool ParseFieldList(KZemFieldList& list);
     KZemFieldInstance* GetCurrentInstance() const;
 
@@ -235,18 +235,18 @@ struct ZEMSDK_API KZemEnginePrivate {
     void BinaryWriteSectionFooter();
     /// Reads the footer of the section that ends at `end`. `previousStart` receives the start of this
     /// section, or 0 if it is the main section. Returns false if there is no valid footer in the format of
-    /// this library. If the file can't be read there, also sets `previousStart` to -1.
+    /// this library. If this is because of a read error, also sets `previousStart` to -1.
     bool BinaryReadExtensionCode(int64_t end, int64_t& previousStart, uint32_t& version);
     /// Reads the stamp after the records of a section. Returns the number of bytes that could be read.
     int BinaryReadSectionFooter(char* stamp);
-    /// Whether the current position, where the records of a section end, is followed by a footer in the
-    /// format of this library.
+    /// Whether a footer in the format of this library follows the current position, which must be the end of
+    /// a section's records.
     bool BinaryHasOwnFooter();
-    /// Whether the data after the records of the open section are short enough to be only a footer. If the
-    /// file ends with a footer, the data after its last section must also be long enough for one.
+    /// Whether the data after the records of the open section are short enough to be only a footer. If this
+    /// is the last section, and the file ends with a footer, the data must also be long enough for one.
     bool BinaryLeavesOnlyFooter();
     /// Finds the positions and versions of all sections. Follows their footers from the end of the file to
-    /// its start, and returns false if a footer can't be read.
+    /// its start. Returns false after a read error. A file without footers has only a main section.
     bool BinaryReadSectionPosition();
     void ASCIIWriteHeader();
     bool ASCIIReadHeader();
@@ -264,8 +264,8 @@ struct ZEMSDK_API KZemEnginePrivate {
     int64_t GetFileEnd();
     uint64_t GetStoredEnd() const;
     bool ProjectReadHeader(bool strict, bool checkCRC, bool openMainSection, KZemFileHeaderInfo* info);
-    /// Reads the header extension at `position`, and moves `position` to its end. Does nothing if the file
-    /// has no header extension.
+    /// Reads the header extension at `position`, and sets `position` to the end of the extension. Does
+    /// nothing if the file has no header extension.
     bool ProjectReadExtendedHeader(int64_t& position, KZemFileHeaderInfo* info);
     void ReadHeaderInfo(int headerVersion, KZemFileHeaderInfo& info);
 
