@@ -14,7 +14,8 @@ namespace zemsdk_vq_infra {
 namespace {
 
 constexpr int kOutputSize = 65536;
-/// Small elements that lie apart are gathered, so that deflate isn't called for each of them.
+/// If elements are smaller than `kSmallElement` bytes and have gaps between them, several elements at a time
+/// are copied to a buffer of `kBatchSize` bytes. This avoids calling `deflate` for each element.
 constexpr int kBatchSize = 4096;
 constexpr int kSmallElement = 1024;
 constexpr int kWorthCompressing = 1024;
@@ -37,7 +38,8 @@ z_stream MakeStream()
     return stream;
 }
 
-/// Negative also when nothing had been done yet.
+/// Returns the result that reports a failure after `count` bytes: -`count`, or -1 if `count` is 0, because 0
+/// would mean success.
 int Failure(int64_t count)
 {
     return -int(std::clamp<int64_t>(count, 1, INT32_MAX));
@@ -52,7 +54,8 @@ struct KZemFieldZlib::KZemCookie {
     }
 
     z_stream mStream = MakeStream();
-    /// What ends the stream, once it has begun.
+    /// The function that frees the stream: `deflateEnd` or `inflateEnd`. Null until zlib has initialized the
+    /// stream.
     int (*mEnd)(z_streamp) = nullptr;
     unsigned char mOutput[kOutputSize];
 };

@@ -7,15 +7,16 @@
 
 namespace zemsdk_vq_infra {
 
-/// Where the codec of arrays puts what it produces.
+/// Receives the output of `KZemFieldZlib`.
 class ZEMSDK_API KZemFieldZlibConsumer {
 public:
     virtual ~KZemFieldZlibConsumer();
-    /// The number of bytes taken. Fewer than `size` end the run as a failure.
+    /// Receives the next `size` bytes of the output, and returns how many of them were accepted. If this is
+    /// less than `size`, the compression or decompression fails.
     virtual int Write(const void* data, int size) = 0;
 };
 
-/// Writes into a file, which stays the caller's.
+/// Writes the output of `KZemFieldZlib` to a file, which the caller owns.
 class ZEMSDK_API KZemFieldZlibFileConsumer : public KZemFieldZlibConsumer {
 public:
     explicit KZemFieldZlibFileConsumer(KChainedFile* file) : mFile(file) {}
@@ -25,7 +26,7 @@ private:
     KChainedFile* mFile;
 };
 
-/// Fills a block of memory of a known size, and takes no more than fits.
+/// Writes the output of `KZemFieldZlib` to a buffer of a fixed size, and accepts only as many bytes as fit.
 class ZEMSDK_API KZemFieldZlibBufferConsumer : public KZemFieldZlibConsumer {
 public:
     KZemFieldZlibBufferConsumer(void* buffer, int capacity)
@@ -41,14 +42,17 @@ private:
     int mUsed = 0;
 };
 
-/// The codec of compressed arrays: plain zlib streams.
+/// Compresses and decompresses arrays with zlib.
 ///
-/// An array is `count` elements of `components` numbers of `size` bytes each, whose starts lie `stride` bytes
-/// apart (0: packed). Results are counts of bytes, those handed to the consumer when compressing and those
-/// taken from the input when decompressing. A negative result is a failure.
+/// An array has `count` elements. Each element has `components` numbers, and each number has `size` bytes.
+/// `stride` is the distance in bytes from the start of an element to the start of the next one. If `stride`
+/// is 0, there are no gaps between the elements.
+///
+/// The functions for compression return how many bytes they have passed to the consumer. `DecompressBuffer`
+/// returns how many bytes of the input it has read. A negative result means that the function has failed.
 class ZEMSDK_API KZemFieldZlib {
 public:
-    /// A run of compression or decompression.
+    /// The state of a compression or decompression that is in progress.
     struct KZemCookie;
 
     KZemFieldZlib();
@@ -56,28 +60,35 @@ public:
     KZemFieldZlib(const KZemFieldZlib&) = delete;
     KZemFieldZlib& operator=(const KZemFieldZlib&) = delete;
 
-    /// From 0 to 9; anything else changes nothing. 3 at first.
+    /// Sets the compression level, from 0 (no compression) to 9 (smallest output). Ignores other values. The
+    /// default is 3.
     void CompressionLevel(int level);
-    /// Small arrays gain nothing.
+    /// Whether the array has at least 1024 bytes. Compressing a smaller array isn't worthwhile.
     bool IsCompressionRecommended(const void* data, int count, int components, int stride, int size) const;
 
+    /// Compresses an array in a single step. Returns the compressed size in bytes, or 0 if the array is
+    /// empty, if another compression is in progress, or if there isn't enough memory.
     int CompressBuffer(KZemFieldZlibConsumer& consumer, const void* data, int count, int components,
                        int stride, int size);
 
-    /// The same in steps. Null while another run is open, and when there is no memory.
+    /// Starts to compress data in several steps. Pass each part of the data to `CompressBufferChunk`, and
+    /// then call `EndCompressBuffer`. Returns null if another compression is in progress, or if there isn't
+    /// enough memory.
     KZemCookie* StartCompressBuffer();
-    /// 0 is no failure: the codec keeps input back.
+    /// Compresses the next part of the data. The result can be 0 without an error, because zlib buffers data.
     int CompressBufferChunk(KZemCookie* cookie, KZemFieldZlibConsumer& consumer, const void* data, int count,
                             int components, int stride, int size);
+    /// Passes the rest of the compressed data to the consumer, and ends the compression.
     int EndCompressBuffer(KZemCookie* cookie, KZemFieldZlibConsumer& consumer);
-    /// Abandons the run.
+    /// Cancels the compression, and returns 0.
     int EndCompressBuffer(KZemCookie* cookie);
 
-    /// The result is `size` when the data were one whole stream and the consumer took everything.
+    /// Decompresses `data`. Returns `size` if `data` is exactly one complete zlib stream, and if the consumer
+    /// has accepted the whole output.
     int DecompressBuffer(KZemFieldZlibConsumer& consumer, const void* data, int size);
 
-    /// In one step into a block of the right size: true when the data are one whole stream that fills it
-    /// exactly.
+    /// Decompresses `data` into a block of memory. Returns true if `data` is exactly one complete zlib
+    /// stream, and if its content has `blockSize` bytes.
     static bool DecompressBlock(void* block, int blockSize, const void* data, int size);
 
 private:
@@ -90,7 +101,7 @@ private:
                               bool mustEnd);
     void EndDecompressBuffer(KZemCookie* cookie);
 
-    /// Null until it is needed.
+    /// Null until `GetImpl` is called for the first time.
     std::unique_ptr<KZemImpl> mImpl;
 };
 

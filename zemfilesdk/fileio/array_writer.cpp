@@ -1,4 +1,4 @@
-// Writing arrays of numbers.
+// Writes arrays of numbers.
 
 #include "zemfilesdk/base/number_text.h"
 #include "zemfilesdk/fileio/array_codec.h"
@@ -11,7 +11,9 @@ namespace {
 constexpr int64_t kMaxNumbers = int64_t(1) << 30;
 constexpr size_t kMaxAsciiLine = 2048;
 
-/// `mCount` elements of `mComponents` numbers, whose starts lie `mStride` bytes apart.
+/// An array in the memory of the caller. It has `mCount` elements, and each element has `mComponents`
+/// numbers. `mStride` is the distance in bytes from the start of an element to the start of the next one. If
+/// `mStride` is 0, there are no gaps between the elements.
 template <typename T>
 struct KArraySource {
     const T* mData;
@@ -33,7 +35,9 @@ struct KArraySource {
     }
 };
 
-/// Hands the numbers on in packed runs, in the byte order of the file, until `take` answers false.
+/// Passes the numbers of the array to `take`, in the byte order of the file and without gaps. `take` can be
+/// called several times, with a part of the array each time. If `take` returns false, the remaining parts are
+/// skipped.
 template <typename T, typename Take>
 void ForEachRun(const KZemEnginePrivate& engine, const KArraySource<T>& source, Take take)
 {
@@ -70,7 +74,7 @@ private:
     KZemEnginePrivate& mEngine;
 };
 
-/// The number of bytes written.
+/// Compresses and writes the array. Returns the number of bytes written.
 template <typename T>
 uint32_t WriteCompressed(KZemEnginePrivate& engine, const KArraySource<T>& source, KZemFieldZlib& codec)
 {
@@ -87,7 +91,7 @@ uint32_t WriteCompressed(KZemEnginePrivate& engine, const KArraySource<T>& sourc
         return compressed;
     });
     compressed = compressed && codec.EndCompressBuffer(cookie, consumer) > 0;
-    // A file that is full has said so already.
+    // If writing to the file has failed, `CanWrite` returns false, and the error is already recorded.
     if (!compressed && engine.CanWrite()) {
         engine.Fail(KZem::eOutOfDiskSpace, "Error writing compressed array data");
     }
@@ -104,7 +108,8 @@ void BinaryWriteArray(KZemEnginePrivate& engine, char code, const KArraySource<T
                           codec.IsCompressionRecommended(source.mData, source.mCount, source.mComponents,
                                                          source.mStride, sizeof(T));
 
-    // The encoding is one byte in either byte order.
+    // The header contains the type code, the number of values, the encoding and the size in bytes. The
+    // encoding is a single byte (1 if compressed) and three zeros, whatever the byte order of the file.
     char head[13] = {code};
     engine.PutNumber(head + 1, uint32_t(source.GetNumberCount()));
     head[5] = compress;
@@ -138,7 +143,7 @@ std::string ToText(T value)
     }
 }
 
-/// The count, and the numbers in a block of their own.
+/// Writes an array in the form `*3 { a: 1,2,3 }`. The number after `*` is the number of values.
 template <typename T>
 void ASCIIWriteArray(KZemEnginePrivate& engine, const KArraySource<T>& source)
 {
@@ -211,7 +216,8 @@ ZEM_WRITE_ARRAY(FieldWriteArrayULL, uint64_t, 'l')
 
 void KZem::FieldWriteArrayB(int count, const bool* data, int components, int stride)
 {
-    // As bytes, since nobody vouches for what they hold.
+    // Read the values as bytes. The caller's memory can contain other bytes than 0 and 1, and reading such a
+    // byte as a `bool` is undefined behavior.
     const auto* bytes = reinterpret_cast<const unsigned char*>(data);
     WriteArray<unsigned char>(*mPrivate, 'b', {bytes, count, components, stride});
 }

@@ -1,4 +1,5 @@
-// Parsing one level of an ASCII file into a field list.
+// Parses one level of records in an ASCII file: those of a section or of a block, without their nested
+// records.
 
 #include <algorithm>
 #include <cstring>
@@ -23,21 +24,22 @@ bool IsLetter(char c)
     return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z');
 }
 
-/// A block that the text of a level leaves out.
+/// A nested block that `LevelText` has left out of the text of a level.
 struct OmittedBlock {
-    /// Where it stood in that text.
+    /// The position in the text of the level where the block was left out.
     size_t mTextPosition;
-    /// Behind its opening and its closing brace in the file.
+    /// The positions in the file after the opening brace (`mStart`) and after the closing brace (`mEnd`).
     int64_t mStart;
     int64_t mEnd;
 };
 
-/// Gathers the text of one level from the lines of the file: without comments, and with a line end in the
-/// place of each block.
+/// Collects the text of one level of nesting from the lines of a file. Leaves out comments, and replaces each
+/// nested block with a line feed.
 class LevelText {
 public:
-    /// Blocks that `places` has are passed in one step. `found`, when given, gets those below the level's
-    /// own.
+    /// `places` contains the positions of known blocks, which are skipped without reading their text. `found`
+    /// receives the positions of the blocks that are nested inside the blocks of this level. Both parameters
+    /// can be null.
     LevelText(KZemBuffer& text, int64_t end, const KZemBlockPositions* places = nullptr,
               KZemBlockPositions* found = nullptr)
         : mText(text), mLevelEnd(end), mEnd(end), mPositions(places), mFound(found)
@@ -47,27 +49,29 @@ public:
     size_t GetSize() const { return mSize; }
     const std::vector<OmittedBlock>& GetBlocks() const { return mBlocks; }
     bool IsInBlock() const { return mDepth > 0; }
-    /// Whether the brace that ends the level was met, and where.
+    /// Whether the closing brace of the level has been found. `GetEnd` then returns the position after it.
     bool IsEnded() const { return mDepth < 0; }
     int64_t GetEnd() const { return mEnd; }
-    /// Whether the last text that was taken has no line end behind it.
+    /// Whether the last line that was added has no line end.
     bool EndsInLine() const { return mEndsInLine; }
 
-    /// Takes whole lines, which begin there in the file. Returns where to go on, which may be behind them.
+    /// Adds the lines from `lines` to `end`, which are at `position` in the file. Returns the position in the
+    /// file to continue from. This can be after the lines, because known blocks are skipped.
     int64_t TakeLines(const char* lines, const char* end, int64_t position)
     {
         Finder lineFeed{'\n'}, carriageReturn{'\r'}, opening{'{'}, closing{'}'};
         const char* next = lines;
         while (next < end && !IsEnded()) {
             if (mDepth > 0 && !mIsInLine) {
-                // Below the level only the lines with braces matter.
+                // Inside a nested block, only lines with braces matter. Continue with the next such line.
                 const char* brace = std::min(opening.Find(next, end), closing.Find(next, end));
                 if (brace == end) return position + (end - lines);
                 while (brace > next && !IsLineEnd(brace[-1])) --brace;
                 next = brace;
             }
             if (IsBlank(*next) && !mIsInLine) {
-                // All in one step: below the level, each step goes back from the next brace.
+                // Skip all blanks at once. In a nested block, each iteration goes back from the next brace to
+                // the start of its line, so skipping single blanks would take quadratic time.
                 next = std::find_if_not(next, end, IsBlank);
                 continue;
             }
@@ -88,7 +92,8 @@ public:
     }
 
 private:
-    /// Finds a character again and again, and looks at no text twice.
+    /// Finds the next occurrence of a character, and remembers its position, so that no text is searched
+    /// twice.
     struct Finder {
         char mCharacter;
         const char* mFound = nullptr;
@@ -103,14 +108,15 @@ private:
         }
     };
 
-    /// Takes the rest of a line. Where it meets a known block, that ends it: returns the place behind the
-    /// block, where the line goes on, and else 0.
+    /// Adds the text from `line` to `end`, which is a line or the rest of a line. Stops if a known block
+    /// starts in this text, and returns the position in the file after the block, where the line continues.
+    /// Otherwise returns 0.
     int64_t TakeLine(const char* line, const char* end, int64_t position)
     {
         const char* taken = line;
         for (const char* next = line; next < end; ++next) {
             if (*next == '"') {
-                // Braces between two quotes of a line are text.
+                // Braces between two quotes on the same line are part of a value or a name.
                 const void* closing = std::memchr(next + 1, '"', size_t(end - next - 1));
                 if (closing) next = static_cast<const char*>(closing);
             } else if (*next == '{') {
@@ -148,7 +154,7 @@ private:
 
     void Append(const char* text, size_t size)
     {
-        // One byte more, for the zero byte of the last value.
+        // Reserve one more byte for the zero byte after the last value.
         mText.Reserve(mSize + size + 1);
         std::memcpy(mText.Data() + mSize, text, size);
         mSize += size;
@@ -161,25 +167,26 @@ private:
     const int64_t mLevelEnd;
     int64_t mEnd;
     bool mEndsInLine = false;
-    /// What comes next is the rest of a line, behind a block.
+    /// Whether the text to add next is the rest of a line in which a known block was skipped.
     bool mIsInLine = false;
     const KZemBlockPositions* mPositions;
     KZemBlockPositions* mFound;
 };
 
-/// A run of the text up to a separator: a name when that is ':', else a value.
+/// A piece of text that ends at a separator. It is a name if the separator is a colon, otherwise a value.
 struct Token {
     char* mBegin;
     char* mEnd;
     char* mSeparator;
     bool mIsName = false;
-    /// Two quotes with nothing between them are a value, while nothing at all is none.
+    /// Whether the token consists of two quotes with nothing between them. This is an empty value, while an
+    /// empty token without quotes isn't a value.
     bool mIsEmptyText = false;
-    /// Whether a value may hold escapes or zero bytes.
+    /// Whether the value can contain escape sequences or zero bytes.
     bool mIsEscaped = false;
 };
 
-/// The characters that mean nothing to a `Tokenizer`.
+/// The characters without a special meaning for `Tokenizer`.
 struct PlainCharacters {
     constexpr PlainCharacters()
     {
@@ -216,7 +223,7 @@ public:
                     break;
                 }
             } else if (IsBlank(*next)) {
-                // A name may hold blanks.
+                // A blank ends a value, but a name can contain blanks.
                 if (started && PeakFieldName(next)) next = mLookedTo;
                 break;
             } else {
@@ -232,10 +239,12 @@ public:
     }
 
 private:
-    /// Whether a ':' comes before anything that ends a name.
+    /// Whether the text at `from` is the rest of a name: a colon follows on the same line, before any comma
+    /// or quote.
     bool PeakFieldName(char* from)
     {
-        // The text up to there was looked at from an earlier blank.
+        // An earlier call has already searched the text before `mLookedTo`. Search again only if `from` isn't
+        // in this text.
         if (from >= mLookedTo) {
             mLookedTo = std::find_if(from, mEnd, [](char c) {
                 return c == ':' || c == ',' || c == '"' || c == '\0' || IsLineEnd(c);
@@ -249,8 +258,8 @@ private:
     bool mEndsInQuotes = false;
 };
 
-/// Copies a value with its escapes replaced and a zero byte behind it. The copy may overlap the value, which
-/// begins no earlier.
+/// Copies a value to `out`, replaces its escape sequences, and adds a zero byte. Returns the position after
+/// this byte. The copy can overlap the value, but `out` must not be after `text`.
 char* Unescape(const char* text, const char* end, char* out)
 {
     constexpr struct {
@@ -258,7 +267,7 @@ char* Unescape(const char* text, const char* end, char* out)
         char mCharacter;
     } kEscapes[] = {{"&quot;", '"'}, {"&lf;", '\n'}, {"&cr;", '\r'}};
 
-    // A value is a text: it ends at a zero byte.
+    // Values are strings, so they end at the first zero byte.
     if (const void* zero = std::memchr(text, 0, size_t(end - text))) end = static_cast<const char*>(zero);
     while (text < end) {
         const std::string_view rest(text, size_t(end - text));
@@ -278,7 +287,8 @@ char* Unescape(const char* text, const char* end, char* out)
     return out;
 }
 
-/// Reads lines of a level until that is over or `isEnough`. Returns the place behind them.
+/// Adds lines of the file to `text` until the level ends or `isEnough` returns true. Returns the position in
+/// the file after these lines.
 template <typename Condition>
 int64_t FillBuffer(KZemFieldListPrivate& list, LevelText& text, Condition isEnough)
 {
@@ -288,7 +298,7 @@ int64_t FillBuffer(KZemFieldListPrivate& list, LevelText& text, Condition isEnou
         size = std::min(size, list.mEnd - position);
         const char* lines = list.GetBytes(position, uint64_t(size));
         if (!lines) break;
-        // Unless the text ends here, the last line may go on.
+        // If more text follows, the last line can be incomplete. Leave an incomplete line for the next piece.
         const char* end = lines + size;
         if (position + size < list.mEnd) {
             while (end > lines && !IsLineEnd(end[-1])) --end;
@@ -318,7 +328,8 @@ void KZemBlockPositions::End(int64_t end)
     BlockPosition& place = mPositions[mOpen.back()];
     mOpen.pop_back();
     place.mEnd = end;
-    // Those within it are smaller, and gone already.
+    // Remove a small block. It is the last one in `mPositions`: the blocks inside it are even smaller, so
+    // they have already been removed.
     if (end - place.mStart < kSmallBlock) mPositions.pop_back();
 }
 
@@ -335,11 +346,13 @@ void KZemFieldListPrivate::AsciiParse()
     LevelText level(mText, mEnd, mParent ? &GetOutermost().mBlockPositions : nullptr,
                     mParent ? nullptr : &mBlockPositions);
     mParsedEnd = FillBuffer(*this, level, [] { return false; });
-    // The window may hold a line of any length, which every level below would then hold again.
+    // Free the buffer of `mWindow`, which can be as large as the longest line. Otherwise each nested level
+    // would keep such a buffer.
     if (!mBytes) mWindow.Release();
     mDamaged |= level.IsInBlock() || (!mSection && !level.IsEnded());
     if (mSection && level.IsEnded()) {
-        // A brace too many ends the section; it should have nothing behind it.
+        // A closing brace without an opening one ends the section. If more text follows, the section is
+        // damaged.
         KZemFieldListPrivate rest(mFile, false, false);
         rest.Start(mParsedEnd, mEnd);
         rest.mWindow.Open(mFile, mEnd);
@@ -351,7 +364,8 @@ void KZemFieldListPrivate::AsciiParse()
         mUnreadable |= rest.mUnreadable;
     }
 
-    // The values take the place of the text: none is longer than what it was read from.
+    // Write the values over the text that they are read from. This is possible because no value is longer
+    // than its text.
     char* next = mText.Data();
     char* const end = next + level.GetSize();
     if (end != next) *end = 0;
@@ -361,8 +375,10 @@ void KZemFieldListPrivate::AsciiParse()
     KZemFieldInstance* record = nullptr;
     const char* arrayHead = nullptr;
     bool lineStart = true;
-    // Whether no record can end with the last token: it is a name, a comma, an array's head, or the beginning
-    // of a name, which is a bare word that opens a line although no comma asked for a value.
+    // Whether more text has to follow the last token, so that a file that ends here is truncated. This
+    // applies to a name, to a comma, and to the length of an array, whose numbers follow in a block. It also
+    // applies to a word without quotes at the start of a line: such a word can only be the start of a name,
+    // unless the previous line ends with a comma.
     bool isUnfinished = false;
     bool afterComma = false;
     while (true) {
@@ -413,7 +429,8 @@ void KZemFieldListPrivate::AsciiParse()
         lineStart = false;
     }
     mDamaged |= tokenizer.EndsInQuotes();
-    // A missing line end alone proves nothing: other programs leave the last one out.
+    // Some programs don't write a line end after the last line. So text without this line end is reported as
+    // truncated only if its last record is unfinished, too.
     mDamaged |= isUnfinished && level.EndsInLine() && !level.IsEnded();
 }
 

@@ -1,4 +1,4 @@
-// Writing names, values and comments of ASCII files.
+// Writes names, values and comments to ASCII files.
 
 #include "zemfilesdk/fileio/engine_p.h"
 #include "zemfilesdk/fileio/field_list_p.h"
@@ -11,12 +11,15 @@ namespace {
 constexpr char kEscapedCharacters[] = "\"\n\r";
 constexpr const char* kEscapes[] = {"&quot;", "&lf;", "&cr;"};
 
-/// What would end an unquoted name, or begin something else.
+/// Names that contain one of these characters are written in quotes.
 constexpr char kQuotedNameCharacters[] = "@:;, \t\n\r{}";
 
-/// Whether a reader finds the name that is written so. Names have no escapes, and readers go line by line:
-/// they drop leading blanks and comments, take any line end for a line feed, and see a brace as text only
-/// between two quotes of one line.
+/// Whether a record name can be read back correctly. `written` is the name as it appears in the file: in
+/// quotes, if it needs them.
+///
+/// Names have no escape sequences, and readers process the file line by line. They skip blanks and comments
+/// at the start of a line, and replace each line end with a line feed. They treat a brace as text only if it
+/// is between two quotes on the same line.
 bool CanBeReadBack(std::string_view written)
 {
     if (written.empty()) return true;
@@ -70,7 +73,9 @@ void KZemEnginePrivate::ASCIIWriteFieldName(const char* name)
     mNameSpansLines = std::strchr(quoted.Buffer(), '\n') != nullptr;
 }
 
-/// On the last line of such a name the quotes pair wrongly, and a brace in a value would count as a block's.
+/// If a name contains a line feed, its closing quote is on another line than its opening quote. Readers would
+/// pair this closing quote with the opening quote of the value that follows. They would then mistake a brace
+/// in the value for the start or the end of a block. A line feed before the value prevents this.
 void KZemEnginePrivate::ASCIIProtectBraces(std::string_view text)
 {
     if (!mNameSpansLines || text.find_first_of("{}") == text.npos) return;

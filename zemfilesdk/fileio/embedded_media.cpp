@@ -1,4 +1,4 @@
-// Files that travel inside a scene file, and the folders that they are extracted to.
+// Embeds media in scene files, extracts them, and finds the folders for extracted files.
 
 #include <algorithm>
 #include <climits>
@@ -20,10 +20,11 @@ namespace zemsdk_vq_infra {
 namespace {
 
 constexpr int kCopyChunk = 512 * 1024;
-/// The type code and the length before the bytes of a raw value.
+/// The size in bytes of the header of a raw value: its type code and the length of its data.
 constexpr int kRawHeadSize = 5;
 
-/// Neither a folder nor a pipe or a device, which might never end.
+/// Whether `path` is a regular file. Pipes and devices are excluded, because reading them could block
+/// forever.
 bool IsFile(const char* path)
 {
     std::error_code ignored;
@@ -35,7 +36,8 @@ bool OpenOrCreateFolder(const char* path)
     return KDirectoryExist(path) || KDir().Create(path);
 }
 
-/// Whether a folder stands there, or nothing does. A link is no folder.
+/// Whether `path` is a folder or doesn't exist. Returns false for a symbolic link, even if it leads to a
+/// folder.
 bool IsFolderOrMissing(const char* path)
 {
     std::error_code ignored;
@@ -43,7 +45,8 @@ bool IsFolderOrMissing(const char* path)
     return !std::filesystem::exists(status) || std::filesystem::is_directory(status);
 }
 
-/// For the folders that a scene's name leads to.
+/// Creates a folder that is named after the scene, unless it exists. Returns false if `path` is a symbolic
+/// link: the link could come with the scene, and lead to the user's own files.
 bool OpenOrCreateOwnFolder(const char* path)
 {
     return IsFolderOrMissing(path) && OpenOrCreateFolder(path);
@@ -54,7 +57,8 @@ bool OpenSource(KFile& file, const char* name)
     return IsFile(name) && file.Open(name, "rb");
 }
 
-/// The way from the media folder to a file in it, which keeps its place there; for any other, its name.
+/// Returns the path of `file` relative to the media folder `folder`. If `file` isn't an absolute path in this
+/// folder, returns only the name of the file.
 KString GetNameInFolder(const KString& folder, const KString& file)
 {
     const KString way =
@@ -64,7 +68,9 @@ KString GetNameInFolder(const KString& folder, const KString& file)
     return isInside ? way : ExtractFileName(file);
 }
 
-/// The folder that a project of the manager sets aside for this scene; empty when there is none.
+/// Returns the folder in the XRef project `project` to which the media of the scene are extracted, and
+/// creates it if necessary. Returns an empty string if `manager` has no such project, or if the folder can't
+/// be used.
 KString GetManagedFolder(const KZemEnginePrivate& engine, const KZemXRefManager& manager, const char* project)
 {
     KString folder = gZemEngineHooks.GetXRefProjectUrl(manager, project);
@@ -72,7 +78,8 @@ KString GetManagedFolder(const KZemEnginePrivate& engine, const KZemXRefManager&
     KAppendPathSeparator(folder);
     if (engine.mProjectName.IsEmpty()) return folder;
 
-    // Scenes of one name from several folders get a subfolder each.
+    // Scenes from different folders can have the same name. So the name of the subfolder is a checksum of the
+    // scene's path.
     folder += KZemNumberName(engine.mProjectName).c_str();
     if (!OpenOrCreateOwnFolder(folder)) return KString();
     folder += "/";
@@ -99,14 +106,15 @@ const char* KZemEmbeddedNames::FindPath(const char* name) const
 {
     auto found = mPaths.find(name);
     if (found == mPaths.end()) {
-        // Capitals come first among the neighbours.
+        // Look for a name that differs only in case. `Order` sorts such names next to each other, and
+        // uppercase letters first, so the search starts with the name in uppercase.
         found = mPaths.lower_bound(KString(name).Upper().Buffer());
         if (found == mPaths.end() || KCompareNoCase(found->first.c_str(), name) != 0) return nullptr;
     }
     return found->second.empty() ? nullptr : found->second.c_str();
 }
 
-/// Made on first need.
+/// Creates the folder when it is first needed.
 const KString& KZemEnginePrivate::GetTemporaryFolder()
 {
     if (mTemporaryFolder.IsEmpty()) mTemporaryFolder = KZemOpenTemporaryMedia(mProjectName);
@@ -142,7 +150,8 @@ bool KZem::FieldReadEmbeddedFile(KString& fileName, KString& relativeFileName, c
     }
 
     if (path.IsEmpty()) {
-        // A folder that can't be made is no error of the project while another one serves.
+        // If the media folder can't be created, the temporary folder is used instead. This isn't an error, so
+        // the previous error is restored.
         const KError error = engine.mError;
         KString folder = mediaFolder;
         if (!folder.IsEmpty()) {
@@ -168,13 +177,14 @@ bool KZem::FieldReadEmbeddedFile(KString& fileName, KString& relativeFileName, c
     }
     for (const KString& name : {fileName, relativeFileName}) {
         if (!path.IsEmpty() || name.IsEmpty()) continue;
-        // Beside a project in memory there is nothing.
+        // A project in memory has no folder, so a relative name can't lead to a file.
         const KString place = GetFullFilePath(name);
         const bool hasPlace = !engine.mProjectName.IsEmpty() || !GetIsRelativePath(place);
         if (hasPlace && IsFile(place)) path = place;
     }
     if (path.IsEmpty()) {
-        // The file has it still, but not the next one that the host saves.
+        // Report the error, although the scene file still contains the medium. Otherwise the host could save
+        // a new file without noticing that the medium is missing there.
         if (content && GetLastErrorID() == eNoError)
             engine.Fail(eOutOfDiskSpace, KString("Unable to extract ") + fileName);
         return false;
@@ -207,7 +217,7 @@ bool KZem::FieldWriteEmbeddedFile(const KString& fileName, const KString& relati
     file.Seek(kSeekEnd, 0);
     const int64_t size = file.GetPosition();
     file.SetPosition(0);
-    // A file that leaves no room for the scene isn't worth losing it.
+    // Don't embed a file if this leaves too little space for the scene itself.
     const int64_t room = GetRoomLeft() - kRawHeadSize;
     if (size < 0 || size > room || !engine.CheckFieldOpened()) return false;
     engine.mEmbeddedNames.Add(fileName);
@@ -220,7 +230,8 @@ bool KZem::FieldWriteEmbeddedFile(const KString& fileName, const KString& relati
     for (int64_t left = size; left > 0;) {
         const auto count = uint64_t(std::min<int64_t>(left, kCopyChunk));
         const uint64_t arrived = missing ? 0 : file.Read(chunk.data(), count);
-        // The length stands in the file already, so a source that has shrunk is filled up.
+        // The length of the file is already written. If the file has become shorter since then, write zeros
+        // for the missing bytes.
         std::fill(chunk.begin() + int64_t(arrived), chunk.end(), '\0');
         missing += int64_t(count - arrived);
         engine.Write(chunk.data(), count);
@@ -250,7 +261,8 @@ KString KZem::GetMediaDirectory(bool create)
     if (create && engine.mMediaDirectory.IsEmpty()) {
         KString folder;
         if (!engine.mXRefManager || !ProjectCreateEmbeddedFolder(*engine.mXRefManager, folder)) {
-            // A project in memory has no file that a folder could stand beside.
+            // A project in memory has no folder next to it, and a media folder that is a symbolic link could
+            // lead anywhere. Use the temporary folder in both cases.
             const KString beside = ChangeFileExtension(engine.mProjectName, kZemMediaExtension);
             engine.mMediaDirectory = engine.mProjectName.IsEmpty() || KZemLeadsThroughLink(beside)
                                          ? engine.GetTemporaryFolder()
@@ -309,7 +321,8 @@ char* KZem::GetFullFilePath(const char* relative)
 char* KZem::GetRelativePath(const char* path)
 {
     const KString& folder = mPrivate->mProjectDirectory;
-    // Without the separator, the folder would count as a file in the one above.
+    // The folder needs a separator at its end. Otherwise it would be treated as a file, and the result would
+    // be relative to its parent folder.
     mPrivate->mPathResult =
         zemsdk_vq_infra::GetRelativePath((folder.IsEmpty() ? KString(".") : folder) + "/", path);
     return mPrivate->mPathResult.Buffer();

@@ -8,25 +8,26 @@
 
 namespace zemsdk_vq_infra {
 
-/// The media files that a project holds, by the names that their records give them.
+/// The names of the media that are embedded in a project, and the paths to which they were extracted.
 ///
-/// Names that differ only in case are two files. Programs that took them for one left the second record
-/// without bytes, so a path is also found by a name in another case.
+/// Names that differ only in case belong to different files. But some programs treated such files as one, and
+/// wrote a record without content for the second name. So `FindPath` ignores the case if no name matches
+/// exactly.
 class KZemEmbeddedNames {
 public:
     void Clear();
 
-    /// `path` is where the file was extracted to, if it was.
+    /// Adds the medium `name`. `path` is the path to which it was extracted, or empty if it wasn't extracted.
     void Add(const char* name, const char* path = "");
     bool Has(const char* name) const { return mPaths.count(name) != 0; }
-    /// Null for a file that wasn't extracted.
+    /// Returns the path to which the medium `name` was extracted, or null if it wasn't extracted.
     const char* FindPath(const char* name) const;
 
-    /// Whether a file was extracted to that path.
+    /// Whether a medium was extracted to `path`.
     bool IsTaken(const char* path) const { return mTakenPaths.count(path) != 0; }
 
 private:
-    /// Without regard to ASCII case first, so that names which differ in nothing else are neighbours.
+    /// Sorts names that differ only in case next to each other, so that `FindPath` can find them.
     struct Order {
         bool operator()(const std::string& a, const std::string& b) const
         {
@@ -34,7 +35,7 @@ private:
             return order ? order < 0 : a < b;
         }
     };
-    /// Some file systems take paths that differ only in case for the same.
+    /// Treats paths that differ only in case as equal, because some file systems do the same.
     struct PathOrder {
         bool operator()(const std::string& a, const std::string& b) const
         {

@@ -13,7 +13,8 @@ namespace {
 constexpr int kAsciiLineWidth = 120;
 constexpr int kAsciiLineWidthZem7 = 256;
 
-/// The bytes of one raw value. Their Base64 text stays on one line.
+/// The maximum size in bytes of a raw value in an ASCII file. The value is written as Base64 text on a single
+/// line.
 constexpr int kAsciiChunkSize = 762;
 constexpr int kAsciiChunkSizeZem7 = 2688;
 
@@ -104,7 +105,7 @@ bool KZemEnginePrivate::CloseFile()
 {
     const bool written = mWindow.Detach();
     if (!mFile || !mFile->IsOpened()) return true;
-    // A failed flush is no reason to leave the file open.
+    // Close the file even if flushing it fails.
     const bool flushed = mFile->Flush();
     uint64_t size = 0;
     void* block = std::exchange(mOwnsBlock, false) ? mFile->GetMemoryFileInfo(size) : nullptr;
@@ -132,7 +133,8 @@ void KZemEnginePrivate::Fail(KZem::EError error, const char* text)
 
 bool KZemEnginePrivate::CheckVersion()
 {
-    // Unsigned, so that a negative version in a damaged header is too high.
+    // `mFileVersion` is unsigned, so a negative version in a damaged header becomes a large number and is
+    // rejected.
     const uint32_t supportedMajor = mZem7Support ? 7 : 6;
     if (mFileVersion / 1000 <= supportedMajor) return true;
 
@@ -278,7 +280,7 @@ void* KZem::GetMemoryFileInfo(uint64_t& size) const
     size = 0;
     if (!mPrivate->mFile) return nullptr;
     if (mPrivate->mWindow.IsAttached()) {
-        // A cipher layer holds bytes back as well.
+        // An encrypted file has a buffer of its own, so flush both `mWindow` and `mFile`.
         if (!mPrivate->mWindow.Flush() || !mPrivate->mFile->Flush()) mPrivate->Fail(eOutOfDiskSpace);
     }
     mPrivate->mOwnsBlock = false;

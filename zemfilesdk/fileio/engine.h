@@ -18,16 +18,28 @@ class KZemWriter;
 class KZemXRefManager;
 struct KZemEnginePrivate;
 
-/// The engine of native scene files, binary and ASCII, reading and writing. One object serves one file at a
+/// Reads and writes native scene files, both binary and ASCII. An object can have only one file open at a
 /// time.
 ///
-/// A file is a project: it is opened or created, holds a main section and any number of extension sections,
-/// and each section is a tree of named records ("fields") with typed values. A record is written as
-/// `FieldWriteBegin`, its values, `FieldWriteBlockBegin`, the nested records, `FieldWriteBlockEnd`,
-/// `FieldWriteEnd`, and read in the same order.
+/// In this class, a file is called a project. A project has a main section, and binary projects can also have
+/// extension sections. A section is a tree of records, which are also called fields. A record has a name and
+/// values, and can have a block with nested records. This example writes a record with a value and a nested
+/// record:
 ///
-/// Failures are kept in the error record. Once a writing operation has failed, every later one does nothing,
-/// so that callers ask at the end. The record outlives the project: clear it before the object is used again.
+/// ```
+/// file.FieldWriteBegin("Model");
+/// file.FieldWriteC("Cube");
+/// file.FieldWriteBlockBegin();
+/// file.FieldWriteD("Size", 2.0);
+/// file.FieldWriteBlockEnd();
+/// file.FieldWriteEnd();
+/// ```
+///
+/// To read the record, call `FieldReadBegin`, `FieldReadC` and so on in the same order.
+///
+/// If an operation fails, `GetError` returns the reason. After an error, the writing functions do nothing, so
+/// you can check for errors once, when you have written everything. Closing a project doesn't clear the
+/// error: call `GetError().ClearLastError()` before you use the object again.
 class ZEMSDK_API KZem {
 public:
     enum EError {
@@ -59,88 +71,118 @@ public:
     KZem(const KZem&) = delete;
     KZem& operator=(const KZem&) = delete;
 
-    /// Extracts the raw value of the current record into a file of the media folder (the folder beside the
-    /// project, or `mediaFolder`). On success both names tell where it lies, and `created` whether it was
-    /// written or already there. Names that come from the file never lead out of that folder.
+    /// Extracts the embedded file that is the next value of the open record. If the record has no value, uses
+    /// a file that was already extracted under the same name.
+    ///
+    /// Pass the names from the scene as `fileName` and `relativeFileName`. The function replaces them with
+    /// the path of the extracted file, and with this path relative to the project. `created` becomes true if
+    /// the function has written a new file, otherwise false.
+    ///
+    /// The file is written to `mediaFolder`. If `mediaFolder` is empty, the file is written to the media
+    /// folder of the project, which is normally next to the project. If this isn't possible, it is written to
+    /// `GetTemporaryMediaFolder`. The file never ends up outside of these folders, whatever its name in the
+    /// scene is. If it can't be written at all, the function looks for an existing file called `fileName` or
+    /// `relativeFileName`. Returns false if there is none.
     virtual bool FieldReadEmbeddedFile(KString& fileName, KString& relativeFileName,
                                        const char* mediaFolder = "", bool* created = nullptr);
-    /// Where files of the project go that find no place beside it. Each opening gives the same; empty when
-    /// there is none.
+    /// Returns a private folder for media that can't be extracted next to the project, and creates it if
+    /// necessary. If you open the same file again, this is normally the same folder. Returns an empty string
+    /// if the folder can't be created.
     KString GetTemporaryMediaFolder();
-    /// The file that is read; empty when that lies in memory, or a stream has no file.
+    /// Returns the path of the file that was opened. Returns an empty string if the project is in memory or
+    /// is being created, if its stream doesn't belong to a file, or after `ProjectOpenReadOnly`.
     KString GetSourceFile() const;
 
-    // Errors and settings. The settings survive the project.
+    // Errors and settings. The settings are kept when a project is closed.
 
     KError& GetError();
     EError GetLastErrorID() const;
     const char* GetLastErrorString() const;
 
-    /// Allows files of version 7 and, with them, arrays.
+    /// Sets whether files of version 7 can be opened, and whether arrays can be written. The default is
+    /// false.
     void Zem7Support(bool on);
     bool Zem7Support() const;
+    /// Sets whether arrays are compressed in binary files. The default is false.
     void CompressArrays(bool on);
-    /// False also while version 7 is not supported.
+    /// Whether arrays are compressed in binary files. Returns false while `Zem7Support` is off.
     bool CompressArrays() const;
-    /// In bytes.
+    /// Sets the minimum size in bytes of arrays that are compressed. The default is 1024. Lower values have
+    /// the same effect as 1024.
     void CompressMinimumSize(int size);
     int CompressMinimumSize() const;
-    /// From 0 to 9.
+    /// Sets the compression level, from 0 (no compression) to 9 (smallest files). The default is 3.
     void CompressLevel(int level);
     int CompressLevel() const;
-    /// The largest raw value that the current kind of file takes.
+    /// Returns the maximum size in bytes of a value that `FieldWriteR` can write to the open file.
     int GetFieldRMaxChunkSize() const;
-    /// How many more bytes of media the file that is being written takes: a binary one ends at 2 GiB.
+    /// Returns how many more bytes of media can be embedded in the file that is being written. A binary file
+    /// can't be larger than 2 GiB, and `SetRoomForMedia` can set a lower limit.
     int64_t GetRoomLeft() const;
-    /// For a file that needs the rest for its scene. Media that are written count.
+    /// Limits how many more bytes of media can be embedded, so that enough space remains for the scene
+    /// itself. `FieldWriteEmbeddedFile` reduces the limit by the size of each file that it embeds.
     void SetRoomForMedia(int64_t bytes);
 
-    // What is open.
+    // The open project.
 
     unsigned int GetFileVersionNumber() const;
     const char* GetFilename() const;
     bool IsBinary() const;
     bool IsEncrypted() const;
-    /// True until the right password was given.
+    /// Whether the open section has a password that hasn't been passed to `CheckPassword` yet.
     bool IsPasswordProtected() const;
     bool IsEmbedded() const;
     void SetEmbedded(bool embedded);
     bool IsBeforeVersion6() const;
     void SetIsBeforeVersion6(bool before);
     bool GetHaveLoadedEmbededFile() const;
-    /// The block and the size of a project in memory.
+    /// Returns the memory that contains the project, or null if the project isn't in memory. `size` receives
+    /// the size of the project in bytes. If the project has allocated the memory, you have to free it with
+    /// `ZemSdkFree` after closing the project.
     void* GetMemoryFileInfo(uint64_t& size) const;
     const KZemXRefManager* ProjectGetXRefManager() const;
     void ProjectSetXRefManager(const KZemXRefManager* manager);
 
-    // Opening. `openMainSection` opens the main section too; otherwise no section is open.
+    // Opening projects. If `openMainSection` is true, the functions also open the main section. If `checkCRC`
+    // is true, they check the checksum of encrypted files. `info` receives the content of the file header.
 
-    /// Appends ".zem" when the name has another extension.
+    /// Opens the file `name`. Appends ".zem" if the name doesn't have this extension.
     bool ProjectOpen(const char* name, KZemReader* reader, bool checkCRC = false, bool openMainSection = true,
                      KZemFileHeaderInfo* info = nullptr);
-    /// The stream stays the caller's.
+    /// Opens a project in a stream. The caller owns the stream, and must keep it until the project is closed.
     bool ProjectOpen(KFile* stream, KZemReader* reader, bool checkCRC = false, bool openMainSection = true,
                      KZemFileHeaderInfo* info = nullptr);
+    /// Opens a project in memory, which the caller owns and must keep until the project is closed.
     bool ProjectOpen(void* address, uint64_t size, KZemReader* reader, bool checkCRC = false,
                      bool openMainSection = true, KZemFileHeaderInfo* info = nullptr);
-    /// Takes the name as it is, and a file without any header as an old ASCII one.
+    /// Opens the file `name` without appending an extension. A file without a header is read as an ASCII file
+    /// of version 1.0.
     bool ProjectOpenDirect(const char* name, KZemReader* reader, bool checkCRC = false,
                            bool openMainSection = true, KZemFileHeaderInfo* info = nullptr);
-    /// The same for a name that another file gave: only a regular file, and never for writing.
+    /// Opens the file `name` and its main section, without appending an extension. The file is opened only
+    /// for reading. Use this function for a name that comes from another file, because such a name could lead
+    /// to any file of the user.
     bool ProjectOpenReadOnly(const char* name);
 
-    // Creating. The main section is open for writing afterwards. Only binary files are encrypted: that keeps
-    // honest programs out and protects nothing, since the key lies in the file.
+    // Creating projects. Afterwards, the main section is open for writing. Only binary files can be
+    // encrypted. The encryption doesn't protect their content, because each file contains its own key.
 
+    /// Creates the file `name`. Appends ".zem" if the name has neither this extension nor ".tmp".
     bool ProjectCreate(const char* name, KZemWriter* writer, bool binary, bool encrypted,
                        KZemFileHeaderInfo* info = nullptr);
-    /// Null and 0 start a block that grows. Whoever takes it from `ProjectClose` or `GetMemoryFileInfo`
-    /// frees it with `ZemSdkFree`.
+    /// Creates a project in memory. Pass null and 0 to let the project allocate the memory. Otherwise pass a
+    /// block from `ZemSdkMalloc` and its size.
+    ///
+    /// The block can move while the project grows. So get its final address from `ProjectClose` or
+    /// `GetMemoryFileInfo`, and free it with `ZemSdkFree` after closing the project.
     bool ProjectCreate(void* address, unsigned int size, KZemWriter* writer, bool binary, bool encrypted,
                        KZemFileHeaderInfo* info = nullptr);
+    /// Creates the file `name` without appending an extension.
     bool ProjectCreateDirect(const char* name, KZemWriter* writer, bool binary, bool encrypted,
                              KZemFileHeaderInfo* info = nullptr);
-    /// Creates the file only; the steps of the header follow one by one, or all with `ProjectWriteHeader`.
+    /// Creates a file like `ProjectCreate`, but doesn't write the header or open the main section.
+    /// `ProjectWriteHeader` does both. You can also write the header in single steps, with the functions from
+    /// `ProjectWrite_BeginFileHeader` to `ProjectWrite_EndFileHeader`.
     bool ProjectCreateEmpty(const char* name, KZemWriter* writer, int version, bool binary, bool encrypted);
     bool ProjectWriteHeader(const KZemFileHeaderInfo* info);
     bool ProjectWrite_BeginFileHeader();
@@ -150,15 +192,19 @@ public:
     bool ProjectWrite_EndExtendedHeader();
     bool ProjectWrite_EndFileHeader();
 
-    /// False when anything written was lost. Hands over the block of a project in memory.
+    /// Closes the project. Returns false if any of the written data was lost. If the project is in memory,
+    /// `memoryBlock` and `size` receive its address and its size in bytes.
     bool ProjectClose(void** memoryBlock = nullptr, uint64_t* size = nullptr);
 
-    /// The name under which a new file is written before it replaces the old one. Good until the next call.
+    /// Returns the path of a temporary file, to which you can write a new version of the file `name`.
+    /// `SwapFromTmpProject` then replaces the old version. The string is valid until the next call of one of
+    /// these two functions.
     static char* GetTmpProjectName(const char* name);
-    /// Puts the temporary file in the place of the old one. A failure leaves both and is explained in
-    /// `errorText`.
+    /// Replaces the file `name` with the temporary file at the path `GetTmpProjectName(name)`. If this fails,
+    /// returns false and keeps both files. Also returns false if the file was replaced, but the data folder
+    /// of an old version couldn't be deleted. `errorText` receives the reason.
     static bool SwapFromTmpProject(const char* name, KString* errorText = nullptr);
-    /// The same with as much of the text as fits.
+    /// Works like the overload with a `KString`, but truncates the error message to the size of `errorText`.
     template <size_t SIZE>
     static bool SwapFromTmpProject(const char* name, char (&errorText)[SIZE])
     {
@@ -175,10 +221,12 @@ public:
     bool ProjectCloseSection();
     bool ProjectCreateExtensionSection(bool overwriteLast = false);
     bool ProjectRemoveLastExtensionSection();
-    /// -1 when none is open.
+    /// Returns 0 if the main section is open, 1 if the first extension section is open, and so on. Returns -1
+    /// if no section is open.
     int ProjectGetCurrentSection() const;
-    /// Whether the open section is a text that is cut short, or whose braces or quotes don't pair. It is read
-    /// all the same. Its error is recorded only once, when it is parsed.
+    /// Whether the open section is damaged, although its records can be read. This is possible only in ASCII
+    /// files, if the section is truncated, or if its braces or quotes don't match. `GetError` reports the
+    /// damage only when the section is opened for the first time.
     bool ProjectIsSectionDamaged() const;
     ESectionMode ProjectGetCurrentSectionMode() const;
     int ProjectGetCurrentSectionVersion() const;
@@ -186,15 +234,17 @@ public:
     int ProjectGetExtensionSectionCount() const;
     static void ProjectConvertVersionNumber(int version, int& major, int& minor, int& revision);
 
-    // Guards.
+    // Passwords and checksums.
 
-    /// Stores the password at the top level of the section that is being written, once. It is scrambled, not
-    /// secret.
+    /// Stores a password in the section that is being written. Returns false for ASCII files. Call this
+    /// function outside of all blocks, and at most once for each section. The password isn't safe: everyone
+    /// who has the file can decode it.
     bool WritePassword(const char* password);
     bool CheckPassword(const char* password);
     bool CheckCRC();
 
-    // Folders and paths. The texts are good until the next call of any of the four.
+    // Folders and paths. The strings from `GetFullPath`, `GetFullFilePath`, `GetRelativePath` and
+    // `GetRelativeFilePath` are valid until the next call of any of these four functions.
 
     KString GetMediaDirectory(bool create);
     bool ProjectCreateEmbeddedFolder(const KZemXRefManager& manager, KString& folder);
@@ -210,19 +260,21 @@ public:
     void FieldWriteBegin(const char* name);
     void FieldWriteEnd();
     void FieldWriteBlockBegin();
-    /// Does nothing.
+    /// Does nothing. Call the overload without a name to begin a block.
     void FieldWriteBlockBegin(const char* name);
     void FieldWriteBlockEnd();
-    /// A record with a name as its value and a block, which begins with the subtype when one is given.
+    /// Begins a record called `objectType` with the value `name`, and then the block of this record. If
+    /// `subType` isn't null, the block starts with a record "Type" that contains `subType`.
     void FieldWriteObjectBegin(const char* objectType, const char* name, const char* subType = nullptr);
     void FieldWriteObjectEnd();
     void FieldWriteObjectReference(const char* reference);
     void FieldWriteObjectReference(const char* name, const char* reference);
     void CheckValidityOfFieldName(const char* name);
-    /// A comment line; nothing in a binary file.
+    /// Writes a line with a comment to an ASCII file. Does nothing if the file is binary.
     void WriteComments(const char* text);
 
-    // Writing values: into the open record, or as a record of its own when a name is given.
+    // Writing values. Without `name`, the functions add a value to the open record. With `name`, they write a
+    // new record that contains only this value.
 
     void FieldWriteB(bool value);
     void FieldWriteB(const char* name, bool value);
@@ -273,8 +325,9 @@ public:
     void FieldWriteFn(const float* values, unsigned int count);
     void FieldWriteFn(const char* name, const float* values, unsigned int count);
 
-    // Writing arrays into the open record: `count` elements of `components` numbers, whose starts lie
-    // `stride` bytes apart (0: packed).
+    // Writing arrays to the open record. An array has `count` elements, and each element has `components`
+    // numbers. `stride` is the distance in bytes from the start of an element to the start of the next one.
+    // If `stride` is 0, there are no gaps between the elements.
 
     void FieldWriteArraySBytes(int count, const signed char* data, int components = 1, int stride = 0);
     void FieldWriteArrayBytes(int count, const unsigned char* data, int components = 1, int stride = 0);
@@ -288,16 +341,23 @@ public:
     void FieldWriteArrayLL(int count, const int64_t* data, int components = 1, int stride = 0);
     void FieldWriteArrayULL(int count, const uint64_t* data, int components = 1, int stride = 0);
 
-    /// Puts a whole file into the open record. True also when the project holds it already.
+    /// Embeds the file `fileName` in the open record of a binary project. If this file doesn't exist, embeds
+    /// the file `relativeFileName`. If the project already contains `fileName`, returns true without writing
+    /// it again. Returns false if the file can't be read, if it is too large (see `GetRoomLeft`), or if the
+    /// project is an ASCII file.
     bool FieldWriteEmbeddedFile(const KString& fileName, const KString& relativeFileName);
 
-    // Reading records. Names are compared without regard to ASCII case.
+    // Reading records. Names of records aren't case-sensitive.
 
+    /// Returns the number of different record names at the current level, which is the innermost open block,
+    /// or the section if no block is open.
     int FieldGetCount() const;
-    /// In the order of the names.
+    /// Returns the name at `index` in the sorted list of record names at the current level. Each name is
+    /// listed once.
     const char* FieldGetName(int index) const;
     int FieldGetInstanceCount(const char* name) const;
-    /// Opens the next record of that name; `FieldReadEnd` moves on to the one after it.
+    /// Opens the next record called `name`. Returns false if there is none. After `FieldReadEnd`, the next
+    /// call opens the following record with this name.
     bool FieldReadBegin(const char* name);
     bool FieldReadBegin(const char* name, int instance);
     bool FieldReadBegin(int field, int instance);
@@ -307,7 +367,8 @@ public:
     bool FieldReadBlockBegin();
     void FieldReadBlockEnd();
 
-    // Reading values of the open record. A missing value is 0, empty or null.
+    // Reading values of the open record, one after the other. If there are no more values, the result is 0,
+    // an empty string or null.
 
     int FieldReadGetCount() const;
     int FieldReadGetRemain() const;
@@ -326,7 +387,9 @@ public:
     char FieldReadCH();
     const char* FieldReadC();
     const char* FieldReadS();
-    /// Texts and bytes are good until the next text, raw value or array of the same record is read.
+    /// Returns the data of a raw value. `size` receives the number of bytes. The pointers from `FieldReadR`,
+    /// `FieldReadC` and `FieldReadS` are valid until you read another string, raw value or array of this
+    /// record, or leave the block or section that contains it.
     void* FieldReadR(int* size);
     KTime FieldReadT();
     KTimeSpan FieldReadTS();
@@ -338,7 +401,8 @@ public:
     void FieldReadFn(float* values, unsigned int count);
     void FieldReadIn(int* values, unsigned int count);
 
-    // Reading the next record of a name, or the default when there is none.
+    // Reading the next record called `name`. If there is no such record, the result is the default value. If
+    // `defaultValues` is null, `values` is left unchanged instead.
 
     bool FieldReadB(const char* name, bool defaultValue);
     signed char FieldReadByte(const char* name, signed char defaultValue);
@@ -364,8 +428,10 @@ public:
     void FieldRead4F(const char* name, float* values, const float* defaultValues = nullptr);
     void FieldReadFn(const char* name, float* values, const float* defaultValues, unsigned int count);
 
-    // Reading arrays: never null, and the engine's. A value of another type gives 0 numbers and stays where
-    // it is; a damaged array gives 0 numbers and an error that names the record.
+    // Reading arrays. The pointers are never null. They are valid as long as those from `FieldReadR`. If the
+    // next value isn't an array of the requested type, `count` becomes 0, and you can still read the value
+    // with another function. If the array is damaged, `count` becomes 0, and `GetError` reports the name of
+    // the record.
 
     const signed char* FieldReadArraySBytes(int& count);
     const unsigned char* FieldReadArrayBytes(int& count);
@@ -402,7 +468,7 @@ private:
     std::unique_ptr<KZemEnginePrivate> mPrivate;
 };
 
-/// Null when memory runs out.
+/// Creates a `KZem`, which the caller has to delete. Returns null if there isn't enough memory.
 ZEMSDK_API KZem* KZemObjectCreate();
 
 }  // namespace zemsdk_vq_infra

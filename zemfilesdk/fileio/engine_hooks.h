@@ -7,17 +7,19 @@ namespace zemsdk_vq_infra {
 class KZemWriter;
 class KZemXRefManager;
 
-/// What the file engine asks of the layers above it. They set these before the first project; while one is
-/// null, its default answer holds.
+/// Functions of higher layers that the file engine calls. The engine can't include headers of these layers,
+/// so the layers store pointers to their functions here.
 struct KZemEngineHooks {
     bool (*mIsGenuine)(KZemWriter& writer) = nullptr;
-    /// Null when the manager has no project of that name.
+    /// Returns the URL of the XRef project `project`, which is a named folder. Returns null if `manager` has
+    /// no such project.
     const char* (*mGetXRefProjectUrl)(const KZemXRefManager& manager, const char* project) = nullptr;
 
-    /// Whether the writer belongs to the library, and not to a plug-in. True by default.
+    /// Whether `writer` belongs to the library, and not to a plug-in. Returns true if `mIsGenuine` is null.
     bool IsGenuine(KZemWriter& writer) const { return !mIsGenuine || mIsGenuine(writer); }
 
-    /// Null by default: the engine then looks for another folder.
+    /// Returns the result of `mGetXRefProjectUrl`, or null if no function is set. If the result is null, the
+    /// engine chooses another folder for media.
     const char* GetXRefProjectUrl(const KZemXRefManager& manager, const char* project) const
     {
         return mGetXRefProjectUrl ? mGetXRefProjectUrl(manager, project) : nullptr;

@@ -19,31 +19,33 @@
 
 namespace zemsdk_vq_infra {
 
-/// The deepest nesting of records, for writing and reading.
+/// The maximum number of nested levels of records, for reading and writing.
 constexpr int kZemMaxRecordLevels = 200;
-/// Bytes of a binary record's head: three 32-bit numbers and the length of the name. A head of zeros ends a
-/// list.
+/// The size in bytes of the header of a binary record, without the name. The header contains three 32-bit
+/// numbers and the length of the name. A header of zeros marks the end of a list of records.
 constexpr int kZemRecordHeadSize = 13;
-/// Sections from this version on hold times as ticks; older ones as seconds.
+/// The first version whose sections store times in ticks, like `KTime`. Older sections store them in seconds.
 constexpr int kZemFirstVersionWithTicks = 2001;
-/// Bytes of the stamp at the end of a section, and of the id that it belongs to.
+/// The size in bytes of the id at the start of a section, and of the stamp at its end. Readers check that the
+/// id and the stamp match.
 constexpr int kZemStampSize = 16;
 constexpr int kZemKeySize = 16;
 constexpr int kZemCipherBlock = 16;
-/// The folder of an older project is named after the file.
+/// The extension of the data folder of a project. Old versions stored the scene itself in this folder.
 constexpr char kZemDataExtension[] = ".zmd";
-/// What headers and sections say of the program that wrote them, before its version.
+/// The start of the value of "Creator", a record in file headers and sections.
 constexpr char kZemCreator[] = "ZEM SDK/ZEM Plugins";
 
-/// The last record begun at one level of nesting: what its head still lacks.
+/// The last record at one level of nesting. `BinaryPatchFieldHeader` completes the header of this record with
+/// `mValueCount` and `mValueListLength`.
 struct KZemRecordLevel {
-    /// Where its head lies; 0 when there is none to complete.
+    /// The position of the header in the file, or 0 if no header has to be completed.
     int64_t mStart = 0;
     uint32_t mValueCount = 0;
     uint32_t mValueListLength = 0;
 };
 
-/// The state of a `KZem`, and the steps that its operations share.
+/// The private data of a `KZem`, and functions that several of its operations need.
 struct ZEMSDK_API KZemEnginePrivate {
     explicit KZemEnginePrivate(KZem& engine);
     ~KZemEnginePrivate();
@@ -53,46 +55,52 @@ struct ZEMSDK_API KZemEnginePrivate {
     KZem& mEngine;
     KError mError;
 
-    // The file. `mFile` is the top of the chain: the base, or the cipher layer over it. Whoever begins to
-    // write attaches the window to it; every write goes through the window until it is detached.
+    // The file. `mFile` points to `mCipherFile` if the file is encrypted, otherwise to `mBaseFile`. While
+    // `mWindow` is attached to the file, all data must be written through `mWindow`.
     std::unique_ptr<KChainedFile> mBaseFile;
     std::unique_ptr<KChainedFile> mCipherFile;
     KChainedFile* mFile = nullptr;
     KZemWriteWindow mWindow;
-    /// The project lies in a block of memory that the caller has never seen.
+    /// Whether the project is in memory that `CloseFile` has to free, because no caller has received its
+    /// address.
     bool mOwnsBlock = false;
 
     // Reading.
     std::unique_ptr<KZemFieldList> mSectionList;
-    /// The level that the reading operations work on.
+    /// The records that the reading functions use: those of the innermost open block, or of the section if no
+    /// block is open.
     KZemFieldList* mReadList = nullptr;
-    /// The main section's list outlives the section, for its next opening.
+    /// The records of the main section. They are kept when the section is closed, so that it can be opened
+    /// again without parsing it.
     std::unique_ptr<KZemFieldList> mKeptMainList;
 
     // Writing.
-    /// 0: no record is open; k + 1: the open one holds k values.
+    /// The number of values in the open record plus 1, or 0 if no record is open.
     int mValueCounter = 0;
-    /// How many blocks are open, in binary and ASCII files.
+    /// The number of open blocks.
     int mLevel = 0;
     KZemRecordLevel mLevels[kZemMaxRecordLevels];
     int mContinuationIndent = 0;
     int mCurrentColumn = 0;
     int mAsciiLineWidth = 120;
-    /// The quotes of the open record's name stand on two lines.
+    /// Whether the name of the open record contains a line feed, and `ASCIIProtectBraces` hasn't started a
+    /// new line yet.
     bool mNameSpansLines = false;
-    /// Where the values of the open record begin, in an ASCII file. The numbers of arrays lie elsewhere.
+    /// The length of the open record's values is measured from this position in an ASCII file. Arrays don't
+    /// count, so each array moves the position forward by its own length.
     int64_t mValuesStart = 0;
 
-    // Sections: the main one, then the extensions in file order.
+    // Sections. Index 0 is the main section. The extension sections follow in the order of the file.
     std::vector<int64_t> mSectionPositions;
     std::vector<uint32_t> mSectionVersions;
-    /// A file that was opened has a footer of ours at its end, so that each section has one.
+    /// Whether the opened file ends with a footer in the format of this library. All its sections are then
+    /// expected to end with a footer.
     bool mEndsInFooter = false;
     int mCurrentSection = -1;
     KZem::ESectionMode mSectionMode = KZem::eSectionReading;
-    /// Where the last section written in this project ends.
+    /// The position after the last section that was written, or 0 if none was written.
     int64_t mWrittenEnd = 0;
-    /// Something that was written didn't reach the file.
+    /// Whether any written data couldn't be stored in the file.
     bool mLost = false;
 
     // The project.
@@ -123,7 +131,7 @@ struct ZEMSDK_API KZemEnginePrivate {
     bool mHaveLoadedEmbeddedFile = false;
     bool mBeforeVersion6 = false;
 
-    // Settings, which no project resets.
+    // Settings. They are kept when a project is closed.
     bool mZem7Support = false;
     bool mCompressArrays = false;
     int mCompressMinimumSize = 1024;
@@ -134,16 +142,16 @@ struct ZEMSDK_API KZemEnginePrivate {
     void ProjectClear();
     void ProjectClearSection();
     void ProjectReset();
-    /// Hands everything written to the file and closes it. False when anything was lost.
+    /// Writes all buffered data and closes the file. Returns false if any written data was lost.
     bool CloseFile();
-    /// Whether a writing operation may go on: the window is attached and nothing has failed yet. Records the
-    /// error of a project that is open, but not for writing.
+    /// Whether data can be written: `mWindow` is attached, and no error has occurred. If a file is open but
+    /// not for writing, records an error.
     bool CanWrite()
     {
         return mWindow.IsAttached() ? mError.GetLastErrorID() == KZem::eNoError : FailUnattached();
     }
     bool FailUnattached();
-    /// Records that the device is full when a write has failed.
+    /// Records `eOutOfDiskSpace` if writing to the file has failed.
     void CheckWritten()
     {
         const bool failed = mWindow.IsAttached() ? mWindow.HasFailed() : mFile && mFile->GetError() != 0;
@@ -155,10 +163,12 @@ struct ZEMSDK_API KZemEnginePrivate {
         Fail(KZem::eOutOfDiskSpace, kZemTooLarge);
         mLost = true;
     }
-    /// Whether the engine reads files of the current version; records the error when it doesn't.
+    /// Whether the version of the opened file is supported. Records an error if it isn't.
     bool CheckVersion();
 
-    // record_writer.cpp: binary records. Every write goes through `Write`.
+    // record_writer.cpp: binary records.
+    /// Appends data to a binary or an ASCII file. All functions that append data use this one. Records an
+    /// error if a binary file would become too large.
     void Write(const void* data, uint64_t size)
     {
         if (mBinary && mWindow.GetPosition() + int64_t(size) > gZemSizeLimits.binaryFile) {
@@ -168,76 +178,85 @@ struct ZEMSDK_API KZemEnginePrivate {
         }
     }
     void WriteUInt32(uint32_t value);
-    /// In the byte order of the file.
+    /// Stores a number at `bytes` in the byte order of the file. `GetNumber` reads such a number.
     template <typename T>
     void PutNumber(char* bytes, T value) const;
     template <typename T>
     T GetNumber(const char* bytes) const;
-    /// Begins a record. The name may stand in double quotes.
+    /// Writes the header and the name of a record. If the name is in double quotes, writes it without them.
     void BinaryWriteFieldHead(std::string_view name);
-    /// Completes the head of the last record at the current level, which ends there.
+    /// Completes the header of the last record at the current level. `end` is the position after the record.
     void BinaryPatchFieldHeader(int64_t end);
-    /// Ends the list of records at the current level: completes the last one and writes the null record.
+    /// Ends the list of records at the current level. Completes the last record, and writes a header of zeros
+    /// after it.
     void BinaryWriteBlockEnd();
-    /// Accounts for a value of the open record: its size includes the type code.
+    /// Counts a value that was written to the open record. `size` is its size in bytes, including the type
+    /// code.
     void AddValue(uint64_t size)
     {
         ++mLevels[mLevel].mValueCount;
         mLevels[mLevel].mValueListLength += uint32_t(size);
         ++mValueCounter;
     }
-    /// Whether a record is open for a value; records the error when none is.
+    /// Whether a record is open, so that a value can be written. Records an error if none is open.
     bool CheckFieldOpened();
 
     // ascii_writer.cpp
     void WriteText(std::string_view text);
-    /// Before the open record ends or gets a block: readers count the bytes of its values.
+    /// Records an error if the values of the open record are too long for readers. Call this function before
+    /// the record ends or its block begins.
     void ASCIICheckValues();
     void ASCIIWriteIndent();
     void ASCIIWriteFieldName(const char* name);
     static void QuoteFieldName(const char* name, KString& quoted);
-    /// The text without the characters that can't stand between quotes.
+    /// Replaces double quotes and line breaks in a value with escape sequences.
     static std::string Escape(std::string_view text);
-    /// Before a value with that text.
+    /// Starts a new line if readers would otherwise mistake braces in `text` for those of a block. Call this
+    /// function before you write a value that contains `text`.
     void ASCIIProtectBraces(std::string_view text);
-    /// A number or a character, behind the separator that it needs.
+    /// Writes a number or a character. If the record already has a value, writes a comma first.
     void ASCIIWriteValue(std::string_view text);
-    /// After a value whose text had that length: breaks the line when it has become too long.
+    /// Starts a new line if the current one has become too long. Call this function after you have written a
+    /// value with `length` characters.
     void WrapLine(size_t length);
 
     // record_reader.cpp
-    /// Parses a level of records, and records that the file is corrupted when it is. False when the level
-    /// can't be used.
+    /// Parses `list`. Records an error if the list is damaged, and returns false if it can't be used.
     bool ParseFieldList(KZemFieldList& list);
     KZemFieldInstance* GetCurrentInstance() const;
 
-    // framing.cpp: what lies around the records.
+    // framing.cpp: headers and footers of files and sections.
     void BinaryWriteHeader();
-    /// Leaves the position where it was when the file has no such header.
+    /// Reads the header of a binary file. If there is none, returns false and restores the position.
     bool BinaryReadHeader();
-    /// The end of a footer, which leads back to where its section starts.
+    /// Writes the last part of a section's footer. For an extension section, it contains the distance to the
+    /// start of the section, so that readers can find all sections from the end of the file.
     bool BinaryWriteExtensionCode(int64_t sectionStart, uint32_t version);
     void BinaryWriteSectionFooter();
-    /// Reads the footer before `end`; the main section starts at 0 there. False when it isn't one of ours, or
-    /// can't be read: then the start is -1.
+    /// Reads the footer of the section that ends at `end`. `previousStart` receives the start of this
+    /// section, or 0 if it is the main section. Returns false if there is no valid footer in the format of
+    /// this library. If this is because of a read error, also sets `previousStart` to -1.
     bool BinaryReadExtensionCode(int64_t end, int64_t& previousStart, uint32_t& version);
-    /// The stamp behind the records of a section. Returns its size.
+    /// Reads the stamp after the records of a section. Returns the number of bytes that could be read.
     int BinaryReadSectionFooter(char* stamp);
-    /// Whether the records of a section that end here are followed by a footer of ours.
+    /// Whether a footer in the format of this library follows the current position, which must be the end of
+    /// a section's records.
     bool BinaryHasOwnFooter();
-    /// Whether behind the records of the section there is no more than a footer, and no less than one where
-    /// the file ends in one.
+    /// Whether the data after the records of the open section are short enough to be only a footer. If this
+    /// is the last section, and the file ends with a footer, the data must also be long enough for one.
     bool BinaryLeavesOnlyFooter();
-    /// False when the end of the file can't be read, so that nobody knows what sections there are.
+    /// Finds the positions and versions of all sections. Follows their footers from the end of the file to
+    /// its start. Returns false after a read error. A file without footers has only a main section.
     bool BinaryReadSectionPosition();
     void ASCIIWriteHeader();
     bool ASCIIReadHeader();
     bool ASCIIReadSectionPosition();
 
     // project.cpp
-    /// The name is a copy, since it may be one of the texts of the project before.
+    /// Closes the previous project and starts a new one. `name` is passed by value, because it can be a
+    /// string of the previous project, which is cleared.
     void ProjectBegin(KZemReader* reader, KZemWriter* writer, KString name = KString());
-    /// For reading and writing, or for reading alone.
+    /// Opens a file for reading and writing, or only for reading if it can't be written.
     bool OpenFile(const KString& path);
     bool FinishOpen(bool strict, bool checkCRC, bool openMainSection, KZemFileHeaderInfo* info);
     bool BeginCreate(KZemWriter* writer, KString name = KString());
@@ -245,7 +264,8 @@ struct ZEMSDK_API KZemEnginePrivate {
     int64_t GetFileEnd();
     uint64_t GetStoredEnd() const;
     bool ProjectReadHeader(bool strict, bool checkCRC, bool openMainSection, KZemFileHeaderInfo* info);
-    /// `position` moves behind the header extension, where there is one.
+    /// Reads the header extension at `position`, and sets `position` to the end of the extension. Does
+    /// nothing if the file has no header extension.
     bool ProjectReadExtendedHeader(int64_t& position, KZemFileHeaderInfo* info);
     void ReadHeaderInfo(int headerVersion, KZemFileHeaderInfo& info);
 
