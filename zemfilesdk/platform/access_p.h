@@ -2,16 +2,16 @@
 
 namespace zemsdk_vq_infra::platform {
 
-/// Gives an open file the permissions of another one, its access list and what users have noted at it, and,
-/// as far as this user may, its owner and group. Where the group can't be kept, the new one may do what
-/// others may.
+/// Copies the permissions, the access control list and the extended user attributes of the open file `model`
+/// to the open file `file`. Also copies the owner and the group if this process may change them. If the group
+/// can't be copied, the group of `file` gets only the permissions that all other users have.
 bool CopyFileAccess(int file, int model);
 
-/// Whether a new file with the usual permissions is open to nobody who can't read the model.
+/// Whether everybody may read the open file `model`. Returns false for a file with an access control list.
 bool IsOpenToAll(int model);
 
-/// For what was taken out of the model: who can't read that one can't read the file either, and its owner may
-/// always write it.
+/// Sets the permissions of `file`, whose content was extracted from `model`, so that only users who can read
+/// `model` can read `file`. The owner can always read and write `file`. Both files must be open.
 bool CopyFileReaders(int file, int model);
 
 }  // namespace zemsdk_vq_infra::platform
