@@ -30,8 +30,8 @@ std::string GetNote(int file, const char* name)
     return value;
 }
 
-/// Gives the file's group the permissions that all other users have. `list` is an access control list in the
-/// binary format of the extended attribute.
+/// Changes an access control list, so that the file's group has the same permissions as all other users.
+/// `list` has the binary format of the extended attribute `kAccessList`.
 void TreatGroupAsOthers(std::string& list)
 {
     struct Entry {
@@ -71,8 +71,8 @@ bool CopyPermissions(int file, int model)
         mode = (mode & ~mode_t(S_IRWXG)) | (mode & S_IRWXO) << 3;
         TreatGroupAsOthers(list);
     }
-    // A new file can inherit an access control list from its folder. Remove the list, since it could allow
-    // more users to read the file.
+    // A new file can inherit an access control list from its folder. Remove this list, since it could give
+    // access to users who can't read `model`.
     fremovexattr(file, kAccessList);
     if (fchmod(file, mode) != 0) return false;
     if (!list.empty()) fsetxattr(file, kAccessList, list.data(), list.size(), 0);

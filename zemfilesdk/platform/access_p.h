@@ -2,16 +2,19 @@
 
 namespace zemsdk_vq_infra::platform {
 
-/// Copies the permissions, the access control list and the extended user attributes of the open file `model`
-/// to the open file `file`. Also copies the owner and the group if this process may change them. If the group
-/// can't be copied, the group of `file` gets only the permissions that all other users have.
+/// Copies the permissions and the access control list of the open file `model` to the open file `file`, and
+/// the extended attributes whose names start with "user.". Also copies the owner and the group if this
+/// process may change them. If the group can't be copied, the group of `file` gets the same permissions as
+/// all other users. Returns false if the permissions can't be set.
 bool CopyFileAccess(int file, int model);
 
-/// Whether everybody may read the open file `model`. Returns false for a file with an access control list.
+/// Whether everybody may read the open file `model`. Returns false for a file with an access control list,
+/// since the list could exclude users.
 bool IsOpenToAll(int model);
 
-/// Sets the permissions of `file`, whose content was extracted from `model`, so that only users who can read
-/// `model` can read `file`. The owner can always read and write `file`. Both files must be open.
+/// Sets the permissions of the open file `file`, whose content was extracted from the open file `model`.
+/// Afterwards, users who can't read `model` can't read `file` either. The owner of `file` can always read and
+/// write it. Returns false if the permissions can't be set.
 bool CopyFileReaders(int file, int model);
 
 }  // namespace zemsdk_vq_infra::platform

@@ -119,8 +119,9 @@ bool AnchoredPath::MoveToNew(const AnchoredPath& target) const
     if (from < 0 || to < 0) return false;
     if (renameat2(from, GetEntry(), to, target.GetEntry(), RENAME_NOREPLACE) == 0) return true;
     if (errno == EEXIST) return false;
-    // Some file systems can't rename a file without replacing another one. Create a hard link there instead.
-    // If the file system doesn't support hard links either, reserve the new name with an empty file.
+    // Some file systems don't support RENAME_NOREPLACE. Create a hard link instead, which also fails if the
+    // new name exists. If the file system doesn't support hard links either, create an empty file to reserve
+    // the new name, and then replace this file.
     if (linkat(from, GetEntry(), to, target.GetEntry(), 0) == 0) return Remove();
     if (errno == EEXIST) return false;
     if (!Descriptor(target.Open(O_WRONLY | O_CREAT | O_EXCL, S_IRUSR | S_IWUSR)).IsOpen()) return false;

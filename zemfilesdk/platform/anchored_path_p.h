@@ -34,21 +34,21 @@ private:
     int mValue;
 };
 
-/// The path of a file whose folder stays open after the first use. Another process can then replace the
-/// folder, or one of its parents, by a symbolic link, but the path still leads to the original folder. If the
-/// file itself is a symbolic link, only `IsWritable` follows it.
+/// The path of a file. The first use of the path opens the folder of the file, which then stays open. So the
+/// path still leads to the original folder if another process replaces this folder, or one of its parents, by
+/// a symbolic link. If the file itself is a symbolic link, only `IsWritable` follows the link.
 ///
-/// Functions that fail return false, or a descriptor below 0, and set `errno`.
+/// Functions that fail return false, or a descriptor below 0. They set `errno`, except for an empty path.
 class AnchoredPath {
 public:
     /// Creates an empty path, which leads to no file.
     AnchoredPath() = default;
     explicit AnchoredPath(const std::string& nativeName);
-    /// What to do with missing folders.
+    /// Whether missing folders are created when the path is first used.
     enum EMissing { eMakeMissing, eLeaveMissing };
-    /// Creates the path of a file below the folder `nativeRoot`, with which `nativeName` has to start.
-    /// Symbolic links are followed in `nativeRoot` itself, but not below it. `folders` defines whether
-    /// missing folders below `nativeRoot` are created.
+    /// Creates the path of a file in the folder `nativeRoot` or in one of its subfolders. `nativeName` has to
+    /// start with `nativeRoot`. The path can't be used if a subfolder is ".." or a symbolic link, since the
+    /// path could then lead out of `nativeRoot`. `folders` defines whether missing subfolders are created.
     AnchoredPath(const std::string& nativeName, const std::string& nativeRoot, EMissing folders);
 
     bool IsEmpty() const { return mName.empty(); }
@@ -61,13 +61,13 @@ public:
     bool GetStatus(struct stat& status) const;
     bool IsWritable() const;
     bool Remove() const;
-    /// Renames the file to `target`, and replaces an existing file there.
+    /// Renames the file to `target`. Replaces `target` if it already exists.
     bool MoveTo(const AnchoredPath& target) const;
     /// Renames the file to `target`. Fails if `target` already exists.
     bool MoveToNew(const AnchoredPath& target) const;
 
     /// Whether the file is a symbolic link that another user has created in a folder where everybody can
-    /// create files, such as `/tmp`. Returns false for links of the folder's owner.
+    /// create files, such as `/tmp`. Returns false if the link belongs to the owner of the folder.
     bool IsStrangersLink() const;
 
 private:

@@ -75,7 +75,7 @@ std::string GetLetters(const std::string& mode)
     for (const char letter : mode) {
         if (std::strchr("rwa+bx", letter) != nullptr) letters += letter;
     }
-    return letters + 'e';  // "e" closes the file in programs that the host starts.
+    return letters + 'e';  // "e" keeps programs that the host starts from inheriting the open file.
 }
 
 /// Returns the flags of `open` for a mode of `fopen`, such as "r+b". Ignores "x".
@@ -86,7 +86,7 @@ int GetOpenFlags(const std::string& letters)
     return has('r') ? flags : flags | O_CREAT | (has('w') ? O_TRUNC : O_APPEND);
 }
 
-/// Returns `file`. If it is a folder, which `fopen` can open for reading, closes it and returns null instead.
+/// Returns `file`, or closes it and returns null if it is a folder. `fopen` can open folders for reading.
 FILE* RejectFolder(FILE* file)
 {
     struct stat status {};
@@ -96,8 +96,8 @@ FILE* RejectFolder(FILE* file)
     return nullptr;
 }
 
-/// Creates a stream for an open file. The stream then owns the descriptor. Returns null if `file` isn't open
-/// or is a folder.
+/// Creates a stream for the open file `file`. The stream then owns the descriptor instead of `file`. Returns
+/// null if `file` isn't open or is a folder.
 FILE* OpenStream(Descriptor& file, const std::string& letters)
 {
     FILE* const stream = file.IsOpen() ? fdopen(file.Get(), letters.c_str()) : nullptr;
@@ -112,8 +112,8 @@ std::string WithoutLastSeparators(std::string name)
     return name;
 }
 
-/// Splits a path into its last component and the folder before it, which is "." if the path has only one
-/// component.
+/// Splits a path into its last component `entry` and the path `folder` before it. `folder` is "." if the path
+/// has only one component.
 void Split(const std::string& name, std::string& folder, std::string& entry)
 {
     const size_t cut = name.rfind('/');
@@ -555,8 +555,8 @@ bool RenameFile(const std::string& oldName, const std::string& newName)
     if (from == to) return true;
     if (renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) == 0) return true;
     if (errno != EINVAL && errno != ENOSYS) return false;
-    // Some file systems can't rename a file without replacing another one. Creating a hard link never
-    // replaces anything, but doesn't work for folders.
+    // Some file systems don't support RENAME_NOREPLACE. Creating a hard link doesn't replace existing files
+    // either, but isn't possible for folders.
     if (!S_ISDIR(status.st_mode) && link(from.c_str(), to.c_str()) == 0) return unlink(from.c_str()) == 0;
     if (lstat(to.c_str(), &status) == 0) return Fail(EEXIST);
     return std::rename(from.c_str(), to.c_str()) == 0;
@@ -602,8 +602,8 @@ std::string MakeTemporaryFile(const std::string& folder, const std::string& pref
 std::string MakeTemporaryFolder(const std::string& folder, const std::string& prefix)
 {
     std::string name = TemporaryPrefix(folder, prefix) + "XXXXXX";
-    // Reserve memory for the final `/` now, since running out of memory later would leave the new folder
-    // behind.
+    // Reserve memory for the final `/` before creating the folder. Otherwise, appending the `/` could throw
+    // an exception, and nobody would delete the new folder.
     name.reserve(name.size() + 1);
     if (!mkdtemp(name.data())) return {};
     name += '/';

@@ -7,7 +7,7 @@ namespace zemsdk_vq_infra::platform {
 
 class Descriptor;
 
-/// Returns random letters and digits, which make the name of a file unique. Their number is always the same.
+/// Returns 10 random letters and digits, which make the name of a file unique.
 std::string GetUniqueSuffix();
 
 /// Waits until the content of an open file is on the disk. Also returns true if the file system doesn't

@@ -7,8 +7,8 @@
 namespace zemsdk_vq_infra::platform {
 
 /// Downloads the content of a URL by HTTP or HTTPS, and follows redirects. Succeeds for every status code, so
-/// `body` can contain the error page of the server. `agent` is the name of the client that is sent to the
-/// server.
+/// `body` can contain the error page of the server. `agent` is sent to the server as the name of the client
+/// (`User-Agent`).
 ///
 /// Returns false if the transfer fails or takes more than a minute, or if the server announces more than 64
 /// MiB. If the server doesn't announce a size, `body` is truncated after 1 MiB.

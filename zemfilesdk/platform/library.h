@@ -7,7 +7,7 @@
 namespace zemsdk_vq_infra::platform {
 
 /// Loads a dynamic library and the libraries that it needs. Returns null on failure. Libraries that are
-/// loaded later can't use its symbols.
+/// loaded later can't use the symbols of this library.
 ///
 /// A name without a folder is searched for in the system's library folders, and then in the current folder.
 /// The code stays in memory after `CloseLibrary`, since objects of the library's classes can still exist.

@@ -42,8 +42,8 @@ std::string ReadReport(const std::string& name)
     return text;
 }
 
-/// Returns the number after `name` at the start of a line, as in the files of `/proc`. Doesn't search the
-/// first line. Returns 0 if no line starts with `name`.
+/// Finds the line that starts with `name`, and returns the number after `name`. Returns 0 if there is no such
+/// line. Doesn't search the first line, which the callers don't need.
 uint64_t FindNumber(const std::string& text, const std::string& name)
 {
     const size_t place = text.find("\n" + name);

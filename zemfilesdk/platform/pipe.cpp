@@ -66,7 +66,7 @@ std::string GetPipeFolder()
 }
 
 /// Returns the name of a pipe as it appears in the file names of its sockets: with escaped characters, or as
-/// a hash if it is too long.
+/// a hash if the name is too long.
 std::string GetStem(const std::string& folder, const std::string& name)
 {
     std::string stem;
@@ -84,8 +84,8 @@ std::string GetStem(const std::string& folder, const std::string& name)
     return text;
 }
 
-/// Whether a file name consists of `stem` and two numbers. For example, "log.1.77.0" belongs to the pipe
-/// "log.1", and not to "log".
+/// Whether a file name consists of `stem` and two numbers, so that the file is a socket of this pipe. For
+/// example, "log.1.77.0" belongs to the pipe "log.1", and not to "log".
 bool IsServerOf(std::string_view entry, std::string_view stem)
 {
     for (int number = 0; number < 2; ++number) {
@@ -132,8 +132,8 @@ int OpenSocket(const std::string& folder, const std::string& entry,
     return opened;
 }
 
-/// Creates a socket with a new name in `folder`, which listens for clients, and sets `path` to the path of
-/// the socket. Returns -1 on failure.
+/// Creates a socket with a new name in `folder`, and listens for clients. Sets `path` to the path of the
+/// socket. Returns the socket, or -1 on failure.
 int Listen(const std::string& folder, const std::string& stem, std::string& path)
 {
     static std::atomic<uint32_t> serverCount{0};
@@ -141,7 +141,7 @@ int Listen(const std::string& folder, const std::string& stem, std::string& path
         const std::string numbers = '.' + std::to_string(getpid()) + '.' + std::to_string(serverCount++);
         path = folder + stem + numbers;
         // Clients delete sockets that don't listen. So create the socket under a name that no client looks
-        // for, and rename it when it listens.
+        // for, and rename it as soon as it listens.
         const std::string draft = folder + '%' + numbers;
         const int listener = OpenSocket(folder, '%' + numbers, bind);
         if (listener < 0 && errno == EADDRINUSE) continue;
@@ -174,8 +174,8 @@ bool Pipe::Serve(const std::string& name, int timeOut)
         const int listener = Listen(folder, GetStem(folder, name), path);
         if (listener < 0) return false;
         Poll(listener, POLLIN, deadline);
-        // Delete the path before `accept4`. Otherwise, a second client could connect afterwards, and would
-        // never be served.
+        // Delete the path before calling `accept4`, which makes room for a second client. Otherwise, a second
+        // client could connect, but nobody would serve it.
         unlink(path.c_str());
         const int client = accept4(listener, nullptr, nullptr, kSocketFlags);
         close(listener);
@@ -239,7 +239,7 @@ ptrdiff_t Pipe::Receive(void* buffer, size_t size)
 
 ptrdiff_t Pipe::Send(const void* buffer, size_t size)
 {
-    // Without MSG_NOSIGNAL, a signal would end this process if the other one has closed the connection.
+    // Without MSG_NOSIGNAL, a signal would end this process if the other process has closed the connection.
     const ssize_t count = send(mSocket, buffer, size, MSG_NOSIGNAL);
     if (count >= 0) return count;
     return MayTryAgain() ? 0 : kBroken;

@@ -7,12 +7,13 @@
 
 namespace zemsdk_vq_infra::platform {
 
-/// One end of a connection between two processes of the same user. Both can send and receive bytes.
+/// One end of a connection between two processes of the same user. Both processes can send and receive bytes.
 ///
-/// The connection is a Unix domain socket. A waiting server creates a socket called NAME.PID.N, so several
-/// servers can wait under the same NAME. The socket is in the library's private folder (`GetPrivateFolder`)
-/// in $XDG_RUNTIME_DIR or, if that isn't available, in the folder for temporary files. In NAME, "%2F", "%5C"
-/// and "%25" replace `/`, `\` and `%`. If NAME is too long for a socket, its hash is used.
+/// The connection is a Unix domain socket. A server that waits for a client creates a socket called
+/// NAME.PID.N, where PID is its process id and N a counter. So several servers can wait under the same NAME.
+/// The socket is in the library's private folder (`GetPrivateFolder`) in $XDG_RUNTIME_DIR or, if that isn't
+/// available, in the folder for temporary files. In NAME, `/`, `\` and `%` are replaced by "%2F", "%5C" and
+/// "%25". A NAME that is too long for a socket is replaced by its hash.
 ///
 /// Time-outs are in milliseconds. A negative time-out means to wait forever.
 class ZEMSDK_API Pipe {
@@ -22,10 +23,10 @@ public:
     Pipe(const Pipe&) = delete;
     Pipe& operator=(const Pipe&) = delete;
 
-    /// Waits until a client connects. Returns false on failure, or if the time is up.
+    /// Waits under `name` until a client connects. Returns false on failure, or if the time is up.
     bool Serve(const std::string& name, int timeOut);
-    /// Connects to a server that waits under this name. Also deletes the sockets of servers that no longer
-    /// run.
+    /// Connects to a server that waits under `name`. Returns false if there is none. Also deletes the sockets
+    /// of servers that waited under `name` and no longer run.
     bool Connect(const std::string& name);
     void Close();
 
@@ -39,7 +40,8 @@ public:
     bool Wait(bool orSend, int timeOut) const;
 
     // `Receive` and `Send` never wait. They return the number of transferred bytes, which is 0 if none can be
-    // transferred now. They return `kBroken` if the connection is broken.
+    // transferred now. They return `kBroken` if the other process has closed the connection, or if the
+    // connection has failed.
 
     static constexpr ptrdiff_t kBroken = -1;
     ptrdiff_t Receive(void* buffer, size_t size);

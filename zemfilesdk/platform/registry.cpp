@@ -195,8 +195,8 @@ std::string Compose(const Tree& tree)
     return text;
 }
 
-/// Reads the tree of a root, calls `change` with it, and writes the changed tree. Uses a lock file, so that
-/// other writers wait until then.
+/// Reads the tree of a root, calls `change` with it, and writes the changed tree. A lock file makes other
+/// writers wait until the tree is written.
 template <class Change>
 RegistryResult Update(RegistryRoot root, Change change)
 {

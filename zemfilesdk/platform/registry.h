@@ -11,13 +11,13 @@ namespace zemsdk_vq_infra::platform {
 
 // The registry.
 //
-// It stores settings as named values in a tree of keys. Each user has a tree, and the machine has another one
-// for all users.
+// The registry stores settings as named values in a tree of keys. Each user has a tree, and all users of the
+// machine share another tree.
 //
 // Each tree is a file. Every operation reads the file again, and every change writes it completely. A lock
 // ensures that programs that write at the same time don't lose each other's changes.
 //
-// The case of ASCII letters in the names of keys and values doesn't matter, but is stored as it was first
+// The case of ASCII letters in the names of keys and values is ignored. Each name is stored as it was first
 // written. `\` separates the keys in a path.
 
 enum class RegistryRoot {
@@ -38,7 +38,7 @@ enum RegistryResult : uint32_t {
     kRegistryInvalidHandle = 6,
     kRegistryInvalidParameter = 87,
     kRegistryMoreData = 234,
-    kRegistryCorrupt = 1015,  ///< The file can't be read as a registry. It isn't changed.
+    kRegistryCorrupt = 1015,  ///< The file can't be read as a registry, and is never changed.
     kRegistryWriteFailed = 1016,
 };
 
@@ -56,7 +56,7 @@ enum RegistryType : uint32_t {
     kRegistryNumber = 4,
 };
 
-/// Information about a key. Counts and lengths are those of its direct subkeys and of its values. Lengths are
+/// Information about a key. The counts and lengths refer to its direct subkeys and to its values. Lengths are
 /// in bytes.
 struct RegistryKeyInfo {
     std::string className;
@@ -66,7 +66,9 @@ struct RegistryKeyInfo {
     uint32_t longestClassName = 0;
     uint32_t longestValueName = 0;
     uint32_t longestValueData = 0;
-    int64_t lastWrite = 0;  ///< The last change, in units of 100 ns since 1601-01-01 00:00 UTC.
+    /// When the key was created, or one of its values was last written. In units of 100 ns since 1601-01-01
+    /// 00:00 UTC.
+    int64_t lastWrite = 0;
 };
 
 /// A key of the registry. Call `Open` or `Create` before any function that reads or writes.
@@ -77,7 +79,8 @@ public:
     RegistryResult Open(RegistryRoot root, const std::string& path, uint32_t access);
 
     /// Opens a key. If the key doesn't exist, creates it and its missing parents. `className` is the class of
-    /// a new key. `created` receives whether the key is new.
+    /// a new key. `created` receives whether the key is new. Returns `kRegistryAccessDenied` for roots that
+    /// can't contain keys.
     RegistryResult Create(RegistryRoot root, const std::string& path, const std::string& className,
                           uint32_t access, bool* created = nullptr);
 

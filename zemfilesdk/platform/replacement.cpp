@@ -42,8 +42,8 @@ std::set<FileId>& sNotWaitedFor = *new std::set<FileId>;
 /// An entry in the list of files that this process is replacing. `OpenHeld` searches the list for a path.
 struct HeldName {
     AnchoredPath mPath;
-    /// Identifies the file, so that `OpenHeld` opens no other file with the same name. Empty if the writer
-    /// may create the file, or replace it.
+    /// Identifies the file, so that `OpenHeld` opens no other file with the same name. Empty if `OpenHeld`
+    /// may open any file with this name, since the writer can create or replace the file.
     FileId mFile;
     HeldName* mNext = nullptr;
 };
@@ -82,8 +82,8 @@ bool Fail(int reason)
     return false;
 }
 
-/// Creates and opens an empty file in the folder of `other`, with a name that starts like that of `other`.
-/// Returns an empty path on failure.
+/// Creates an empty file in the folder of `other`, and opens it as `file`. The name of the new file is that
+/// of `other` with a random suffix. Returns the path of the new file, or an empty path on failure.
 AnchoredPath MakeFileBeside(const AnchoredPath& other, Descriptor& file)
 {
     const std::string prefix = std::string(other.GetEntry()).substr(0, kMaxPrefixLength) + '.';
@@ -114,8 +114,8 @@ bool CopyTo(Descriptor& target, const AnchoredPath& source)
     return CopyTo(target, file);
 }
 
-/// Copies the file `source` to a new file in the folder of `other`. Returns an empty path if the copy can't
-/// be completed.
+/// Copies the file `source` to a new file in the folder of `other`. Returns the path of the new file, or an
+/// empty path if the copy can't be completed.
 AnchoredPath MakeCopyBeside(const AnchoredPath& other, const AnchoredPath& source)
 {
     Descriptor file;
@@ -150,8 +150,8 @@ void CopyTime(const AnchoredPath& from, const AnchoredPath& to)
     futimens(file.Get(), times);
 }
 
-/// Whether a process of this machine has marked the file as unfinished. Files of other machines don't count,
-/// since it isn't always visible here whether they are locked.
+/// Whether a process of this machine has marked the file as unfinished. Returns false for files of other
+/// machines, since their locks aren't always visible here.
 bool IsUnfinishedHere(int file)
 {
     const std::string machine = GetHostName();
@@ -208,7 +208,7 @@ struct FileReplacement::State {
     const AnchoredPath mFile;
     const AnchoredPath mBeside;
     const unsigned mNewMode;
-    /// The scene file to which a media file belongs. Empty for other files.
+    /// The scene file to which `mFile` belongs if it is a media file. Otherwise empty.
     std::string mScene;
     bool mExisted = false;
     bool mMustBeNew = false;
@@ -222,8 +222,8 @@ struct FileReplacement::State {
     /// Whether the new content is written directly to the file, so that `Undo` has to restore the old
     /// content.
     bool mIsInPlace = false;
-    /// The old content while the new content is written directly to the file. This is a copy of the old file
-    /// or, if it couldn't be copied, the renamed old file.
+    /// Contains the old content while the new content is written directly to the file. This is a copy of the
+    /// old file or, if the old file couldn't be copied, the renamed old file.
     AnchoredPath mKept;
     bool mKeptIsCopy = false;
 
@@ -277,7 +277,7 @@ bool FileReplacement::State::Examine()
         return *mFile.GetEntry() || Fail(mFile.IsEmpty() ? ENOENT : EISDIR);
     }
     if (!S_ISREG(status.st_mode)) return Fail(S_ISDIR(status.st_mode) ? EISDIR : EINVAL);
-    // A write-protected file must not be replaced, although renaming could do so.
+    // Don't replace a write-protected file, although renaming the temporary file would work.
     return mFile.IsWritable();
 }
 
@@ -298,7 +298,7 @@ bool FileReplacement::State::MakeTemporary()
     const std::string machine = GetHostName();
     for (int attempt = 0; attempt < kAttempts; ++attempt) {
         const std::string ending = '.' + GetUniqueSuffix() + kExtension;
-        // Shorten the name, so that it doesn't exceed the system's limit together with the ending.
+        // Shorten the name if it would exceed the system's limit together with the ending.
         const AnchoredPath place =
             mBeside.Beside(std::string(mBeside.GetEntry()).substr(0, NAME_MAX - ending.size()) + ending);
         mTemporary = place;
@@ -319,8 +319,8 @@ bool FileReplacement::State::MakeTemporary()
     return false;
 }
 
-/// Creates the temporary file, and returns its descriptor. If the file is to get the permissions of the old
-/// file or of a scene file, only this user can access it until then.
+/// Creates the temporary file, and returns its descriptor. If the file has to get the permissions of the old
+/// file or of a scene file, only this user can access it before that.
 int FileReplacement::State::OpenTemporary()
 {
     constexpr int kNew = O_WRONLY | O_CREAT | O_EXCL;
@@ -452,7 +452,7 @@ bool FileReplacement::State::MoveTemporary()
     return isMoved;
 }
 
-/// Renames the file `written` to `mFile`, and replaces the old file.
+/// Renames the file `written` to `mFile`. Replaces the old file, unless `mMustBeNew` is true.
 ///
 /// Another process might have replaced `written` by a symbolic link just before. Such a link would redirect
 /// the next save, so it is deleted, and the old content is restored. If `mFile` is another regular file
@@ -523,8 +523,8 @@ void RemoveAbandoned(const std::string& besideName)
             continue;
         constexpr int kLook = O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC;
         const Descriptor file(openat(dirfd(list.get()), entry->d_name, kLook));
-        // Check the mark again after locking the file, since the writer might have completed the file before
-        // that.
+        // Check the mark again after locking the file, since the writer might have completed the file between
+        // the first check and the lock.
         if (file.IsOpen() && IsUnfinishedHere(file.Get()) && flock(file.Get(), LOCK_EX | LOCK_NB) == 0 &&
             IsUnfinishedHere(file.Get())) {
             unlinkat(dirfd(list.get()), entry->d_name, 0);

@@ -21,7 +21,7 @@ namespace zemsdk_vq_infra::platform {
 
 namespace {
 
-/// An accent, letters without it, and the same letters with it in the same order.
+/// An accent, letters without the accent, and the same letters with the accent, in the same order.
 struct AccentRow {
     char32_t accent;
     std::u32string_view letters;
@@ -125,8 +125,8 @@ char32_t Fold(char32_t letter)
                                       : char32_t(towlower_l(towupper_l(wint_t(letter), sLetters), sLetters));
 }
 
-/// Returns the character for a byte that isn't valid UTF-8. Older files contain names in the Windows code
-/// page 1252.
+/// Returns the character for a byte that isn't valid UTF-8. Such bytes are read as characters of the Windows
+/// code page 1252, which names in older files use.
 char32_t FromWindows(unsigned char byte)
 {
     constexpr char32_t kLetters[] = U"€\u0081‚ƒ„…†‡ˆ‰Š‹Œ\u008DŽ\u008F\u0090‘’“”•–—˜™š›œ\u009DžŸ";
@@ -178,8 +178,8 @@ bool IsInside(const std::string& path, const std::string& folder)
 }
 
 /// Returns the path to which ".." leads from a folder, or an empty string on failure. Usually, this is the
-/// path without its last component. If the folder is a symbolic link, it is the parent of the folder to which
-/// the link leads.
+/// path without its last component. If the folder is a symbolic link, the result is the parent of the folder
+/// to which the link leads.
 std::string GetParent(const std::string& folder)
 {
     const auto cut = [](const std::string& path) {
@@ -312,8 +312,8 @@ std::vector<SpellingSearch::KFolder> SpellingSearch::Enter(const std::vector<KFo
 
 std::string SpellingSearch::Find(const std::string& folder, const std::string& name)
 {
-    // The search stops if more folders match, since their number can double with each level of nested
-    // folders.
+    // The search stops if more folders than this match, since their number can double with each level of
+    // nested folders.
     constexpr size_t kMaxCandidates = 64;
     const std::string text = NativePath(name);
     std::string start = NativePath(folder);

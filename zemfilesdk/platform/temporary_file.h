@@ -22,13 +22,14 @@ public:
     TemporaryFile& operator=(const TemporaryFile&) = delete;
     ~TemporaryFile();
 
-    /// Opens the file once more, only for reading and with its own position. Returns null on failure. Another
-    /// thread can write to this `TemporaryFile` at the same time.
+    /// Opens the file once more, only for reading. The new object has its own position in the file. Returns
+    /// null on failure. Another thread can write to this `TemporaryFile` at the same time.
     std::unique_ptr<TemporaryFile> OpenForReading() const;
 
     /// Returns a stream for the file. The stream has no file descriptor, so `fileno` fails.
     FILE* GetStream() const;
-    /// Whether this process may write to the file. Returns false in a process that was forked after `Make`.
+    /// Whether this process created the file. Returns false in a forked process, which can only read the
+    /// file.
     bool IsWritable() const;
     /// Truncates the file to `size` bytes. Also discards data that is still in the buffer of the stream.
     bool Cut(uint64_t size);

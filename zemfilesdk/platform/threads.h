@@ -19,16 +19,18 @@ public:
     static constexpr int kLowestPriority = -3;
     static constexpr int kHighestPriority = 3;
 
-    /// Creates a thread that calls `routine`. If `suspended` is true, the thread waits for `Resume` before
-    /// the call. Returns null if the system can't create a thread.
+    /// Creates a thread that calls `routine`. If `suspended` is true, the thread waits for `Resume` before it
+    /// calls `routine`. Returns null if the system can't create a thread.
     static std::shared_ptr<Thread> Start(std::function<void()> routine, bool suspended);
 
     /// Returns the calling thread. Always returns the same object in the same thread.
     static std::shared_ptr<Thread> Current();
 
+    /// Whether the thread hasn't ended yet. Also returns true for a suspended thread.
     bool IsRunning() const;
 
-    /// Lets a suspended thread call its routine. Also returns true if the thread is already running.
+    /// Lets a suspended thread call its routine. Does nothing if the thread isn't suspended. Always returns
+    /// true.
     bool Resume();
 
     /// Returns whether the thread is still waiting for `Resume`. Does nothing else, since a running thread
@@ -40,7 +42,8 @@ public:
     bool Wait();
 
     /// Waits for the thread to end, but no longer than `milliseconds`. A thread that is still suspended ends
-    /// without calling its routine. Returns true if the thread has ended.
+    /// without calling its routine. Returns true if the thread has ended, and false immediately if it is the
+    /// calling one.
     bool End(int milliseconds);
 
     /// Sets the priority, which must be from `kLowestPriority` to `kHighestPriority`. Returns false on
@@ -68,8 +71,9 @@ private:
     std::unique_ptr<State> mState;
 };
 
-/// Registers functions for all later forks. `before` is called before a fork. Afterwards, `inParent` is
-/// called in the old process, and `inChild` in the new one. Returns false if there isn't enough memory.
+/// Registers functions that are called at each later fork of this process: `before` just before the fork, and
+/// afterwards `inParent` in this process and `inChild` in the new one. Returns false if there isn't enough
+/// memory.
 bool CallAroundFork(void (*before)(), void (*inParent)(), void (*inChild)());
 
 }  // namespace zemsdk_vq_infra::platform
