@@ -15,13 +15,14 @@ namespace zemsdk_vq_infra::platform {
 
 namespace {
 
-/// Who may do what, beyond the owner, the group and the others.
+/// The extended attribute that contains the access control list of a file.
 constexpr char kAccessList[] = "system.posix_acl_access";
 
 constexpr mode_t kAllPermissions = 07777;
 constexpr mode_t kReadAndWrite = 0666;
 
-/// Empty when there is none. Some file systems keep no notes.
+/// Returns the value of an extended attribute. Returns an empty string if the file doesn't have the
+/// attribute, or if the file system doesn't support extended attributes.
 std::string GetNote(int file, const char* name)
 {
     std::string value(size_t(std::max<ssize_t>(fgetxattr(file, name, nullptr, 0), 0)), '\0');
@@ -29,7 +30,8 @@ std::string GetNote(int file, const char* name)
     return value;
 }
 
-/// In an access list, as the system stores it.
+/// Changes an access control list, so that the file's group has the same permissions as all other users.
+/// `list` has the binary format of the extended attribute `kAccessList`.
 void TreatGroupAsOthers(std::string& list)
 {
     struct Entry {
@@ -58,17 +60,19 @@ bool CopyPermissions(int file, int model)
     if (fstat(model, &status) != 0) return false;
     mode_t mode = status.st_mode & kAllPermissions;
     std::string list = GetNote(model, kAccessList);
-    // An ordinary user can't give a file away, but may share its group if he belongs to it.
+    // Only root can change the owner of a file. Other users can still change the group to one of their own
+    // groups.
     struct stat own {};
     const bool hasGroup = fchown(file, status.st_uid, status.st_gid) == 0 ||
                           fchown(file, uid_t(-1), status.st_gid) == 0 ||
-                          // Some file systems let nobody change it, even to what it is.
+                          // Some file systems refuse to set the group even if it stays the same.
                           (fstat(file, &own) == 0 && own.st_gid == status.st_gid);
     if (!hasGroup) {
         mode = (mode & ~mode_t(S_IRWXG)) | (mode & S_IRWXO) << 3;
         TreatGroupAsOthers(list);
     }
-    // A list that the folder has given to the new file would let others in.
+    // A new file can inherit an access control list from its folder. Remove this list, since it could give
+    // access to users who can't read `model`.
     fremovexattr(file, kAccessList);
     if (fchmod(file, mode) != 0) return false;
     if (!list.empty()) fsetxattr(file, kAccessList, list.data(), list.size(), 0);

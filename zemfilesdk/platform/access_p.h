@@ -2,16 +2,19 @@
 
 namespace zemsdk_vq_infra::platform {
 
-/// Gives an open file the permissions of another one, its access list and what users have noted at it, and,
-/// as far as this user may, its owner and group. Where the group can't be kept, the new one may do what
-/// others may.
+/// Copies the permissions and the access control list of the open file `model` to the open file `file`, and
+/// the extended attributes whose names start with "user.". Also copies the owner and the group if this
+/// process may change them. If the group can't be copied, the group of `file` gets the same permissions as
+/// all other users. Returns false if the permissions can't be set.
 bool CopyFileAccess(int file, int model);
 
-/// Whether a new file with the usual permissions is open to nobody who can't read the model.
+/// Whether everybody may read the open file `model`. Returns false for a file with an access control list,
+/// since the list could exclude users.
 bool IsOpenToAll(int model);
 
-/// For what was taken out of the model: who can't read that one can't read the file either, and its owner may
-/// always write it.
+/// Sets the permissions of the open file `file`, whose content was extracted from the open file `model`.
+/// Afterwards, users who can't read `model` can't read `file` either. The owner of `file` can always read and
+/// write it. Returns false if the permissions can't be set.
 bool CopyFileReaders(int file, int model);
 
 }  // namespace zemsdk_vq_infra::platform

@@ -15,7 +15,7 @@ int OpenSubfolder(int folder, const std::string& name, bool isMade)
     constexpr mode_t kNewMode = 0777;
     const int inner = openat(folder, name.c_str(), kHoldFolder | O_NOFOLLOW);
     if (inner >= 0 || errno != ENOENT || !isMade) return inner;
-    // Another process may have been quicker.
+    // EEXIST means that another process has just created the folder.
     if (mkdirat(folder, name.c_str(), kNewMode) != 0 && errno != EEXIST) return -1;
     return openat(folder, name.c_str(), kHoldFolder | O_NOFOLLOW);
 }
@@ -41,7 +41,7 @@ AnchoredPath::AnchoredPath(const std::string& nativeName, const std::string& nat
     const bool isBelow = mName.compare(0, nativeRoot.size(), nativeRoot) == 0 &&
                          mFolder->rootLength <= mFolderLength &&
                          (mFolder->rootLength == 0 || mName[mFolder->rootLength - 1] == '/');
-    // Nothing is opened there then.
+    // `OpenFolder` fails if `rootLength` is too large, so a file that isn't below the root can't be opened.
     if (!isBelow) mFolder->rootLength = std::string::npos;
 }
 
@@ -54,7 +54,8 @@ AnchoredPath AnchoredPath::Beside(const std::string& entry) const
     return anchoredPath;
 }
 
-/// A folder that is missing now may be made until the next call.
+/// Returns the descriptor of the folder, which is opened at the first call. Returns -1 on failure. The next
+/// call then tries again, since a missing folder could have been created in the meantime.
 int AnchoredPath::OpenFolder() const
 {
     if (!mFolder || mFolder->opened.IsOpen()) return mFolder ? mFolder->opened.Get() : -1;
@@ -118,7 +119,9 @@ bool AnchoredPath::MoveToNew(const AnchoredPath& target) const
     if (from < 0 || to < 0) return false;
     if (renameat2(from, GetEntry(), to, target.GetEntry(), RENAME_NOREPLACE) == 0) return true;
     if (errno == EEXIST) return false;
-    // Not every file system can do it in one step, or knows links.
+    // Some file systems don't support RENAME_NOREPLACE. Create a hard link instead, which also fails if the
+    // new name exists. If the file system doesn't support hard links either, create an empty file to reserve
+    // the new name, and then replace this file.
     if (linkat(from, GetEntry(), to, target.GetEntry(), 0) == 0) return Remove();
     if (errno == EEXIST) return false;
     if (!Descriptor(target.Open(O_WRONLY | O_CREAT | O_EXCL, S_IRUSR | S_IWUSR)).IsOpen()) return false;

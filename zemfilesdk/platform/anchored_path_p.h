@@ -10,7 +10,7 @@
 
 namespace zemsdk_vq_infra::platform {
 
-/// An open descriptor.
+/// Owns a file descriptor, and closes it in the destructor.
 class Descriptor {
 public:
     explicit Descriptor(int value = -1) : mValue(value) {}
@@ -34,36 +34,40 @@ private:
     int mValue;
 };
 
-/// A name in a folder that stays open from the first use on. Whoever may write there can exchange the folder,
-/// or a part of the way to it, for a link to somewhere else: the name goes on meaning what it meant. It is
-/// never followed itself when it is a link.
+/// The path of a file. The first use of the path opens the folder of the file, which then stays open. So the
+/// path still leads to the original folder if another process replaces this folder, or one of its parents, by
+/// a symbolic link. If the file itself is a symbolic link, only `IsWritable` follows the link.
 ///
-/// What answers false, or a descriptor below 0, leaves the reason in `errno`.
+/// Functions that fail return false, or a descriptor below 0. They set `errno`, except for an empty path.
 class AnchoredPath {
 public:
-    /// Nowhere.
+    /// Creates an empty path, which leads to no file.
     AnchoredPath() = default;
     explicit AnchoredPath(const std::string& nativeName);
-    /// No link is followed below the root, which is a part of the name.
+    /// Whether missing folders are created when the path is first used.
     enum EMissing { eMakeMissing, eLeaveMissing };
+    /// Creates the path of a file in the folder `nativeRoot` or in one of its subfolders. `nativeName` has to
+    /// start with `nativeRoot`. The path can't be used if a subfolder is ".." or a symbolic link, since the
+    /// path could then lead out of `nativeRoot`. `folders` defines whether missing subfolders are created.
     AnchoredPath(const std::string& nativeName, const std::string& nativeRoot, EMissing folders);
 
     bool IsEmpty() const { return mName.empty(); }
     const std::string& GetName() const { return mName; }
     const char* GetEntry() const { return mName.c_str() + mFolderLength; }
-    /// Another name in the same folder.
+    /// Returns the path of the file `entry` in the folder of this file.
     AnchoredPath Beside(const std::string& entry) const;
 
     int Open(int flags, unsigned mode = 0) const;
     bool GetStatus(struct stat& status) const;
     bool IsWritable() const;
     bool Remove() const;
+    /// Renames the file to `target`. Replaces `target` if it already exists.
     bool MoveTo(const AnchoredPath& target) const;
-    /// False when the target's name is taken.
+    /// Renames the file to `target`. Fails if `target` already exists.
     bool MoveToNew(const AnchoredPath& target) const;
 
-    /// A link that somebody else has laid into a folder that all share, where anybody may do so. It is
-    /// neither the user's nor the owner's of the folder.
+    /// Whether the file is a symbolic link that another user has created in a folder where everybody can
+    /// create files, such as `/tmp`. Returns false if the link belongs to the owner of the folder.
     bool IsStrangersLink() const;
 
 private:

@@ -77,7 +77,7 @@ bool SetLocalTime(const LocalTime& time)
     parts.tm_sec = time.second;
     parts.tm_isdst = -1;
     const time_t seconds = mktime(&parts);
-    // A 31 April comes back as 1 May.
+    // Reject dates that don't exist. `mktime` changes them, for example 31 April to 1 May.
     if (parts.tm_mday != time.day) return false;
     return gClockSetter.load()(kFileTimeOf1970 + static_cast<int64_t>(seconds) * kFileTimePerSecond +
                                time.millisecond * (kFileTimePerSecond / 1000));

@@ -6,17 +6,19 @@
 
 namespace zemsdk_vq_infra::platform {
 
-/// Counts per second of `ReadCounter`.
+/// The result of `ReadCounter` increases by this number each second.
 constexpr int64_t kCounterRate = 1'000'000'000;
 
-/// A counter that never goes back, whatever happens to the machine's clock.
+/// Returns a time in units of 1 / `kCounterRate` seconds. The time never decreases, even if the system's
+/// clock is changed, so use it to measure durations.
 ZEMSDK_API int64_t ReadCounter();
 
-/// File times count 100 ns since 1601-01-01 00:00 UTC.
+/// File times are counted in units of 100 ns since 1601-01-01 00:00 UTC. `kFileTimePerSecond` is the number
+/// of units in a second, and `kFileTimeOf1970` is the file time of 1970-01-01 00:00 UTC.
 constexpr int64_t kFileTimePerSecond = 10'000'000;
 constexpr int64_t kFileTimeOf1970 = 116'444'736'000'000'000;
 
-/// The machine's clock, UTC, as a file time.
+/// Returns the current time as a file time.
 ZEMSDK_API int64_t GetUtcFileTime();
 
 struct LocalTime {
@@ -31,16 +33,19 @@ struct LocalTime {
 
 ZEMSDK_API LocalTime GetLocalTime();
 
-/// The local time of a number of seconds since 1970; all 0 when it has no calendar date.
+/// Converts a time in seconds since 1970-01-01 00:00 UTC to local time. All fields are 0 if the year is out
+/// of range.
 ZEMSDK_API LocalTime ToLocalTime(int64_t secondsSince1970);
 
-/// Sets the machine's clock. False for a date that doesn't exist and without the right to do it.
+/// Sets the system's clock to a local time in the years 1970 to 30827. Returns false if the date doesn't
+/// exist, or if this process may not set the clock.
 ZEMSDK_API bool SetLocalTime(const LocalTime& time);
 
-/// What `SetLocalTime` calls to set the clock to a file time.
+/// A function that sets the system's clock to a file time. Returns whether it has succeeded.
 using ClockSetter = bool (*)(int64_t utcFileTime);
 
-/// Puts another function in its place and returns the old one; null restores the system's own.
+/// Replaces the function with which `SetLocalTime` sets the clock, and returns the previous one. Null
+/// restores the default function.
 ZEMSDK_API ClockSetter ReplaceClockSetter(ClockSetter setter);
 
 }  // namespace zemsdk_vq_infra::platform

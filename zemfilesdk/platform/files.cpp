@@ -20,7 +20,7 @@ namespace zemsdk_vq_infra::platform {
 
 namespace {
 
-/// As many as the system follows.
+/// The maximum number of symbolic links that Linux follows in a path.
 constexpr int kMaxLinks = 40;
 
 struct ListCloser {
@@ -35,7 +35,8 @@ struct TextFreer {
     void operator()(char* text) const { std::free(text); }
 };
 
-/// Hands the rest of the file to `take`, block after block, until that refuses one.
+/// Reads the rest of the file in blocks, and calls `take` with each block. Stops and returns false if `take`
+/// returns false.
 template <class Take>
 bool ReadBlocks(FILE* file, Take take)
 {
@@ -74,10 +75,10 @@ std::string GetLetters(const std::string& mode)
     for (const char letter : mode) {
         if (std::strchr("rwa+bx", letter) != nullptr) letters += letter;
     }
-    return letters + 'e';  // Programs that the host starts don't inherit the file.
+    return letters + 'e';  // "e" keeps programs that the host starts from inheriting the open file.
 }
 
-/// What `fopen` makes of its letters.
+/// Returns the flags of `open` for a mode of `fopen`, such as "r+b". Ignores "x".
 int GetOpenFlags(const std::string& letters)
 {
     const auto has = [&letters](char letter) { return letters.find(letter) != std::string::npos; };
@@ -85,7 +86,7 @@ int GetOpenFlags(const std::string& letters)
     return has('r') ? flags : flags | O_CREAT | (has('w') ? O_TRUNC : O_APPEND);
 }
 
-/// A folder is no file.
+/// Returns `file`, or closes it and returns null if it is a folder. `fopen` can open folders for reading.
 FILE* RejectFolder(FILE* file)
 {
     struct stat status {};
@@ -95,7 +96,8 @@ FILE* RejectFolder(FILE* file)
     return nullptr;
 }
 
-/// Null when nothing is open.
+/// Creates a stream for the open file `file`. The stream then owns the descriptor instead of `file`. Returns
+/// null if `file` isn't open or is a folder.
 FILE* OpenStream(Descriptor& file, const std::string& letters)
 {
     FILE* const stream = file.IsOpen() ? fdopen(file.Get(), letters.c_str()) : nullptr;
@@ -103,14 +105,15 @@ FILE* OpenStream(Descriptor& file, const std::string& letters)
     return RejectFolder(stream);
 }
 
-/// Without the separators at its end; the root becomes empty.
+/// Removes all `/` from the end of a name. The result is empty for the root folder.
 std::string WithoutLastSeparators(std::string name)
 {
     name.erase(name.find_last_not_of('/') + 1);
     return name;
 }
 
-/// Cuts a name into the folder to open and the entry in it.
+/// Splits a path into its last component `entry` and the path `folder` before it. `folder` is "." if the path
+/// has only one component.
 void Split(const std::string& name, std::string& folder, std::string& entry)
 {
     const size_t cut = name.rfind('/');
@@ -129,7 +132,8 @@ std::string Resolved(const std::string& nativeName)
     return path != nullptr ? path.get() : "";
 }
 
-/// Makes a file that nobody else has, named after the prefix.
+/// Creates a new file whose path is `nativePrefix` with a unique suffix, and sets `name` to this path.
+/// Returns the descriptor of the open file, or -1 on failure.
 int MakeUniqueFile(const std::string& nativePrefix, unsigned mode, std::string& name)
 {
     constexpr int kAttempts = 100;
@@ -149,7 +153,7 @@ std::string TemporaryPrefix(const std::string& folder, const std::string& prefix
     } else if (path.back() != '/') {
         path += '/';
     }
-    // A prefix names no folder.
+    // Use only the last component of the prefix, so that it can't lead to another folder.
     const std::string name = NativePath(prefix);
     return path + name.substr(name.rfind('/') + 1);
 }
@@ -167,7 +171,8 @@ bool WriteAll(int file, std::string_view content)
     return true;
 }
 
-/// A folder on the way down, known by its identity so that the way back up can be checked.
+/// A folder that `EmptyFolder` has entered. `device` and `inode` identify the folder, and `folders` are the
+/// subfolders that still have to be deleted.
 struct Level {
     dev_t device = 0;
     ino_t inode = 0;
@@ -175,7 +180,8 @@ struct Level {
     std::vector<std::string> folders;
 };
 
-/// Deletes what is no folder, by raw names within the open folder, and notes the folders.
+/// Deletes all files and links in the open folder `folder`, and stores the names of its subfolders in
+/// `level`.
 bool EnterLevel(int folder, Level& level)
 {
     struct stat status {};
@@ -205,7 +211,8 @@ bool EnterLevel(int folder, Level& level)
     return true;
 }
 
-/// Empties an open folder as far as it can. It holds one descriptor at any depth.
+/// Deletes the content of an open folder, as far as possible. Keeps subfolders if `recursive` is false. Opens
+/// only a few files at a time, however deeply the folders are nested.
 void EmptyFolder(int folder, bool recursive)
 {
     constexpr int kOpenFolder = O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC;
@@ -219,7 +226,8 @@ void EmptyFolder(int folder, bool recursive)
             inner.name = std::move(level.folders.back());
             level.folders.pop_back();
             const int opened = openat(current.Get(), inner.name.c_str(), kOpenFolder);
-            // From a folder that can't be entered there would be no way back up.
+            // Don't enter a folder that can't be read, since ".." might be inaccessible there too. The folder
+            // can still be deleted if it is empty.
             if (opened < 0 || !EnterLevel(opened, inner)) {
                 if (opened >= 0) close(opened);
                 unlinkat(current.Get(), inner.name.c_str(), AT_REMOVEDIR);
@@ -233,7 +241,8 @@ void EmptyFolder(int folder, bool recursive)
         const std::string name = std::move(level.name);
         levels.pop_back();
         current.Reset(openat(current.Get(), "..", kOpenFolder));
-        // Somebody may have moved the folder meanwhile; then the way up leads elsewhere.
+        // Stop if ".." leads to another folder than before, since another process has then moved the
+        // subfolder. The other folder must not be emptied.
         struct stat status {};
         if (!current.IsOpen() || fstat(current.Get(), &status) != 0 ||
             status.st_dev != levels.back().device || status.st_ino != levels.back().inode) {
@@ -546,7 +555,8 @@ bool RenameFile(const std::string& oldName, const std::string& newName)
     if (from == to) return true;
     if (renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) == 0) return true;
     if (errno != EINVAL && errno != ENOSYS) return false;
-    // Some file systems can't do it in one step. For files a second link is as safe.
+    // Some file systems don't support RENAME_NOREPLACE. Creating a hard link doesn't replace existing files
+    // either, but isn't possible for folders.
     if (!S_ISDIR(status.st_mode) && link(from.c_str(), to.c_str()) == 0) return unlink(from.c_str()) == 0;
     if (lstat(to.c_str(), &status) == 0) return Fail(EEXIST);
     return std::rename(from.c_str(), to.c_str()) == 0;
@@ -592,7 +602,8 @@ std::string MakeTemporaryFile(const std::string& folder, const std::string& pref
 std::string MakeTemporaryFolder(const std::string& folder, const std::string& prefix)
 {
     std::string name = TemporaryPrefix(folder, prefix) + "XXXXXX";
-    // Once the folder is there, its name needs no more memory.
+    // Reserve memory for the final `/` before creating the folder. Otherwise, appending the `/` could throw
+    // an exception, and nobody would delete the new folder.
     name.reserve(name.size() + 1);
     if (!mkdtemp(name.data())) return {};
     name += '/';
@@ -671,7 +682,8 @@ bool CopyContent(const std::string& from, const std::string& to)
     Descriptor file;
     if (!OpenHeld(target, kEmptied | O_CREAT, file)) {
         file.Reset(open(target.c_str(), kEmptied));
-        // Not at once: in a folder that all share, creating is refused where somebody else's file stands.
+        // Use O_CREAT only for a missing file. In folders where everybody can create files, such as `/tmp`,
+        // Linux refuses to open another user's existing file with this flag.
         if (!file.IsOpen() && errno == ENOENT) file.Reset(open(target.c_str(), kEmptied | O_CREAT, 0666));
     }
     return file.IsOpen() && CopyBytes(source.get(), file.Get()) && file.Close();
@@ -680,7 +692,7 @@ bool CopyContent(const std::string& from, const std::string& to)
 bool SyncFile(const std::string& name)
 {
     Descriptor file(open(NativePath(name).c_str(), O_WRONLY | O_CLOEXEC));
-    // Whoever wrote it may have protected it, or made a folder.
+    // Folders and write-protected files can be opened only for reading.
     if (!file.IsOpen()) file.Reset(open(NativePath(name).c_str(), O_RDONLY | O_CLOEXEC));
     return file.IsOpen() && Sync(file.Get());
 }

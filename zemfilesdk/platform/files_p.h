@@ -7,18 +7,22 @@ namespace zemsdk_vq_infra::platform {
 
 class Descriptor;
 
-/// Letters and digits that make a name nobody else's; always as many.
+/// Returns 10 random letters and digits, which make the name of a file unique.
 std::string GetUniqueSuffix();
 
-/// True also where the file system has no such operation.
+/// Waits until the content of an open file is on the disk. Also returns true if the file system doesn't
+/// support this.
 bool Sync(int file);
 
-/// As `CopyContent`.
+/// Copies the rest of the file `from` to the descriptor `to`, up to the limit of `CountBytesToRead`. Waits
+/// until the content is on the disk.
 bool CopyBytes(FILE* from, int to);
 
-/// Opens what a replacement of this process is writing under that name, by the flags of `open`, in the folder
-/// that it holds. Nothing is open afterwards when something else has taken the name. False when no
-/// replacement has it.
+/// Opens the file that a `FileReplacement` of this process is writing under the path `nativeName`. `flags`
+/// are those of `open`. Returns false if there is no such `FileReplacement`.
+///
+/// If the file can't be opened, returns true, but `file` isn't open. This also happens if another process has
+/// replaced the file, for example by a symbolic link.
 bool OpenHeld(const std::string& nativeName, int flags, Descriptor& file);
 
 }  // namespace zemsdk_vq_infra::platform

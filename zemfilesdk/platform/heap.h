@@ -4,7 +4,8 @@
 
 namespace zemsdk_vq_infra::platform {
 
-/// The bytes that may be used in a block of the runtime's `malloc` family; 0 for null.
+/// Returns the usable size in bytes of a block that was allocated by `malloc` or a related function. Returns
+/// 0 for null.
 std::size_t UsableBlockSize(void* block);
 
 }  // namespace zemsdk_vq_infra::platform

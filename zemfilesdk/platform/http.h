@@ -6,10 +6,12 @@
 
 namespace zemsdk_vq_infra::platform {
 
-/// Fetches a text by http or https, redirects followed, and gives its whole body whatever the status.
+/// Downloads the content of a URL by HTTP or HTTPS, and follows redirects. Succeeds for every status code, so
+/// `body` can contain the error page of the server. `agent` is sent to the server as the name of the client
+/// (`User-Agent`).
 ///
-/// False when the transfer fails, when it takes more than a minute, or when the server announces more than
-/// 64 MiB. A body of which the server names no length is cut after 1 MiB.
+/// Returns false if the transfer fails or takes more than a minute, or if the server announces more than 64
+/// MiB. If the server doesn't announce a size, `body` is truncated after 1 MiB.
 ZEMSDK_API bool HttpGet(const std::string& url, const std::string& agent, std::string& body);
 
 }  // namespace zemsdk_vq_infra::platform

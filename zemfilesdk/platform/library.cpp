@@ -11,7 +11,7 @@ void* OpenLibrary(const std::string& name)
 {
     constexpr int kFlags = RTLD_NOW | RTLD_LOCAL | RTLD_NODELETE;
     const std::string path = NativePath(name);
-    // The loader takes the empty name for the program itself.
+    // For an empty name, `dlopen` would return the program itself.
     if (path.empty()) return nullptr;
     void* library = dlopen(path.c_str(), kFlags);
     if (library == nullptr && path.find('/') == std::string::npos) {
@@ -25,7 +25,7 @@ void* FindSymbol(void* library, const std::string& name)
     if (library == nullptr || name.empty()) return nullptr;
     void* address = dlsym(library, name.c_str());
     if (address == nullptr) return nullptr;
-    // The search goes on into the libraries that this one needs.
+    // Check which library defines the symbol, since `dlsym` also searches the libraries that `library` needs.
     link_map* wanted = nullptr;
     link_map* found = nullptr;
     Dl_info info{};

@@ -6,14 +6,15 @@
 
 namespace zemsdk_vq_infra::platform {
 
-/// Loads a dynamic library with all it needs, its symbols hidden from others. Null when that fails.
+/// Loads a dynamic library and the libraries that it needs. Returns null on failure. Libraries that are
+/// loaded later can't use the symbols of this library.
 ///
-/// A name without a folder is looked for where the system's loader looks, then in the current folder. The
-/// library's code stays in memory after `CloseLibrary`, since objects of its classes may live on.
+/// A name without a folder is searched for in the system's library folders, and then in the current folder.
+/// The code stays in memory after `CloseLibrary`, since objects of the library's classes can still exist.
 ZEMSDK_API void* OpenLibrary(const std::string& name);
 
-/// The address of what the library itself exports under that name, not of what it only uses. Null when it
-/// has none.
+/// Returns the address of a function or variable that the library exports. Returns null if the library
+/// doesn't define the symbol itself, even if a library that it needs does.
 ZEMSDK_API void* FindSymbol(void* library, const std::string& name);
 
 ZEMSDK_API bool CloseLibrary(void* library);

@@ -19,7 +19,8 @@ namespace zemsdk_vq_infra::platform {
 
 namespace {
 
-/// $XDG_CONFIG_HOME or what stands for it. Empty when the user has no home.
+/// Returns the folder for the user's settings of all programs: $XDG_CONFIG_HOME or, by default, `~/.config`.
+/// Returns an empty string if the user has no home folder.
 std::string GetConfigHome()
 {
     const char* chosen = std::getenv("XDG_CONFIG_HOME");
@@ -28,7 +29,8 @@ std::string GetConfigHome()
     return home.empty() ? "" : home + "/.config";
 }
 
-/// What the system tells by a file, which claims to be empty.
+/// Reads a file that the system generates, such as `/proc/meminfo`. `ReadFile` can't read such files, since
+/// the system reports a size of 0 for them.
 std::string ReadReport(const std::string& name)
 {
     std::string text;
@@ -40,7 +42,8 @@ std::string ReadReport(const std::string& name)
     return text;
 }
 
-/// The number behind a name at the start of a line, as the files of /proc have it; 0 when missing.
+/// Finds the line that starts with `name`, and returns the number after `name`. Returns 0 if there is no such
+/// line. Doesn't search the first line, which the callers don't need.
 uint64_t FindNumber(const std::string& text, const std::string& name)
 {
     const size_t place = text.find("\n" + name);
@@ -112,7 +115,7 @@ std::vector<int> GetSerialPorts()
     ListFolder(kDevices, "ttyS*", entries);
     for (const FolderEntry& entry : entries) {
         const char* digits = entry.name.c_str() + std::strlen("ttyS");
-        // The system lists a few ports that no hardware stands behind; their type is 0.
+        // Linux also lists ports without hardware. Their type is 0.
         if (*digits < '0' || *digits > '9' ||
             std::atoi(ReadReport(kDevices + ("/" + entry.name) + "/type").c_str()) == 0) {
             continue;
@@ -163,7 +166,7 @@ bool EndProcess(int process)
 {
     constexpr int kThisProcess = -1;
     constexpr int kExitCode = 1;
-    // The system would take -1 for every process there is, and 0 for a whole group.
+    // Never pass -1 or 0 to `kill`, which would end all processes of the user or of this process group.
     if (process == kThisProcess || process == getpid()) _exit(kExitCode);
     return process > 0 && kill(process, SIGKILL) == 0;
 }

@@ -8,37 +8,40 @@
 
 namespace zemsdk_vq_infra::platform {
 
-/// What the system says about the machine and its user. Texts are empty when it says nothing.
+/// Functions that return information about the machine, this process and its user. Strings are empty if the
+/// information isn't available.
 
 ZEMSDK_API std::string GetHostName();
 
-/// The first two numbers of the system's version. Both 0 when unknown.
+/// Gets the major and minor version of the Linux kernel. Both are 0 if the version is unknown.
 ZEMSDK_API void GetSystemVersion(int& major, int& minor);
 
 ZEMSDK_API int GetProcessorCount();
 
-/// The processors that this process may run on, the first 64 of them.
+/// Returns the processors on which this process may run, as a bit mask. Only the first 64 processors are
+/// included.
 ZEMSDK_API uint64_t GetProcessMask();
 
-/// The program's file, with its folder.
+/// Returns the absolute path of the running program.
 ZEMSDK_API std::string GetProgramPath();
 
-/// How many bytes this process can still take.
+/// Returns the number of bytes that this process can still allocate.
 ZEMSDK_API uint64_t GetFreeMemory();
 
-/// The numbers of the serial ports that exist, ascending. Port 1 is /dev/ttyS0.
+/// Returns the numbers of the existing serial ports in ascending order. Port 1 is `/dev/ttyS0`.
 ZEMSDK_API std::vector<int> GetSerialPorts();
 
-/// The folder that is this user's own.
+/// Returns the user's home folder.
 ZEMSDK_API std::string GetHomeFolder();
 
-/// Where this library keeps the settings of this user. It may not exist yet.
+/// Returns the folder for the user's settings of this library. The folder might not exist yet.
 ZEMSDK_API std::string GetUserConfigFolder();
 
-/// Where this user keeps documents.
+/// Returns the user's folder for documents.
 ZEMSDK_API std::string GetUserDocumentsFolder();
 
-/// Ends this process (-1) or the one with that id. False for any other number.
+/// Ends the process with the id `process` immediately, or this process if `process` is -1. Returns false for
+/// 0 and other negative ids, and if the process can't be ended.
 ZEMSDK_API bool EndProcess(int process);
 
 }  // namespace zemsdk_vq_infra::platform

@@ -14,7 +14,7 @@ namespace {
 void WriteNotice(const char* caption, const char* text)
 {
     std::string line = std::string(caption) + ": " + text;
-    // Up to this length a pipe that is ready takes a line at once and whole.
+    // Truncate long lines: a pipe that is ready accepts PIPE_BUF bytes without blocking, but not always more.
     if (line.size() > PIPE_BUF - 1) line.resize(PIPE_BUF - 1);
     for (char& letter : line) {
         const auto code = static_cast<unsigned char>(letter);

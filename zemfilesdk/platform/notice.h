@@ -4,14 +4,14 @@
 
 namespace zemsdk_vq_infra::platform {
 
-/// Tells the person at the machine something: one line "caption: text" on standard error. Never waits; when
-/// nobody reads there, the notice is lost.
+/// Shows a message to the user. By default, writes one line with `caption` and `text` to standard error, but
+/// discards the message if writing could block.
 ZEMSDK_API void ShowNotice(const char* caption, const char* text);
 
 using NoticeFunction = void (*)(const char* caption, const char* text);
 
-/// Has another function show the notices, in a window for instance, and returns the old one. Null restores
-/// the line on standard error.
+/// Sets the function that shows messages, for example in a window, and returns the previous function. Null
+/// restores the default function, which writes to standard error.
 ZEMSDK_API NoticeFunction ReplaceNotice(NoticeFunction function);
 
 }  // namespace zemsdk_vq_infra::platform

@@ -21,7 +21,8 @@ namespace zemsdk_vq_infra::platform {
 namespace {
 
 constexpr size_t kMaxPath = sizeof sockaddr_un::sun_path - 1;
-/// Client and server must agree on whether a name fits, whatever the server's numbers are.
+/// The length of the longest suffix ".PID.N" of a socket's name. `GetStem` always leaves room for it, so that
+/// client and server agree on whether the name of a pipe is too long.
 constexpr size_t kMaxSuffix = sizeof ".4194304.4294967295" - 1;
 constexpr int kSocketFlags = SOCK_NONBLOCK | SOCK_CLOEXEC;
 
@@ -29,7 +30,7 @@ class Deadline {
 public:
     explicit Deadline(int timeOut) : mIsEndless(timeOut < 0), mEnd(ReadCounter() + timeOut * kMillisecond) {}
 
-    /// As `poll` takes it.
+    /// Returns the remaining time as `poll` expects it: in milliseconds, or -1 to wait forever.
     int GetRest() const
     {
         if (mIsEndless) return -1;
@@ -64,7 +65,8 @@ std::string GetPipeFolder()
     return folder.empty() ? GetPrivateFolder() : folder;
 }
 
-/// What the sockets of a name begin with.
+/// Returns the name of a pipe as it appears in the file names of its sockets: with escaped characters, or as
+/// a hash if the name is too long.
 std::string GetStem(const std::string& folder, const std::string& name)
 {
     std::string stem;
@@ -74,7 +76,7 @@ std::string GetStem(const std::string& folder, const std::string& name)
     }
     if (folder.size() + stem.size() + kMaxSuffix <= kMaxPath) return stem;
 
-    // FNV-1a: the same in every program, which `std::hash` is not.
+    // Calculate an FNV-1a hash. `std::hash` could return different values in the client and in the server.
     uint64_t hash = 0xcbf29ce484222325;
     for (const char c : name) hash = (hash ^ static_cast<unsigned char>(c)) * 0x100000001b3;
     char text[20];
@@ -82,7 +84,8 @@ std::string GetStem(const std::string& folder, const std::string& name)
     return text;
 }
 
-/// Whether the entry is the stem and exactly two numbers: "log.1.77.0" is no server of "log".
+/// Whether a file name consists of `stem` and two numbers, so that the file is a socket of this pipe. For
+/// example, "log.1.77.0" belongs to the pipe "log.1", and not to "log".
 bool IsServerOf(std::string_view entry, std::string_view stem)
 {
     for (int number = 0; number < 2; ++number) {
@@ -93,7 +96,8 @@ bool IsServerOf(std::string_view entry, std::string_view stem)
     return entry == stem;
 }
 
-/// A socket on which `bind` or `connect` has succeeded, or -1 with the reason in `errno`.
+/// Creates a socket and attaches it to a path. `attach` is `bind` or `connect`. Returns -1 on failure, with
+/// the reason in `errno`.
 int OpenSocketAt(const std::string& path, int (*attach)(int, const sockaddr*, socklen_t))
 {
     if (path.size() > kMaxPath) {
@@ -112,7 +116,9 @@ int OpenSocketAt(const std::string& path, int (*attach)(int, const sockaddr*, so
     return -1;
 }
 
-/// The same in a folder of any length: a socket's address has room for the number of an open one.
+/// Creates a socket like `OpenSocketAt`, but supports folders with long paths. The address of a socket is
+/// limited to some 100 bytes. If the path is longer, the function opens the folder and uses its short path in
+/// `/proc/self/fd`.
 int OpenSocket(const std::string& folder, const std::string& entry,
                int (*attach)(int, const sockaddr*, socklen_t))
 {
@@ -126,19 +132,21 @@ int OpenSocket(const std::string& folder, const std::string& entry,
     return opened;
 }
 
-/// A socket that listens at a `path` that nothing had, or -1.
+/// Creates a socket with a new name in `folder`, and listens for clients. Sets `path` to the path of the
+/// socket. Returns the socket, or -1 on failure.
 int Listen(const std::string& folder, const std::string& stem, std::string& path)
 {
     static std::atomic<uint32_t> serverCount{0};
     for (;;) {
         const std::string numbers = '.' + std::to_string(getpid()) + '.' + std::to_string(serverCount++);
         path = folder + stem + numbers;
-        // Until it listens, a client would take it for dead. No name has this stem.
+        // Clients delete sockets that don't listen. So create the socket under a name that no client looks
+        // for, and rename it as soon as it listens.
         const std::string draft = folder + '%' + numbers;
         const int listener = OpenSocket(folder, '%' + numbers, bind);
         if (listener < 0 && errno == EADDRINUSE) continue;
         if (listener < 0) return -1;
-        // Room for one client only: the next one moves on to another server.
+        // A backlog of 0 leaves room for a single client. The next client then tries another server.
         if (listen(listener, 0) == 0 && RenameFile(draft, path)) return listener;
         const bool isTaken = errno == EEXIST;
         unlink(draft.c_str());
@@ -166,7 +174,8 @@ bool Pipe::Serve(const std::string& name, int timeOut)
         const int listener = Listen(folder, GetStem(folder, name), path);
         if (listener < 0) return false;
         Poll(listener, POLLIN, deadline);
-        // The name goes first: accepting makes room for a second client, whom nobody would serve.
+        // Delete the path before calling `accept4`, which makes room for a second client. Otherwise, a second
+        // client could connect, but nobody would serve it.
         unlink(path.c_str());
         const int client = accept4(listener, nullptr, nullptr, kSocketFlags);
         close(listener);
@@ -230,7 +239,7 @@ ptrdiff_t Pipe::Receive(void* buffer, size_t size)
 
 ptrdiff_t Pipe::Send(const void* buffer, size_t size)
 {
-    // Without the flag, a peer that has closed would end this process.
+    // Without MSG_NOSIGNAL, a signal would end this process if the other process has closed the connection.
     const ssize_t count = send(mSocket, buffer, size, MSG_NOSIGNAL);
     if (count >= 0) return count;
     return MayTryAgain() ? 0 : kBroken;

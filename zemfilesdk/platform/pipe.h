@@ -7,13 +7,15 @@
 
 namespace zemsdk_vq_infra::platform {
 
-/// One end of a stream of bytes in both directions between two processes of the same user.
+/// One end of a connection between two processes of the same user. Both processes can send and receive bytes.
 ///
-/// It is a Unix stream socket. A server waits as NAME.PID.N in the `GetPrivateFolder` of $XDG_RUNTIME_DIR, or
-/// else of the temporary folder, so that several can wait under one name. '/', '\' and '%' in a name are
-/// written as "%2F", "%5C" and "%25"; a name that is too long for a socket is replaced by its hash.
+/// The connection is a Unix domain socket. A server that waits for a client creates a socket called
+/// NAME.PID.N, where PID is its process id and N a counter. So several servers can wait under the same NAME.
+/// The socket is in the library's private folder (`GetPrivateFolder`) in $XDG_RUNTIME_DIR or, if that isn't
+/// available, in the folder for temporary files. In NAME, `/`, `\` and `%` are replaced by "%2F", "%5C" and
+/// "%25". A NAME that is too long for a socket is replaced by its hash.
 ///
-/// Time-outs count milliseconds; a negative one never ends.
+/// Time-outs are in milliseconds. A negative time-out means to wait forever.
 class ZEMSDK_API Pipe {
 public:
     Pipe() = default;
@@ -21,21 +23,25 @@ public:
     Pipe(const Pipe&) = delete;
     Pipe& operator=(const Pipe&) = delete;
 
-    /// Waits for one client.
+    /// Waits under `name` until a client connects. Returns false on failure, or if the time is up.
     bool Serve(const std::string& name, int timeOut);
-    /// Takes the first server that answers, and removes what dead ones have left.
+    /// Connects to a server that waits under `name`. Returns false if there is none. Also deletes the sockets
+    /// of servers that waited under `name` and no longer run.
     bool Connect(const std::string& name);
     void Close();
 
     bool IsOpen() const { return mSocket >= 0; }
-    /// Whether the peer is still there, or has left bytes to receive.
+    /// Whether the other process is still connected, or has sent bytes that haven't been received yet.
     bool IsConnected() const;
 
-    /// Waits until `Receive` has something to tell or, with `orSend`, until `Send` has. False when the time
-    /// is up, and on failure.
+    /// Waits until there are bytes to receive, or until the other process has closed the connection. If
+    /// `orSend` is true, also stops waiting as soon as bytes can be sent. Returns false on failure, or if the
+    /// time is up.
     bool Wait(bool orSend, int timeOut) const;
 
-    // Neither waits. They answer the count of bytes, which is 0 when none can be moved now, or `kBroken`.
+    // `Receive` and `Send` never wait. They return the number of transferred bytes, which is 0 if none can be
+    // transferred now. They return `kBroken` if the other process has closed the connection, or if the
+    // connection has failed.
 
     static constexpr ptrdiff_t kBroken = -1;
     ptrdiff_t Receive(void* buffer, size_t size);

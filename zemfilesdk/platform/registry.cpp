@@ -36,14 +36,16 @@ struct Key {
     std::vector<Value> values;
 };
 
-/// The keys by their path in lower case. The root key, of the empty path, is always there.
+/// Maps the path of each key, in lower case, to the key. `Load` always adds the root key, whose path is
+/// empty.
 using Tree = std::map<std::string, Key>;
 
 std::mutex gFilesMutex;
 auto& gUserFile = *new std::string;
 auto& gMachineFile = *new std::string;
 
-/// Empty when the root has no file: nobody's home, or none of the two trees.
+/// Returns the file that stores the tree of a root. Returns an empty string if the user has no home folder,
+/// and for roots other than `kCurrentUser` and `kLocalMachine`.
 std::string GetFile(RegistryRoot root)
 {
     const std::lock_guard<std::mutex> lock(gFilesMutex);
@@ -67,7 +69,7 @@ std::string Fold(std::string text)
     return text;
 }
 
-/// Without empty names between the separators.
+/// Removes superfluous separators, so that the path contains no empty names.
 std::string CleanPath(const std::string& path)
 {
     std::string clean;
@@ -117,7 +119,8 @@ bool Unescape(std::string_view escaped, std::string& text)
     return true;
 }
 
-/// Takes a number and the ':' behind it off the front.
+/// Reads a number and the ":" after it, and removes both from the start of `text`. Returns false if `text`
+/// doesn't start with them.
 template <class Number>
 bool TakeNumber(std::string_view& text, Number& number)
 {
@@ -128,7 +131,8 @@ bool TakeNumber(std::string_view& text, Number& number)
     return true;
 }
 
-/// "[path]time:class" opens a key, "name=type:data" is a value of it.
+/// Reads a line of a registry file. "[path]time:class" starts a new key, to which `key` then points.
+/// "name=type:data" adds a value to `key`.
 bool ParseLine(std::string_view line, Tree& tree, Key*& key)
 {
     if (line.front() == '[') {
@@ -165,7 +169,7 @@ RegistryResult Load(const std::string& file, Tree& tree)
     std::string_view rest = text;
     for (bool isFirst = true; !rest.empty(); isFirst = false) {
         const size_t end = rest.find('\n');
-        // The last line has its end too, unless something cut the file.
+        // The last line must end with a line feed too. Otherwise, the file has been truncated.
         if (end == std::string_view::npos) return kRegistryCorrupt;
         const std::string_view line = rest.substr(0, end);
         rest.remove_prefix(end + 1);
@@ -182,7 +186,7 @@ std::string Compose(const Tree& tree)
         text += "\n[" + Escape(key.path) + ']' + std::to_string(key.lastWrite) + ':' + Escape(key.className) +
                 '\n';
         for (const Value& value : key.values) {
-            // A name must not look like the start of a key.
+            // Escape "[" at the start of the name. Otherwise, the line would be read as a key.
             std::string name = Escape(value.name);
             if (!name.empty() && name[0] == '[') name.replace(0, 1, "%5B");
             text += name + '=' + std::to_string(value.type) + ':' + Escape(value.data) + '\n';
@@ -191,7 +195,8 @@ std::string Compose(const Tree& tree)
     return text;
 }
 
-/// Reads the tree, has it changed, and writes it, with every other writer waiting.
+/// Reads the tree of a root, calls `change` with it, and writes the changed tree. A lock file makes other
+/// writers wait until the tree is written.
 template <class Change>
 RegistryResult Update(RegistryRoot root, Change change)
 {
@@ -237,7 +242,7 @@ uint32_t GetMaxLength(const Names& names)
     return static_cast<uint32_t>(longest);
 }
 
-/// The keys directly below a path.
+/// Returns the direct subkeys of the key with this path.
 std::vector<const Key*> GetChildren(const Tree& tree, const std::string& path)
 {
     const std::string prefix = path.empty() ? "" : Fold(path) + '\\';

@@ -9,11 +9,16 @@
 
 namespace zemsdk_vq_infra::platform {
 
-// Settings as a tree of keys that hold named values: one tree for each user and one for the machine.
+// The registry.
 //
-// Each tree is one file, read anew for every operation and written as a whole, under a lock, so that
-// programs that write at the same time lose nothing. Names match without regard to case and keep the case in
-// which they were first written. Key paths are divided by '\'.
+// The registry stores settings as named values in a tree of keys. Each user has a tree, and all users of the
+// machine share another tree.
+//
+// Each tree is a file. Every operation reads the file again, and every change writes it completely. A lock
+// ensures that programs that write at the same time don't lose each other's changes.
+//
+// The case of ASCII letters in the names of keys and values is ignored. Each name is stored as it was first
+// written. `\` separates the keys in a path.
 
 enum class RegistryRoot {
     kClassesRoot,
@@ -25,7 +30,7 @@ enum class RegistryRoot {
     kDynData,
 };
 
-/// What every operation answers.
+/// The result of an operation on the registry.
 enum RegistryResult : uint32_t {
     kRegistrySuccess = 0,
     kRegistryNotFound = 2,
@@ -33,7 +38,7 @@ enum RegistryResult : uint32_t {
     kRegistryInvalidHandle = 6,
     kRegistryInvalidParameter = 87,
     kRegistryMoreData = 234,
-    kRegistryCorrupt = 1015,  ///< The file is no registry. It is left as it is.
+    kRegistryCorrupt = 1015,  ///< The file can't be read as a registry, and is never changed.
     kRegistryWriteFailed = 1016,
 };
 
@@ -41,8 +46,8 @@ enum RegistryAccess : uint32_t {
     kRegistryRead = 0x20019,
     kRegistryWrite = 0x20006,
     kRegistryAllAccess = 0xF003F,
-    kRegistryView64 = 0x100,  ///< Both views show the same keys here.
-    kRegistryView32 = 0x200,
+    kRegistryView64 = 0x100,  ///< Has no effect: 32-bit and 64-bit programs see the same keys.
+    kRegistryView32 = 0x200,  ///< Has no effect, like `kRegistryView64`.
 };
 
 enum RegistryType : uint32_t {
@@ -51,7 +56,8 @@ enum RegistryType : uint32_t {
     kRegistryNumber = 4,
 };
 
-/// What a key says about itself.
+/// Information about a key. The counts and lengths refer to its direct subkeys and to its values. Lengths are
+/// in bytes.
 struct RegistryKeyInfo {
     std::string className;
     uint32_t keyCount = 0;
@@ -60,16 +66,21 @@ struct RegistryKeyInfo {
     uint32_t longestClassName = 0;
     uint32_t longestValueName = 0;
     uint32_t longestValueData = 0;
-    int64_t lastWrite = 0;  ///< A file time.
+    /// When the key was created, or one of its values was last written. In units of 100 ns since 1601-01-01
+    /// 00:00 UTC.
+    int64_t lastWrite = 0;
 };
 
-/// An open key.
+/// A key of the registry. Call `Open` or `Create` before any function that reads or writes.
 class ZEMSDK_API RegistryKey {
 public:
-    /// Opens an existing key. Only the trees of the user and of the machine exist; the others have no keys.
+    /// Opens an existing key. `access` is a combination of `RegistryAccess` values. Only `kCurrentUser` and
+    /// `kLocalMachine` can contain keys, so the function returns `kRegistryNotFound` for other roots.
     RegistryResult Open(RegistryRoot root, const std::string& path, uint32_t access);
 
-    /// Opens a key, and makes it first, with those above it, when it doesn't exist.
+    /// Opens a key. If the key doesn't exist, creates it and its missing parents. `className` is the class of
+    /// a new key. `created` receives whether the key is new. Returns `kRegistryAccessDenied` for roots that
+    /// can't contain keys.
     RegistryResult Create(RegistryRoot root, const std::string& path, const std::string& className,
                           uint32_t access, bool* created = nullptr);
 
@@ -79,10 +90,10 @@ public:
     RegistryResult Read(const std::string& name, uint32_t& type, std::string& data) const;
     RegistryResult Write(const std::string& name, uint32_t type, const std::string& data);
 
-    /// The keys directly below this one, in the order of the alphabet.
+    /// Lists the names of the direct subkeys in alphabetical order.
     RegistryResult ListKeys(std::vector<std::string>& names) const;
 
-    /// In the order in which they were first written.
+    /// Lists the names of the values in the order in which they were first written.
     RegistryResult ListValues(std::vector<std::string>& names) const;
 
     RegistryResult GetInfo(RegistryKeyInfo& info) const;
@@ -94,7 +105,8 @@ private:
     bool mIsOpen = false;
 };
 
-/// Keeps the tree of the user or of the machine in another file; an empty name restores its own place.
+/// Sets the file that stores the tree of `root`, which must be `kCurrentUser` or `kLocalMachine`. An empty
+/// name restores the default file.
 ZEMSDK_API void SetRegistryFile(RegistryRoot root, const std::string& name);
 
 }  // namespace zemsdk_vq_infra::platform

@@ -8,63 +8,80 @@
 
 namespace zemsdk_vq_infra::platform {
 
-/// What a medium, a file that came along in a scene, has from that.
+/// The folder and the scene to which a media file belongs, such as an image that is extracted from a scene
+/// file.
 struct SceneOfMedium {
-    /// Above the medium. Below it no link is followed, whoever lays one there meanwhile, and folders that are
-    /// missing are made. The empty name is the current folder.
+    /// The media file is written to this folder or to one of its subfolders. Missing subfolders are created.
+    /// If a subfolder is a symbolic link, writing fails, since another user might have created the link. An
+    /// empty name means the current folder or, for a media file with an absolute path, the root folder.
     std::string folder;
-    /// Who can't read this file can't read the medium either. Empty for a scene that has none.
+    /// The scene file, or empty if the scene has no file. Only users who can read the scene file can read the
+    /// new media file.
     std::string file;
 };
 
-/// A new content on its way to a file: the one door for all that the library stores under names that users
-/// know. `ReplaceFile` and `ReplaceFileBy` go through it.
+/// Replaces the content of a file, or creates a file. The old content remains if anything fails. Write all of
+/// the user's files with this class, or with its shortcuts `ReplaceFile` and `ReplaceFileBy`.
 ///
-/// The content is written under a name that nobody had and takes the file's place when all of it is on the
-/// disk, so that a whole version stands there at any moment. Where that can't be, in a folder that takes no
-/// new files or a shared one whose files only their owners replace, it is written in place, and the old
-/// content comes back unless `Commit` succeeds.
+/// The new content is written to a temporary file. When all of the new content is on the disk, the temporary
+/// file replaces the old one. So other programs never see an incomplete file, even if this process crashes.
 ///
-/// The file keeps its rights, and nothing else in the folder is touched. A link is replaced itself: for what
-/// it leads to, give the name that `FollowLink` answers. What answers false leaves the reason in `errno`.
+/// Some files can't be replaced, because this process can't create files in the folder, or because only the
+/// owner of the old file may replace it. The new content is then written in place, that is, directly to the
+/// old file. If `Commit` doesn't succeed, the old content is restored.
 ///
-/// Others may be able to write to the folder too. It is held open, so that nobody can lead the content
-/// elsewhere by exchanging the folder, or what is being written, for a link. That holds for all who open the
-/// file to fill by `OpenFile`, as the file classes do, or by `CopyContent`.
+/// An existing file keeps its permissions. If the file is a symbolic link, the link itself is replaced. To
+/// replace the file to which the link leads, call `FollowLink` first. Functions that return false on failure
+/// also set `errno`.
+///
+/// Other users might be able to write to the folder. The class keeps the folder open, so that nobody can
+/// redirect the new content by replacing the folder, or the temporary file, by a symbolic link. This works
+/// only if the file is opened with `OpenFile`, with a class that uses `OpenFile`, such as `KFile`, or with
+/// `CopyContent`.
 class ZEMSDK_API FileReplacement {
 public:
-    /// The new content is written beside `besideName`, whose folder counts, or else beside the file itself. A
-    /// new file gets `newMode` without the bits of the process's mask.
+    /// The path of the temporary file is `besideName` with a random suffix and the extension ".tmp". If
+    /// `besideName` is empty, `name` is used instead. A new file gets the permissions `newMode`, except those
+    /// in the process's umask.
     explicit FileReplacement(const std::string& name, const std::string& besideName = std::string(),
                              unsigned newMode = 0666);
+    /// Creates the replacement of a media file. `name` is the path of the file, and has to start with
+    /// `scene.folder`.
     FileReplacement(const std::string& name, const SceneOfMedium& scene);
     FileReplacement(const FileReplacement&) = delete;
     FileReplacement& operator=(const FileReplacement&) = delete;
     ~FileReplacement();
 
-    /// False for a protected file and for what is none, for a link that a stranger has laid into a folder
-    /// that all share, or when the old content would be at risk. Whoever writes may still make a folder that
-    /// is missing.
+    /// Prepares the replacement. Call this function before you write the new content. Succeeds even if the
+    /// folder of a new file is missing, since the writer can still create the folder.
+    ///
+    /// Returns false if the file can't be replaced safely, for example because the old file is
+    /// write-protected or isn't a regular file, or because the disk is full. Also returns false if the file
+    /// is a symbolic link that another user has created in a folder where everybody can create files, such as
+    /// `/tmp`.
     bool Begin();
-    /// The same for whoever can write only under the file's own name.
+    /// Prepares the replacement, like `Begin`, for a writer that can't write to a temporary file. The new
+    /// content is written in place.
     bool BeginInPlace();
 
     bool IsInPlace() const;
-    /// The native name of the file to fill, after either of these; it ends in ".tmp" unless it is the file's
-    /// own.
+    /// Returns the path to which the new content must be written. This is a temporary file whose name ends
+    /// with ".tmp", or the file itself if `IsInPlace` returns true. Call `Begin` or `BeginInPlace` first.
     const std::string& GetNameToWrite() const;
-    /// Fills and closes it.
+    /// Writes the complete new content, and closes the file.
     bool Write(std::string_view content);
 
     enum EWait { eWaitForDisk, eDontWait };
-    /// Makes what was written and closed the file for good. Only what can be made anew at any time needn't
-    /// wait until the disk holds it.
+    /// Completes the replacement. The new content must have been written, and the file closed. With
+    /// `eWaitForDisk`, first waits until the new content is on the disk. Use `eDontWait` only for files that
+    /// can be created again, since they can be lost if the machine crashes.
     bool Commit(EWait wait = eWaitForDisk);
-    /// The same for a file that mustn't take the place of another: false when somebody has made one
-    /// meanwhile.
+    /// Completes the replacement like `Commit`, but never replaces an existing file. Returns false if the
+    /// file already exists, even if another process has created it since `Begin`.
     bool CommitNew(EWait wait = eWaitForDisk);
-    /// Leaves the file as it was before, unless it is committed. False when the old content couldn't be put
-    /// back: it then stays under `GetNameOfKept`.
+    /// Restores the file as it was before `Begin`, unless `Commit` has succeeded. The destructor also calls
+    /// this function. Returns false if the old content can't be restored. `GetNameOfKept` then returns the
+    /// path of a file that still contains the old content.
     bool Undo();
     const std::string& GetNameOfKept() const;
 
@@ -73,15 +90,17 @@ private:
     std::unique_ptr<State> mState;
 };
 
-/// For a file that can't be made anew any more: waits until the disk holds it, when this process committed it
-/// without.
+/// Waits until the content of a file is on the disk if this process has committed the file with `eDontWait`.
+/// Call this function before you replace or delete the data from which the file could be created again, such
+/// as the scene file from which an image was extracted.
 ZEMSDK_API void WaitForDisk(const std::string& name);
 
-/// Removes what processes that ended while they were writing have left in the folder of that file, and
-/// nothing else: such files carry a mark of this library, and nobody holds them any longer.
+/// Deletes the temporary files that processes of this machine left in the folder of `besideName` when they
+/// crashed or were killed. Doesn't delete other files: the library marks its temporary files, and locks them
+/// while it writes.
 ZEMSDK_API void RemoveAbandoned(const std::string& besideName);
 
-/// Lets two files or folders change names, in one step where the system can.
+/// Exchanges the names of two files or folders, in a single step if the file system supports it.
 ZEMSDK_API bool ExchangeNames(const std::string& first, const std::string& second);
 
 }  // namespace zemsdk_vq_infra::platform

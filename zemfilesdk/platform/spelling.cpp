@@ -21,7 +21,7 @@ namespace zemsdk_vq_infra::platform {
 
 namespace {
 
-/// Letters with an accent, and the letters that are under it.
+/// An accent, letters without the accent, and the same letters with the accent, in the same order.
 struct AccentRow {
     char32_t accent;
     std::u32string_view letters;
@@ -85,7 +85,8 @@ const std::unordered_map<char32_t, Parts>& GetAccents()
     return sAccents;
 }
 
-/// Syllables of Hangul are composed by numbers.
+/// Adds the letters of a Korean syllable to `text`. Their codes can be calculated from the code of the
+/// syllable.
 void AddSyllable(std::u32string& text, char32_t syllable)
 {
     constexpr char32_t kFirst = 0xAC00, kVowels = 21, kEnds = 28;
@@ -113,27 +114,29 @@ void AddLetter(std::u32string& text, char32_t letter)
     (text += letter) += behind;
 }
 
-/// In small letters. Without that locale, or beyond what it knows, a letter stays.
+/// Converts a letter to lower case. If the system doesn't have the locale "C.UTF-8", only ASCII letters are
+/// converted.
 char32_t Fold(char32_t letter)
 {
     static const locale_t sLetters = newlocale(LC_CTYPE_MASK, "C.UTF-8", nullptr);
     if (letter >= 'A' && letter <= 'Z') return letter - 'A' + 'a';
-    // Some letters have two small forms.
+    // Convert to upper case first, since some letters have two lower-case forms, such as the Greek sigma.
     return letter < 0x80 || !sLetters ? letter
                                       : char32_t(towlower_l(towupper_l(wint_t(letter), sLetters), sLetters));
 }
 
-/// What a byte stands for that is no UTF-8: older files have the letters of Western Windows.
+/// Returns the character for a byte that isn't valid UTF-8. Such bytes are read as characters of the Windows
+/// code page 1252, which names in older files use.
 char32_t FromWindows(unsigned char byte)
 {
     constexpr char32_t kLetters[] = U"€\u0081‚ƒ„…†‡ˆ‰Š‹Œ\u008DŽ\u008F\u0090‘’“”•–—˜™š›œ\u009DžŸ";
     return byte >= 0x80 && byte < 0xA0 ? kLetters[byte - 0x80] : byte;
 }
 
-/// The same for all spellings of a name.
+/// Returns a string that is the same for all spellings of a name.
 std::string GetKey(std::string_view name)
 {
-    // Most folders hold no others, and may hold thousands of these.
+    // Convert ASCII names separately, which is faster: folders can contain thousands of them.
     if (std::all_of(name.begin(), name.end(), [](char c) { return static_cast<unsigned char>(c) < 0x80; })) {
         std::string plain(name);
         for (char& c : plain) c = char(Fold(char32_t(c)));
@@ -174,8 +177,9 @@ bool IsInside(const std::string& path, const std::string& folder)
     return path.size() > start.size() && path.compare(0, start.size(), start) == 0;
 }
 
-/// Where ".." leads from a folder, by a name like the folder's own where it can: behind a link, the text
-/// alone says something else.
+/// Returns the path to which ".." leads from a folder, or an empty string on failure. Usually, this is the
+/// path without its last component. If the folder is a symbolic link, the result is the parent of the folder
+/// to which the link leads.
 std::string GetParent(const std::string& folder)
 {
     const auto cut = [](const std::string& path) {
@@ -188,7 +192,8 @@ std::string GetParent(const std::string& folder)
     return error ? "" : cut(real);
 }
 
-/// The parts of a name. There and back is no way, however often a name goes it, so ".." comes first alone.
+/// Splits a path into its components. Removes each ".." together with the folder before it, so that ".."
+/// remains only at the start.
 std::vector<std::string> Split(const std::string& name)
 {
     std::vector<std::string> parts;
@@ -206,13 +211,15 @@ std::vector<std::string> Split(const std::string& name)
     return parts;
 }
 
-/// Whether a folder that changes now gets another time than it has.
+/// Whether a folder whose timestamp is `changed` would get a different timestamp if it changed now. If not, a
+/// cached list of its entries could become outdated without notice.
 bool WillChangeTimestamp(const timespec& changed)
 {
-    // Some disks tell no finer ones than these.
+    // Some file systems store times in steps of 2 seconds. Assume this for timestamps that are multiples of
+    // 10 ms.
     constexpr long kHundredth = 10000000;
     constexpr time_t kCoarsest = 2;
-    // The system takes the times of files from this clock, which moves in steps.
+    // Use the clock from which Linux gets the times of files. It advances in steps of some milliseconds.
     timespec now{};
     if (clock_gettime(CLOCK_REALTIME_COARSE, &now) != 0) return false;
     if (changed.tv_nsec % kHundredth == 0) return changed.tv_sec + kCoarsest < now.tv_sec;
@@ -238,8 +245,8 @@ const SpellingSearch::Entries& SpellingSearch::List(const KFolder& folder)
     return *entries;
 }
 
-/// Scenes are often read one after the other from a folder of thousands, so the last few folders stay known
-/// until they change.
+/// Reads the entries of a folder. Caches the entries of a few folders until they change, since hosts often
+/// read many scenes from the same large folder.
 std::shared_ptr<const SpellingSearch::Entries> SpellingSearch::Read(const KFolder& folder)
 {
     struct KKnown {
@@ -247,13 +254,13 @@ std::shared_ptr<const SpellingSearch::Entries> SpellingSearch::Read(const KFolde
         std::shared_ptr<const Entries> entries;
     };
     constexpr size_t kMaxKnownFolders = 16;
-    // Never destroyed: hosts read files while the program ends.
+    // `sLock` and `sFolders` are never destroyed, since hosts can read files while the program ends.
     static std::mutex& sLock = *new std::mutex;
     static auto& sFolders = *new std::unordered_map<std::string, KKnown>;
 
     struct stat status {};
-    // Programs that sync or unpack files set the first of the times back afterwards; some disks lack the
-    // other.
+    // Check both times. Programs that synchronize or unpack files reset `st_mtim` afterwards, and some file
+    // systems don't store `st_ctim`.
     const bool isSettled = stat(folder.mPath.c_str(), &status) == 0 && WillChangeTimestamp(status.st_mtim) &&
                            WillChangeTimestamp(status.st_ctim);
     if (isSettled) {
@@ -278,7 +285,8 @@ std::shared_ptr<const SpellingSearch::Entries> SpellingSearch::Read(const KFolde
     return entries;
 }
 
-/// What the folders hold that the part may mean, each once, whatever links lead to it.
+/// Returns the files and subfolders in `folders` to which the name `part` can refer in any spelling. If
+/// several links lead to the same file or subfolder, it is included only once.
 std::vector<SpellingSearch::KFolder> SpellingSearch::Enter(const std::vector<KFolder>& folders,
                                                            const std::string& part)
 {
@@ -293,7 +301,8 @@ std::vector<SpellingSearch::KFolder> SpellingSearch::Enter(const std::vector<KFo
             const std::string path = WithSeparator(folder.mPath) + entry;
             const std::string identity = GetIdentity(path);
             if (identity.empty() || !seen.insert(identity).second) continue;
-            // A link that leads back makes the way no longer.
+            // If a link leads back to a parent folder, use the path of the parent folder, so that the path
+            // doesn't get longer with each such link.
             const std::string& known = mPaths.try_emplace(identity, path).first->second;
             places.push_back({IsInside(path, known) ? known : path, identity});
         }
@@ -303,7 +312,8 @@ std::vector<SpellingSearch::KFolder> SpellingSearch::Enter(const std::vector<KFo
 
 std::string SpellingSearch::Find(const std::string& folder, const std::string& name)
 {
-    // Where folders of two spellings lie in such folders, nobody can tell what a name means.
+    // The search stops if more folders than this match, since their number can double with each level of
+    // nested folders.
     constexpr size_t kMaxCandidates = 64;
     const std::string text = NativePath(name);
     std::string start = NativePath(folder);

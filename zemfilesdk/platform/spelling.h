@@ -9,21 +9,22 @@
 
 namespace zemsdk_vq_infra::platform {
 
-/// Finds files by names in another spelling. Scenes come from systems that tell no letters by their case, and
-/// from some that write an accent as a character of its own.
+/// Finds files whose names are spelled differently than in a scene. The case of letters can differ, and
+/// accents can be separate characters. This happens if the scene was created on another operating system.
 ///
-/// Each folder is read once, so one search serves all the names of a scene.
+/// Each folder is read only once, so use the same `SpellingSearch` for all names of a scene.
 class ZEMSDK_API SpellingSearch {
 public:
-    /// Longer ones lead nowhere.
+    /// The maximum length of a name in bytes. `Find` doesn't search for longer names.
     static constexpr size_t kMaxNameLength = 4096;
 
-    /// The path of the only file that a name below the folder may mean, by its folders too. Empty when there
-    /// is none, or several, and for a folder without its whole path.
+    /// Returns the path of the file to which `name` leads from `folder`. The names of the file and of the
+    /// folders in `name` can be spelled differently. Returns an empty string if no file matches, if several
+    /// files match, or if `folder` isn't an absolute path.
     std::string Find(const std::string& folder, const std::string& name);
 
 private:
-    /// By what their names have in common with other spellings.
+    /// The names in a folder. The key is the same for all spellings of a name.
     using Entries = std::unordered_map<std::string, std::vector<std::string>>;
     struct KFolder;
 
@@ -31,7 +32,9 @@ private:
     const Entries& List(const KFolder& folder);
     static std::shared_ptr<const Entries> Read(const KFolder& folder);
 
-    // By the identities of the folders, to which names with links and ".." lead in many ways.
+    // `mFolders` contains the entries of folders, and `mPaths` the first path that led to a file or folder.
+    // The keys are the results of `GetIdentity`, since links and ".." can lead to the same folder by many
+    // paths.
     std::unordered_map<std::string, std::shared_ptr<const Entries>> mFolders;
     std::unordered_map<std::string, std::string> mPaths;
 };

@@ -19,7 +19,8 @@ struct TemporaryFile::State {
         if (stream) std::fclose(stream);
     }
 
-    // As `fopencookie` wants them. Processes share the position of a descriptor, but not this one.
+    // The functions that `fopencookie` expects. They store the position in `position`, since a forked process
+    // would share the position of the file descriptor.
 
     static ssize_t Read(void* cookie, char* buffer, size_t size)
     {
@@ -29,7 +30,7 @@ struct TemporaryFile::State {
         return count;
     }
 
-    /// 0 for a failure.
+    /// Returns 0 on failure, as `fopencookie` expects.
     static ssize_t Write(void* cookie, const char* buffer, size_t size)
     {
         State& state = *static_cast<State*>(cookie);

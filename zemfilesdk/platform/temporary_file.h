@@ -9,30 +9,31 @@
 
 namespace zemsdk_vq_infra::platform {
 
-/// A file for this user alone that has no name, so that none stays, however the process ends.
+/// A temporary file without a name, which only this user can access. The system deletes the file when it is
+/// closed, even if the process crashes.
 ///
-/// A forked process has a place of its own in it, but only reads: what was written before stays as it was for
-/// both.
+/// After a fork, the new process has its own position in the file, and can only read.
 class ZEMSDK_API TemporaryFile {
 public:
-    /// Null when that fails. The folder is chosen as in `GetTemporaryName`; the prefix shows in the system's
-    /// list of open files.
+    /// Creates a temporary file in a folder that is chosen as in `GetTemporaryName`. Returns null on failure.
+    /// `prefix` is visible in the system's list of open files.
     static std::unique_ptr<TemporaryFile> Make(const std::string& folder, const std::string& prefix);
     TemporaryFile(const TemporaryFile&) = delete;
     TemporaryFile& operator=(const TemporaryFile&) = delete;
     ~TemporaryFile();
 
-    /// Opens the file once more, only for reading and with its own position. Returns null on failure. Another
-    /// thread can write to this `TemporaryFile` at the same time.
+    /// Opens the file once more, only for reading. The new object has its own position in the file. Returns
+    /// null on failure. Another thread can write to this `TemporaryFile` at the same time.
     std::unique_ptr<TemporaryFile> OpenForReading() const;
 
-    /// For reading and writing. It has no descriptor of its own.
+    /// Returns a stream for the file. The stream has no file descriptor, so `fileno` fails.
     FILE* GetStream() const;
-    /// False in a forked process.
+    /// Whether this process created the file. Returns false in a forked process, which can only read the
+    /// file.
     bool IsWritable() const;
-    /// Drops what was written from there on.
+    /// Truncates the file to `size` bytes. Also discards data that is still in the buffer of the stream.
     bool Cut(uint64_t size);
-    /// False when the disk didn't take everything.
+    /// Closes the file. Returns false if some data couldn't be written.
     bool Close();
 
 private:

@@ -18,7 +18,7 @@ namespace zemsdk_vq_infra::platform {
 
 namespace {
 
-/// How willing a thread is to let others go first, by priority from -3 on.
+/// The niceness of a thread for each priority, starting with `kLowestPriority`.
 constexpr int kNiceness[] = {19, 10, 5, 0, -5, -10, -20};
 
 }  // namespace
@@ -43,15 +43,16 @@ struct Thread::State {
 
     bool IsCaller() const { return tCurrent != nullptr && (*tCurrent)->mState.get() == this; }
 
-    /// False when the thread is gone. A forked process has only the thread that forked, under a new id.
+    /// Gets the system's id of the thread. Returns false if the thread no longer exists. After a fork, only
+    /// the thread that called `fork` exists in the new process, with a new id.
     bool FindId(pid_t& found) const
     {
         found = IsCaller() ? gettid() : id;
         return phase != kEnded && (IsCaller() || process == getpid());
     }
 
-    /// Makes it the record of the calling thread. The record ends when the thread-local objects are gone that
-    /// were made after this call.
+    /// Makes `thread` represent the calling thread. The thread counts as ended when all `thread_local`
+    /// objects that are created after this call have been destroyed.
     static void Adopt(std::shared_ptr<Thread> thread)
     {
         struct Ender {
@@ -65,7 +66,8 @@ struct Thread::State {
         thread_local Ender ender;
     }
 
-    /// A plain pointer, since destructors and exit handlers ask for it after the thread-local objects went.
+    /// The object of the calling thread. This is a plain pointer, because destructors and exit handlers can
+    /// use it after the `thread_local` objects have been destroyed.
     static thread_local std::shared_ptr<Thread>* tCurrent;
 };
 
@@ -157,7 +159,8 @@ bool Thread::End(int milliseconds)
     return mState->changed.wait_for(lock, std::chrono::milliseconds(milliseconds), hasEnded);
 }
 
-// The lock keeps the thread from ending meanwhile: its id could then be another thread's.
+// Priority and affinity. These functions lock the mutex while they use the thread's id. Otherwise, the thread
+// could end, and the system could give its id to another thread.
 
 bool Thread::SetPriority(int priority)
 {

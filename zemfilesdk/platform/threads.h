@@ -9,46 +9,56 @@
 
 namespace zemsdk_vq_infra::platform {
 
-/// One thread of this process: one that `Start` made, or any other that asked for `Current`.
+/// Represents a thread of this process. `Start` creates a thread, and `Current` also works in threads that
+/// other code has created.
 ///
-/// The record outlives the thread as long as somebody holds it; of a thread that has ended nothing can be
-/// changed any more. No thread is ever ended by force, since it may hold locks.
+/// The object can exist longer than the thread. The priority and the affinity of an ended thread can't be
+/// changed. Threads are never ended by force, since they might have locked a mutex.
 class ZEMSDK_API Thread {
 public:
     static constexpr int kLowestPriority = -3;
     static constexpr int kHighestPriority = 3;
 
-    /// Runs the routine in a new thread. A suspended one waits before its first step until `Resume`. Null
-    /// when the system has no thread to give.
+    /// Creates a thread that calls `routine`. If `suspended` is true, the thread waits for `Resume` before it
+    /// calls `routine`. Returns null if the system can't create a thread.
     static std::shared_ptr<Thread> Start(std::function<void()> routine, bool suspended);
 
-    /// The calling thread: the same record each time.
+    /// Returns the calling thread. Always returns the same object in the same thread.
     static std::shared_ptr<Thread> Current();
 
+    /// Whether the thread hasn't ended yet. Also returns true for a suspended thread.
     bool IsRunning() const;
 
-    /// Lets a suspended thread begin. True also when it runs already.
+    /// Lets a suspended thread call its routine. Does nothing if the thread isn't suspended. Always returns
+    /// true.
     bool Resume();
 
-    /// True only for a thread that is suspended still: a running one can't be halted safely.
+    /// Returns whether the thread is still waiting for `Resume`. Does nothing else, since a running thread
+    /// can't be suspended safely.
     bool Suspend();
 
-    /// Waits until the thread has ended, its thread-local objects included. False for the calling thread.
+    /// Waits until the thread has ended and has destroyed its `thread_local` objects. Returns false
+    /// immediately if the thread is the calling one.
     bool Wait();
 
-    /// Waits no longer than that; true when the thread has ended. One that hasn't begun never will, and ends.
+    /// Waits for the thread to end, but no longer than `milliseconds`. A thread that is still suspended ends
+    /// without calling its routine. Returns true if the thread has ended, and false immediately if it is the
+    /// calling one.
     bool End(int milliseconds);
 
-    /// From -3 to 3. What the system doesn't allow this user answers false.
+    /// Sets the priority, which must be from `kLowestPriority` to `kHighestPriority`. Returns false on
+    /// failure, for example if this user may not set the priority.
     bool SetPriority(int priority);
 
-    /// False when the priority can't be read. One outside the scale leaves the output unchanged.
+    /// Gets the priority. Returns false on failure. Returns true but leaves `priority` unchanged if the
+    /// thread has a system priority that `SetPriority` never sets.
     bool GetPriority(int& priority) const;
 
-    /// The processors that the thread may run on, one bit for each of the first 64.
+    /// Sets the processors on which the thread may run. Each bit of `mask` represents one of the first 64
+    /// processors.
     bool SetAffinity(uint64_t mask);
 
-    /// Whatever stands for the thread on the floors above; null at first.
+    /// The object that represents the thread in higher layers, such as a `KMpThread`. Null by default.
     std::atomic<void*> object{nullptr};
 
     struct State;
@@ -61,8 +71,9 @@ private:
     std::unique_ptr<State> mState;
 };
 
-/// Has `before` called before each fork, then `inParent`, and `inChild` in the new process. Returns false if
-/// the system has no memory for that.
+/// Registers functions that are called at each later fork of this process: `before` just before the fork, and
+/// afterwards `inParent` in this process and `inChild` in the new one. Returns false if there isn't enough
+/// memory.
 bool CallAroundFork(void (*before)(), void (*inParent)(), void (*inChild)());
 
 }  // namespace zemsdk_vq_infra::platform
