@@ -6,19 +6,21 @@ namespace zemsdk_vq_infra {
 
 enum class KTimeCodeKind { Plain, WithFields, DropFrame };
 
-/// The lengths of a mode, in ticks. The custom mode has no frame length here: see KTime::GetOneFrameValue.
+/// The lengths of an hour, a minute and so on in the time code of a time mode, in ticks. For the custom mode,
+/// `mFrame` and `mField` are 0, because `KTime::GetOneFrameValue` calculates the length of a frame.
 struct KTimeModeLengths {
     KTimeCodeKind mKind;
-    int mRate;  ///< Time-code frames in a time-code second.
+    int mRate;  ///< Frames in a second of the time code.
     int64_t mHour;
     int64_t mMinute;
     int64_t mSecond;
     int64_t mFrame;
-    int64_t mField;      ///< Divides cumulative field counts.
-    int64_t mHalfFrame;  ///< Where the second field of a time code begins; 0 without fields.
+    int64_t mField;      ///< Length of a field, for counting all fields of a time.
+    int64_t mHalfFrame;  ///< Start of the second field in a frame. 0 if the time code has no fields.
 };
 
-/// The lengths of a mode from 1 to 14, 0 standing for the current one; null for any other number.
+/// Returns the lengths for a time mode, or for the global mode if `mode` is 0. Returns null if the mode is
+/// unknown.
 const KTimeModeLengths* FindTimeModeLengths(int mode);
 
 }  // namespace zemsdk_vq_infra
