@@ -5,15 +5,18 @@
 
 namespace zemsdk_vq_infra {
 
-/// Parses a file as it stands: libxml2 would unpack one that is packed, to a thousand times its size, and
-/// wait for a pipe. The external subset of its DTD is read in the same way, when the options ask for it; what
-/// else it includes counts as empty. The context may be null.
+/// Parses an XML file. Returns null if this fails, or if `KXmlEntitiesFit` returns false for the document.
+/// `options` are the parser options of libxml2. `context` can be null.
 ///
-/// Null when it can't be parsed, and when its entities stand for more text than `KXmlEntitiesFit` allows.
+/// Use this function instead of those of libxml2, which decompress files to up to a thousand times their
+/// size, and wait for input from pipes. It reads only regular files, and doesn't decompress them. The same
+/// applies to the external subset of the DTD, which is read only if `options` ask for it. All other external
+/// entities count as empty.
 xmlDoc* KReadXmlFile(const char* name, int options, xmlParserCtxt* context);
 
-/// Whether what the document's own entities stand for stays below 1 MiB. The parser leaves them unexpanded,
-/// and so doesn't notice a small text that grows to gigabytes as its values are read.
+/// Whether the entity references in a document represent less than 1 MiB of text. The parser doesn't check
+/// this, because it doesn't replace the references with their text. This happens only when values are read,
+/// and could turn a small file into gigabytes of text.
 bool KXmlEntitiesFit(const xmlDoc& document);
 
 }  // namespace zemsdk_vq_infra
