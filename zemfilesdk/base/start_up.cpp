@@ -55,8 +55,9 @@ void WriteCachedRate(uint64_t rate)
     }
 }
 
-/// Returns the rate of the timer in counts per second. Uses the stored rate only if it differs from the
-/// processor's clock rate by at most 5%.
+/// Returns the rate of the timer in counts per second. An earlier start can have stored this rate in the
+/// registry. The stored rate is used if it differs from the processor's clock rate by at most 5%. Otherwise,
+/// the rate is determined and stored again.
 uint64_t FindTimerRate()
 {
     constexpr float kTolerance = 0.05F;

@@ -4,13 +4,13 @@
 
 namespace zemsdk_vq_infra {
 
-/// Initializes the base library. `kMpInfo` then describes the clock and the processors, and contains an
-/// object that represents the calling thread. Always returns true.
+/// Initializes the base library if this hasn't been done yet. `kMpInfo` then describes the clock and the
+/// processors, and contains an object that represents the thread of the first call. Always returns true.
 ///
 /// Each call needs a matching call of `KBaseLib_Terminate`. Neither function is thread-safe.
 ZEMSDK_API bool KBaseLib_Init();
-/// Reverts one call of `KBaseLib_Init`. The base library stays initialized until all these calls have been
-/// reverted.
+/// Reverts one call of `KBaseLib_Init`. The base library stays initialized until each call of `KBaseLib_Init`
+/// has been reverted.
 ZEMSDK_API void KBaseLib_Terminate();
 
 /// Initializes the parts of the base library whose `KMpState` bits are set in `flags`. Returns the bits of

@@ -17,7 +17,8 @@ std::string_view ViewOf(const char* text)
     return text ? std::string_view(text) : std::string_view();
 }
 
-/// Returns the characters of `text` before its first NUL, but at most `count`. Doesn't read any further.
+/// Returns the characters of `text` before its first NUL, but at most `count`. If `text` has at least `count`
+/// characters, it doesn't need a NUL.
 std::string_view ViewOf(const char* text, size_t count)
 {
     return text ? std::string_view(text, strnlen(text, count)) : std::string_view();
@@ -146,8 +147,8 @@ const KString& KString::operator=(double value)
 
 const KString& KString::operator=(const char* text)
 {
-    // Don't allocate memory to assign an empty string to an empty one. Destructors do this, and must also
-    // work when there is no memory.
+    // Don't allocate memory to assign an empty string to an empty string. Destructors contain such
+    // assignments, and must also work when there is no memory.
     const std::string_view view = ViewOf(text);
     if (mText || !view.empty()) Text() = view;
     return *this;

@@ -27,7 +27,8 @@ public:
 /// Indices start at 0, and -1 means that nothing was found. Only `GetStringAt`, `SetStringAt` and the
 /// functions that insert items accept an index beyond the end.
 ///
-/// New items aren't sorted into the list. Call `Sort` when you have added them.
+/// The items keep the order in which you insert them until you call `Sort`. Items that are added after that
+/// aren't sorted in.
 template <typename Type>
 class ZEMSDK_API KStringListTemplate {
 public:
@@ -105,12 +106,12 @@ public:
     size_t GetReferenceAt(int index) const { return mList[index]->mReference; }
     void SetReferenceAt(int index, size_t reference) { mList[index]->mReference = reference; }
 
-    /// Returns the index of the first item whose string equals `text`, including its case.
+    /// Returns the index of the first item whose string equals `text`. Case matters.
     int FindIndex(const char* text) const
     {
         return FindFirst([text](const Type& item) { return item.mString == text; });
     }
-    /// Returns the index of the first item with this reference.
+    /// Returns the index of the first item whose reference is `reference`.
     int FindIndex(size_t reference) const
     {
         return FindFirst([reference](const Type& item) { return item.mReference == reference; });
@@ -137,11 +138,11 @@ public:
         });
     }
 
-    /// Finds an item whose string equals `text`, without regard to case. The list must have been sorted by
-    /// `Sort`. Returns the address of the list's pointer to the item, or null if there is none.
+    /// Searches for an item whose string equals `text`, ignoring case. The list must have been sorted by
+    /// `Sort`. Returns the address of the list's pointer to the item, or null if there is no such item.
     Type** FindEqual(const char* text) const { return FindSorted(text, KCompareNoCase); }
-    /// Like `FindEqual`, but case matters. The strings must be sorted by their bytes. `Sort` guarantees this
-    /// order only if they contain no uppercase letters.
+    /// Like `FindEqual`, but case matters. The strings in the list must be sorted by their bytes. `Sort`
+    /// guarantees this order only if the strings contain no uppercase letters.
     Type** FindCaseSensitive(const char* text) const
     {
         return FindSorted(text ? text : "", [](const char* a, const char* b) { return std::strcmp(a, b); });

@@ -80,7 +80,7 @@ bool KTextFile::FirstLine()
     return NextLine();
 }
 
-/// Reads the next line into `mBuffer`, whatever its length. A CR LF at its end becomes LF.
+/// Reads the next line into `mBuffer`. The line can have any length. A CR LF at its end becomes LF.
 bool KTextFile::LoadLineInBuffer(size_t& length)
 {
     if (!mStream || !std::fgets(mBuffer, mBufferSize, mStream)) return false;
@@ -91,7 +91,8 @@ bool KTextFile::LoadLineInBuffer(size_t& length)
         if (!grown) return false;
         mBuffer = static_cast<char*>(grown);
         mBufferSize += kBufferGrowth;
-        // `fgets` fails here if the last line has no line feed and fills the buffer exactly.
+        // `fgets` fails here if the last line has no line feed and fills the buffer exactly. The line is then
+        // complete.
         if (!std::fgets(mBuffer + length, kBufferGrowth + 1, mStream)) break;
         length += std::strlen(mBuffer + length);
     }

@@ -27,9 +27,12 @@ public:
     /// Receives a message, which contains the title that was passed to the constructor and the line number.
     typedef void (*MessageCallback)(const char* message);
 
-    /// `title` is the name of the file in messages. `delimiters` are the characters that separate values. A
-    /// line is a comment if its first character that isn't a delimiter is one of `commentCharacters`.
-    /// `caseSensitive` affects only `Compare`.
+    /// `title` is the name of the file in messages. `delimiters` are the characters that separate values.
+    /// They should include `"\n"`, because a line is blank only if it consists of delimiters. A line is a
+    /// comment if its first character that isn't a delimiter is one of `commentCharacters`.
+    ///
+    /// `caseSensitive` affects `Compare`, but not the comparison of keywords. If `messagesEnabled` is false,
+    /// no message reaches the callbacks.
     KTextFile(const char* title, const char* delimiters, const char* commentCharacters, bool caseSensitive,
               bool messagesEnabled);
     virtual ~KTextFile();
@@ -41,12 +44,12 @@ public:
     /// Closes the file. Returns true if a file was open and everything written to it could be stored.
     bool Close();
     /// Returns to the start of the file, and loads the first line that isn't blank or a comment. Doesn't
-    /// reset `Eof`, nor the line number in messages.
+    /// reset `Eof` or the line number in messages.
     bool FirstLine();
     /// Loads the next line that isn't blank or a comment. Returns false at the end of the file.
     bool NextLine();
     bool Eof() const { return mEof; }
-    /// Whether the last call of `NextLine` skipped a blank line or a comment.
+    /// Whether there were blank lines or comments just before the line that is loaded.
     bool EmptyLineSkipped() const { return mEmptyLineSkipped; }
 
     /// Returns the rest of the line, beginning at the cursor.
@@ -54,8 +57,9 @@ public:
     /// Returns a pointer to the first character of `text` that isn't a delimiter.
     char* Strip(char* text) const;
 
-    /// The `Get...` functions read a value at the cursor, and move the cursor to the next value. If there is
-    /// no value of the expected type, they return false and don't move the cursor.
+    /// The `Get...` functions read a value at the cursor, and move the cursor past this value and the
+    /// delimiters that follow. If there is no value of the expected type, they return false and don't move
+    /// the cursor.
     ///
     /// `GetChar` moves the cursor by only one character, even if a delimiter follows. `PeakChar` doesn't move
     /// the cursor.
@@ -78,17 +82,18 @@ public:
     /// If `text` starts with the keyword of `token`, returns a pointer to the character after the keyword.
     /// Otherwise returns null. Case doesn't matter.
     char* CmpTok(char* text, const KToken* token) const;
-    /// Returns the index of the first keyword that matches the text at the cursor, or -1 if there is none.
+    /// Returns the index of the first keyword in `tokens` with which the text at the cursor starts, or -1 if
+    /// there is none. Case doesn't matter.
     int Check(const KToken* tokens) const;
-    /// Returns the index of the first keyword that matches the text at the cursor. Also moves the cursor past
-    /// this keyword, and increments its count. Returns -1 if no keyword matches.
+    /// Like `Check`, but also moves the cursor past the keyword, and increments the count of the keyword.
     int Handle(KToken* tokens);
     /// Sets the counts of all keywords to 0. Always returns false.
     bool InitTokens(KToken* tokens);
 
     /// Sets the characters that separate values. Returns the previous ones.
     const char* SetDel(const char* delimiters);
-    /// Sets the characters at which `GetString` stops. Returns the previous ones.
+    /// Sets the string delimiters, which are the characters at which `GetString` stops. Returns the previous
+    /// ones.
     const char* SetStringDel(const char* delimiters);
 
     void SetDebugCallback(MessageCallback callback) { mDebug = callback; }

@@ -46,7 +46,7 @@ public:
     /// Creates an object for the calling thread. Deleting the object doesn't end the thread.
     KMpThread();
 
-    /// Calls `kill`.
+    /// Calls `kill`, and so can wait up to 10 ms for the thread to end.
     ~KMpThread();
 
     KMpThread(const KMpThread&) = delete;
@@ -55,12 +55,12 @@ public:
     bool affinity(uint64_t mask);
     bool prioritize(KMpPriority priority);
 
-    /// Stores the priority of the thread in `priority`. Leaves `priority` unchanged if the system reports a
-    /// value without a counterpart in `KMpPriority`.
+    /// Stores the priority of the thread in `priority`. If the system reports a value without a counterpart
+    /// in `KMpPriority`, leaves `priority` unchanged but still returns true.
     bool getPriority(KMpPriority& priority);
 
-    /// Waits until the thread has ended. Returns false immediately in the thread itself, which would
-    /// otherwise wait forever.
+    /// Waits until the thread has ended. If the thread itself calls this function, it returns false
+    /// immediately, because the thread would wait forever.
     bool join();
 
     /// Returns true if the thread was created suspended and `resume` hasn't been called yet. A running thread
@@ -68,18 +68,18 @@ public:
     bool suspend();
     bool resume();
 
-    /// Returns a value of `State`.
+    /// Returns a value of `State`. A suspended thread counts as running.
     int state();
 
     /// Detaches this object from its thread.
     ///
     /// If this object has started the thread, `kill` first waits up to 10 ms for the thread to end. A thread
-    /// that is still running after that continues, and `kill` returns false. A thread that is still suspended
-    /// ends without calling its routine.
+    /// that is still running after that continues, and `kill` returns false. A suspended thread ends without
+    /// calling its routine.
     bool kill();
 
 private:
-    std::shared_ptr<platform::Thread> mThread;  ///< The destructor needs it even after `kill`.
+    std::shared_ptr<platform::Thread> mThread;  ///< `kill` keeps it, because the destructor needs it.
     std::atomic<bool> mIsAttached{false};
     bool mHasStarted = false;  ///< Whether this object has started the thread.
 };
@@ -89,7 +89,7 @@ private:
 ZEMSDK_API KMpThread* kMpSelf();
 
 /// Ends the process with the id `process` immediately, or the current process if `process` is -1. Returns
-/// false if this fails.
+/// false if this fails. This is always the case for 0, and for negative numbers other than -1.
 ZEMSDK_API bool kMpKillProcess(int process);
 
 }  // namespace zemsdk_vq_infra

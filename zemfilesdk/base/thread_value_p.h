@@ -8,7 +8,8 @@ namespace zemsdk_vq_infra {
 /// value, so that a thread can have several values of type `T`.
 ///
 /// Unlike a `thread_local` object, the value can also be used after the `thread_local` objects of its thread
-/// have been destroyed. So the library still works in destructors of a host's global objects.
+/// have been destroyed. The function then creates a new value. So the library still works in destructors of a
+/// host's global objects.
 template <class T, class Name>
 T& KThreadValue()
 {

@@ -6,12 +6,12 @@
 
 namespace zemsdk_vq_infra {
 
-/// While an object of this class exists, functions that would return null for lack of memory throw
-/// `std::bad_alloc` instead. This applies to the calling thread, and to functions that allocate memory or
-/// create objects.
+/// Some functions that allocate memory or create objects return null if there is no memory. While a
+/// `KThrowOnAllocFailure` exists, they throw `std::bad_alloc` instead, but only in the thread that created
+/// it.
 ///
-/// Code that reads or writes files uses this class, so that it doesn't have to check each pointer for null. A
-/// file that was read or written only in part would be useless.
+/// Code that reads or writes files uses this class, so that it doesn't have to check each pointer for null.
+/// It has to stop anyway if there is no memory, because half a file would be useless.
 class ZEMSDK_API KThrowOnAllocFailure {
 public:
     /// Pass false to let functions return null again, for example while code of the host runs. The destructor
@@ -31,19 +31,18 @@ private:
     const bool mOuter;
 };
 
-/// Returns `made`, which is usually the result of `new (std::nothrow)`. If `made` is null, returns null or
-/// throws `std::bad_alloc`, depending on `KThrowOnAllocFailure`.
+/// Returns `made`, which is usually the result of `new (std::nothrow)`. If `made` is null, throws
+/// `std::bad_alloc` while a `KThrowOnAllocFailure` is active, and returns null otherwise.
 template <class T>
 T* KCheckAllocated(T* made)
 {
     return made ? made : KThrowOnAllocFailure::ReturnNullOrThrow();
 }
 
-/// Calls `action` again and again until it no longer throws `std::bad_alloc`. Returns false if it still does
-/// after 100 attempts.
+/// Calls `action`, and repeats the call if it throws `std::bad_alloc`. Returns false after 100 failed calls.
 ///
 /// This is for actions that must not be left incomplete, such as destroying or restoring something, but need
-/// a little memory. A new attempt has to continue correctly after a failed one.
+/// a little memory. Each call must be able to complete what a failed call has begun.
 template <class Action>
 bool KRetryOnAllocFailure(Action action)
 {

@@ -52,8 +52,8 @@ constexpr int64_t kHour = KTime::kHourTicks;
 constexpr int64_t kMinute = KTime::kMinuteTicks;
 constexpr int64_t kSecond = KTime::kSecondTicks;
 
-// Sorted by time mode, from 1 to 14. In modes 8, 9 and 13, a second of the time code is slightly longer than
-// a real one: it has the length of 30 frames of mode 9.
+// The rows are sorted by time mode, from 1 to 14. At 29.97 and 23.976 frames per second, a second of the time
+// code is slightly longer than a real second: it is as long as 30 frames at 29.97 frames per second.
 constexpr KTimeModeLengths kLengths[kModeCount] = {
     {KTimeCodeKind::Plain,      120,  kHour,           kMinute,       kSecond,     384884650,  192442325, 0},
     {KTimeCodeKind::Plain,      100,  kHour,           kMinute,       kSecond,     461861580,  230930790, 0},
@@ -98,8 +98,9 @@ KTimeModeObject* FindRow(int mode)
     return nullptr;
 }
 
-/// Returns the row of the global time mode. If there is none yet, or the mode is unknown, resets the table
-/// and returns the row of 30 frames per second. Several threads can call this function at the same time.
+/// Returns the row of the global time mode. If no mode has been set yet, or if the mode is unknown, resets
+/// the table and returns the row of 30 frames per second. Several threads can call this function at the same
+/// time.
 KTimeModeObject* CurrentRow()
 {
     KTimeModeObject* current = __atomic_load_n(&KTime::gsTimeObject, __ATOMIC_ACQUIRE);
@@ -136,8 +137,9 @@ void SetCustomRate(double rate)
     Store(row->mFrameTicks, KTime::TicksFromDouble(TicksOfFrame(rate)));
 }
 
-/// Contains the variable that receives the next custom frame rate that the host sets. Scenes that need this
-/// rate share the variable. The mutex is necessary because they can belong to different threads.
+/// A host can select the custom time mode for a scene before it sets the custom frame rate of the process.
+/// Such scenes share the variable `mRate`, which receives the next custom frame rate that the host sets. The
+/// mutex is necessary because the scenes can belong to different threads.
 struct KAwaitedRate {
     static KAwaitedRate& Get()
     {

@@ -22,7 +22,8 @@ constexpr int64_t kFramesOfFullMinute = 1800;
 constexpr int64_t kFramesOfDropMinute = kFramesOfFullMinute - kDropped;
 constexpr int64_t kFramesOfTenMinutes = 10 * kFramesOfDropMinute + kDropped;
 
-/// The parts of a time code. They need 64 bits, because a long time can be given in frames alone.
+/// The parts of a time code. They need 64 bits, because `frame` can be the index of a frame in a long
+/// animation.
 struct TimeCode {
     int64_t hour = 0;
     int64_t minute = 0;
@@ -259,8 +260,8 @@ char* KTime::GetTimeString(char* text, int info, int mode, int protocol, double 
     if (protocol == eProtocolGlobal) protocol = gsGlobalTimeProtocol;
     const std::string result = protocol == eProtocolTimeCode ? TimeCodeText(*this, info, mode, frameRate)
                                                              : FrameCountText(*this, info, mode, frameRate);
-    // Truncate strings that don't fit. They only occur at custom rates of 100 million frames per second or
-    // more, but a file can contain such a rate.
+    // Truncate strings that don't fit. Strings are too long only at custom rates of 100 million frames per
+    // second or more, but a file can contain such a rate.
     text[result.copy(text, kMaxWrittenTextLength)] = '\0';
     return text;
 }
@@ -276,7 +277,7 @@ void KTime::SetTimeString(const char* text, int mode, int protocol, double frame
     if (protocol == eProtocolTimeCode) {
         const auto colons =
             std::count(rest.begin(), rest.end(), ':') + std::count(rest.begin(), rest.end(), ';');
-        // Count the end of the string as a dot, too.
+        // The number of parts that are separated by dots.
         const auto dots = std::count(rest.begin(), rest.end(), '.') + 1;
         const bool startsWithFrame = rest[0] == '.' && colons == 0;
         int64_t residual = 0;

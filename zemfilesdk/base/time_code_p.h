@@ -6,8 +6,9 @@ namespace zemsdk_vq_infra {
 
 enum class KTimeCodeKind { Plain, WithFields, DropFrame };
 
-/// The lengths of an hour, a minute and so on in the time code of a time mode, in ticks. For the custom mode,
-/// `mFrame` and `mField` are 0, because `KTime::GetOneFrameValue` calculates the length of a frame.
+/// The lengths of an hour, a minute and so on in the time code of a time mode, in ticks. `mMinute` is 0 for
+/// drop-frame time code, whose minutes differ in length. `mFrame` and `mField` are 0 for the custom mode:
+/// `KTime::GetOneFrameValue` calculates the length of its frames.
 struct KTimeModeLengths {
     KTimeCodeKind mKind;
     int mRate;  ///< Frames in a second of the time code.
@@ -15,8 +16,8 @@ struct KTimeModeLengths {
     int64_t mMinute;
     int64_t mSecond;
     int64_t mFrame;
-    int64_t mField;      ///< Length of a field, for counting all fields of a time.
-    int64_t mHalfFrame;  ///< Start of the second field in a frame. 0 if the time code has no fields.
+    int64_t mField;      ///< Length of a field. `KTime::GetField` divides by this length to count fields.
+    int64_t mHalfFrame;  ///< Length of the first field in a frame. 0 if the time code has no fields.
 };
 
 /// Returns the lengths for a time mode, or for the global mode if `mode` is 0. Returns null if the mode is

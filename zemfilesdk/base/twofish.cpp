@@ -84,7 +84,7 @@ constexpr uint32_t SpreadByte(int lane, uint8_t value)
 /// four bytes with XOR.
 uint32_t ApplyLane(int lane, uint8_t value, uint8_t firstKey, uint8_t secondKey)
 {
-    // The permutations for each byte of a word, in the order in which they are applied.
+    // For each byte of a word, the indices of its permutations in the order in which they are applied.
     constexpr uint8_t kOrder[4][3] = {{0, 0, 1}, {1, 0, 0}, {0, 1, 1}, {1, 1, 0}};
     const auto& q = kPermutations.q;
     value = q[kOrder[lane][0]][value] ^ secondKey;
@@ -117,7 +117,7 @@ uint32_t LoadLittleEndian(const unsigned char* bytes)
 
 KTwofish::KTwofish(const unsigned char* key, EByteOrder order) : mOrder(order)
 {
-    // Returns byte `lane` of a word. `eFileOrder` reverses the order of the bytes.
+    // Returns byte `lane` of a word. With `eFileOrder`, byte 0 is the highest one, not the lowest.
     const auto byteOf = [order](uint32_t word, int lane) {
         return uint8_t(word >> 8 * (order == eFileOrder ? 3 - lane : lane));
     };

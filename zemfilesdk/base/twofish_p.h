@@ -18,8 +18,8 @@ public:
 
     explicit KTwofish(const unsigned char* key, EByteOrder order = eFileOrder);
 
-    /// `Encrypt` and `Decrypt` convert `blocks` blocks of `kBlockSize` bytes. `in` and `out` can be the same
-    /// pointer.
+    /// `Encrypt` and `Decrypt` read `blocks` blocks of `kBlockSize` bytes from `in`, and write the results to
+    /// `out`. `in` and `out` can be the same pointer.
     void Encrypt(const unsigned char* in, unsigned char* out, size_t blocks) const;
     void Decrypt(const unsigned char* in, unsigned char* out, size_t blocks) const;
 

@@ -32,8 +32,8 @@ bool EqualNoCase(const char* a, const char* b, int length)
     return length == 0;
 }
 
-/// Reserves memory for `extra` more items. The larger the array is, the more it grows, so that adding many
-/// items stays fast.
+/// Reserves memory for `extra` more items. If the array has to grow, it grows by at least `step` items, and
+/// by at least half of its size. So adding many items one by one stays fast.
 template <typename T>
 void ReserveFor(KArrayTemplate<T>& array, int extra, int step)
 {

@@ -10,7 +10,7 @@
 namespace zemsdk_vq_infra {
 
 /// Copies `source` to `target` without spaces at the start and the end. If nothing is left, writes "Default".
-/// Returns the length of the result. `target` needs room for `source` with its NUL, and for at least 8 bytes.
+/// Returns the length of the result. `target` needs room for `source` with its NUL, and at least 8 bytes.
 ///
 /// Sets `counterPosition` to the start of the number at the end of the name, or to the length if there is no
 /// number. The digit in extensions such as ".mp3" isn't part of the number.
@@ -19,9 +19,9 @@ ZEMSDK_API int UnSpaceBeginEndStringAndFindDigit(const char* source, char* targe
 /// Writes `value` in decimal, followed by a NUL, to `text` at `position`.
 ZEMSDK_API void PutEndDigitString(char* text, int position, int value);
 
-/// A table of objects that gives each object a unique name. If the name "Box" is already used, the next
-/// objects get the names "Box 1" and "Box 2". If "Box7" is already used, the next object gets the name
-/// "Box8".
+/// A table of objects that gives each object a unique name. If you add three objects with the name "Box",
+/// they get the names "Box", "Box 1" and "Box 2". If you add two objects with the name "Box7", they get the
+/// names "Box7" and "Box8".
 ///
 /// Names that differ only in case can both be used, unless the sums of their bytes fall into the same hash
 /// bucket. So "Box" and "BOX" are usually different names, but "Ab" and "aB" aren't.
@@ -29,8 +29,8 @@ ZEMSDK_API void PutEndDigitString(char* text, int position, int value);
 /// Pointers to names are valid until the next object is added or removed.
 class ZEMSDK_API KUniqueNameObjectList {
 public:
-    /// Creates a table with 2 to the power of `hashBits` hash buckets. When an array of the table is full, it
-    /// grows by at least `growthStep` entries.
+    /// Creates a table with 2 to the power of `hashBits` hash buckets. When one of its arrays is full, the
+    /// array grows by at least `growthStep` entries.
     KUniqueNameObjectList(int hashBits = 8, int growthStep = 64);
     KUniqueNameObjectList(const KUniqueNameObjectList&) = delete;
     KUniqueNameObjectList& operator=(const KUniqueNameObjectList&) = delete;
@@ -68,8 +68,8 @@ private:
     KArrayTemplate<KSlot> mSlots;
     KArrayTemplate<char> mPool;  // the names, each followed by a NUL
     KArrayTemplate<KArrayTemplate<int>> mBuckets;
-    // For each name that was requested more than once, the number to try next. All lower numbers are already
-    // used. `RemoveObject` clears this map, because it frees a name.
+    // For each name that was requested more than once, the number at which to start the search for a free
+    // name. `RemoveObject` clears this map, because it can free a name with a lower number.
     KMap<KString, uint64_t> mNextCounters;
 };
 

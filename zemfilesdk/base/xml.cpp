@@ -46,8 +46,8 @@ Text GetAttribute(xmlNode* node, const char* name)
     return Text(node && name ? xmlGetProp(node, ToXml(name)) : nullptr);
 }
 
-/// Whether `text` contains only line feeds and printable ASCII characters. This quick test is sufficient for
-/// most texts, such as lists of millions of numbers.
+/// Whether `text` contains only line feeds and the ASCII characters from 32 to 127. This quick test is
+/// sufficient for most texts, such as lists of millions of numbers.
 bool IsPlainText(const char* text)
 {
     // Test blocks of a fixed size, without leaving the inner loop early: compilers can vectorize this.
@@ -82,8 +82,8 @@ bool IsXmlText(const char* bytes)
             ++text;
             continue;
         }
-        // A character has up to 4 bytes. `xmlGetUTF8Char` stops earlier at bytes that can't continue it, such
-        // as the final NUL.
+        // A character has up to 4 bytes. `xmlGetUTF8Char` stops at a byte that can't continue the character,
+        // such as the final NUL. So it never reads beyond the end of the text.
         int length = 4;
         const int code = xmlGetUTF8Char(text, &length);
         const int shortest = code < 0x80 ? 1 : code < 0x800 ? 2 : code < 0x10000 ? 3 : 4;

@@ -22,8 +22,8 @@ ZEMSDK_API bool IsXmlName(const char* name);
 ///
 /// The first element is the root. If no element is open, new elements become children of the root.
 ///
-/// The functions return false if they fail, or if an earlier call has failed. After a failure, the document
-/// no longer changes, and `Save` fails too.
+/// When a function that changes the document has failed, the document is incomplete. All functions then
+/// return false and do nothing, including `Save`.
 class ZEMSDK_API EasyXmlWriter {
 public:
     EasyXmlWriter();
@@ -31,18 +31,20 @@ public:
     EasyXmlWriter(const EasyXmlWriter&) = delete;
     EasyXmlWriter& operator=(const EasyXmlWriter&) = delete;
 
-    /// Adds an element and opens it. Until it is closed, new elements, attributes and text are added to it.
+    /// Adds an element and opens it. The innermost open element receives new elements, attributes and text.
     bool StartElement(const char* name);
     /// Closes the innermost open element.
     bool EndElement();
 
-    /// Adds an attribute to the open element, or replaces its attribute with the same name. Fails if
-    /// `IsXmlText` returns false for `value`.
+    /// Adds an attribute to the innermost open element. Replaces an existing attribute with the same name.
+    /// Fails if no element is open, if `IsXmlName` returns false for `name`, or if `IsXmlText` returns false
+    /// for `value`.
     bool AddAttr(const char* name, const char* value);
-    /// Adds an element that contains the text `content`, but doesn't open it. Removes control characters from
-    /// the text, and treats bytes that aren't UTF-8 as Latin-1.
+    /// Adds an element that contains the text `content`, but doesn't open the element. Removes the control
+    /// characters that XML forbids, and treats bytes that aren't UTF-8 as Latin-1.
     bool WriteElement(const char* name, const char* content);
-    /// Adds text to the open element. Fails if `IsXmlText` returns false for `text`.
+    /// Adds text to the innermost open element. Fails if no element is open, or if `IsXmlText` returns false
+    /// for `text`.
     bool WriteContent(const char* text);
 
     bool IsGood() const;
@@ -60,7 +62,8 @@ private:
 };
 
 /// Reads XML documents with libxml2. Names of elements are compared without regard to case, but names of
-/// attributes have to match exactly. A null node counts as a node without a name, attributes and children.
+/// attributes have to match exactly. The functions treat a null node as a node without a name, attributes and
+/// children.
 class ZEMSDK_API XmlHelper {
 public:
     /// `getFileRootNode` and `getBufferRootNode` parse a file or a string, and return the root element. Free
@@ -85,8 +88,9 @@ public:
     static bool isAssetProp(_xmlNode* node);
 
     static bool hasProp(_xmlNode* node, const char* name);
-    /// Returns true if the attribute `name` is "true", "on", "yes" or "enabled", and false if it is "false",
-    /// "off", "no" or "disabled", in uppercase or lowercase. Otherwise returns `defaultValue`.
+    /// Returns true if the attribute `name` is "true", "on", "yes" or "enabled", and false if the attribute
+    /// is "false", "off", "no" or "disabled". Case doesn't matter. Returns `defaultValue` if there is another
+    /// value or no such attribute.
     static bool getBoolProp(_xmlNode* node, const char* name, bool defaultValue);
     /// `getIntProp` and `getFloatProp` return the number at the start of the attribute `name`. They return
     /// `defaultValue` if there is no number or no such attribute.
@@ -101,11 +105,11 @@ public:
     /// Returns the number at the start of `text`, or 0 if there is none.
     static double Cast(const char* text);
 
-    /// Receives a node, and the `data` that was passed to `recurseRead`. Returns whether to read the children
-    /// of the node, too.
+    /// Receives a node, and the `data` that was passed to `recurseRead`. Returns true if `recurseRead` should
+    /// continue with the children of the node.
     using ReadFunction = bool (*)(_xmlNode* node, void* data);
-    /// Calls `callback` for `node`, and then for its children, their children and so on. Skips the children
-    /// of a node if `callback` returns false for it, or if it is a reference to an entity.
+    /// Calls `callback` for `node` and its descendants, each parent before its children. Skips the children
+    /// of a node if `callback` returns false for this node. Also skips the children of entity references.
     static void recurseRead(_xmlNode* node, ReadFunction callback, void* data);
 
 private:

@@ -111,12 +111,13 @@ void DeclareEntity(void* context, const xmlChar* name, int type, const xmlChar* 
                       nullptr, empty);
 }
 
-/// Subtracts the size of the text in all used entities from `room`. Searches for entities in `node`, its next
-/// siblings and their descendants. Returns false if `room` becomes negative.
+/// Searches for entity references in `node`, its next siblings and all their descendants. Subtracts the size
+/// of the text that the references represent from `room`. Returns false if `room` becomes negative.
+/// `isInEntity` is true if the nodes are the content of an entity.
 bool EntitiesFit(const xmlNode* node, bool isInEntity, int64_t& room)
 {
-    // Add this size for each node, because even an empty entity takes time: libxml2 searches for the end of
-    // the text to append to it.
+    // Each reference, and each node in an entity, counts as this many additional bytes. Even an empty entity
+    // takes time, because libxml2 searches for the end of the existing text to append to it.
     constexpr int kNodeCost = 256;
     for (; node; node = node->next) {
         const bool isReference = node->type == XML_ENTITY_REF_NODE;

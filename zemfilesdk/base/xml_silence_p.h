@@ -6,8 +6,8 @@
 namespace zemsdk_vq_infra {
 
 /// While an object of this class exists, libxml2 prints no errors in the calling thread. The parser options
-/// aren't sufficient for this: libxml2 would still print errors of reading and decoding to the standard error
-/// output.
+/// aren't sufficient for this: libxml2 would still print some errors to the standard error output, such as
+/// those of reading a file or decoding its text.
 class KXmlSilence {
 public:
     KXmlSilence()
@@ -20,8 +20,8 @@ public:
     KXmlSilence(const KXmlSilence&) = delete;
     KXmlSilence& operator=(const KXmlSilence&) = delete;
 
-    /// Whether libxml2 has run out of memory. It can continue after that, so the result can be incomplete
-    /// without any other sign of an error.
+    /// Whether libxml2 has run out of memory since this object was created. libxml2 can continue after that,
+    /// so the result can be incomplete without any other sign of an error.
     bool LacksMemory() const { return mLacksMemory; }
 
 private:

@@ -9,8 +9,8 @@ namespace zemsdk_vq_infra {
 
 class KFile;
 
-/// Reads and writes a file on disk. Each function calls the function of `KFile` with the same name, where it
-/// is described. Unlike in `KFile`, the functions aren't virtual.
+/// Reads and writes a file on disk. Each function does what the function with the same name in `KFile` does,
+/// but isn't virtual.
 class ZEMSDK_API KZemFile {
 public:
     enum eFileMode : int { eRead = 0, eWrite = 1, eReadWrite = 2, eAppend = 3 };

@@ -9,10 +9,11 @@ namespace zemsdk_vq_infra {
 /// is `castle.zmf`.
 inline constexpr char kZemMediaExtension[] = ".zmf";
 
-/// Each of these functions calls a function with a similar name in `path.h` or `directory.h`, where it is
-/// described. For example, `KZemCleanPath` calls `KCleanPath`.
+/// The functions in this header call functions with similar names, which are described in `path.h` and
+/// `directory.h`. For example, `KZemCleanPath` calls `KCleanPath`.
 ///
-/// `extension` has to start with a dot. `KZemExtractFileExtension` returns an extension without a dot.
+/// `KZemChangeFileExtension` expects an `extension` that starts with a dot, but `KZemExtractFileExtension`
+/// returns an extension without a dot.
 ZEMSDK_API KString KZemChangeFileExtension(const char* path, const char* extension);
 ZEMSDK_API KString KZemCleanPath(const char* path);
 ZEMSDK_API bool KZemEnsureDirectoryExistance(const char* path);
