@@ -26,7 +26,8 @@ constexpr char kRateValue[] = "~MHz";
 
 uint32_t gStartCount = 0;
 
-/// A little-endian number of the machine's registry; 0 when it isn't there in that size.
+/// Returns the number in the value "~MHz" of the registry key `path`. Returns 0 if the value is missing, or
+/// if it doesn't have the size of `Number`.
 template <class Number>
 Number ReadMachineNumber(const char* path)
 {
@@ -42,7 +43,8 @@ Number ReadMachineNumber(const char* path)
     return number;
 }
 
-/// A machine that can't be written to measures again the next time.
+/// Stores the timer rate in the registry for the next start. Ignores failures, since the next start can
+/// determine the rate again.
 void WriteCachedRate(uint64_t rate)
 {
     platform::RegistryKey key;
@@ -53,7 +55,9 @@ void WriteCachedRate(uint64_t rate)
     }
 }
 
-/// Counts per second of the machine's counter.
+/// Returns the rate of the timer in counts per second. An earlier start can have stored this rate in the
+/// registry. The stored rate is used if it differs from the processor's clock rate by at most 5%. Otherwise,
+/// the rate is determined and stored again.
 uint64_t FindTimerRate()
 {
     constexpr float kTolerance = 0.05F;

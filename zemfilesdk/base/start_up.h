@@ -4,13 +4,20 @@
 
 namespace zemsdk_vq_infra {
 
-/// Starts the base library: the microsecond clock, the processors, and an object for the calling thread, all
-/// to be found in `kMpInfo`. Calls may nest; the last `KBaseLib_Terminate` releases. One thread at a time.
+/// Initializes the base library if this hasn't been done yet. `kMpInfo` then describes the clock and the
+/// processors, and contains an object that represents the thread of the first call. Always returns true.
+///
+/// Each call needs a matching call of `KBaseLib_Terminate`. Neither function is thread-safe.
 ZEMSDK_API bool KBaseLib_Init();
+/// Reverts one call of `KBaseLib_Init`. The base library stays initialized until each call of `KBaseLib_Init`
+/// has been reverted.
 ZEMSDK_API void KBaseLib_Terminate();
 
-/// Starts or releases the parts whose `KMpState` bits are given, and answers the state afterwards.
+/// Initializes the parts of the base library whose `KMpState` bits are set in `flags`. Returns the bits of
+/// all parts that are now initialized.
 ZEMSDK_API int kMpInit(int flags);
+/// Releases the parts of the base library whose `KMpState` bits are set in `flags`. Returns the bits of the
+/// parts that are still initialized.
 ZEMSDK_API int kMpUnInit(int flags);
 
 }  // namespace zemsdk_vq_infra

@@ -17,19 +17,21 @@ std::string_view ViewOf(const char* text)
     return text ? std::string_view(text) : std::string_view();
 }
 
-/// At most `count` characters of a text that needn't have a NUL when it is longer.
+/// Returns the characters of `text` before its first NUL, but at most `count`. If `text` has at least `count`
+/// characters, it doesn't need a NUL.
 std::string_view ViewOf(const char* text, size_t count)
 {
     return text ? std::string_view(text, strnlen(text, count)) : std::string_view();
 }
 
-/// The part of a text before its first NUL byte.
+/// Returns the part of `text` before its first NUL byte.
 std::string_view UpToNul(std::string_view text)
 {
     return text.substr(0, text.find('\0'));
 }
 
-/// An empty text takes no memory until somebody writes to it: objects hold many that stay empty.
+/// Allocates a copy of `text`, or returns null if `text` is empty. This saves memory, since objects contain
+/// many strings that stay empty.
 std::string* MakeText(std::string_view text)
 {
     return text.empty() ? nullptr : new std::string(text);
@@ -45,7 +47,7 @@ int Position(size_t position)
     return position == std::string_view::npos ? -1 : int(position);
 }
 
-/// Takes the next token off `rest`; false when there is none.
+/// Removes the next token from `rest` and stores it in `token`. Returns false if there is none.
 bool NextToken(std::string_view& rest, std::string_view separators, std::string_view& token)
 {
     const size_t begin = rest.find_first_not_of(separators);
@@ -62,7 +64,7 @@ int KCompareNoCase(const char* a, const char* b)
 {
     if (!a) a = "";
     if (!b) b = "";
-    while (*a == *b && *a != '\0') ++a, ++b;  // Mostly the texts agree in their case, too.
+    while (*a == *b && *a != '\0') ++a, ++b;  // Fast path: equal strings usually have the same case.
     for (;; ++a, ++b) {
         const int difference = int((unsigned char)KToLower(*a)) - int((unsigned char)KToLower(*b));
         if (difference != 0 || *a == '\0') return difference;
@@ -96,7 +98,8 @@ KString::KString(double value) : mText(new std::string(FormatFixed(value))) {}
 KString::~KString()
 {
     delete mText;
-    // A host may end an item of an array by hand before the array does. Volatile, or the store is dropped.
+    // Hosts can call the destructor of an array item before the array does. The second call then has to find
+    // a null pointer. Without `volatile`, the compiler would remove this assignment.
     *const_cast<std::string* volatile*>(&mText) = nullptr;
 }
 
@@ -113,7 +116,8 @@ const KString& KString::operator=(const KString& other)
 
 const KString& KString::operator=(KString&& other) noexcept
 {
-    // The characters stay where they are while they fit, as in every other assignment.
+    // If the characters fit into the existing memory, copy them. Pointers to this memory then stay valid, as
+    // they do after other assignments.
     if (mText && other.GetLen() <= mText->capacity()) return *this = other;
     Swap(other);
     other.Empty();
@@ -143,7 +147,8 @@ const KString& KString::operator=(double value)
 
 const KString& KString::operator=(const char* text)
 {
-    // Emptying an empty one needs no memory: destructors do it.
+    // Don't allocate memory to assign an empty string to an empty string. Destructors contain such
+    // assignments, and must also work when there is no memory.
     const std::string_view view = ViewOf(text);
     if (mText || !view.empty()) Text() = view;
     return *this;
@@ -252,7 +257,7 @@ bool KString::FindAndReplace(const char* find, const char* replace, size_t start
     const std::string_view wanted = ViewOf(find);
     const size_t position = View().find(wanted, start);
     if (position == std::string_view::npos) return false;
-    // `replace` may point into this very text: the standard string takes care of that.
+    // `replace` can point to characters of this string. `std::string::replace` allows that.
     const std::string_view substitute = ViewOf(replace);
     Text().replace(position, wanted.size(), substitute.data(), substitute.size());
     return true;

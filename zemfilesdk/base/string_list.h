@@ -11,7 +11,7 @@
 
 namespace zemsdk_vq_infra {
 
-/// A text with a value whose meaning the caller chooses.
+/// An item of a string list: a string with a reference, which is a number that the host can use as it likes.
 class KStringListItem {
 public:
     KStringListItem() = default;
@@ -21,11 +21,14 @@ public:
     size_t mReference = 0;
 };
 
-/// An ordered list of texts with references. It owns its items, which are made with plain new.
+/// A list of strings, each with a reference: a number that the host can use as it likes. The list owns its
+/// items, and deletes them with `delete`.
 ///
-/// Positions count from 0 and -1 means that nothing was found. GetStringAt and SetStringAt answer for a
-/// position beyond the end; the other operations want an existing one. The order is that of insertion until
-/// Sort is called, and the list doesn't keep itself sorted.
+/// Indices start at 0, and -1 means that nothing was found. Only `GetStringAt`, `SetStringAt` and the
+/// functions that insert items accept an index beyond the end.
+///
+/// The items keep the order in which you insert them until you call `Sort`. Items that are added after that
+/// aren't sorted in.
 template <typename Type>
 class ZEMSDK_API KStringListTemplate {
 public:
@@ -41,8 +44,8 @@ public:
         return true;
     }
 
-    /// Inserts before `index`, or appends when that is beyond the end. Returns the position, or -1 without
-    /// memory; the list then stays as it was.
+    /// Inserts a new item before `index`, or appends it if `index` is beyond the end. Returns the index of
+    /// the item. If there is no memory to enlarge the list, returns -1 and leaves the list unchanged.
     virtual int InsertAt(int index, const char* text, size_t reference)
     {
         Type* item = new Type(text, reference);
@@ -53,10 +56,10 @@ public:
 
     virtual void RemoveAt(int index) { delete mList.RemoveAt(index); }
 
-    /// Deletes the items and releases the memory of the list.
+    /// Deletes all items and releases the memory of the list.
     virtual void Clear() { DeleteItems(); }
 
-    /// Appends the texts of all items to `text`, with "~" between them.
+    /// Appends the strings of all items to `text`, with "~" between them.
     virtual void GetText(KString& text) const
     {
         for (int i = 0; i < GetCount(); ++i) {
@@ -65,11 +68,12 @@ public:
         }
     }
 
-    /// Replaces the list by the pieces of `text`, each ended by a "~"; the last one may go without. Returns
-    /// the last position, or 0 when there are no items.
+    /// Replaces all items with the parts of `text` that are separated by "~". A "~" at the end of `text` adds
+    /// no empty item. Returns the index of the last item, or 0 if there are no items. Returns -1 if there is
+    /// no memory.
     virtual int SetText(const char* text)
     {
-        // A copy, since the text may belong to an item of this list.
+        // Copy `text`, because it can belong to an item that `Clear` deletes.
         const KString whole(text);
         Clear();
         int last = 0;
@@ -85,14 +89,16 @@ public:
 
     int Add(const char* text, size_t reference = 0) { return InsertAt(GetCount(), text, reference); }
 
-    /// The list takes the item over, unless the answer is -1.
+    /// `AddItem` and `InsertItemAt` add an existing item, which must have been created with `new`, and return
+    /// its index. The list then owns the item. If there is no memory, they return -1, and the caller still
+    /// owns the item.
     int AddItem(Type* item) { return mList.Add(item); }
     int InsertItemAt(int index, Type* item) { return mList.InsertAt(index, item); }
 
     int GetCount() const { return mList.GetCount(); }
     Type* GetItemAt(int index) const { return mList[index]; }
     KString& operator[](int index) const { return mList[index]->mString; }
-    /// Null beyond the end.
+    /// Returns the string at `index`, or null if `index` is beyond the end.
     char* GetStringAt(int index) const
     {
         return index < GetCount() ? mList[index]->mString.Buffer() : nullptr;
@@ -100,29 +106,31 @@ public:
     size_t GetReferenceAt(int index) const { return mList[index]->mReference; }
     void SetReferenceAt(int index, size_t reference) { mList[index]->mReference = reference; }
 
-    /// The first item with exactly that text, or with that reference.
+    /// Returns the index of the first item whose string equals `text`. Case matters.
     int FindIndex(const char* text) const
     {
         return FindFirst([text](const Type& item) { return item.mString == text; });
     }
+    /// Returns the index of the first item whose reference is `reference`.
     int FindIndex(size_t reference) const
     {
         return FindFirst([reference](const Type& item) { return item.mReference == reference; });
     }
-    /// 0 when there is no such text.
+    /// Returns the reference of the first item whose string equals `text`, or 0 if there is none.
     size_t FindReference(const char* text) const
     {
         const int index = FindIndex(text);
         return index < 0 ? 0 : GetReferenceAt(index);
     }
-    /// That very item, not an equal one.
+    /// `Find` and `FindItem` return the index of the object `item` itself, not that of another item with the
+    /// same string.
     int Find(const Type& item) const { return FindItem(&item); }
     int FindItem(const Type* item) const
     {
         return FindFirst([item](const Type& other) { return &other == item; });
     }
 
-    /// Orders the items without regard to case.
+    /// Sorts the items by their strings, ignoring case.
     void Sort()
     {
         std::stable_sort(mList.GetArray(), mList.GetArray() + GetCount(), [](const Type* a, const Type* b) {
@@ -130,9 +138,11 @@ public:
         });
     }
 
-    /// The place of an equal text in a list that Sort has ordered; null when there is none.
+    /// Searches for an item whose string equals `text`, ignoring case. The list must have been sorted by
+    /// `Sort`. Returns the address of the list's pointer to the item, or null if there is no such item.
     Type** FindEqual(const char* text) const { return FindSorted(text, KCompareNoCase); }
-    /// The same for a list that is ordered by bytes, which Sort only does when no letter is upper case.
+    /// Like `FindEqual`, but case matters. The strings in the list must be sorted by their bytes. `Sort`
+    /// guarantees this order only if the strings contain no uppercase letters.
     Type** FindCaseSensitive(const char* text) const
     {
         return FindSorted(text ? text : "", [](const char* a, const char* b) { return std::strcmp(a, b); });
@@ -142,10 +152,10 @@ public:
     {
         if (GetCount() > 0) RemoveAt(GetCount() - 1);
     }
-    /// Removes and deletes that very item; false when it isn't in the list.
+    /// Removes and deletes `item`. Returns false if it isn't in the list.
     bool Remove(Type& item) { return RemoveFound(Find(item)); }
     bool RemoveIt(Type& item) { return Remove(item); }
-    /// Removes the first item with exactly that text.
+    /// Removes and deletes the first item whose string equals `text`. Returns false if there is none.
     bool Remove(const char* text) { return RemoveFound(FindIndex(text)); }
 
 private:
@@ -181,7 +191,8 @@ private:
     KArrayTemplate<Type*> mList;
 };
 
-/// The list of texts that interfaces use. Copies hold items of their own.
+/// A list of strings, each with a number that the host can use as it likes. Copying the list also copies its
+/// items.
 class ZEMSDK_API KStringList : public KStringListTemplate<KStringListItem> {
 public:
     KStringList() = default;

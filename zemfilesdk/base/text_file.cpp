@@ -54,7 +54,7 @@ bool KTextFile::Open(const char* path, const char* mode)
     mEof = false;
     std::rewind(mStream);
     NextLine();
-    // A file opened for writing has nothing to read: that is no failure to report on closing.
+    // `NextLine` fails if the file was opened for writing. Clear this error, or `Close` would report it.
     std::clearerr(mStream);
     return true;
 }
@@ -80,7 +80,7 @@ bool KTextFile::FirstLine()
     return NextLine();
 }
 
-/// Reads a line of any length, with its line feed, and drops a CR before that.
+/// Reads the next line into `mBuffer`. The line can have any length. A CR LF at its end becomes LF.
 bool KTextFile::LoadLineInBuffer(size_t& length)
 {
     if (!mStream || !std::fgets(mBuffer, mBufferSize, mStream)) return false;
@@ -91,7 +91,8 @@ bool KTextFile::LoadLineInBuffer(size_t& length)
         if (!grown) return false;
         mBuffer = static_cast<char*>(grown);
         mBufferSize += kBufferGrowth;
-        // The file may end just here, without a line feed.
+        // `fgets` fails here if the last line has no line feed and fills the buffer exactly. The line is then
+        // complete.
         if (!std::fgets(mBuffer + length, kBufferGrowth + 1, mStream)) break;
         length += std::strlen(mBuffer + length);
     }
@@ -171,7 +172,7 @@ bool KTextFile::GetDouble(double* value, double scale)
     return ScanDoubles(value, 1, scale);
 }
 
-/// Reads numbers that stand one behind the other, parted by blanks.
+/// Reads `count` numbers separated by white space, and multiplies them by `scale`.
 bool KTextFile::ScanDoubles(double* values, int count, double scale)
 {
     const char* place = mCursor;
@@ -208,8 +209,8 @@ bool KTextFile::GetVector(double* values, double scale)
     return ScanDoubles(values, 3, scale);
 }
 
-/// Moves past the characters of a string, at most that many, and the delimiters behind it. The number of
-/// characters.
+/// Moves the cursor past a string of at most `longest` characters and the delimiters after it. Returns the
+/// length of the string.
 size_t KTextFile::PassString(size_t longest)
 {
     size_t length = 0;

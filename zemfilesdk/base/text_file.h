@@ -8,88 +8,107 @@
 
 namespace zemsdk_vq_infra {
 
-/// A keyword and how often it was met. A table of them ends with an entry whose keyword is the empty text.
+/// A keyword, and how often `KTextFile::Handle` has found it. Arrays of keywords end with an item whose
+/// `mToken` is the empty string.
 struct KToken {
     const char* mToken;
     int mCount;
 };
 
-/// Reads a text file token by token: blank lines and comments are passed over, and a cursor moves through the
-/// line.
+/// Reads a text file line by line, and writes formatted text.
 ///
-/// The texts and character sets given to it are kept as pointers and must outlive it. Numbers are read and
-/// written as in the "C" locale.
+/// `Open` and `NextLine` load a line into memory. They skip blank lines and comments. The `Get...` functions
+/// then read the values in this line one after the other. The cursor is the position of the next value.
+///
+/// The object keeps only pointers to the strings that are passed to the constructor, `SetDel` and
+/// `SetStringDel`, so they must exist as long as it uses them. Numbers have a decimal point in any locale.
 class ZEMSDK_API KTextFile {
 public:
-    /// Receives a message that names the file's title and the line.
+    /// Receives a message, which contains the title that was passed to the constructor and the line number.
     typedef void (*MessageCallback)(const char* message);
 
-    /// `delimiters` part the tokens. A line whose first other character is one of `commentCharacters` is
-    /// skipped.
+    /// `title` is the name of the file in messages. `delimiters` are the characters that separate values.
+    /// They should include `"\n"`, because a line is blank only if it consists of delimiters. A line is a
+    /// comment if its first character that isn't a delimiter is one of `commentCharacters`.
+    ///
+    /// `caseSensitive` affects `Compare`, but not the comparison of keywords. If `messagesEnabled` is false,
+    /// no message reaches the callbacks.
     KTextFile(const char* title, const char* delimiters, const char* commentCharacters, bool caseSensitive,
               bool messagesEnabled);
     virtual ~KTextFile();
     KTextFile(const KTextFile&) = delete;
     KTextFile& operator=(const KTextFile&) = delete;
 
-    /// Opens and loads the first line that holds something.
+    /// Opens a file and loads its first line that isn't blank or a comment. `mode` is that of `fopen`.
     bool Open(const char* path, const char* mode);
-    /// True when a file was open and everything written to it was stored.
+    /// Closes the file. Returns true if a file was open and everything written to it could be stored.
     bool Close();
-    /// Goes back to the first line. The line number counts on.
+    /// Returns to the start of the file, and loads the first line that isn't blank or a comment. Doesn't
+    /// reset `Eof` or the line number in messages.
     bool FirstLine();
-    /// Loads the next line that holds something; false at the end of the file.
+    /// Loads the next line that isn't blank or a comment. Returns false at the end of the file.
     bool NextLine();
     bool Eof() const { return mEof; }
-    /// Whether the last `NextLine` passed over a line.
+    /// Whether there were blank lines or comments just before the line that is loaded.
     bool EmptyLineSkipped() const { return mEmptyLineSkipped; }
 
-    /// The text from the cursor to the end of the line.
+    /// Returns the rest of the line, beginning at the cursor.
     operator char*() const { return mCursor; }
-    /// The first place from `text` on that is no delimiter.
+    /// Returns a pointer to the first character of `text` that isn't a delimiter.
     char* Strip(char* text) const;
 
-    /// The typed reads answer false, with the cursor where it was, when the text doesn't fit. All but the two
-    /// for single characters pass over the delimiters that follow.
+    /// The `Get...` functions read a value at the cursor, and move the cursor past this value and the
+    /// delimiters that follow. If there is no value of the expected type, they return false and don't move
+    /// the cursor.
+    ///
+    /// `GetChar` moves the cursor by only one character, even if a delimiter follows. `PeakChar` doesn't move
+    /// the cursor.
     bool GetChar(char* ch);
     bool PeakChar(char* ch) const;
     bool GetInteger(int* value);
-    /// Also takes "inf" and "-inf" at the end of the line.
+    /// Reads a number and multiplies it by `scale`. Also accepts "inf" and "-inf".
     bool GetDouble(double* value, double scale = 1.0);
     bool GetPair(double* values, double scale = 1.0);
     bool GetVector(double* values, double scale = 1.0);
-    /// Text up to the next string delimiter, at most 1,023 characters.
+    /// Reads the characters before the next string delimiter, but at most 1,023. `SetStringDel` sets the
+    /// string delimiters.
     bool GetString(KString& text);
-    /// The same with at most `size` characters: the buffer holds `size` + 1.
+    /// Reads the characters before the next string delimiter, but at most `size`. `buffer` needs room for
+    /// `size` + 1 bytes.
     bool GetString(char* buffer, int size);
 
     int Compare(const char* a, const char* b) const;
     bool Find(const char* set, char ch) const;
-    /// The place behind the token's keyword when `text` begins with it, else null.
+    /// If `text` starts with the keyword of `token`, returns a pointer to the character after the keyword.
+    /// Otherwise returns null. Case doesn't matter.
     char* CmpTok(char* text, const KToken* token) const;
-    /// The index of the first keyword that the text at the cursor begins with, else -1.
+    /// Returns the index of the first keyword in `tokens` with which the text at the cursor starts, or -1 if
+    /// there is none. Case doesn't matter.
     int Check(const KToken* tokens) const;
-    /// The same, and on a match moves behind it and counts it.
+    /// Like `Check`, but also moves the cursor past the keyword, and increments the count of the keyword.
     int Handle(KToken* tokens);
-    /// Sets the counts to 0. Always false.
+    /// Sets the counts of all keywords to 0. Always returns false.
     bool InitTokens(KToken* tokens);
 
-    /// Both return what held before.
+    /// Sets the characters that separate values. Returns the previous ones.
     const char* SetDel(const char* delimiters);
+    /// Sets the string delimiters, which are the characters at which `GetString` stops. Returns the previous
+    /// ones.
     const char* SetStringDel(const char* delimiters);
 
     void SetDebugCallback(MessageCallback callback) { mDebug = callback; }
     void SetWarningCallback(MessageCallback callback) { mWarning = callback; }
     void SetErrorCallback(MessageCallback callback) { mError = callback; }
 
-    /// Messages of any length. `Debug` and `Warning` answer false, `Error` true, whether or not anybody
-    /// listens.
+    /// `Debug`, `Warning` and `Error` pass a formatted message to the callback for this kind of message.
+    /// `Debug` and `Warning` always return false, and `Error` always returns true, even if there is no
+    /// callback.
     bool Debug(const char* format, ...) __attribute__((format(printf, 2, 3)));
     bool Warning(const char* format, ...) __attribute__((format(printf, 2, 3)));
     bool Error(const char* format, ...) __attribute__((format(printf, 2, 3)));
 
-    /// Writes two spaces for each level and the text; the number of characters of the text, below 0 on
-    /// failure.
+    /// Writes formatted text, indented by two spaces for each level of `indent`. Returns the number of
+    /// characters without the indentation, or a negative number if writing fails.
     int Print(int indent, const char* format, ...) __attribute__((format(printf, 3, 4)));
 
 private:

@@ -20,7 +20,8 @@ KMpThread::KMpThread(Routine routine, void* argument, KMpPriority priority, uint
 
 KMpThread::KMpThread(Routine routine, void* argument, bool suspended) : mHasStarted(true)
 {
-    // The routine may ask for this object at once, so it waits until that is complete.
+    // Start the thread suspended, so that `routine` can't run before `mThread->object` is set. `routine` can
+    // call `kMpSelf`, which returns this object.
     mThread = platform::Thread::Start(
         [routine, argument] {
             if (routine != nullptr) routine(argument);
@@ -97,7 +98,8 @@ bool KMpThread::kill()
 KMpThread* kMpSelf()
 {
     if (void* object = platform::Thread::Current()->object) return static_cast<KMpThread*>(object);
-    // Others may hold the object beyond its thread. The list tells leak checkers that it is kept on purpose.
+    // Never delete the object, because callers can keep it longer than its thread runs. The list contains a
+    // pointer to the object, so that leak checkers don't report it.
     static std::mutex mutex;
     static auto& kept = *new std::vector<KMpThread*>;
     const std::lock_guard<std::mutex> lock(mutex);

@@ -22,10 +22,11 @@ enum KMpPriority : int {
     kMpTimeCritical = 3,
 };
 
-/// A thread that it starts, or one that runs already.
+/// Starts a thread and controls it, or represents a thread that is already running.
 ///
-/// Every operation answers false when no thread is attached: after a failed start and after `kill`. A thread
-/// is never ended by force. The system may keep an ordinary user from raising a priority.
+/// If the thread couldn't be started, or after `kill`, this object has no thread. Functions that return
+/// `bool` then return false. No function ends a thread by force. `prioritize` can fail because the system
+/// doesn't let ordinary users raise a priority.
 class ZEMSDK_API KMpThread {
 public:
     using Routine = void (*)(void* argument);
@@ -36,15 +37,16 @@ public:
         kNotAttached = 4,
     };
 
-    /// Runs the routine in a new thread, which a suspended one begins only with `resume`. The affinity has
-    /// one bit for each processor; 0 is the mask of the process.
+    /// Starts a thread that calls `routine` with `argument`. If `suspended` is true, the thread first waits
+    /// for a call of `resume`. `affinity` has a bit for each processor on which the thread can run. 0 means
+    /// all processors that the process can use.
     KMpThread(Routine routine, void* argument, KMpPriority priority, uint64_t affinity, bool suspended);
     KMpThread(Routine routine, void* argument, bool suspended);
 
-    /// Stands for the calling thread, which goes on when the object is gone.
+    /// Creates an object for the calling thread. Deleting the object doesn't end the thread.
     KMpThread();
 
-    /// As `kill`.
+    /// Calls `kill`, and so can wait up to 10 ms for the thread to end.
     ~KMpThread();
 
     KMpThread(const KMpThread&) = delete;
@@ -53,33 +55,41 @@ public:
     bool affinity(uint64_t mask);
     bool prioritize(KMpPriority priority);
 
-    /// Leaves the output unchanged when the system's priority is none of the scale.
+    /// Stores the priority of the thread in `priority`. If the system reports a value without a counterpart
+    /// in `KMpPriority`, leaves `priority` unchanged but still returns true.
     bool getPriority(KMpPriority& priority);
 
-    /// Waits for the thread to end. False for the calling thread, which would wait for itself.
+    /// Waits until the thread has ended. If the thread itself calls this function, it returns false
+    /// immediately, because the thread would wait forever.
     bool join();
 
-    /// True only for a thread that is suspended still; a running one can't be halted.
+    /// Returns true if the thread was created suspended and `resume` hasn't been called yet. A running thread
+    /// can't be suspended.
     bool suspend();
     bool resume();
 
-    /// One of `State`.
+    /// Returns a value of `State`. A suspended thread counts as running.
     int state();
 
-    /// Lets go of the thread. One that this object started gets 10 ms to end; when it still runs then, it
-    /// runs on by itself and the answer is false. One that hasn't begun never will.
+    /// Detaches this object from its thread.
+    ///
+    /// If this object has started the thread, `kill` first waits up to 10 ms for the thread to end. A thread
+    /// that is still running after that continues, and `kill` returns false. A suspended thread ends without
+    /// calling its routine.
     bool kill();
 
 private:
-    std::shared_ptr<platform::Thread> mThread;  ///< Stays after `kill`, since it still points here.
+    std::shared_ptr<platform::Thread> mThread;  ///< `kill` keeps it, because the destructor needs it.
     std::atomic<bool> mIsAttached{false};
-    bool mHasStarted = false;  ///< This object made the thread.
+    bool mHasStarted = false;  ///< Whether this object has started the thread.
 };
 
-/// The object that stands for the calling thread. A thread without one gets one that is never deleted.
+/// Returns the object that represents the calling thread. If there is none, creates one that is never
+/// deleted.
 ZEMSDK_API KMpThread* kMpSelf();
 
-/// Ends a process at once: -1 is this one, a number above 0 the one with that id. False for any other.
+/// Ends the process with the id `process` immediately, or the current process if `process` is -1. Returns
+/// false if this fails. This is always the case for 0, and for negative numbers other than -1.
 ZEMSDK_API bool kMpKillProcess(int process);
 
 }  // namespace zemsdk_vq_infra

@@ -4,10 +4,12 @@
 
 namespace zemsdk_vq_infra {
 
-/// A value that each thread has for itself; `Name` is any type that tells it from others.
+/// Returns a value of type `T` that belongs to the calling thread. `Name` is any type that identifies the
+/// value, so that a thread can have several values of type `T`.
 ///
-/// Other than a `thread_local` object it also serves what runs after the thread's objects went: the
-/// destructors of a host's global objects may do all that others do.
+/// Unlike a `thread_local` object, the value can also be used after the `thread_local` objects of its thread
+/// have been destroyed. The function then creates a new value. So the library still works in destructors of a
+/// host's global objects.
 template <class T, class Name>
 T& KThreadValue()
 {

@@ -6,35 +6,43 @@
 
 namespace zemsdk_vq_infra {
 
-/// The memory hooks, and whoever creates objects, answer null when there is no memory. While one of these
-/// stands, that throws `std::bad_alloc` instead: a file that is read or written in part is no use, and what
-/// reads or writes it needs no answer to each null.
+/// Some functions that allocate memory or create objects return null if there is no memory. While a
+/// `KThrowOnAllocFailure` exists, they throw `std::bad_alloc` instead, but only in the thread that created
+/// it.
+///
+/// Code that reads or writes files uses this class, so that it doesn't have to check each pointer for null.
+/// It has to stop anyway if there is no memory, because half a file would be useless.
 class ZEMSDK_API KThrowOnAllocFailure {
 public:
-    /// An inner one that is off gives code of the host its nulls back.
+    /// Pass false to let functions return null again, for example while code of the host runs. The destructor
+    /// restores the previous behavior.
     explicit KThrowOnAllocFailure(bool isOn = true);
     KThrowOnAllocFailure(const KThrowOnAllocFailure&) = delete;
     KThrowOnAllocFailure& operator=(const KThrowOnAllocFailure&) = delete;
     ~KThrowOnAllocFailure();
 
-    /// Whether one stands, as while the library's own code reads or writes a file.
+    /// Whether functions currently throw `std::bad_alloc` in the calling thread instead of returning null.
     static bool IsActive();
-    /// What to answer when there is no memory: null, unless one stands.
+    /// Call this function if there is no memory. It throws `std::bad_alloc` if `IsActive` is true, and
+    /// returns null otherwise.
     static decltype(nullptr) ReturnNullOrThrow();
 
 private:
     const bool mOuter;
 };
 
-/// What was made, by `new (std::nothrow)` or else, or what to answer in its place.
+/// Returns `made`, which is usually the result of `new (std::nothrow)`. If `made` is null, throws
+/// `std::bad_alloc` while a `KThrowOnAllocFailure` is active, and returns null otherwise.
 template <class T>
 T* KCheckAllocated(T* made)
 {
     return made ? made : KThrowOnAllocFailure::ReturnNullOrThrow();
 }
 
-/// Does what has to be done whole, such as destroying something or putting it back, and may still need a
-/// little memory. The action may begin again after it has failed. False when it never came through.
+/// Calls `action`, and repeats the call if it throws `std::bad_alloc`. Returns false after 100 failed calls.
+///
+/// This is for actions that must not be left incomplete, such as destroying or restoring something, but need
+/// a little memory. Each call must be able to complete what a failed call has begun.
 template <class Action>
 bool KRetryOnAllocFailure(Action action)
 {

@@ -26,8 +26,8 @@ namespace {
 constexpr int kModeCount = 14;
 constexpr double kMaxCustomRate = 6000.0;
 
-/// The frame rate string of the custom row. Hosts may keep a pointer to it, so it changes in place.
-/// `gSharedStateMutex` guards it.
+/// The frame rate string of the custom mode. Hosts can keep a pointer to it, so it must always stay at this
+/// address. `gSharedStateMutex` guards it.
 char gCustomRateText[20] = "";
 
 // clang-format off
@@ -52,7 +52,8 @@ constexpr int64_t kHour = KTime::kHourTicks;
 constexpr int64_t kMinute = KTime::kMinuteTicks;
 constexpr int64_t kSecond = KTime::kSecondTicks;
 
-// In the order of the mode numbers. Modes 9 and 13 count in seconds of 30 frames of mode 9.
+// The rows are sorted by time mode, from 1 to 14. At 29.97 and 23.976 frames per second, a second of the time
+// code is slightly longer than a real second: it is as long as 30 frames at 29.97 frames per second.
 constexpr KTimeModeLengths kLengths[kModeCount] = {
     {KTimeCodeKind::Plain,      120,  kHour,           kMinute,       kSecond,     384884650,  192442325, 0},
     {KTimeCodeKind::Plain,      100,  kHour,           kMinute,       kSecond,     461861580,  230930790, 0},
@@ -73,8 +74,8 @@ constexpr KTimeModeLengths kLengths[kModeCount] = {
 
 KTimeModeObject gRows[kModeCount];
 
-// Reading a scene can change the custom row while other threads read it. `Load` and `Store` access the
-// numbers that change.
+// A thread that reads a scene can change the custom frame rate while other threads use it. So the numbers
+// that can change are accessed with `Load` and `Store`, which are atomic.
 
 template <class T>
 T Load(const T& member)
@@ -97,8 +98,9 @@ KTimeModeObject* FindRow(int mode)
     return nullptr;
 }
 
-/// The current row. Without one, the table is built anew and the row of 30 frames per second is current.
-/// Threads may meet here on the first use.
+/// Returns the row of the global time mode. If no mode has been set yet, or if the mode is unknown, resets
+/// the table and returns the row of 30 frames per second. Several threads can call this function at the same
+/// time.
 KTimeModeObject* CurrentRow()
 {
     KTimeModeObject* current = __atomic_load_n(&KTime::gsTimeObject, __ATOMIC_ACQUIRE);
@@ -135,7 +137,9 @@ void SetCustomRate(double rate)
     Store(row->mFrameTicks, KTime::TicksFromDouble(TicksOfFrame(rate)));
 }
 
-/// Those who wait for the next custom rate. Threads that read scenes may meet here.
+/// A host can select the custom time mode for a scene before it sets the custom frame rate of the process.
+/// Such scenes share the variable `mRate`, which receives the next custom frame rate that the host sets. The
+/// mutex is necessary because the scenes can belong to different threads.
 struct KAwaitedRate {
     static KAwaitedRate& Get()
     {
@@ -221,7 +225,7 @@ int64_t KTime::GetField(bool cumulative, ETimeMode mode, double frameRate) const
 
 KTime KTime::GetSystemTimer()
 {
-    // 500 microseconds are a whole number of ticks.
+    // 500 microseconds are exactly 23,093,079 ticks, so only the remainder needs rounding.
     const uint64_t microseconds = kMpGetMicroseconds();
     return KTime(int64_t(microseconds / 500 * 23093079) +
                  int64_t(std::floor(double(microseconds % 500) * 46186.158)));

@@ -15,13 +15,15 @@ namespace {
 constexpr size_t kMaxReadTextLength = 18;
 constexpr size_t kMaxWrittenTextLength = 26;
 
-// In drop-frame time code every minute but each tenth leaves out its first two frame numbers.
+// Drop-frame time code skips the first two frame numbers of each minute, except in minutes 0, 10, 20 and so
+// on.
 constexpr int64_t kDropped = 2;
 constexpr int64_t kFramesOfFullMinute = 1800;
 constexpr int64_t kFramesOfDropMinute = kFramesOfFullMinute - kDropped;
 constexpr int64_t kFramesOfTenMinutes = 10 * kFramesOfDropMinute + kDropped;
 
-/// A time code in 64 bits, since a long time may be counted in frames alone.
+/// The parts of a time code. They need 64 bits, because `frame` can be the index of a frame in a long
+/// animation.
 struct TimeCode {
     int64_t hour = 0;
     int64_t minute = 0;
@@ -74,7 +76,7 @@ int ClampToInt(int64_t value)
     return int(std::clamp<int64_t>(value, std::numeric_limits<int>::min(), std::numeric_limits<int>::max()));
 }
 
-/// The number of a residual token in hundredths: "5" is 50, "125" is 12.
+/// Returns the decimals of a frame number as hundredths: 50 for "5", and 12 for "125".
 int64_t ParseResidual(const std::string& token)
 {
     int64_t residual = ParseInt64(token.c_str());
@@ -82,7 +84,8 @@ int64_t ParseResidual(const std::string& token)
     return token.size() < 2 ? residual * 10 : residual;
 }
 
-/// Takes the next run of characters that aren't delimiters off a text. False when there is none.
+/// Removes the next token from `text` and stores it in `token`. Returns false if `text` contains only
+/// delimiters.
 bool TakeToken(std::string& text, const char* delimiters, std::string& token)
 {
     const size_t begin = text.find_first_not_of(delimiters);
@@ -93,7 +96,8 @@ bool TakeToken(std::string& text, const char* delimiters, std::string& token)
     return true;
 }
 
-/// A decimal number; blanks may stand on both sides of its sign.
+/// Reads a whole number. There can be white space before and after its sign. Returns false if there is no
+/// number.
 bool ParseFrameCount(const char* text, int64_t& count, bool& isNegative)
 {
     const char* const blanks = " \t\n\v\f\r";
@@ -106,7 +110,7 @@ bool ParseFrameCount(const char* text, int64_t& count, bool& isNegative)
     return true;
 }
 
-/// A number with at least that many digits, its sign counted as one.
+/// Formats a number with leading zeros, so that it has at least `digits` characters, including a minus sign.
 std::string Digits(int64_t number, int digits)
 {
     char text[24];
@@ -247,7 +251,7 @@ KTime KTime::GetFramedTime(bool round) const
     const int64_t customFrame = lengths.mFrame ? 0 : GetOneFrameValue(eRateDefault, 0.0);
     const KTime start = Compose({0, 0, 0, GetFrame(true), 0}, mode, lengths, customFrame);
     const KTime next = start + Compose({0, 0, 0, 1, 0}, mode, lengths, customFrame);
-    // The last frame before the end of time has no next one.
+    // Near the end of the range of `KTime`, `next` can wrap around and be before `start`.
     return round && next > start && *this - start >= next - *this ? next : start;
 }
 
@@ -256,7 +260,8 @@ char* KTime::GetTimeString(char* text, int info, int mode, int protocol, double 
     if (protocol == eProtocolGlobal) protocol = gsGlobalTimeProtocol;
     const std::string result = protocol == eProtocolTimeCode ? TimeCodeText(*this, info, mode, frameRate)
                                                              : FrameCountText(*this, info, mode, frameRate);
-    // Only a custom rate of a hundred million frames a second or more needs more, and a file may name one.
+    // Truncate strings that don't fit. Strings are too long only at custom rates of 100 million frames per
+    // second or more, but a file can contain such a rate.
     text[result.copy(text, kMaxWrittenTextLength)] = '\0';
     return text;
 }
@@ -272,7 +277,8 @@ void KTime::SetTimeString(const char* text, int mode, int protocol, double frame
     if (protocol == eProtocolTimeCode) {
         const auto colons =
             std::count(rest.begin(), rest.end(), ':') + std::count(rest.begin(), rest.end(), ';');
-        const auto dots = std::count(rest.begin(), rest.end(), '.') + 1;  // The end counts as one.
+        // The number of parts that are separated by dots.
+        const auto dots = std::count(rest.begin(), rest.end(), '.') + 1;
         const bool startsWithFrame = rest[0] == '.' && colons == 0;
         int64_t residual = 0;
         if (const size_t bracket = rest.find('('); bracket != std::string::npos) {
@@ -304,7 +310,8 @@ void KTime::SetTimeString(const char* text, int mode, int protocol, double frame
         rest.erase(cut);
     }
     if (cut != 0 && !ParseFrameCount(rest.c_str(), count, isNegative)) return;
-    // Behind a negative count the hundredths are those of the time code, which count forward.
+    // The hundredths of a negative time are relative to the start of its frame: "- 60 (75)" means -60.25,
+    // which is 75 hundredths after -61.
     if (isNegative && residual != 0 && (count == 0 || isBracket)) residual += residual > 0 ? -100 : 100;
 
     KTime one;

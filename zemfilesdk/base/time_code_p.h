@@ -6,19 +6,22 @@ namespace zemsdk_vq_infra {
 
 enum class KTimeCodeKind { Plain, WithFields, DropFrame };
 
-/// The lengths of a mode, in ticks. The custom mode has no frame length here: see KTime::GetOneFrameValue.
+/// The lengths of an hour, a minute and so on in the time code of a time mode, in ticks. `mMinute` is 0 for
+/// drop-frame time code, whose minutes differ in length. `mFrame` and `mField` are 0 for the custom mode:
+/// `KTime::GetOneFrameValue` calculates the length of its frames.
 struct KTimeModeLengths {
     KTimeCodeKind mKind;
-    int mRate;  ///< Time-code frames in a time-code second.
+    int mRate;  ///< Frames in a second of the time code.
     int64_t mHour;
     int64_t mMinute;
     int64_t mSecond;
     int64_t mFrame;
-    int64_t mField;      ///< Divides cumulative field counts.
-    int64_t mHalfFrame;  ///< Where the second field of a time code begins; 0 without fields.
+    int64_t mField;      ///< Length of a field. `KTime::GetField` divides by this length to count fields.
+    int64_t mHalfFrame;  ///< Length of the first field in a frame. 0 if the time code has no fields.
 };
 
-/// The lengths of a mode from 1 to 14, 0 standing for the current one; null for any other number.
+/// Returns the lengths for a time mode, or for the global mode if `mode` is 0. Returns null if the mode is
+/// unknown.
 const KTimeModeLengths* FindTimeModeLengths(int mode);
 
 }  // namespace zemsdk_vq_infra

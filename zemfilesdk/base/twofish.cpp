@@ -19,7 +19,7 @@ constexpr uint32_t RotateRight(uint32_t word, int bits)
     return word >> bits | word << (32 - bits);
 }
 
-/// The two fixed permutations of a byte, each made from four permutations of a half byte.
+/// The two fixed byte permutations of Twofish. Each is calculated from four permutations of 4-bit numbers.
 struct Permutations {
     uint8_t q[2][256];
 };
@@ -55,7 +55,7 @@ constexpr Permutations MakePermutations()
 
 constexpr Permutations kPermutations = MakePermutations();
 
-/// Product of two bytes as polynomials over GF(2), modulo `modulus`.
+/// Multiplies two bytes as polynomials over GF(2), modulo `modulus`.
 constexpr uint8_t Multiply(int a, int b, int modulus)
 {
     int product = 0;
@@ -67,7 +67,7 @@ constexpr uint8_t Multiply(int a, int b, int modulus)
     return uint8_t(product);
 }
 
-/// What byte `lane`, after the key-dependent steps, adds to the word that the MDS matrix gives.
+/// Multiplies column `lane` of the MDS matrix by `value`, and returns the four bytes of the result as a word.
 constexpr uint32_t SpreadByte(int lane, uint8_t value)
 {
     constexpr uint8_t kMds[4][4] = {{0x01, 0xEF, 0x5B, 0x5B},
@@ -79,10 +79,12 @@ constexpr uint32_t SpreadByte(int lane, uint8_t value)
     return word;
 }
 
-/// The key-dependent function for one byte of its input, with the bytes of the two key words for that lane.
+/// Applies the key-dependent function of Twofish to `value`, which is byte `lane` of a word. `firstKey` and
+/// `secondKey` are the bytes at the same position in the two key words. Callers combine the results for all
+/// four bytes with XOR.
 uint32_t ApplyLane(int lane, uint8_t value, uint8_t firstKey, uint8_t secondKey)
 {
-    // Which permutation each lane goes through: before the second key word, before the first, and last.
+    // For each byte of a word, the indices of its permutations in the order in which they are applied.
     constexpr uint8_t kOrder[4][3] = {{0, 0, 1}, {1, 0, 0}, {0, 1, 1}, {1, 1, 0}};
     const auto& q = kPermutations.q;
     value = q[kOrder[lane][0]][value] ^ secondKey;
@@ -90,7 +92,7 @@ uint32_t ApplyLane(int lane, uint8_t value, uint8_t firstKey, uint8_t secondKey)
     return SpreadByte(lane, q[kOrder[lane][2]][value]);
 }
 
-/// One word of the key for the boxes, from half of the key, by the Reed-Solomon code.
+/// Calculates one of the two key words for the S-boxes from 8 bytes of the key, with a Reed-Solomon code.
 uint32_t EncodeKeyHalf(const unsigned char* half)
 {
     constexpr uint8_t kCode[4][8] = {{0x01, 0xA4, 0x55, 0x87, 0x5A, 0x58, 0xDB, 0x9E},
@@ -115,7 +117,7 @@ uint32_t LoadLittleEndian(const unsigned char* bytes)
 
 KTwofish::KTwofish(const unsigned char* key, EByteOrder order) : mOrder(order)
 {
-    // In the order of files, the function turns its input and key words round before it takes them apart.
+    // Returns byte `lane` of a word. With `eFileOrder`, byte 0 is the highest one, not the lowest.
     const auto byteOf = [order](uint32_t word, int lane) {
         return uint8_t(word >> 8 * (order == eFileOrder ? 3 - lane : lane));
     };

@@ -7,18 +7,19 @@
 
 namespace zemsdk_vq_infra {
 
-/// The Twofish cipher with a key of 128 bits, on blocks that stand each for itself.
+/// The Twofish cipher with a 128-bit key. Encrypts each block independently of the others.
 class ZEMSDK_API KTwofish {
 public:
     enum { kBlockSize = 16, kKeySize = 16 };
 
-    /// Enciphered files use an order of bytes of their own, for the words of a block and inside the
-    /// key-dependent function; their content differs from what the standard gives.
+    /// The order of the bytes in a word. Encrypted files use `eFileOrder`, which isn't the order of the
+    /// Twofish standard. So other Twofish implementations can't decrypt these files.
     enum EByteOrder { eFileOrder, eStandardOrder };
 
     explicit KTwofish(const unsigned char* key, EByteOrder order = eFileOrder);
 
-    /// `in` and `out` may be the same place.
+    /// `Encrypt` and `Decrypt` read `blocks` blocks of `kBlockSize` bytes from `in`, and write the results to
+    /// `out`. `in` and `out` can be the same pointer.
     void Encrypt(const unsigned char* in, unsigned char* out, size_t blocks) const;
     void Decrypt(const unsigned char* in, unsigned char* out, size_t blocks) const;
 
@@ -29,7 +30,8 @@ private:
 
     EByteOrder mOrder;
     uint32_t mRoundKeys[40];
-    /// What each byte of a word, the lowest first, adds to the result of the key-dependent function.
+    /// Lookup tables for `Mix`, one for each byte of a word, beginning with the lowest byte. They combine the
+    /// key-dependent S-boxes with the MDS matrix.
     uint32_t mBoxes[4][256];
 };
 

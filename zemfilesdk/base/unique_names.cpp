@@ -15,7 +15,8 @@ namespace {
 
 constexpr std::string_view kDefaultName = "Default";
 
-/// Endings whose digit belongs to the name. The longer one is tried first.
+/// Extensions that end in a digit, without this digit. In "a.mp3", the 3 belongs to the extension, and isn't
+/// a number that makes the name unique.
 constexpr std::string_view kEndingsWithDigit[] = {".mpg", ".mp", ".sd"};
 
 bool IsDigit(char c)
@@ -23,14 +24,16 @@ bool IsDigit(char c)
     return c >= '0' && c <= '9';
 }
 
-/// Compares from the end, where numbered names differ.
+/// Whether two strings with the same length are equal, ignoring case. Compares from the end, because numbered
+/// names usually differ there.
 bool EqualNoCase(const char* a, const char* b, int length)
 {
     while (length > 0 && KToLower(a[length - 1]) == KToLower(b[length - 1])) --length;
     return length == 0;
 }
 
-/// Room for `extra` more items, gained in steps that grow with the array.
+/// Reserves memory for `extra` more items. If the array has to grow, it grows by at least `step` items, and
+/// by at least half of its size. So adding many items one by one stays fast.
 template <typename T>
 void ReserveFor(KArrayTemplate<T>& array, int extra, int step)
 {
@@ -120,7 +123,7 @@ void KUniqueNameObjectList::RemoveObject(const char* name, const void*)
     if (slot < 0) return;
     mNextCounters.Clear();
 
-    // The pool ends behind the last name; gaps further in stay.
+    // Clear the name in the pool, and cut off the unused end of the pool. Gaps before other names remain.
     std::memset(mPool.GetArray() + mSlots[slot].mNameOffset, 0, size_t(mSlots[slot].mNameLength));
     int used = mPool.GetCount();
     while (used > 0 && mPool[used - 1] == '\0') --used;

@@ -9,46 +9,50 @@
 
 namespace zemsdk_vq_infra {
 
-/// Writes `source` without the blanks around it to `target`, or "Default" when nothing is left, and returns
-/// the length. `target` holds the length of `source` and a NUL, and at least 8 bytes.
+/// Copies `source` to `target` without spaces at the start and the end. If nothing is left, writes "Default".
+/// Returns the length of the result. `target` needs room for `source` with its NUL, and at least 8 bytes.
 ///
-/// `counterPosition` receives the start of the digits at the end, or the length when there are none. The
-/// digit of endings such as ".mp3" counts as part of the name.
+/// Sets `counterPosition` to the start of the number at the end of the name, or to the length if there is no
+/// number. The digit in extensions such as ".mp3" isn't part of the number.
 ZEMSDK_API int UnSpaceBeginEndStringAndFindDigit(const char* source, char* target, int& counterPosition);
 
-/// Writes `value` and a NUL at `text` + `position`.
+/// Writes `value` in decimal, followed by a NUL, to `text` at `position`.
 ZEMSDK_API void PutEndDigitString(char* text, int position, int value);
 
-/// A table of objects by name that gives each object a name of its own: when "Box" is taken, the next ones
-/// become "Box 1" and "Box 2"; when "Box7" is taken, the next one becomes "Box8".
+/// A table of objects that gives each object a unique name. If you add three objects with the name "Box",
+/// they get the names "Box", "Box 1" and "Box 2". If you add two objects with the name "Box7", they get the
+/// names "Box7" and "Box8".
 ///
-/// Names collide when they differ at most in case and the sums of their bytes fall into the same bucket, so
-/// "Ab" and "aB" do and "Box" and "BOX" usually don't.
+/// Names that differ only in case can both be used, unless the sums of their bytes fall into the same hash
+/// bucket. So "Box" and "BOX" are usually different names, but "Ab" and "aB" aren't.
 ///
-/// Every name that the table returns is valid until the next addition or removal.
+/// Pointers to names are valid until the next object is added or removed.
 class ZEMSDK_API KUniqueNameObjectList {
 public:
-    /// 2 to the power of `hashBits` buckets. The tables grow by `growthStep` entries.
+    /// Creates a table with 2 to the power of `hashBits` hash buckets. When one of its arrays is full, the
+    /// array grows by at least `growthStep` entries.
     KUniqueNameObjectList(int hashBits = 8, int growthStep = 64);
     KUniqueNameObjectList(const KUniqueNameObjectList&) = delete;
     KUniqueNameObjectList& operator=(const KUniqueNameObjectList&) = delete;
     ~KUniqueNameObjectList();
 
-    /// Returns the name that the object got; null when `name` is empty or there is no object.
+    /// Adds an object and returns the unique name that it gets. Returns null if `name` is empty or `object`
+    /// is null.
     const char* AddObject(const char* name, const void* object);
-    /// Removes what is stored under `name`; which object that is doesn't matter.
+    /// Removes the object with this name. `object` is ignored.
     void RemoveObject(const char* name, const void* object);
     void ClearObject();
 
     const void* GetObjectByName(const char* name) const;
-    /// Null when the table doesn't hold the object.
+    /// Returns the name of an object, or null if the object isn't in the table.
     const char* GetNameByObject(const void* object) const;
-    /// The names by slot: "Empty Space" where an object was removed, null beyond the last one.
+    /// Returns the name of the object at `index`. Returns "Empty Space" if this object has been removed, and
+    /// null if `index` is out of range.
     const char* GetObjectNameByIndex(int index) const;
 
 private:
     struct KSlot {
-        const void* mObject;  // null where the slot is free
+        const void* mObject;  // null if the slot is free
         int mNameOffset;
         int mNameLength;
     };
@@ -62,9 +66,10 @@ private:
     int mGrowthStep;
     int mFreeSlots = 0;
     KArrayTemplate<KSlot> mSlots;
-    KArrayTemplate<char> mPool;  // the names, each with its NUL
+    KArrayTemplate<char> mPool;  // the names, each followed by a NUL
     KArrayTemplate<KArrayTemplate<int>> mBuckets;
-    // For names that have collided since the last removal: the number below which all are taken.
+    // For each name that was requested more than once, the number at which to start the search for a free
+    // name. `RemoveObject` clears this map, because it can free a name with a lower number.
     KMap<KString, uint64_t> mNextCounters;
 };
 

@@ -46,10 +46,11 @@ Text GetAttribute(xmlNode* node, const char* name)
     return Text(node && name ? xmlGetProp(node, ToXml(name)) : nullptr);
 }
 
-/// Printable ASCII in lines, as most text is: numbers by the million.
+/// Whether `text` contains only line feeds and the ASCII characters from 32 to 127. This quick test is
+/// sufficient for most texts, such as lists of millions of numbers.
 bool IsPlainText(const char* text)
 {
-    // Blocks of a fixed size, without a way out in the middle, are what compilers take in one step.
+    // Test blocks of a fixed size, without leaving the inner loop early: compilers can vectorize this.
     constexpr size_t kBlock = 16;
     const auto isOther = [](char c) { return (static_cast<signed char>(c) < ' ') & (c != '\n'); };
     const char* const end = text + std::strlen(text);
@@ -61,7 +62,8 @@ bool IsPlainText(const char* text)
     return std::none_of(text, end, isOther);
 }
 
-/// The root of a document that was just read. Without a root nobody could free it.
+/// Returns the root of a document that has just been parsed. If there is no root, frees the document, because
+/// callers can free it only through the root.
 xmlNode* GetRoot(xmlDoc* document)
 {
     xmlNode* root = document ? xmlDocGetRootElement(document) : nullptr;
@@ -80,10 +82,13 @@ bool IsXmlText(const char* bytes)
             ++text;
             continue;
         }
-        int length = 4;  // Bytes that are no continuation, the NUL too, end the reading earlier.
+        // A character has up to 4 bytes. `xmlGetUTF8Char` stops at a byte that can't continue the character,
+        // such as the final NUL. So it never reads beyond the end of the text.
+        int length = 4;
         const int code = xmlGetUTF8Char(text, &length);
         const int shortest = code < 0x80 ? 1 : code < 0x800 ? 2 : code < 0x10000 ? 3 : 4;
-        const bool isContinuation = (*text & 0xC0) == 0x80;  // libxml2 would take it for a first byte.
+        // A continuation byte can't be the first byte of a character, but libxml2 accepts it there.
+        const bool isContinuation = (*text & 0xC0) == 0x80;
         if (code < 0 || length != shortest || isContinuation || !IS_CHAR(code)) return false;
         text += length;
     }
@@ -305,7 +310,8 @@ double XmlHelper::Cast(const char* text)
 void XmlHelper::recurseRead(xmlNode* node, ReadFunction callback, void* data)
 {
     if (!node || !callback(node, data)) return;
-    // Below a reference libxml2 hangs the list of all entities, which may lead back here without end.
+    // The child of an entity reference is the entity, whose siblings are the other entities. They can refer
+    // to each other, so reading them might never end.
     if (node->type == XML_ENTITY_REF_NODE) return;
     for (xmlNode* child = node->children; child; child = child->next) recurseRead(child, callback, data);
 }

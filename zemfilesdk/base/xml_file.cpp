@@ -28,7 +28,8 @@ const char* GetText(const KText& text)
     return static_cast<const char*>(text.get());
 }
 
-/// Gives the parser no more than the file had when it was opened.
+/// An open file that the parser reads. `mLeft` limits reading to the size that the file had when it was
+/// opened.
 struct KSource {
     ~KSource() { std::fclose(mFile); }
 
@@ -51,7 +52,7 @@ int CloseSource(void* context)
     return 0;
 }
 
-/// Null for what is no regular file, or claims to be empty.
+/// Opens a file. Returns null if it isn't a regular file, or if its size is reported as 0.
 KSource* OpenSource(const std::string& name)
 {
     platform::FileStatus status;
@@ -61,13 +62,13 @@ KSource* OpenSource(const std::string& name)
     return file ? new KSource{file, status.size} : nullptr;
 }
 
-/// The name of a local file in an address, which may be a plain name too.
+/// Opens a local file. `address` is a URL that starts with `file:`, or a plain file name.
 KSource* OpenAddress(const char* address)
 {
     std::string name = address;
     for (const char* start : {"file://localhost/", "file:///", "file:/"}) {
         if (name.rfind(start, 0) != 0) continue;
-        // All but the last slash.
+        // Keep the last slash, because the path starts with it.
         name.erase(0, std::strlen(start) - 1);
         break;
     }
@@ -76,7 +77,7 @@ KSource* OpenAddress(const char* address)
     return source ? source : OpenSource(name);
 }
 
-/// For the external subset of a DTD.
+/// Callback of the parser that opens the external subset of a DTD. `systemId` is its address.
 xmlParserInput* ResolveEntity(void* context, const xmlChar*, const xmlChar* systemId)
 {
     auto* parser = static_cast<xmlParserCtxt*>(context);
@@ -96,7 +97,8 @@ xmlParserInput* ResolveEntity(void* context, const xmlChar*, const xmlChar* syst
     return input;
 }
 
-/// The parser would open other files of its own accord.
+/// Callback of the parser that declares an entity. Makes external entities empty, because the parser would
+/// otherwise open the files that they refer to.
 void DeclareEntity(void* context, const xmlChar* name, int type, const xmlChar* publicId,
                    const xmlChar* systemId, xmlChar* content)
 {
@@ -109,10 +111,13 @@ void DeclareEntity(void* context, const xmlChar* name, int type, const xmlChar* 
                       nullptr, empty);
 }
 
-/// Takes what the entities in and below a list of nodes stand for off the room; false once it is used up.
+/// Searches for entity references in `node`, its next siblings and all their descendants. Subtracts the size
+/// of the text that the references represent from `room`. Returns false if `room` becomes negative.
+/// `isInEntity` is true if the nodes are the content of an entity.
 bool EntitiesFit(const xmlNode* node, bool isInEntity, int64_t& room)
 {
-    // Even an empty entity costs a pass over the text that it is added to.
+    // Each reference, and each node in an entity, counts as this many additional bytes. Even an empty entity
+    // takes time, because libxml2 searches for the end of the existing text to append to it.
     constexpr int kNodeCost = 256;
     for (; node; node = node->next) {
         const bool isReference = node->type == XML_ENTITY_REF_NODE;

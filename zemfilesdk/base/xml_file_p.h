@@ -5,15 +5,20 @@
 
 namespace zemsdk_vq_infra {
 
-/// Parses a file as it stands: libxml2 would unpack one that is packed, to a thousand times its size, and
-/// wait for a pipe. The external subset of its DTD is read in the same way, when the options ask for it; what
-/// else it includes counts as empty. The context may be null.
+/// Parses an XML file. Returns null if this fails, or if `KXmlEntitiesFit` returns false for the document.
+/// `options` are the parser options of libxml2. `context` can be null.
 ///
-/// Null when it can't be parsed, and when its entities stand for more text than `KXmlEntitiesFit` allows.
+/// Use this function instead of those of libxml2. They would decompress a file to up to a thousand times its
+/// size, and wait for input from a pipe. `KReadXmlFile` reads only regular files, and doesn't decompress
+/// them.
+///
+/// If `options` ask for the external subset of the DTD, that file is read in the same way. External entities
+/// count as empty, so that a document can't include other files.
 xmlDoc* KReadXmlFile(const char* name, int options, xmlParserCtxt* context);
 
-/// Whether what the document's own entities stand for stays below 1 MiB. The parser leaves them unexpanded,
-/// and so doesn't notice a small text that grows to gigabytes as its values are read.
+/// Whether the entity references in a document represent at most 1 MiB of text. The parser doesn't check
+/// this, because it keeps the references. They are replaced with their text only when values are read, which
+/// could turn a small file into gigabytes of text.
 bool KXmlEntitiesFit(const xmlDoc& document);
 
 }  // namespace zemsdk_vq_infra

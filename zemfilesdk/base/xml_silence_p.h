@@ -5,8 +5,9 @@
 
 namespace zemsdk_vq_infra {
 
-/// While one lives, libxml2 reports nothing on this thread. Whatever the options of the parser, it would
-/// print failures of reading and of decoding to the host's standard error.
+/// While an object of this class exists, libxml2 prints no errors in the calling thread. The parser options
+/// aren't sufficient for this: libxml2 would still print some errors to the standard error output, such as
+/// those of reading a file or decoding its text.
 class KXmlSilence {
 public:
     KXmlSilence()
@@ -19,7 +20,8 @@ public:
     KXmlSilence(const KXmlSilence&) = delete;
     KXmlSilence& operator=(const KXmlSilence&) = delete;
 
-    /// Whether there was no memory for something. libxml2 may leave that out, and go on.
+    /// Whether libxml2 has run out of memory since this object was created. libxml2 can continue after that,
+    /// so the result can be incomplete without any other sign of an error.
     bool LacksMemory() const { return mLacksMemory; }
 
 private:

@@ -9,8 +9,8 @@ namespace zemsdk_vq_infra {
 
 class KFile;
 
-/// A file for hosts: a KFile on disk behind a class without virtual operations, whose operations of the same
-/// names it answers.
+/// Reads and writes a file on disk. Each function does what the function with the same name in `KFile` does,
+/// but isn't virtual.
 class ZEMSDK_API KZemFile {
 public:
     enum eFileMode : int { eRead = 0, eWrite = 1, eReadWrite = 2, eAppend = 3 };
@@ -46,15 +46,17 @@ public:
     void ClearError();
     bool EndOfFile() const;
 
-    /// Text of any length; numbers are written as in the "C" locale.
+    /// Writes formatted text of any length. Numbers have a decimal point in any locale.
     void Format(const char* format, ...) __attribute__((format(printf, 2, 3)));
     int Truncate(uint64_t size);
 
-    /// False when something written could not be stored.
+    /// Passes all written data to the system. Returns false if the data can't be stored, for example because
+    /// the disk is full.
     bool Flush();
 
-    /// 0 on success.
+    /// Deletes a file. Returns 0 if this succeeds.
     static int Remove(const char* name);
+    /// Renames a file. Returns 0 if this succeeds.
     static int Rename(const char* oldName, const char* newName);
 
 private:
