@@ -10,12 +10,12 @@ namespace zemsdk_vq_infra {
 
 class KZem;
 
-/// The size at which the camera of a file was last rendered.
+/// The default camera, resolution mode and image size for rendering the scene of a native file.
 class ZEMSDK_API KDefaultRenderResolution {
 public:
     void Reset() { *this = KDefaultRenderResolution(); }
 
-    /// True once a resolution has been recorded.
+    /// Whether the other members have been set.
     bool mValid = false;
     KString mCameraName;
     KString mResolutionMode;
@@ -23,7 +23,8 @@ public:
     double mResolutionH = 0.0;
 };
 
-/// What the header of a native file says, on its way between importer or exporter and file engine.
+/// The information in the header of a native file. `KZem` fills it in when a file is opened. When a file is
+/// created, `KZem` uses only the version and the render resolution.
 class ZEMSDK_API KZemFileHeaderInfo {
 public:
     KZemFileHeaderInfo() = default;
@@ -33,18 +34,18 @@ public:
 
     virtual void Reset();
 
-    /// Called while the header extension is the current level of the engine, for classes that read more of
-    /// it.
+    /// Override this function to read additional records of the header from `file`. It is called while a file
+    /// is being opened. If it returns false, opening the file fails.
     virtual bool ReadExtendedHeaderInformation(KZem* file);
 
     KDefaultRenderResolution mDefaultRenderResolution;
-    /// 1000 for each major and 100 for each minor version: 7000.
+    /// The version of the file, such as 6100 for version 6.1.
     int32_t mFileVersion = 0;
     bool mCreationTimeStampPresent = false;
     kLocalTime mCreationTimeStamp;
     KString mCreator;
     bool mFlagPLE = false;
-    /// The file was written by a plug-in.
+    /// Whether a plug-in has written the file.
     bool mFlagIOPlugin = false;
 };
 

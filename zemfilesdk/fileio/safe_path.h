@@ -7,23 +7,31 @@
 
 namespace zemsdk_vq_infra {
 
-/// What `KZemMakeSafePath` keeps of a name, in whichever folder; it may be empty.
+/// Removes everything from the name of a file that could lead out of a folder: drives, `.`, `..` and
+/// separators at the start. Returns the remaining relative path, with `/` as the separator. The result can be
+/// empty.
 ZEMSDK_API KString KZemMakeSafeName(const char* name);
 
-/// Whether the folder itself, or anything that the relative name passes or means below it, is a link. What
-/// came with a scene may lead anywhere by one.
+/// Whether `folder` or a part of the relative path `name` inside it is a symbolic link. A link that came with
+/// a scene could lead to any other folder.
 ZEMSDK_API bool KZemLeadsThroughLink(const char* folder, const char* name = "");
 
-/// Where links end to be followed on the way to a media folder. A host may choose a link; one in the place of
-/// a folder that is named after its scene may be a neighbour's.
+/// Returns the folder inside which symbolic links must not be followed when media are written to `folder`.
+///
+/// If `folder` is the media folder of a scene (`.zmf`) or inside one, the result is the parent of the media
+/// folder. Another user could have replaced the media folder with a link, and this link must not be followed.
+/// Otherwise, the result is `folder` itself. The host has chosen this folder, so the folder itself can be a
+/// link.
 ZEMSDK_API std::string KZemGetMediaRoot(const KString& folder);
 
-/// Turns the name that a scene gives to a file into a path below `folder`. Scenes come from strangers, so
-/// every file that is written under such a name goes through here.
+/// Converts the name of a file in a scene to a path inside `folder`. Call this function before you write a
+/// file whose name comes from a scene. Otherwise, a malicious scene could overwrite any file.
 ///
-/// The name is split at separators of both kinds and loses its drive, "." and "..". `relativeName`, when
-/// given, receives what remains, with '/': the scene uses it from then on. False when nothing remains, or
-/// when a link below the folder stands in the way. Nothing is made.
+/// Drives, `.` and `..` are removed from the name. `relativeName` receives the rest of the name, with `/` as
+/// the separator. Store this name in the scene instead of the old one.
+///
+/// Returns false if nothing remains of the name, or if the path leads through a symbolic link inside
+/// `folder`. The function doesn't create any files or folders.
 ZEMSDK_API bool KZemMakeSafePath(const char* folder, const char* name, KString& path,
                                  KString* relativeName = nullptr);
 
