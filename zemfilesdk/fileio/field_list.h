@@ -67,9 +67,10 @@ public:
     char* GetValueC(int index, bool swap, bool* lost = nullptr);
     void* GetValueR(int index, bool swap, int* size, bool* lost = nullptr);
 
-    /// Returns the array at `index`. The result is empty if the value is missing or isn't an array of `T`. If
-    /// the array is damaged, the result is empty too, and `*damaged` becomes true. In all other cases,
-    /// `*damaged` becomes false. `T` can be any element type of the `GetValueArray...` functions below.
+    /// Returns the array at `index`. The result is empty if there is no array, or if the elements of a binary
+    /// array don't have the size of `T`. If the array is damaged, the result is empty too, and `*damaged`
+    /// becomes true. In all other cases, `*damaged` becomes false. `T` can be any element type of the
+    /// `GetValueArray...` functions below.
     template <typename T>
     KZemFieldArray<T> GetValueArray(int index, bool swap, bool* damaged = nullptr);
     /// Returns the array at `index`. The pointer only selects the element type, and the field list is

@@ -562,8 +562,8 @@ void* KZemFieldInstance::GetValueR(int index, bool swap, int* size, bool* lost)
 
 // Arrays.
 
-/// Reads an array. Returns false if it can't be read. If the value has another type, returns true and leaves
-/// `array` empty.
+/// Reads an array from a binary file. Returns false if it can't be read. If the value isn't an array, or its
+/// elements don't have the size of `T`, returns true and leaves `array` empty.
 template <typename T>
 bool KZemFieldInstance::ReadBinaryArray(int index, bool swap, KZemFieldArray<T>& array)
 {
@@ -620,8 +620,8 @@ bool KZemFieldInstance::ReadBinaryArray(int index, bool swap, KZemFieldArray<T>&
     return true;
 }
 
-/// Reads an array. Returns false if it can't be read. If the value has another type, returns true and leaves
-/// `array` empty.
+/// Reads an array from an ASCII file. Returns false if it can't be read. If the value isn't an array, returns
+/// true and leaves `array` empty.
 template <typename T>
 bool KZemFieldInstance::ReadTextArray(int index, KZemFieldArray<T>& array)
 {
