@@ -15,7 +15,8 @@ namespace {
 
 /// Sections and blocks up to this size are kept in memory completely.
 constexpr int64_t kMaxHeldLevelSize = 4 * 1024 * 1024;
-/// If a section or block isn't kept in memory, its values above this size are read only when they are needed.
+/// If a section or block is too large to be kept in memory, its values above this size are read only when
+/// they are needed.
 constexpr uint32_t kMaxHeldValueSize = 16 * 1024;
 
 constexpr size_t kMinSlots = 32;
@@ -60,8 +61,8 @@ bool IsSameName(std::string_view a, std::string_view b)
                                 [](char x, char y) { return KToLower(x) == KToLower(y); });
 }
 
-/// A name, with its first eight characters in lower case as a number. Most names differ in this number, so
-/// they can be compared quickly.
+/// A name, and a number that consists of its first eight characters in lower case. Most names differ in this
+/// number, so they can be compared quickly.
 struct OrderedName {
     uint64_t mStart;
     const char* mText;
@@ -367,12 +368,12 @@ bool KZemFieldListPrivate::SetBufferValues(KZemFieldInstance& record, int64_t po
     return true;
 }
 
-/// Copies the values of a record from the file. Large values stay in the file, and only their position is
-/// copied.
+/// Copies the values of a record from the file. The data of large values stays in the file: only its position
+/// and its first bytes are copied.
 bool KZemFieldListPrivate::SetLongBufferValues(KZemFieldInstance& record, int64_t position, uint32_t count,
                                                uint32_t size)
 {
-    // The copy of a value is never larger than the value in the file, or than `kMaxCopySize`.
+    // A copied value needs at most `kMaxCopySize` bytes, and never more than the value in the file.
     constexpr uint64_t kMaxCopySize = kMaxHeldValueSize + 64;
     char* const list = static_cast<char*>(mArena.Allocate(std::min<uint64_t>(size, count * kMaxCopySize)));
     char* next = list;
@@ -472,8 +473,8 @@ bool KZemFieldList::Parse()
         parsed = hasMemory = false;
     }
     list.SortFields();
-    // Don't return an incomplete list while a scene is being read. The reader would treat the missing records
-    // as if they weren't in the file.
+    // While a scene is being read, throw an exception instead of returning an incomplete list. The reader
+    // would treat the missing records as if they weren't in the file.
     if (!hasMemory) KThrowOnAllocFailure::ReturnNullOrThrow();
     return parsed;
 }

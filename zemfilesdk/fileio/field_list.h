@@ -23,13 +23,15 @@ private:
 
 /// A record of a native file.
 ///
-/// Each `GetValue...` function returns one of its values, converted to the requested type. If the value is
-/// missing or can't be converted, the result is 0, null, an empty string or an empty array.
+/// The functions from `GetValueByte` to `GetValueR` return one value of the record, converted to the
+/// requested type. They return 0, null or an empty string if the value is missing or can't be converted.
 ///
 /// Strings, raw values and arrays are valid until the next string, raw value or array of the same record is
 /// read. They also become invalid when the field list of the record is destroyed or reads another block.
 ///
-/// If `swap` is true, the functions reverse the bytes of each number in a binary file.
+/// If `swap` is true, the functions reverse the bytes of the numbers that they read from a binary file. This
+/// is necessary if the byte order of the file differs from that of the computer. In ASCII files, `swap` has
+/// no effect.
 class ZEMSDK_API KZemFieldInstance {
 public:
     int GetValueCount() const { return int(mValueCount); }
@@ -37,14 +39,15 @@ public:
     /// and all other values have `S`. Returns `S` if there is no value with this index.
     char GetValueType(int index) const;
 
+    /// Returns the index of the value that `KZem` reads next.
     int GetCurrentValue() const { return mCurrentValue; }
     int IncCurrentValue() { return ++mCurrentValue; }
     void SkipValues(int count) { mCurrentValue += count; }
     void InitCurrentValue() { mCurrentValue = 0; }
 
-    /// The functions from `GetValueByte` to `GetValueULL` return an integer. In binary files, a smaller
-    /// integer is sign-extended, and a larger one loses its high bytes. If the value isn't an integer, the
-    /// functions return its first bytes as an integer.
+    /// The functions from `GetValueByte` to `GetValueULL` return an integer. If a binary file contains an
+    /// integer of another size, a smaller one is sign-extended, and a larger one loses its high bytes. Binary
+    /// values of other types aren't converted: the functions return their first stored bytes as an integer.
     signed char GetValueByte(int index, bool swap);
     unsigned char GetValueUByte(int index, bool swap);
     short GetValueShort(int index, bool swap);
@@ -53,8 +56,9 @@ public:
     unsigned int GetValueUI(int index, bool swap);
     int64_t GetValueLL(int index, bool swap);
     uint64_t GetValueULL(int index, bool swap);
-    /// `GetValueF` and `GetValueD` return a floating-point number. They return 0 for numbers whose absolute
-    /// value is less than twice the smallest normal number of the return type.
+    /// `GetValueF` and `GetValueD` return a floating-point number. In binary files, they return 0 for
+    /// integers. They also return 0 for numbers that are almost 0: those whose absolute value is less than
+    /// twice the smallest normal number of the return type.
     float GetValueF(int index, bool swap);
     double GetValueD(int index, bool swap);
     char GetValueCH(int index, bool swap);
@@ -63,17 +67,18 @@ public:
     template <typename T>
     void GetValues(int index, bool swap, T* values, uint32_t count);
     /// `GetValueC` returns a string, and `GetValueR` returns raw bytes with their size. Both set `*lost` to
-    /// true if an existing value can't be read because of a file error or a lack of memory.
+    /// true if an existing value can't be read because of a file error or a lack of memory. Otherwise, they
+    /// don't change `*lost`.
     char* GetValueC(int index, bool swap, bool* lost = nullptr);
     void* GetValueR(int index, bool swap, int* size, bool* lost = nullptr);
 
-    /// Returns the array at `index`. The result is empty if there is no array, or if the elements of a binary
-    /// array don't have the size of `T`. If the array is damaged, the result is empty too, and `*damaged`
-    /// becomes true. In all other cases, `*damaged` becomes false. `T` can be any element type of the
-    /// `GetValueArray...` functions below.
+    /// Returns the array at `index`. The result is empty if the value isn't an array, or if the elements of a
+    /// binary array don't have the size of `T`. If the array can't be read, for example because it is
+    /// damaged, the result is empty too, and `*damaged` becomes true. In all other cases, `*damaged` becomes
+    /// false. `T` can be any element type of the `GetValueArray...` functions below.
     template <typename T>
     KZemFieldArray<T> GetValueArray(int index, bool swap, bool* damaged = nullptr);
-    /// Returns the array at `index`. The pointer only selects the element type, and the field list is
+    /// Returns the array at `index`. The last argument only selects the element type. The field list is
     /// ignored.
     template <typename T>
     KZemFieldArray<T> GetValueArray(int index, bool swap, KZemFieldList&, const T*)
@@ -81,7 +86,7 @@ public:
         return GetValueArray<T>(index, swap);
     }
     /// The `GetValueArray...` functions return the array at `index`. Their names specify the element type.
-    /// The field list is ignored.
+    /// `list` is ignored.
     KZemFieldArray<signed char> GetValueArraySBytes(int index, bool swap, KZemFieldList& list);
     KZemFieldArray<unsigned char> GetValueArrayBytes(int index, bool swap, KZemFieldList& list);
     KZemFieldArray<bool> GetValueArrayB(int index, bool swap, KZemFieldList& list);
@@ -181,21 +186,23 @@ public:
     KZemFieldList(const KZemFieldList&) = delete;
     KZemFieldList& operator=(const KZemFieldList&) = delete;
 
-    /// Reads the records of the list. Returns false if binary records are damaged, or if the file can't be
-    /// read completely. The records before the damage are kept. If the file isn't open, returns true, and the
-    /// list is empty.
+    /// Reads the records of the list. Returns false if binary records are damaged, if the file can't be read
+    /// completely, or if there isn't enough memory. The list then contains the records before the error. If
+    /// the file isn't open, returns true, and the list is empty.
     bool Parse();
-    /// Whether an ASCII list is damaged: its text ends inside a block or an unfinished record, or the section
-    /// has one closing brace too many. `Parse` reads the records of such a list anyway.
+    /// Whether an ASCII list is damaged: its text ends inside a block, a string or an unfinished record, or
+    /// more text follows a surplus closing brace. `Parse` returns true for such a list, and reads its records
+    /// anyway.
     ///
     /// Also returns true if a part of the file couldn't be read, or if `SetPositionToFirstBlock` has found a
-    /// damaged block. `Parse` reports all other damage in binary lists.
+    /// damaged block. For all other damage in binary lists, `Parse` returns false.
     bool IsDamaged() const;
     /// Enters the block of the first record if the record is called `name`. `Parse` then reads the records in
     /// this block. Returns false if the first record has another name or no block.
     ///
-    /// In a binary list, `next` receives the file position after the record. If a null record follows, `next`
-    /// is the position after the null record.
+    /// When a binary list enters the block, `next` receives the file position after the record. If a null
+    /// record follows, which marks the end of a list, `next` is the position after the null record. In all
+    /// other cases, `next` doesn't change.
     ///
     /// Also returns false if a binary block extends past the end of the file, if the file can't be read, or
     /// if there isn't enough memory. `IsDamaged` then returns true.

@@ -22,11 +22,13 @@ constexpr uint32_t kMaxSmallScratchSize = 4096;
 
 constexpr uint32_t kMaxArrayItems = 1u << 30;
 constexpr uint64_t kMaxArrayBytes = 0x7FFFFFFF;
-/// The highest compression ratio that zlib can reach. A higher one means that the array is damaged.
+/// The highest compression ratio that zlib can reach. If the ratio of an array is higher, the array is
+/// damaged.
 constexpr uint64_t kMaxInflation = 1032;
-/// Together, the decompressed arrays of a section may have a size of `kFreeInflation` plus
-/// `kMaxFileInflation` times the size of the section. `kFreeInflation` is for small sections, which can
-/// consist only of highly compressible arrays, such as equal normals. Large sections also contain other data.
+/// `kFreeInflation` and `kMaxFileInflation` limit the total size of the decompressed arrays in a section, so
+/// that a small malicious file can't fill the memory. The limit is `kFreeInflation` plus `kMaxFileInflation`
+/// times the size of the section. Small sections need the constant part, because they can consist only of
+/// highly compressible arrays, such as equal normals. Large sections also contain other data.
 constexpr uint64_t kFreeInflation = 1 << 30;
 constexpr uint64_t kMaxFileInflation = 200;
 
@@ -64,8 +66,8 @@ T LoadWhole(const char* bytes, uint64_t available, bool swap)
     return swap ? Swapped(value) : value;
 }
 
-/// Returns 0 for numbers so close to 0 that they can have fewer significant digits than others. Returns all
-/// other numbers unchanged.
+/// Replaces numbers that are almost 0 with 0, because they can have fewer significant digits than others.
+/// Returns all other numbers unchanged.
 double FlushSmall(double value)
 {
     return value != 0 && std::fabs(value) < 2 * std::numeric_limits<double>::min() ? 0 : value;
@@ -94,8 +96,8 @@ int32_t ParseInt32(const char* text)
     return int32_t(std::clamp<int64_t>(ParseInt64(text), INT32_MIN, INT32_MAX));
 }
 
-/// Parses a floating-point number. ASCII files contain numbers with only 15 digits, so the largest `double`
-/// is rounded up to a number that no `double` can represent. For this number, the function returns the
+/// Parses a floating-point number. ASCII files contain only 15 digits of each number, so the largest `double`
+/// is rounded up to a number that is too large for a `double`. For this number, the function returns the
 /// largest `double`.
 double ParseNumber(const char* text)
 {
@@ -130,14 +132,14 @@ T ParseValue(const char* text)
 }
 
 /// The type that `std::from_chars` parses before the number is converted to `T`. This is faster than
-/// `ParseValue<T>`, and the result is the same for most numbers.
+/// `ParseValue<T>`, which is needed only for unusual numbers.
 template <typename T>
 using PlainNumber = std::conditional_t<
     std::is_floating_point_v<T>, double,
     std::conditional_t<sizeof(T) == 8, T, std::conditional_t<std::is_same_v<T, unsigned>, unsigned, int>>>;
 
-/// Parses a string that contains only a plain number. This is faster than `ParseValue`, and the result is the
-/// same. Returns false for all other strings.
+/// Parses a string that contains only an ordinary number. This is faster than `ParseValue` and `ParseNumber`.
+/// Returns false for all other strings.
 template <typename T>
 bool ParsePlain(const char* text, const char* end, T& value)
 {
@@ -155,8 +157,8 @@ class ArrayText {
 public:
     ArrayText(const char* text, size_t size) : mNext(text), mEnd(text + size) {}
 
-    /// Skips the name of the record that contains the numbers. Returns false if the name has other characters
-    /// than letters.
+    /// Skips the name of the record that contains the numbers. Returns false if the name contains anything
+    /// but letters.
     bool SkipName()
     {
         while (mNext < mEnd && IsBlank(*mNext)) ++mNext;
@@ -166,8 +168,8 @@ public:
 
     enum EResult { eNumber, eEnd, eUnusual };
 
-    /// Reads the next number. Returns `eUnusual` if something other than a number follows, such as quotes, a
-    /// comment, a block or another name.
+    /// Reads the next number. Returns `eUnusual` at quotes, comments, blocks and further names, which this
+    /// class can't parse. The caller then has to parse the whole block like other records.
     template <typename T>
     EResult Next(T& value)
     {
@@ -253,8 +255,8 @@ bool KZemFieldListPrivate::CanInflate(uint64_t size)
     return outermost.mInflated <= kFreeInflation + kMaxFileInflation * stored;
 }
 
-/// Returns a buffer for a converted value, or null if there isn't enough memory. The buffer replaces the one
-/// with the previous converted value of this record.
+/// Returns a buffer for a converted value, or null if there isn't enough memory. The previous converted value
+/// of this record becomes invalid.
 char* KZemFieldInstance::GetScratch(uint64_t size)
 {
     if (size <= mScratchSize) return mScratch;
@@ -297,8 +299,8 @@ struct KZemFieldInstance::Value {
     }
 };
 
-/// Copies the data of a value to a buffer that has space for a terminating zero byte. Returns null and sets
-/// `*lost` to true if the file can't be read or there isn't enough memory.
+/// Copies the data of a value to a buffer with space for a terminating zero byte, and returns the buffer.
+/// Returns null and sets `*lost` to true if the file can't be read or there isn't enough memory.
 char* KZemFieldInstance::CopyPayload(const Value& value, uint64_t size, bool* lost)
 {
     char* copy = GetScratch(size + 1);
@@ -473,7 +475,8 @@ void KZemFieldInstance::GetValues(int index, bool swap, T* values, uint32_t coun
         }
         if (IsText() || index != mFoundValue || uint32_t(index) >= mValueCount) continue;
 
-        // The next values usually have the same type. Read them directly, without searching for each value.
+        // The next values usually have the same type as this one. Read them directly, which is faster than
+        // searching for each value.
         const uint32_t held = (mValuesSize - mFoundOffset) / kSize;
         const auto most = uint32_t(std::min<uint64_t>(mValueCount - uint32_t(index), held));
         const char* value = mValues + mFoundOffset;

@@ -10,12 +10,13 @@ namespace zemsdk_vq_infra {
 
 class KZem;
 
-/// The default camera, resolution mode and image size for rendering the scene of a native file.
+/// The camera, resolution mode and image size with which a scene is rendered by default. Native files store
+/// them in their header.
 class ZEMSDK_API KDefaultRenderResolution {
 public:
     void Reset() { *this = KDefaultRenderResolution(); }
 
-    /// Whether the other members have been set.
+    /// Whether the members below have been set.
     bool mValid = false;
     KString mCameraName;
     KString mResolutionMode;
@@ -23,8 +24,8 @@ public:
     double mResolutionH = 0.0;
 };
 
-/// The information in the header of a native file. `KZem` fills it in when a file is opened. When a file is
-/// created, `KZem` uses only the version and the render resolution.
+/// The information in the header of a native file. When `KZem` opens a file, it fills in the members. When it
+/// creates a file, it uses only the version and the render resolution.
 class ZEMSDK_API KZemFileHeaderInfo {
 public:
     KZemFileHeaderInfo() = default;
@@ -34,8 +35,8 @@ public:
 
     virtual void Reset();
 
-    /// Override this function to read additional records of the header from `file`. It is called while a file
-    /// is being opened. If it returns false, opening the file fails.
+    /// Override this function to read additional records of the header from `file`. `KZem` calls the function
+    /// while it opens a file with a header extension. If the function returns false, opening the file fails.
     virtual bool ReadExtendedHeaderInformation(KZem* file);
 
     KDefaultRenderResolution mDefaultRenderResolution;

@@ -10,9 +10,9 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-/// Whether a stream reads the file called `name`. Compares their contents, because a stream can have the name
-/// of an unrelated file, for example if it reads an entry of an archive. It is enough to compare the size,
-/// the end and the start, which contains the time of the save.
+/// Whether a stream reads the file called `name`. A stream can have the name of an unrelated file, for
+/// example if it reads an entry of an archive. So compare the size, the first bytes and the last bytes. This
+/// is enough, because the first bytes of a scene contain the time when it was saved.
 bool IsFileOf(KChainedFile& stream, const KString& name)
 {
     KFile file;

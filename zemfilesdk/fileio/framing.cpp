@@ -15,21 +15,23 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-/// The start of a binary file, including the terminating zero byte.
+/// The first bytes of each binary file. They include the terminating zero byte.
 constexpr char kMagic[] = "Morvena ZEM Binary  ";
 constexpr char kEndOfText = 0x1A;
 constexpr int kHeaderSize = 27;
-/// The version in the header of files before version 6. Their header extension contains the actual version.
+/// The version that the header contains in all files before version 6. The header extension of these files
+/// contains the actual version.
 constexpr uint32_t kOldHeaderVersion = 3000;
 
-// A section ends with a stamp, zeros up to the next multiple of 16 bytes, a footer block and a trailer.
+// A section ends with a stamp that is calculated from the creation time, zeros up to the next multiple of 16
+// bytes, a footer block and a trailer.
 constexpr int kAlignment = 16;
 constexpr int kFooterBlockSize = 128;
 constexpr int kFooterSize = kFooterBlockSize + kAlignment;
 constexpr unsigned char kTrailer[kAlignment] = {0xAE, 0x65, 0x2A, 0xE9, 0x04, 0x1D, 0x46, 0x1D,
                                                 0x28, 0x5B, 0x1E, 0x0A, 0xA3, 0x2E, 0x67, 0xAC};
 
-/// The version of an extension section if its footer doesn't contain one.
+/// The version that is assumed for an extension section if its footer doesn't contain the version.
 constexpr uint32_t kOldSectionVersion = 4000;
 
 constexpr char kOldFormat[] = "Trobane";
@@ -149,11 +151,11 @@ bool KZemEnginePrivate::BinaryReadSectionPosition()
     mSectionPositions.assign(1, mainStart);
     mSectionVersions.assign(1, mFileVersion);
 
-    // Find the sections from the last to the first. The footer of each section contains the distance to its
-    // start, and the previous section ends there.
+    // Find the sections, starting with the last one. The footer of an extension section contains the distance
+    // to the start of the section. The previous section ends there.
     int64_t end = GetFileEnd();
-    // The sections of an encrypted file end with a complete cipher block. Ignore the checksum after it: with
-    // the checksum, the footer would be expected at the wrong position.
+    // In an encrypted file, a checksum follows the last complete cipher block. Exclude the checksum, because
+    // the position of the footer is calculated from the end of the section.
     if (mEncrypted) end -= (end - mainStart) % kZemCipherBlock;
     int64_t start = 0;
     uint32_t version = 0;
@@ -195,7 +197,7 @@ bool KZemEnginePrivate::ASCIIReadHeader()
     // file.
     mFile->Read(buffer, sizeof(buffer) - 1);
     *std::find(buffer, std::end(buffer) - 1, '\n') = 0;
-    // Some text editors write a byte order mark at the start of UTF-8 files.
+    // Skip the byte order mark that some text editors write at the start of UTF-8 files.
     constexpr std::string_view kByteOrderMark = "\xEF\xBB\xBF";
     const bool isMarked = std::string_view(buffer).substr(0, kByteOrderMark.size()) == kByteOrderMark;
     const size_t start = isMarked ? kByteOrderMark.size() : 0;

@@ -21,7 +21,8 @@ constexpr int kKeyOffset = 72;
 
 constexpr char kPasswordRecord[] = "NodeId";
 constexpr char kOldPasswordRecord[] = "Param2a";
-/// A scrambled password is stored as a string. So each of its bytes can have 255 values, from 1 to 255.
+/// The number of values that a byte of a scrambled password can have. 0 isn't possible, because the password
+/// is stored as a zero-terminated string.
 constexpr int kTextBytes = 255;
 constexpr unsigned char kPasswordShifts[] = {0x71, 0x08, 0x93, 0xC1, 0xD9, 0x03, 0xA1, 0xCF,
                                              0xFE, 0x69, 0xC1, 0xDB, 0xD1, 0x4B, 0xB9, 0x90};

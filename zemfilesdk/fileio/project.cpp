@@ -27,7 +27,8 @@ constexpr char kTemporaryExtension[] = ".tmp";
 constexpr char kDataFileName[] = "Project";
 
 constexpr char kHeaderExtension[] = "ZEMHeaderExtension";
-/// The versions of the header extension. Each version adds the records that its name mentions.
+/// The versions of the header extension. Each version adds the records that its name mentions. New files have
+/// the version `eHeaderVersion`.
 enum EHeaderVersion {
     eHeaderWithResolution = 1001,
     eHeaderWithTime = 1002,
@@ -68,12 +69,13 @@ KString GetFolder(const KString& path)
 }
 
 constexpr const char* kTextData = ".txt";
-/// An older project is a folder with the file "Project.txt" or "Project.bin". If it has both, the first one
-/// is opened.
+/// Old versions stored a scene in a folder, as "Project.txt" or "Project.bin". If the folder contains both
+/// files, "Project.txt" is opened.
 constexpr const char* kDataExtensions[] = {kTextData, ".bin"};
 
-/// Whether the file belongs to an older project. A text file of the user can have the same name, but ASCII
-/// projects start with a comment. If the file can't be read, it is treated as part of a project.
+/// Whether `path` is a scene that an old version has stored in a folder, and not an unrelated text file with
+/// the same name. ASCII scenes start with a comment, so their first character is `;`. Returns true if the
+/// file exists but can't be read.
 bool IsProjectData(const KString& path)
 {
     if (!platform::IsRegularFile(path.Buffer())) return false;
@@ -83,8 +85,8 @@ bool IsProjectData(const KString& path)
     return file.Read(&first, 1) == 1 ? first == ';' : file.GetError() != 0;
 }
 
-/// Returns the time of the save that is stored in the file, or nothing if there is none. The modification
-/// time of the file can't be used, because copying a folder can change it.
+/// Returns the time when a scene was saved. Reads this time from the header of the file, because copying a
+/// folder can change the modification times of its files. Returns nothing if the time can't be read.
 std::optional<std::array<int32_t, std::size(kTimeRecords)>> GetSavingTime(const KString& path)
 {
     KZem file;
@@ -96,9 +98,9 @@ std::optional<std::array<int32_t, std::size(kTimeRecords)>> GetSavingTime(const 
     return time;
 }
 
-/// Whether to open the older project in `folder` instead of the file `fileName`. If both exist, the one that
-/// was saved last is opened, or the file if this can't be found out. Returns false if `folder` is an
-/// unrelated folder of the user without a project.
+/// Whether to open the scene that an old version has stored in `folder`, instead of the file `fileName`. If
+/// both exist, returns true only if the scene in `folder` was saved later. Returns false if `folder` contains
+/// no scene: it can be an unrelated folder of the user.
 bool HoldsProject(const KString& folder, const KString& fileName)
 {
     const bool hasFile = platform::IsRegularFile(fileName.Buffer());
@@ -119,8 +121,8 @@ uint32_t GetWrittenVersion(int version)
     return isKnown ? uint32_t(version) : kDefaultVersion;
 }
 
-/// Returns the version of a new file: the one in `info` if it is supported, or else the default. Also sets it
-/// in `info`.
+/// Returns the version for a new file. This is the version in `info` if the library can write it, otherwise
+/// the default version. Also stores the result in `info`.
 uint32_t TakeVersion(KZemFileHeaderInfo* info)
 {
     const uint32_t version = GetWrittenVersion(info ? info->mFileVersion : 0);
@@ -146,7 +148,7 @@ bool KZemEnginePrivate::OpenFile(const KString& path)
 {
     mOpenedPath = path;
     mOpenMode = eOpenReadWrite;
-    // Don't open a pipe for reading and writing: reading from it would never end.
+    // Open only regular files. Reading from a pipe that is also open for writing would never end.
     if (!platform::IsRegularFile(path.Buffer())) return false;
     mSourceFile = path;
     if (mFile->Open(path, "r+b")) return true;
@@ -163,8 +165,8 @@ bool KZemEnginePrivate::FinishOpen(bool strict, bool checkCRC, bool openMainSect
     } else {
         mFile->Close();
     }
-    // Keep the information from the header, but not the pointer to the stream: after a failure, the caller
-    // can delete the stream.
+    // Keep the information from the header, but release the stream: after a failure, the caller can delete
+    // the stream.
     ReleaseFile();
     return false;
 }
@@ -198,8 +200,8 @@ bool KZem::ProjectOpen(KFile* stream, KZemReader* reader, bool checkCRC, bool op
     if (stream) {
         engine.mFile->Open(stream);
         name = engine.mFile->GetFullFileName();
-        // Use the stream's name only if it is the name of a file on disk. Other streams have no folder with
-        // media, even if they have a name.
+        // Use the name of the stream as the path of the scene only if the stream reads the file with this
+        // name. Otherwise, the library would look for the media of the scene next to an unrelated file.
         if (!KZemGetFileOf(*engine.mFile).IsEmpty()) {
             engine.mSourceFile = name;
             engine.mProjectName = WithExtension(name);
@@ -255,7 +257,7 @@ bool KZem::ProjectOpenReadOnly(const char* name)
     engine.mFileName = ExtractFileName(engine.mProjectName);
     engine.mOpenedPath = engine.mProjectName;
     engine.mOpenMode = KZemEnginePrivate::eOpenReadOnly;
-    // Opening a pipe would block until another process writes to it.
+    // Open only regular files. Opening a pipe would block until another process opens it for writing.
     if (platform::IsRegularFile(engine.mProjectName.Buffer())) engine.mFile->Open(engine.mProjectName, "rb");
     return engine.FinishOpen(false, false, true, nullptr);
 }
@@ -275,8 +277,8 @@ bool KZemEnginePrivate::ProjectReadHeader(bool strict, bool checkCRC, bool openM
     if (info) info->mCreationTimeStampPresent = info->mDefaultRenderResolution.mValid = false;
     mBinary = BinaryReadHeader();
     if (!mBinary && !ASCIIReadHeader()) {
-        // A file without a header can be an ASCII file of version 1. But if reading has failed, the header
-        // might exist.
+        // A file without a header can be an ASCII file of version 1. But if reading has failed, the file
+        // might have a header that couldn't be read.
         if (strict || mFile->GetError() != 0) {
             Fail(KZem::eFileCorrupted, KString("File is corrupted ") + mOpenedPath);
             return false;
@@ -304,8 +306,8 @@ bool KZemEnginePrivate::ProjectReadHeader(bool strict, bool checkCRC, bool openM
         Fail(KZem::eFileCorrupted);
         return false;
     }
-    // Return the version in the footer of the main section, which can be more exact than the one in the
-    // header.
+    // Return the version in the footer of the main section if there is one. In files before version 6, the
+    // header doesn't contain the exact version.
     if (info) info->mFileVersion = mEngine.ProjectGetSectionVersion(0);
     return !openMainSection || ProjectOpenSection(0);
 }
@@ -333,9 +335,9 @@ bool KZemEnginePrivate::ProjectReadExtendedHeader(int64_t& position, KZemFileHea
             Fail(KZem::eFileVersionNotSupportedYet, "Encryption type is not supported");
             result = false;
         }
-        // A null record after the header extension has been skipped. If an encryption key or a record
-        // follows, the null record belongs to the header. Otherwise, it belongs to an empty main section, so
-        // go back to it.
+        // If a null record follows the header extension, `position` is after the null record. This is correct
+        // if an encryption key or another record follows, because the null record then belongs to the header.
+        // Otherwise, the null record belongs to an empty main section, so go back to it.
         const auto getRecordEnd = [&](int64_t head) -> int64_t {
             char end[sizeof(uint32_t)];
             if (head + int64_t(sizeof(end)) > fileEnd) return 0;
@@ -394,8 +396,9 @@ void KZemEnginePrivate::ReadHeaderInfo(int headerVersion, KZemFileHeaderInfo& in
 
 // Creating files.
 
-/// Prepares the engine for a new file. Returns false if the engine still has an error. The caller must not
-/// open the file in this case: that would delete its content, and the engine couldn't write anything.
+/// Prepares the engine for a new file. Returns false if the engine has an earlier error, because it then
+/// doesn't write anything. In this case, the caller must not open the file: this would delete the existing
+/// content.
 bool KZemEnginePrivate::BeginCreate(KZemWriter* writer, KString name)
 {
     ProjectBegin(nullptr, writer, name);
@@ -464,7 +467,7 @@ bool KZem::ProjectWriteHeader(const KZemFileHeaderInfo* info)
 bool KZem::ProjectWrite_BeginFileHeader()
 {
     KZemEnginePrivate& engine = *mPrivate;
-    // Write the header only to a new file that has none. Otherwise, existing content would be overwritten.
+    // Write the header only once, and only to a new file. Otherwise, it would overwrite existing content.
     const bool isNew =
         engine.mOpenMode == KZemEnginePrivate::eOpenCreated && engine.mSectionPositions.empty();
     if (!engine.mFile || !engine.mFile->IsOpened() || !isNew) {
@@ -591,8 +594,8 @@ bool KZem::ProjectClose(void** memoryBlock, uint64_t* size)
     return !lost;
 }
 
-/// Returns the position after the last section that was written, including the padding of encrypted files. If
-/// the file is in a block of memory, the block can be larger.
+/// Returns the file position after the last section that was written, including the padding of encrypted
+/// files. If the file is in a block of memory, the block can be larger.
 uint64_t KZemEnginePrivate::GetStoredEnd() const
 {
     if (!mEncrypted || mSectionPositions.empty()) return uint64_t(mWrittenEnd);
@@ -634,8 +637,8 @@ bool KZem::SwapFromTmpProject(const char* name, KString* errorText)
                     "   Current saved file will be named " + temporary);
     }
 
-    // Delete the folder of the older project, which the new file replaces. A folder without project data
-    // belongs to the user, so keep it.
+    // If an old version has stored the scene in a folder, the new file replaces this folder too, so delete
+    // it. Keep a folder without a scene, because it belongs to the user.
     const KString folder = ChangeFileExtension(target, kZemDataExtension);
     if (isReplaced && HoldsProject(folder, "") && !KDirectoryRemove(folder, true)) {
         return fail(KString("Failed at remove the older version of the file ") + folder +

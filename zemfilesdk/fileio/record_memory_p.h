@@ -37,7 +37,7 @@ public:
     KZemArena(const KZemArena&) = delete;
     KZemArena& operator=(const KZemArena&) = delete;
 
-    /// Returns memory with an alignment that is sufficient for every type.
+    /// Returns `size` bytes of memory, which are aligned for any built-in type.
     void* Allocate(size_t size)
     {
         size = (size + kAlignment - 1) & ~(kAlignment - 1);
@@ -66,7 +66,7 @@ private:
 /// A buffer with the part of a file that is being read.
 ///
 /// While the file is read from start to end, the window reads larger and larger parts in advance, so that
-/// many small reads are fast. After a jump to another position, it starts with a small part again.
+/// many small reads are fast. After a jump backwards or far ahead, it starts with a small part again.
 class KZemFileWindow {
 public:
     /// Selects the file to read. Bytes after the position `end` are never read.

@@ -7,8 +7,8 @@ namespace zemsdk_vq_infra {
 /// The maximum length of a record's name in a binary file, in bytes.
 inline constexpr size_t kZemMaxRecordName = 255;
 
-/// Whether a record with this name can be written and found again when the file is read.
-/// `KZem::FieldWriteBegin` fails for all other names.
+/// Whether a record with this name can be written, and found again when the file is read. If not,
+/// `KZem::FieldWriteBegin` fails.
 bool KZemIsRecordName(const char* name, bool isBinary);
 
 }  // namespace zemsdk_vq_infra

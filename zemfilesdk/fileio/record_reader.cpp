@@ -20,7 +20,7 @@ constexpr char GetArrayCode()
     return sizeof(T) == 1 ? 'c' : sizeof(T) == 2 ? 'h' : sizeof(T) == 4 ? 'i' : 'l';
 }
 
-/// Returns the next value of the current record.
+/// Returns the next value of the current record, or 0 if no record is open.
 template <typename T>
 T ReadValue(KZemEnginePrivate& engine, T (KZemFieldInstance::*getter)(int, bool))
 {

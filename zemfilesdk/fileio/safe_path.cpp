@@ -60,7 +60,7 @@ bool KZemLeadsThroughLink(const char* folder, const char* name)
         depth += level == ".." ? -1 : 1;
         const auto status = GetOwnStatus(path.c_str());
         if (level != ".." && depth > 0 && std::filesystem::is_symlink(status)) return true;
-        // The rest of the path doesn't exist either, so it can't contain a link.
+        // If this part of the path doesn't exist, the rest doesn't exist either and can't contain a link.
         if (!std::filesystem::exists(status)) return false;
     }
     return false;
@@ -86,7 +86,7 @@ bool KZemMakeSafePath(const char* folder, const char* name, KString& path, KStri
     for (size_t end = levels.find('/'); end != levels.npos; end = levels.find('/', end + 1)) {
         const auto status = GetOwnStatus(MakeFullPathNoClean(folder, levels.substr(0, end).c_str()));
         if (std::filesystem::is_symlink(status)) return false;
-        // The rest of the path doesn't exist either, so it can't contain a link.
+        // If this part of the path doesn't exist, the rest doesn't exist either and can't contain a link.
         if (!std::filesystem::exists(status)) break;
     }
     path = MakeFullPathNoClean(folder, kept);

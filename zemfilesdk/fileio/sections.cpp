@@ -65,22 +65,23 @@ bool KZemEnginePrivate::BinaryReadSectionHeader()
 
     mFile->SetPosition(mReadList->GetEndPosition());
     const bool hasOwnFooter = BinaryHasOwnFooter();
-    // In a file with footers, the records must be followed by a footer and nothing else. If they aren't, the
-    // file is damaged: a record has a wrong end position.
+    // If the file ends with a footer, only a footer can follow the records of a section. If anything else
+    // follows, a record has a wrong end position, so the file is damaged.
     if (mEndsInFooter && !hasOwnFooter && !BinaryLeavesOnlyFooter()) return false;
     if (!hasId && !hasSource && !hasTime) {
-        // If none of these records exist, another program has written the section. Then it can't have a
-        // footer of this library.
+        // Each section that this library writes contains some of these records, and ends with a footer. If
+        // all of them are missing, another program has written the section. But if the last section
+        // nevertheless has a footer of this library, the file is damaged.
         const bool isLast = size_t(mCurrentSection) + 1 == mSectionPositions.size();
         if (!isLast) return true;
-        // If there are hardly any records but many bytes follow, the section is encrypted, and the header is
-        // damaged: it doesn't mention the encryption.
+        // If there are hardly any records but many bytes follow, the section is encrypted. Because the header
+        // doesn't mention the encryption, the header is damaged.
         return !hasOwnFooter && (mReadList->GetFieldCount() > 1 || BinaryLeavesOnlyFooter());
     }
     char stamp[kZemStampSize];
     if (!hasTime || (!hasId && !hasSource) || BinaryReadSectionFooter(stamp) != kZemStampSize) return false;
-    // If another program has written the footer, the stamp can't be checked, because it can be calculated in
-    // a different way.
+    // If another program has written the footer, the stamp can't be checked: the program can have calculated
+    // it in a different way.
     if (!hasOwnFooter) return true;
 
     int size = 0;
@@ -147,7 +148,8 @@ bool KZem::ProjectCreateExtensionSection(bool overwriteLast)
 {
     KZemEnginePrivate& engine = *mPrivate;
     const bool isOpen = engine.mFile && engine.mFile->IsOpened();
-    // After an error, the engine writes nothing. So it must not remove the section that should be replaced.
+    // After an error, the engine can't write a new section. So it must not remove the old section that the
+    // new one would replace.
     const bool isIntact = !engine.mLost && GetLastErrorID() == eNoError;
     if (!isOpen || engine.mCurrentSection >= 0 || !engine.mBinary || engine.mSectionPositions.empty() ||
         !isIntact) {

@@ -28,8 +28,8 @@ std::string ToText(float value)
         text.erase(text.find_last_not_of('0') + 1);
         if (text.back() == '.') text.pop_back();
     }
-    // Six decimals aren't always enough, for example for small numbers. In this case, use as many digits as
-    // necessary.
+    // Six decimals aren't enough for some numbers, such as very small ones. Write these numbers with as many
+    // digits as necessary.
     return float(ParseDouble(text.c_str())) == value ? text : FormatShortest(value);
 }
 
@@ -111,8 +111,8 @@ void WriteTime(KZem& file, const KTime& value)
 
 }  // namespace
 
-// Defines two functions for each type: one adds a value to the open record, and the other writes a new record
-// with the value.
+// Defines two functions for a type of values. One adds a value to the open record. The other writes a new
+// record that contains only this value.
 #define ZEM_WRITE_VALUE(OPERATION, TYPE, STATEMENT)                                                          \
     void KZem::OPERATION(TYPE value)                                                                         \
     {                                                                                                        \

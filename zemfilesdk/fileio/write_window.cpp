@@ -21,7 +21,7 @@ void KZemWriteWindow::Attach(KChainedFile* file)
 bool KZemWriteWindow::Detach()
 {
     Flush();
-    // Without free space in the buffer, `Write` always calls `WriteLong`, which does nothing if there is no
+    // Leave no free space in the buffer. `Write` then always calls `WriteLong`, which does nothing without a
     // file.
     mEnd = mNext;
     mFile = nullptr;

@@ -9,13 +9,13 @@
 
 namespace zemsdk_vq_infra {
 
-/// Buffers the end of a file that is being written. The header of a record contains sizes that are known only
-/// when the record is complete. Usually, the header is still in the buffer then and can be changed there.
-/// Otherwise, it is changed in the file.
+/// Buffers the last bytes of a file that is being written, so that they can still be changed in memory. This
+/// is for the headers of records: they contain sizes that are known only when the record is complete. If a
+/// header is no longer in the buffer, it is changed in the file.
 ///
-/// While a file is attached, other code must not write to it or change its position. If this is necessary,
-/// call `Flush` before it and `Attach` after it. The window remembers an error until the next call of
-/// `Attach`.
+/// While a file is attached, other code must not write to the file or change its position. If other code has
+/// to do this, call `Flush` before and `Attach` afterwards. The window remembers an error until the next call
+/// of `Attach`.
 class ZEMSDK_API KZemWriteWindow {
 public:
     /// Starts writing at the current position of the file. Forgets earlier errors.
@@ -57,7 +57,7 @@ private:
     void Put(const void* data, uint64_t size);
 
     KChainedFile* mFile = nullptr;
-    /// The position of the buffered bytes in the file. The file itself is at this position too.
+    /// The file position where the buffered bytes belong. This is also the current position of `mFile`.
     int64_t mStart = 0;
     std::unique_ptr<char[]> mBytes;
     char* mNext = nullptr;
