@@ -11,7 +11,7 @@ namespace zemsdk_vq_infra {
 class KZemFieldList;
 struct KZemFieldListPrivate;
 
-/// The numbers of an array value. Never null: an empty one points to a zero.
+/// The elements of an array in a record. `mData` is never null: in an empty array, it points to a single 0.
 template <typename T>
 struct KZemFieldArray {
     int mCount = 0;
@@ -21,23 +21,33 @@ private:
     inline static const T kZero{};
 };
 
-/// One record: its values as they stand in the file, converted only when they are asked for.
+/// A record of a native file.
 ///
-/// Texts, raw values and arrays stay good until the next such value of the same record is read, or until the
-/// list is released. A value that can't be read as the type asked for gives 0, an empty text or an empty
-/// array.
+/// The functions from `GetValueByte` to `GetValueR` return one value of the record, converted to the
+/// requested type. They return 0, null or an empty string if the value is missing or can't be converted.
+///
+/// Strings, raw values and arrays are valid until the next string, raw value or array of the same record is
+/// read. They also become invalid when the field list of the record is destroyed or reads another block.
+///
+/// If `swap` is true, the functions reverse the bytes of the numbers that they read from a binary file. This
+/// is necessary if the byte order of the file differs from that of the computer. In ASCII files, `swap` has
+/// no effect.
 class ZEMSDK_API KZemFieldInstance {
 public:
     int GetValueCount() const { return int(mValueCount); }
-    /// The code of the value; for texts 'a' at the head of an array, else 'S'.
+    /// Returns the type code of a value, such as `I` for an `int`. In ASCII files, arrays have the code `a`,
+    /// and all other values have `S`. Returns `S` if there is no value with this index.
     char GetValueType(int index) const;
 
+    /// Returns the index of the value that `KZem` reads next.
     int GetCurrentValue() const { return mCurrentValue; }
     int IncCurrentValue() { return ++mCurrentValue; }
     void SkipValues(int count) { mCurrentValue += count; }
     void InitCurrentValue() { mCurrentValue = 0; }
 
-    /// Integers are read in the width that they were stored in, with their sign, and then widened or cut.
+    /// The functions from `GetValueByte` to `GetValueULL` return an integer. If a binary file contains an
+    /// integer of another size, a smaller one is sign-extended, and a larger one loses its high bytes. Binary
+    /// values of other types aren't converted: the functions return their first stored bytes as an integer.
     signed char GetValueByte(int index, bool swap);
     unsigned char GetValueUByte(int index, bool swap);
     short GetValueShort(int index, bool swap);
@@ -46,27 +56,37 @@ public:
     unsigned int GetValueUI(int index, bool swap);
     int64_t GetValueLL(int index, bool swap);
     uint64_t GetValueULL(int index, bool swap);
-    /// Numbers too small to be stored with full precision are 0.
+    /// `GetValueF` and `GetValueD` return a floating-point number. In binary files, they return 0 for
+    /// integers. They also return 0 for numbers that are almost 0: those whose absolute value is less than
+    /// twice the smallest normal number of the return type.
     float GetValueF(int index, bool swap);
     double GetValueD(int index, bool swap);
     char GetValueCH(int index, bool swap);
-    /// As many values, from that one on, as `GetValueI`, `GetValueF` and `GetValueD` give them.
+    /// Reads `count` consecutive values, starting at `index`. `T` can be `int`, `float` or `double`. The
+    /// results are the same as those of `GetValueI`, `GetValueF` or `GetValueD`.
     template <typename T>
     void GetValues(int index, bool swap, T* values, uint32_t count);
-    /// `lost`, when given, becomes true when the file or the memory fails to deliver a value that is there.
+    /// `GetValueC` returns a string, and `GetValueR` returns raw bytes with their size. Both set `*lost` to
+    /// true if an existing value can't be read because of a file error or a lack of memory. Otherwise, they
+    /// don't change `*lost`.
     char* GetValueC(int index, bool swap, bool* lost = nullptr);
     void* GetValueR(int index, bool swap, int* size, bool* lost = nullptr);
 
-    /// `damaged`, when given, tells an array that can't be read from an empty one. For the eleven types of
-    /// array values.
+    /// Returns the array at `index`. The result is empty if the value isn't an array, or if the elements of a
+    /// binary array don't have the size of `T`. If the array can't be read, for example because it is
+    /// damaged, the result is empty too, and `*damaged` becomes true. In all other cases, `*damaged` becomes
+    /// false. `T` can be any element type of the `GetValueArray...` functions below.
     template <typename T>
     KZemFieldArray<T> GetValueArray(int index, bool swap, bool* damaged = nullptr);
-    /// The same by the type of the last argument, or by name. The record knows its list.
+    /// Returns the array at `index`. The last argument only selects the element type. The field list is
+    /// ignored.
     template <typename T>
     KZemFieldArray<T> GetValueArray(int index, bool swap, KZemFieldList&, const T*)
     {
         return GetValueArray<T>(index, swap);
     }
+    /// The `GetValueArray...` functions return the array at `index`. Their names specify the element type.
+    /// `list` is ignored.
     KZemFieldArray<signed char> GetValueArraySBytes(int index, bool swap, KZemFieldList& list);
     KZemFieldArray<unsigned char> GetValueArrayBytes(int index, bool swap, KZemFieldList& list);
     KZemFieldArray<bool> GetValueArrayB(int index, bool swap, KZemFieldList& list);
@@ -79,7 +99,7 @@ public:
     KZemFieldArray<int64_t> GetValueArrayLL(int index, bool swap, KZemFieldList& list);
     KZemFieldArray<uint64_t> GetValueArrayULL(int index, bool swap, KZemFieldList& list);
 
-    /// Where the record's block begins in the file; 0 when it has none.
+    /// Returns the position of the record's block in the file, or 0 if the record has no block.
     int64_t GetExtensionPosition() const { return mExtensionPosition; }
 
 private:
@@ -101,9 +121,10 @@ private:
     char* CopyPayload(const Value& value, uint64_t size, bool* lost);
 
     KZemFieldListPrivate* mList = nullptr;
-    /// Binary: the value list of the file. ASCII: the texts, each with its zero byte.
+    /// The values of the record. In binary files, they have the format that `KZemStoredValue` describes. In
+    /// ASCII files, they are zero-terminated strings.
     const char* mValues = nullptr;
-    /// What the last text, raw value or array was converted into.
+    /// A buffer with the last string, raw value or array that was converted.
     char* mScratch = nullptr;
     int64_t mExtensionPosition = 0;
     int64_t mBlockEnd = 0;
@@ -111,22 +132,24 @@ private:
     uint32_t mValuesSize = 0;
     uint32_t mScratchSize = 0;
     int mCurrentValue = 0;
-    /// The value found last and its place: values are mostly read one after the other.
+    /// The index of the last value that was looked up, and its offset in `mValues`. The next search starts
+    /// there, because values are usually read in order.
     mutable int mFoundValue = 0;
     mutable uint32_t mFoundOffset = 0;
 };
 
-/// All records of one name at one level, in file order.
+/// All records with the same name in a field list, in the order of the file.
 class ZEMSDK_API KZemField {
 public:
     const char* GetName() const { return mName; }
     int GetInstanceCount() const { return int(mInstanceCount); }
-    /// Null outside the records.
+    /// Returns a record, or null if the index is out of range.
     KZemFieldInstance* GetInstance(int index);
-    /// After parsing, the last record. Null outside the records.
+    /// Returns the record that `SetCurrent` has selected, or null if its index is out of range. After
+    /// parsing, the last record is selected.
     KZemFieldInstance* GetCurrent() { return GetInstance(mCurrent); }
     void SetCurrent(int index) { mCurrent = index; }
-    /// The record that is being read; null when all are used up.
+    /// Returns the next record to read, or null if all records have been read.
     KZemFieldInstance* GetReadCurrent() { return GetInstance(mReadCurrent); }
     void SetReadCurrent(int index) { mReadCurrent = index; }
     void IncReadCurrent() { ++mReadCurrent; }
@@ -135,7 +158,8 @@ public:
 private:
     friend struct KZemFieldListPrivate;
 
-    /// Records lie in blocks that double in size, so that none ever moves.
+    /// A piece of memory for several records. Each new piece has room for twice as many records as the
+    /// previous one. Existing records are never moved, so pointers to them stay valid.
     struct Block;
 
     const char* mName = "";
@@ -147,53 +171,69 @@ private:
     int mReadCurrent = 0;
 };
 
-/// The records of one level: the top of a section, or one record's block. Its blocks are read when they are
-/// entered, and large values when they are asked for, so the file stays open and unchanged as long as the
-/// list is in use.
+/// The records at the top level of a section, or the records in the block of another record.
+///
+/// The list reads nested blocks and large values from the file only when they are needed. So the file must
+/// stay open and unchanged while the list is in use.
 class ZEMSDK_API KZemFieldList {
 public:
-    /// The records of a section that begins at `start`. Everything in it ends before `end`, or before the end
-    /// of the file when that comes first.
+    /// Creates a list for the section between the file positions `start` and `end`. `end` can be greater than
+    /// the size of the file. Call `Parse` to read the records.
     KZemFieldList(KChainedFile* file, int64_t start, int64_t end, bool binary, bool swap);
-    /// The same up to the end of the file. A list finds its own memory: `buffer` stays unused.
+    /// Creates a list for the section between `start` and the end of the file. `buffer` is ignored.
     KZemFieldList(KChainedFile* file, int64_t start, bool binary, bool swap, char* buffer);
     ~KZemFieldList();
     KZemFieldList(const KZemFieldList&) = delete;
     KZemFieldList& operator=(const KZemFieldList&) = delete;
 
-    /// False when the records are damaged; those before the damage stay. A file that is not open gives an
-    /// empty list.
+    /// Reads the records of the list. Returns false if binary records are damaged, if the file can't be read
+    /// completely, or if there isn't enough memory. The list then contains the records before the error. If
+    /// the file isn't open, returns true, and the list is empty.
     bool Parse();
-    /// Whether the text of an ASCII list ends inside a block or an unfinished record, or goes on behind the
-    /// end of the list. What it holds is read all the same. Also whether anything couldn't be read.
+    /// Whether an ASCII list is damaged: its text ends inside a block, a string or an unfinished record, or
+    /// more text follows a surplus closing brace. `Parse` returns true for such a list, and reads its records
+    /// anyway.
+    ///
+    /// Also returns true if a part of the file couldn't be read, or if `SetPositionToFirstBlock` has found a
+    /// damaged block. For all other damage in binary lists, `Parse` returns false.
     bool IsDamaged() const;
-    /// Moves the list into the block of its first record when that has the name, before parsing. `next` is
-    /// where the file goes on behind the record, and behind a null record that follows it; an ASCII list
-    /// leaves it alone. A binary block that ends behind the file is not entered: the list is damaged. So it
-    /// is when nobody can tell whether the block is there, because the file can't be read or memory is short.
+    /// Enters the block of the first record if the record is called `name`. `Parse` then reads the records in
+    /// this block. Returns false if the first record has another name or no block.
+    ///
+    /// When a binary list enters the block, `next` receives the file position after the record. If a null
+    /// record follows, which marks the end of a list, `next` is the position after the null record. In all
+    /// other cases, `next` doesn't change.
+    ///
+    /// Also returns false if a binary block extends past the end of the file, if the file can't be read, or
+    /// if there isn't enough memory. `IsDamaged` then returns true.
     bool SetPositionToFirstBlock(const char* name, int64_t& next);
-    /// Where the parsed records end, behind the null record of a binary list.
+    /// Returns the file position after the parsed records. In a binary list, this position is after the null
+    /// record that ends the list.
     int64_t GetEndPosition() const;
 
-    /// Fields stand in the order of their names, without regard to ASCII case.
+    /// Returns the number of fields. The fields are sorted by name, ignoring the case of ASCII letters.
     int GetFieldCount() const;
-    /// Null outside the fields.
+    /// Returns a field, or null if the index is out of range.
     KZemField* GetField(int index);
-    /// Empty outside the fields.
+    /// Returns the name of a field, or an empty string if the index is out of range.
     const char* GetFieldName(int index) const;
-    /// The index is -1 when there is no such field.
+    /// Returns the field called `name`, ignoring the case of ASCII letters. Returns null if there is no such
+    /// field. `*index` receives the index of the field, or -1.
     KZemField* FindField(const char* name, int* index = nullptr);
     KZemField* GetCurrentField();
     void SetCurrentField(int index);
-    /// Back to the first record of every field, and out of the block that was entered.
+    /// Prepares the list for reading its records again from the start. Releases the records of the child
+    /// list.
     void ResetPosition();
 
-    /// The list of the block of one of its records, yet to be parsed. It takes the place of the one before.
-    /// Null when the record has no block or nests too deep.
+    /// Returns a child list for the block of `instance`, which must be a record of this list. Call `Parse` to
+    /// read the block. Each list has only one child list, so the records of the previous block become
+    /// invalid. Returns null if the record has no block or is nested too deeply.
     KZemFieldList* CreateChildFieldList(const KZemFieldInstance& instance);
-    /// The same for the record whose block begins there.
+    /// Returns a child list for the block that begins at the file position `start`. Returns null if no record
+    /// of this list has such a block, or if the block is nested too deeply.
     KZemFieldList* CreateChildFieldList(int64_t start);
-    /// Returns this list.
+    /// Releases the records of the child list. Returns this list.
     KZemFieldList* DeleteChildFieldList();
     KZemFieldList* GetParentFieldList();
 

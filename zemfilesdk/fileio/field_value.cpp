@@ -1,4 +1,4 @@
-// The values of a record that was read, in the type that the caller asks for.
+// Converts the values of a record to the types that callers request.
 
 #include <algorithm>
 #include <charconv>
@@ -22,14 +22,18 @@ constexpr uint32_t kMaxSmallScratchSize = 4096;
 
 constexpr uint32_t kMaxArrayItems = 1u << 30;
 constexpr uint64_t kMaxArrayBytes = 0x7FFFFFFF;
-/// No zlib stream grows by more than that.
+/// The highest compression ratio that zlib can reach. If the ratio of an array is higher, the array is
+/// damaged.
 constexpr uint64_t kMaxInflation = 1032;
-/// What all of them together may become: each can be a plane of equal normals or an animation that stands
-/// still, but a large file has other things too.
+/// `kFreeInflation` and `kMaxFileInflation` limit the total size of the decompressed arrays in a section, so
+/// that a small malicious file can't fill the memory. The limit is `kFreeInflation` plus `kMaxFileInflation`
+/// times the size of the section. Small sections need the constant part, because they can consist only of
+/// highly compressible arrays, such as equal normals. Large sections also contain other data.
 constexpr uint64_t kFreeInflation = 1 << 30;
 constexpr uint64_t kMaxFileInflation = 200;
 
-/// Behind the code of an array: the count, the encoding with three zero bytes, the length of the data.
+/// The size of an array's header after the type code. The header consists of the number of elements, the
+/// encoding, three zero bytes and the length of the data.
 constexpr uint32_t kArrayHeadSize = 12;
 enum EArrayEncoding : char { eStored = 0, eCompressed = 1 };
 
@@ -43,7 +47,7 @@ T Swapped(T value)
     return value;
 }
 
-/// Bytes that are missing count as 0.
+/// Reads a number. Missing bytes are treated as 0.
 template <typename T>
 T Load(const char* bytes, uint64_t available, bool swap)
 {
@@ -52,7 +56,7 @@ T Load(const char* bytes, uint64_t available, bool swap)
     return swap ? Swapped(value) : value;
 }
 
-/// A number that was cut off counts as missing.
+/// Reads a number, or returns 0 if some of its bytes are missing.
 template <typename T>
 T LoadWhole(const char* bytes, uint64_t available, bool swap)
 {
@@ -62,7 +66,8 @@ T LoadWhole(const char* bytes, uint64_t available, bool swap)
     return swap ? Swapped(value) : value;
 }
 
-/// Numbers with less than full precision become 0.
+/// Replaces numbers that are almost 0 with 0, because they can have fewer significant digits than others.
+/// Returns all other numbers unchanged.
 double FlushSmall(double value)
 {
     return value != 0 && std::fabs(value) < 2 * std::numeric_limits<double>::min() ? 0 : value;
@@ -73,7 +78,8 @@ float FlushSmall(float value)
     return value != 0 && std::fabs(value) < 2 * std::numeric_limits<float>::min() ? 0 : value;
 }
 
-/// A 32-bit number without a sign; a minus sign counts down from 2^32. All bits are set when it is too large.
+/// Parses an unsigned 32-bit number. If it has a minus sign, subtracts it from 2^32. Returns `UINT32_MAX` if
+/// the number is too large.
 uint32_t ParseUInt32(const char* text)
 {
     while (IsBlank(*text)) ++text;
@@ -90,7 +96,9 @@ int32_t ParseInt32(const char* text)
     return int32_t(std::clamp<int64_t>(ParseInt64(text), INT32_MIN, INT32_MAX));
 }
 
-/// The 15 digits of a file round the largest double up, past what a double holds.
+/// Parses a floating-point number. ASCII files contain only 15 digits of each number, so the largest `double`
+/// is rounded up to a number that is too large for a `double`. For this number, the function returns the
+/// largest `double`.
 double ParseNumber(const char* text)
 {
     constexpr long double kRoundedLargest = 1.79769313486232e+308L;
@@ -104,7 +112,7 @@ double ParseNumber(const char* text)
     return isRounded ? std::copysign(std::numeric_limits<double>::max(), value) : value;
 }
 
-/// The text as each type reads it.
+/// Converts a string to a number of type `T`.
 template <typename T>
 T ParseValue(const char* text)
 {
@@ -123,14 +131,15 @@ T ParseValue(const char* text)
     }
 }
 
-/// The type that reads most numbers of an array of T as `ParseValue` does.
+/// The type that `std::from_chars` parses before the number is converted to `T`. This is faster than
+/// `ParseValue<T>`, which is needed only for unusual numbers.
 template <typename T>
 using PlainNumber = std::conditional_t<
     std::is_floating_point_v<T>, double,
     std::conditional_t<sizeof(T) == 8, T, std::conditional_t<std::is_same_v<T, unsigned>, unsigned, int>>>;
 
-/// Most texts are plain numbers, which need none of the rules for others. Gives what that of T reads. False
-/// for anything else.
+/// Parses a string that contains only an ordinary number. This is faster than `ParseValue` and `ParseNumber`.
+/// Returns false for all other strings.
 template <typename T>
 bool ParsePlain(const char* text, const char* end, T& value)
 {
@@ -143,12 +152,13 @@ bool ParsePlain(const char* text, const char* end, T& value)
     return result.ec == std::errc() && result.ptr < end && *result.ptr == 0;
 }
 
-/// The numbers of an ASCII array, straight from the text of its block.
+/// Parses the numbers of an ASCII array from the text of its block.
 class ArrayText {
 public:
     ArrayText(const char* text, size_t size) : mNext(text), mEnd(text + size) {}
 
-    /// Passes the name before the numbers. False for anything but a plain one.
+    /// Skips the name of the record that contains the numbers. Returns false if the name contains anything
+    /// but letters.
     bool SkipName()
     {
         while (mNext < mEnd && IsBlank(*mNext)) ++mNext;
@@ -158,7 +168,8 @@ public:
 
     enum EResult { eNumber, eEnd, eUnusual };
 
-    /// Unusual is whatever may be more than numbers: quotes, comments, blocks and further names.
+    /// Reads the next number. Returns `eUnusual` at quotes, comments, blocks and further names, which this
+    /// class can't parse. The caller then has to parse the whole block like other records.
     template <typename T>
     EResult Next(T& value)
     {
@@ -189,7 +200,7 @@ private:
     const char* mEnd;
 };
 
-/// Bytes of one number of an array value; 0 for codes of other values.
+/// Returns the size of one array element, or 0 if `code` isn't the type code of an array.
 uint32_t GetItemSize(char code)
 {
     switch (code) {
@@ -211,7 +222,7 @@ uint32_t GetItemSize(char code)
 
 }  // namespace
 
-// Results
+// Memory for converted values.
 
 char* KZemFieldListPrivate::AllocateLargeScratch(uint64_t size)
 {
@@ -236,7 +247,6 @@ void KZemFieldListPrivate::ReleaseLargeScratch()
     while (mLargeScratch) ReleaseLargeScratch(reinterpret_cast<char*>(mLargeScratch + 1));
 }
 
-/// Room for a converted value, in the place of the one before. Null when there is no memory.
 bool KZemFieldListPrivate::CanInflate(uint64_t size)
 {
     KZemFieldListPrivate& outermost = GetOutermost();
@@ -245,12 +255,14 @@ bool KZemFieldListPrivate::CanInflate(uint64_t size)
     return outermost.mInflated <= kFreeInflation + kMaxFileInflation * stored;
 }
 
+/// Returns a buffer for a converted value, or null if there isn't enough memory. The previous converted value
+/// of this record becomes invalid.
 char* KZemFieldInstance::GetScratch(uint64_t size)
 {
     if (size <= mScratchSize) return mScratch;
     if (mScratchSize > kMaxSmallScratchSize) mList->ReleaseLargeScratch(mScratch);
     char* scratch = nullptr;
-    // Small pieces stay in the arena when larger ones take their place, so each is twice as large.
+    // The arena can't free a buffer that has become too small. So double the size, to replace it less often.
     uint64_t capacity = std::max(size, std::min<uint64_t>(2 * uint64_t(mScratchSize), kMaxSmallScratchSize));
     mScratchSize = 0;
     if (capacity > kMaxSmallScratchSize) {
@@ -266,15 +278,15 @@ char* KZemFieldInstance::GetScratch(uint64_t size)
     return mScratch = scratch;
 }
 
-// Values
+// Values.
 
 struct KZemFieldInstance::Value {
-    /// 0 when there is no such value.
+    /// The type code, or 0 if the value doesn't exist.
     char mCode = 0;
-    /// What follows the code, up to the end of the list.
+    /// The bytes after the type code, up to the end of the list of values.
     const char* mData = nullptr;
     uint64_t mSize = 0;
-    /// Where the data behind the head are: in memory, unless they were left in the file.
+    /// The data after the header. If `mPayload` is null, the data is in the file at `mFilePosition`.
     const char* mPayload = nullptr;
     uint64_t mPayloadSize = 0;
     int64_t mFilePosition = 0;
@@ -287,7 +299,8 @@ struct KZemFieldInstance::Value {
     }
 };
 
-/// With room for a zero byte behind it. Null when that fails.
+/// Copies the data of a value to a buffer with space for a terminating zero byte, and returns the buffer.
+/// Returns null and sets `*lost` to true if the file can't be read or there isn't enough memory.
 char* KZemFieldInstance::CopyPayload(const Value& value, uint64_t size, bool* lost)
 {
     char* copy = GetScratch(size + 1);
@@ -462,7 +475,8 @@ void KZemFieldInstance::GetValues(int index, bool swap, T* values, uint32_t coun
         }
         if (IsText() || index != mFoundValue || uint32_t(index) >= mValueCount) continue;
 
-        // The values behind it mostly have the same code.
+        // The next values usually have the same type as this one. Read them directly, which is faster than
+        // searching for each value.
         const uint32_t held = (mValuesSize - mFoundOffset) / kSize;
         const auto most = uint32_t(std::min<uint64_t>(mValueCount - uint32_t(index), held));
         const char* value = mValues + mFoundOffset;
@@ -511,12 +525,12 @@ char* KZemFieldInstance::GetValueC(int index, bool swap, bool* lost)
     if (!text) return empty;
     text[length] = 0;
 
-    // The name of an object is stored before its class, with a zero byte and a 1 between them.
+    // The name of an object is stored as "Name", the bytes 0 and 1, and "Class". Convert it to "Class::Name".
     const size_t nameLength = std::strlen(text);
     if (nameLength + 1 < length && text[nameLength + 1] == 1) {
         std::rotate(text, text + nameLength + 2, text + length);
         char* end = text + length - nameLength - 2;
-        // The class is a text of its own, which may be shorter than what is stored.
+        // If the stored class contains a zero byte, the class ends there.
         char* classEnd = text + std::min<size_t>(std::strlen(text), size_t(end - text));
         std::memmove(classEnd + 2, end, nameLength);
         std::memcpy(classEnd, "::", 2);
@@ -549,9 +563,10 @@ void* KZemFieldInstance::GetValueR(int index, bool swap, int* size, bool* lost)
     return data;
 }
 
-// Arrays
+// Arrays.
 
-/// False when the array is damaged.
+/// Reads an array from a binary file. Returns false if it can't be read. If the value isn't an array, or its
+/// elements don't have the size of `T`, returns true and leaves `array` empty.
 template <typename T>
 bool KZemFieldInstance::ReadBinaryArray(int index, bool swap, KZemFieldArray<T>& array)
 {
@@ -598,7 +613,7 @@ bool KZemFieldInstance::ReadBinaryArray(int index, bool swap, KZemFieldArray<T>&
 
     T* numbers = reinterpret_cast<T*>(copy);
     if constexpr (std::is_same_v<T, bool>) {
-        // Any other byte than 0 and 1 is no bool.
+        // A `bool` can only be 0 or 1, so replace all other values with 1.
         for (uint64_t i = 0; i < size; ++i) copy[i] = copy[i] != 0;
     } else if (swap && sizeof(T) > 1) {
         std::transform(numbers, numbers + count, numbers, Swapped<T>);
@@ -608,7 +623,8 @@ bool KZemFieldInstance::ReadBinaryArray(int index, bool swap, KZemFieldArray<T>&
     return true;
 }
 
-/// False when the array is damaged.
+/// Reads an array from an ASCII file. Returns false if it can't be read. If the value isn't an array, returns
+/// true and leaves `array` empty.
 template <typename T>
 bool KZemFieldInstance::ReadTextArray(int index, KZemFieldArray<T>& array)
 {
@@ -624,7 +640,8 @@ bool KZemFieldInstance::ReadTextArray(int index, KZemFieldArray<T>& array)
                          [](const auto& array, const char* text) { return array.mHead < text; });
     if (place == arrays.end() || place->mHead != head) return false;
 
-    // Every number takes a character and a separator.
+    // Each number has at least one digit and a separator, so the size of the block limits the number of
+    // elements.
     const int64_t blockSize = place->mEnd - place->mStart;
     if (count < 0 || count > (blockSize + 1) / 2 || count > kMaxArrayItems ||
         uint64_t(count) * sizeof(T) > kMaxArrayBytes) {

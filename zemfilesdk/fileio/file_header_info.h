@@ -10,12 +10,13 @@ namespace zemsdk_vq_infra {
 
 class KZem;
 
-/// The size at which the camera of a file was last rendered.
+/// The camera, resolution mode and image size with which a scene is rendered by default. Native files store
+/// them in their header.
 class ZEMSDK_API KDefaultRenderResolution {
 public:
     void Reset() { *this = KDefaultRenderResolution(); }
 
-    /// True once a resolution has been recorded.
+    /// Whether the members below have been set.
     bool mValid = false;
     KString mCameraName;
     KString mResolutionMode;
@@ -23,7 +24,8 @@ public:
     double mResolutionH = 0.0;
 };
 
-/// What the header of a native file says, on its way between importer or exporter and file engine.
+/// The information in the header of a native file. When `KZem` opens a file, it fills in the members. When it
+/// creates a file, it uses only the version and the render resolution.
 class ZEMSDK_API KZemFileHeaderInfo {
 public:
     KZemFileHeaderInfo() = default;
@@ -33,18 +35,18 @@ public:
 
     virtual void Reset();
 
-    /// Called while the header extension is the current level of the engine, for classes that read more of
-    /// it.
+    /// Override this function to read additional records of the header from `file`. `KZem` calls the function
+    /// while it opens a file with a header extension. If the function returns false, opening the file fails.
     virtual bool ReadExtendedHeaderInformation(KZem* file);
 
     KDefaultRenderResolution mDefaultRenderResolution;
-    /// 1000 for each major and 100 for each minor version: 7000.
+    /// The version of the file, such as 6100 for version 6.1.
     int32_t mFileVersion = 0;
     bool mCreationTimeStampPresent = false;
     kLocalTime mCreationTimeStamp;
     KString mCreator;
     bool mFlagPLE = false;
-    /// The file was written by a plug-in.
+    /// Whether a plug-in has written the file.
     bool mFlagIOPlugin = false;
 };
 

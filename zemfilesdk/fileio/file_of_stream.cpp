@@ -10,9 +10,9 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-/// Whether the file of the stream's name is what the stream gives: an entry of an archive may be called as
-/// any other file. The size, the head with the time of the save, and the end tell. The stream stays where it
-/// is.
+/// Whether a stream reads the file called `name`. A stream can have the name of an unrelated file, for
+/// example if it reads an entry of an archive. So compare the size, the first bytes and the last bytes. This
+/// is enough, because the first bytes of a scene contain the time when it was saved.
 bool IsFileOf(KChainedFile& stream, const KString& name)
 {
     KFile file;

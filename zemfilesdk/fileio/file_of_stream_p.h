@@ -6,8 +6,8 @@ namespace zemsdk_vq_infra {
 
 class KChainedFile;
 
-/// The file on the disk that a host has opened as a stream, by the name that the stream tells; empty for any
-/// other stream. That stays where it is.
+/// Returns the name of the file on disk that a stream reads. Returns an empty string if the stream reads
+/// something else, even if the stream has a name. The position of the stream doesn't change.
 KString KZemGetFileOf(KChainedFile& stream);
 
 }  // namespace zemsdk_vq_infra

@@ -1,4 +1,4 @@
-// The headers and footers of a file and of its sections.
+// Reads and writes the headers and footers of files and sections.
 
 #include <algorithm>
 #include <climits>
@@ -15,21 +15,23 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-/// With its terminating zero.
+/// The first bytes of each binary file. They include the terminating zero byte.
 constexpr char kMagic[] = "Morvena ZEM Binary  ";
 constexpr char kEndOfText = 0x1A;
 constexpr int kHeaderSize = 27;
-/// What the header says of files before version 6. Their header extension knows the true version.
+/// The version that the header contains in all files before version 6. The header extension of these files
+/// contains the actual version.
 constexpr uint32_t kOldHeaderVersion = 3000;
 
-// A section ends in a stamp, zeros up to the next multiple of 16, a block of numbers and the trailer.
+// A section ends with a stamp that is calculated from the creation time, zeros up to the next multiple of 16
+// bytes, a footer block and a trailer.
 constexpr int kAlignment = 16;
 constexpr int kFooterBlockSize = 128;
 constexpr int kFooterSize = kFooterBlockSize + kAlignment;
 constexpr unsigned char kTrailer[kAlignment] = {0xAE, 0x65, 0x2A, 0xE9, 0x04, 0x1D, 0x46, 0x1D,
                                                 0x28, 0x5B, 0x1E, 0x0A, 0xA3, 0x2E, 0x67, 0xAC};
 
-/// The version of a section whose footer doesn't tell.
+/// The version that is assumed for an extension section if its footer doesn't contain the version.
 constexpr uint32_t kOldSectionVersion = 4000;
 
 constexpr char kOldFormat[] = "Trobane";
@@ -134,7 +136,8 @@ bool KZemEnginePrivate::BinaryHasOwnFooter()
 
 bool KZemEnginePrivate::BinaryLeavesOnlyFooter()
 {
-    // Other programs may fill up in another way.
+    // Allow for 16 more bytes of padding than this library writes, because other programs can pad
+    // differently.
     constexpr int kMaxFooterBytes = kZemStampSize + 2 * kAlignment + kFooterSize;
     const size_t next = size_t(mCurrentSection) + 1;
     const bool isLast = next == mSectionPositions.size();
@@ -148,9 +151,11 @@ bool KZemEnginePrivate::BinaryReadSectionPosition()
     mSectionPositions.assign(1, mainStart);
     mSectionVersions.assign(1, mFileVersion);
 
-    // The footers lead from the last section back to the main one.
+    // Find the sections, starting with the last one. The footer of an extension section contains the distance
+    // to the start of the section. The previous section ends there.
     int64_t end = GetFileEnd();
-    // The cipher fills its last block up; with a checksum behind that, the footer would lie too far back.
+    // In an encrypted file, a checksum follows the last complete cipher block. Exclude the checksum, because
+    // the position of the footer is calculated from the end of the section.
     if (mEncrypted) end -= (end - mainStart) % kZemCipherBlock;
     int64_t start = 0;
     uint32_t version = 0;
@@ -188,10 +193,11 @@ bool KZemEnginePrivate::ASCIIReadHeader()
     constexpr int kLineSize = 64;
     char buffer[kLineSize] = {};
     const int64_t position = mFile->GetPosition();
-    // By `Read`, which is all that a host's stream needs for the rest of the file.
+    // Don't use `ReadString`: a host's stream might support only `Read`, which is enough for the rest of the
+    // file.
     mFile->Read(buffer, sizeof(buffer) - 1);
     *std::find(buffer, std::end(buffer) - 1, '\n') = 0;
-    // Editors put a mark before a text in UTF-8.
+    // Skip the byte order mark that some text editors write at the start of UTF-8 files.
     constexpr std::string_view kByteOrderMark = "\xEF\xBB\xBF";
     const bool isMarked = std::string_view(buffer).substr(0, kByteOrderMark.size()) == kByteOrderMark;
     const size_t start = isMarked ? kByteOrderMark.size() : 0;
@@ -201,7 +207,7 @@ bool KZemEnginePrivate::ASCIIReadHeader()
     const KCLocaleScope locale;
     char mark = 0, firstPoint = 0, secondPoint = 0;
     int major = 0, minor = 0, revision = 0;
-    // None of the words is longer than the line.
+    // No word is longer than the line, so `sscanf` can't write past the end of these buffers.
     char format[kLineSize], project[kLineSize], file[kLineSize];
     const bool isOld = std::sscanf(line, "%c %s %9d%c%9d%c%9d %s %s", &mark, format, &major, &firstPoint,
                                    &minor, &secondPoint, &revision, project, file) != 9;

@@ -1,4 +1,4 @@
-// What guards a file: password, checksum, encryption key and creation stamp.
+// Passwords, checksums, encryption keys and creation stamps of files.
 
 #include <algorithm>
 #include <climits>
@@ -10,7 +10,7 @@
 #include "zemfilesdk/base/number_text.h"
 #include "zemfilesdk/fileio/engine_p.h"
 
-// Stored scenes rely on every constant here.
+// Don't change any constant in this file: existing scenes could no longer be opened.
 
 namespace zemsdk_vq_infra {
 
@@ -21,7 +21,8 @@ constexpr int kKeyOffset = 72;
 
 constexpr char kPasswordRecord[] = "NodeId";
 constexpr char kOldPasswordRecord[] = "Param2a";
-/// A scrambled password travels as a text, so its bytes are 1 to 255.
+/// The number of values that a byte of a scrambled password can have. 0 isn't possible, because the password
+/// is stored as a zero-terminated string.
 constexpr int kTextBytes = 255;
 constexpr unsigned char kPasswordShifts[] = {0x71, 0x08, 0x93, 0xC1, 0xD9, 0x03, 0xA1, 0xCF,
                                              0xFE, 0x69, 0xC1, 0xDB, 0xD1, 0x4B, 0xB9, 0x90};
@@ -29,7 +30,8 @@ constexpr unsigned char kPasswordShifts[] = {0x71, 0x08, 0x93, 0xC1, 0xD9, 0x03,
 constexpr uint32_t kFileIdSeed = 0xE89127A6;
 constexpr uint32_t kStampSeed = 0x968910A3;
 
-/// Covers 16 bytes with others that follow from the time and the constant; a second time uncovers them.
+/// Scrambles 16 bytes with numbers that are calculated from the creation time and the seed. Another call with
+/// the same time and seed restores the bytes.
 void Scramble(const KString& time, uint32_t seed, char* bytes)
 {
     constexpr uint32_t kPrime = 16777619;
@@ -183,7 +185,8 @@ void KZemEnginePrivate::SetCreationTime(const char* text)
     }
 }
 
-/// At least 17 digits.
+/// Returns the creation time as a string of digits. It has at least 17 characters, so `kZemStampSize` bytes
+/// can be copied from it.
 KString KZemEnginePrivate::GetMangledCreationTime() const
 {
     const kLocalTime& time = mCreationTime;

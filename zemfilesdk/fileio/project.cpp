@@ -1,4 +1,4 @@
-// Opening, creating and closing a file.
+// Opens, creates and closes native files.
 
 #include <algorithm>
 #include <array>
@@ -27,7 +27,8 @@ constexpr char kTemporaryExtension[] = ".tmp";
 constexpr char kDataFileName[] = "Project";
 
 constexpr char kHeaderExtension[] = "ZEMHeaderExtension";
-/// Later versions of the header extension hold more records.
+/// The versions of the header extension. Each version adds the records that its name mentions. New files have
+/// the version `eHeaderVersion`.
 enum EHeaderVersion {
     eHeaderWithResolution = 1001,
     eHeaderWithTime = 1002,
@@ -60,19 +61,21 @@ KString WithExtension(const char* name)
     return path;
 }
 
-/// Empty for a name alone.
+/// Returns the folder of a path, or an empty string if the path is only a file name.
 KString GetFolder(const KString& path)
 {
     const KString folder = ExtractDirectoryFromFilePath(path);
     return folder == path ? KString() : folder;
 }
 
-/// What an older project may have in its folder, in the order of opening.
 constexpr const char* kTextData = ".txt";
+/// Old versions stored a scene in a folder, as "Project.txt" or "Project.bin". If the folder contains both
+/// files, "Project.txt" is opened.
 constexpr const char* kDataExtensions[] = {kTextData, ".bin"};
 
-/// Texts of ours begin with a comment; one of the user's own may have the name too. What can't be read now
-/// isn't taken for the user's.
+/// Whether `path` is a scene that an old version has stored in a folder, and not an unrelated text file with
+/// the same name. ASCII scenes start with a comment, so their first character is `;`. Returns true if the
+/// file exists but can't be read.
 bool IsProjectData(const KString& path)
 {
     if (!platform::IsRegularFile(path.Buffer())) return false;
@@ -82,8 +85,8 @@ bool IsProjectData(const KString& path)
     return file.Read(&first, 1) == 1 ? first == ';' : file.GetError() != 0;
 }
 
-/// When the file was saved, as it tells itself: many ways to copy a folder give all files new times. Nothing
-/// when it doesn't.
+/// Returns the time when a scene was saved. Reads this time from the header of the file, because copying a
+/// folder can change the modification times of its files. Returns nothing if the time can't be read.
 std::optional<std::array<int32_t, std::size(kTimeRecords)>> GetSavingTime(const KString& path)
 {
     KZem file;
@@ -95,8 +98,9 @@ std::optional<std::array<int32_t, std::size(kTimeRecords)>> GetSavingTime(const 
     return time;
 }
 
-/// Whether the folder of that name is the scene's older form, and not outdated by the file: what was saved
-/// last counts, and the file when that can't be told. A folder of the user's own may have the name too.
+/// Whether to open the scene that an old version has stored in `folder`, instead of the file `fileName`. If
+/// both exist, returns true only if the scene in `folder` was saved later. Returns false if `folder` contains
+/// no scene: it can be an unrelated folder of the user.
 bool HoldsProject(const KString& folder, const KString& fileName)
 {
     const bool hasFile = platform::IsRegularFile(fileName.Buffer());
@@ -117,7 +121,8 @@ uint32_t GetWrittenVersion(int version)
     return isKnown ? uint32_t(version) : kDefaultVersion;
 }
 
-/// The version for a new file, which the information then names too.
+/// Returns the version for a new file. This is the version in `info` if the library can write it, otherwise
+/// the default version. Also stores the result in `info`.
 uint32_t TakeVersion(KZemFileHeaderInfo* info)
 {
     const uint32_t version = GetWrittenVersion(info ? info->mFileVersion : 0);
@@ -127,7 +132,7 @@ uint32_t TakeVersion(KZemFileHeaderInfo* info)
 
 }  // namespace
 
-// Opening
+// Opening files.
 
 void KZemEnginePrivate::ProjectBegin(KZemReader* reader, KZemWriter* writer, KString name)
 {
@@ -143,7 +148,7 @@ bool KZemEnginePrivate::OpenFile(const KString& path)
 {
     mOpenedPath = path;
     mOpenMode = eOpenReadWrite;
-    // A pipe that is open for writing too never ends.
+    // Open only regular files. Reading from a pipe that is also open for writing would never end.
     if (!platform::IsRegularFile(path.Buffer())) return false;
     mSourceFile = path;
     if (mFile->Open(path, "r+b")) return true;
@@ -160,7 +165,8 @@ bool KZemEnginePrivate::FinishOpen(bool strict, bool checkCRC, bool openMainSect
     } else {
         mFile->Close();
     }
-    // What the header said stays, but a stream may be deleted by its owner now.
+    // Keep the information from the header, but release the stream: after a failure, the caller can delete
+    // the stream.
     ReleaseFile();
     return false;
 }
@@ -194,7 +200,8 @@ bool KZem::ProjectOpen(KFile* stream, KZemReader* reader, bool checkCRC, bool op
     if (stream) {
         engine.mFile->Open(stream);
         name = engine.mFile->GetFullFileName();
-        // Nothing lies beside any other stream, whatever its name.
+        // Use the name of the stream as the path of the scene only if the stream reads the file with this
+        // name. Otherwise, the library would look for the media of the scene next to an unrelated file.
         if (!KZemGetFileOf(*engine.mFile).IsEmpty()) {
             engine.mSourceFile = name;
             engine.mProjectName = WithExtension(name);
@@ -250,7 +257,7 @@ bool KZem::ProjectOpenReadOnly(const char* name)
     engine.mFileName = ExtractFileName(engine.mProjectName);
     engine.mOpenedPath = engine.mProjectName;
     engine.mOpenMode = KZemEnginePrivate::eOpenReadOnly;
-    // Opening a pipe would wait for its writer.
+    // Open only regular files. Opening a pipe would block until another process opens it for writing.
     if (platform::IsRegularFile(engine.mProjectName.Buffer())) engine.mFile->Open(engine.mProjectName, "rb");
     return engine.FinishOpen(false, false, true, nullptr);
 }
@@ -270,7 +277,8 @@ bool KZemEnginePrivate::ProjectReadHeader(bool strict, bool checkCRC, bool openM
     if (info) info->mCreationTimeStampPresent = info->mDefaultRenderResolution.mValid = false;
     mBinary = BinaryReadHeader();
     if (!mBinary && !ASCIIReadHeader()) {
-        // What can't be read is no text of the first version either.
+        // A file without a header can be an ASCII file of version 1. But if reading has failed, the file
+        // might have a header that couldn't be read.
         if (strict || mFile->GetError() != 0) {
             Fail(KZem::eFileCorrupted, KString("File is corrupted ") + mOpenedPath);
             return false;
@@ -298,7 +306,8 @@ bool KZemEnginePrivate::ProjectReadHeader(bool strict, bool checkCRC, bool openM
         Fail(KZem::eFileCorrupted);
         return false;
     }
-    // Where the header doesn't tell, the footer of the main section does.
+    // Return the version in the footer of the main section if there is one. In files before version 6, the
+    // header doesn't contain the exact version.
     if (info) info->mFileVersion = mEngine.ProjectGetSectionVersion(0);
     return !openMainSection || ProjectOpenSection(0);
 }
@@ -326,8 +335,9 @@ bool KZemEnginePrivate::ProjectReadExtendedHeader(int64_t& position, KZemFileHea
             Fail(KZem::eFileVersionNotSupportedYet, "Encryption type is not supported");
             result = false;
         }
-        // A null record behind the extension ends the header when a key or a record follows it. Otherwise it
-        // belongs to a main section without records.
+        // If a null record follows the header extension, `position` is after the null record. This is correct
+        // if an encryption key or another record follows, because the null record then belongs to the header.
+        // Otherwise, the null record belongs to an empty main section, so go back to it.
         const auto getRecordEnd = [&](int64_t head) -> int64_t {
             char end[sizeof(uint32_t)];
             if (head + int64_t(sizeof(end)) > fileEnd) return 0;
@@ -384,9 +394,11 @@ void KZemEnginePrivate::ReadHeaderInfo(int headerVersion, KZemFileHeaderInfo& in
     }
 }
 
-// Creating
+// Creating files.
 
-/// False while the engine holds an error: it would write nothing, so the target must not be emptied.
+/// Prepares the engine for a new file. Returns false if the engine has an earlier error, because it then
+/// doesn't write anything. In this case, the caller must not open the file: this would delete the existing
+/// content.
 bool KZemEnginePrivate::BeginCreate(KZemWriter* writer, KString name)
 {
     ProjectBegin(nullptr, writer, name);
@@ -455,7 +467,7 @@ bool KZem::ProjectWriteHeader(const KZemFileHeaderInfo* info)
 bool KZem::ProjectWrite_BeginFileHeader()
 {
     KZemEnginePrivate& engine = *mPrivate;
-    // A file that was opened, or has its header, would lose what it holds.
+    // Write the header only once, and only to a new file. Otherwise, it would overwrite existing content.
     const bool isNew =
         engine.mOpenMode == KZemEnginePrivate::eOpenCreated && engine.mSectionPositions.empty();
     if (!engine.mFile || !engine.mFile->IsOpened() || !isNew) {
@@ -558,7 +570,7 @@ bool KZem::ProjectWrite_EndFileHeader()
     return GetLastErrorID() == eNoError;
 }
 
-// Closing
+// Closing files.
 
 bool KZem::ProjectClose(void** memoryBlock, uint64_t* size)
 {
@@ -582,7 +594,8 @@ bool KZem::ProjectClose(void** memoryBlock, uint64_t* size)
     return !lost;
 }
 
-/// Where the sections written end in the file. A block of memory that was handed in may be larger.
+/// Returns the file position after the last section that was written, including the padding of encrypted
+/// files. If the file is in a block of memory, the block can be larger.
 uint64_t KZemEnginePrivate::GetStoredEnd() const
 {
     if (!mEncrypted || mSectionPositions.empty()) return uint64_t(mWrittenEnd);
@@ -624,7 +637,8 @@ bool KZem::SwapFromTmpProject(const char* name, KString* errorText)
                     "   Current saved file will be named " + temporary);
     }
 
-    // Of the older form of the project nothing is needed now. What holds none is a folder of the user's own.
+    // If an old version has stored the scene in a folder, the new file replaces this folder too, so delete
+    // it. Keep a folder without a scene, because it belongs to the user.
     const KString folder = ChangeFileExtension(target, kZemDataExtension);
     if (isReplaced && HoldsProject(folder, "") && !KDirectoryRemove(folder, true)) {
         return fail(KString("Failed at remove the older version of the file ") + folder +

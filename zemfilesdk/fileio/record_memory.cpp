@@ -14,7 +14,7 @@ constexpr size_t kMinChunkSize = 4 * 1024;
 constexpr size_t kMaxChunkSize = 1024 * 1024;
 
 constexpr uint64_t kMinReadAhead = 4 * 1024;
-/// More no longer fits the processor's cache, and gains nothing.
+/// Larger reads don't fit into the processor's cache, so they aren't faster.
 constexpr uint64_t kMaxReadAhead = 512 * 1024;
 
 }  // namespace

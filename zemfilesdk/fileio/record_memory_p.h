@@ -7,7 +7,8 @@
 
 namespace zemsdk_vq_infra {
 
-/// A block of memory from the library's hooks. Throws `std::bad_alloc` when it can't grow.
+/// A block of memory that can grow. It is allocated with `ZemSdkRealloc`, whose implementation a host can
+/// replace. Throws `std::bad_alloc` if there isn't enough memory.
 class KZemBuffer {
 public:
     KZemBuffer() = default;
@@ -17,7 +18,8 @@ public:
 
     char* Data() { return mData; }
     size_t Capacity() const { return mCapacity; }
-    /// At least that size. The bytes stay; a block that grows at least doubles.
+    /// Increases the capacity to at least `size`, and keeps the content. If the block has to grow, its
+    /// capacity at least doubles.
     void Reserve(size_t size);
     void Release();
 
@@ -26,7 +28,8 @@ private:
     size_t mCapacity = 0;
 };
 
-/// Many small pieces of memory that are given back together. Throws `std::bad_alloc` when memory runs out.
+/// Allocates many small pieces of memory, which are freed together. Throws `std::bad_alloc` if there isn't
+/// enough memory.
 class KZemArena {
 public:
     KZemArena() = default;
@@ -34,7 +37,7 @@ public:
     KZemArena(const KZemArena&) = delete;
     KZemArena& operator=(const KZemArena&) = delete;
 
-    /// Aligned for every type.
+    /// Returns `size` bytes of memory, which are aligned for any built-in type.
     void* Allocate(size_t size)
     {
         size = (size + kAlignment - 1) & ~(kAlignment - 1);
@@ -43,7 +46,7 @@ public:
         mNext += size;
         return piece;
     }
-    /// Gives everything back, but keeps some memory for the next use.
+    /// Frees all pieces. Keeps some of the memory for later allocations.
     void Clear();
 
 private:
@@ -60,27 +63,29 @@ private:
     char* mEnd = nullptr;
 };
 
-/// A stretch of a file in memory, which moves to where bytes are asked for. It reads the further ahead the
-/// longer its user goes forward, so that many small pieces cost few reads, and single ones little more than
-/// themselves.
+/// A buffer with the part of a file that is being read.
+///
+/// While the file is read from start to end, the window reads larger and larger parts in advance, so that
+/// many small reads are fast. After a jump backwards or far ahead, it starts with a small part again.
 class KZemFileWindow {
 public:
-    /// Nothing behind `end` is read.
+    /// Selects the file to read. Bytes after the position `end` are never read.
     void Open(KChainedFile* file, int64_t end);
-    /// Good until the next call. Null when the file ends before `size` bytes.
+    /// Returns `size` bytes at a position in the file, or null if they can't be read. The result is valid
+    /// until the next call.
     const char* Get(int64_t position, uint64_t size)
     {
         const uint64_t offset = uint64_t(position - mStart);
         if (offset <= mSize && size <= mSize - offset) return mBuffer.Data() + offset;
         return Load(position, size);
     }
-    /// Gives its memory back; it goes on working.
+    /// Frees the memory of the window. The next call of `Get` allocates new memory.
     void Release()
     {
         mBuffer.Release();
         mSize = 0;
     }
-    /// How many of the bytes from that position on it holds.
+    /// Returns how many bytes of the buffer follow a file position. The position must be inside the buffer.
     uint64_t GetHeldSize(int64_t position) const { return mSize - uint64_t(position - mStart); }
 
 private:
@@ -94,7 +99,7 @@ private:
     KZemBuffer mBuffer;
 };
 
-/// Reads exactly that much from a place in the file.
+/// Reads `size` bytes at a position in the file. Returns false if fewer bytes can be read.
 bool ReadFromFile(KChainedFile* file, int64_t position, void* data, uint64_t size);
 
 }  // namespace zemsdk_vq_infra

@@ -4,10 +4,11 @@
 
 namespace zemsdk_vq_infra {
 
-/// Of a binary file, in bytes.
+/// The maximum length of a record's name in a binary file, in bytes.
 inline constexpr size_t kZemMaxRecordName = 255;
 
-/// Whether a record of that name would be found again. To begin any other is a failure.
+/// Whether a record with this name can be written, and found again when the file is read. If not,
+/// `KZem::FieldWriteBegin` fails.
 bool KZemIsRecordName(const char* name, bool isBinary);
 
 }  // namespace zemsdk_vq_infra

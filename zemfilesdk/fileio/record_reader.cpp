@@ -1,4 +1,4 @@
-// Walking the records of an open section and reading their values.
+// Finds the records of an open section, and reads their values.
 
 #include <algorithm>
 #include <type_traits>
@@ -10,7 +10,7 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-/// The code of array values of T.
+/// Returns the type code of an array with elements of type `T`.
 template <typename T>
 constexpr char GetArrayCode()
 {
@@ -20,7 +20,7 @@ constexpr char GetArrayCode()
     return sizeof(T) == 1 ? 'c' : sizeof(T) == 2 ? 'h' : sizeof(T) == 4 ? 'i' : 'l';
 }
 
-/// The value at the cursor, which moves on.
+/// Returns the next value of the current record, or 0 if no record is open.
 template <typename T>
 T ReadValue(KZemEnginePrivate& engine, T (KZemFieldInstance::*getter)(int, bool))
 {
@@ -43,7 +43,8 @@ void ReadValues(KZemEnginePrivate& engine, T* values, unsigned int count)
     instance->SkipValues(int(count));
 }
 
-/// Reads from the next record of that name, or leaves the default.
+/// Opens the next record called `name` and returns the result of `read`. If there is no such record, returns
+/// the default value.
 template <typename T, typename Read>
 T ReadNamed(KZem& engine, const char* name, T defaultValue, Read read)
 {
@@ -100,7 +101,7 @@ KZemFieldInstance* KZemEnginePrivate::GetCurrentInstance() const
     return mReadList ? KZemFieldListPrivate::Of(*mReadList).GetReadCurrent() : nullptr;
 }
 
-// The records of a level
+// Records.
 
 int KZem::FieldGetCount() const
 {
@@ -162,7 +163,7 @@ void KZem::FieldReadResetPosition()
     if (mPrivate->mReadList) mPrivate->mReadList->ResetPosition();
 }
 
-// Blocks
+// Blocks.
 
 bool KZem::FieldReadIsBlock() const
 {
@@ -190,7 +191,7 @@ void KZem::FieldReadBlockEnd()
     if (parent) mPrivate->mReadList = parent->DeleteChildFieldList();
 }
 
-// Values
+// Values of the current record.
 
 int KZem::FieldReadGetCount() const
 {
@@ -347,7 +348,7 @@ void KZem::FieldReadFn(float* values, unsigned int count)
     ReadValues(*mPrivate, values, count);
 }
 
-// Values of named records
+// Values of records with a given name.
 
 bool KZem::FieldReadB(const char* name, bool defaultValue)
 {
@@ -465,7 +466,7 @@ void KZem::FieldReadFn(const char* name, float* values, const float* defaultValu
     ReadNamedValues(*this, name, values, defaultValues, count, [=] { FieldReadFn(values, count); });
 }
 
-// Arrays
+// Arrays.
 
 const signed char* KZem::FieldReadArraySBytes(int& count)
 {

@@ -1,4 +1,4 @@
-// Beginning and ending the records and blocks that are written.
+// Writes the beginning and the end of records and blocks.
 
 #include "zemfilesdk/fileio/engine_p.h"
 #include "zemfilesdk/fileio/record_names_p.h"

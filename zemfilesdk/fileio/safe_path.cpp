@@ -12,7 +12,8 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-/// A drive counts only at the start of a name: elsewhere ':' is an ordinary character.
+/// Removes drives such as `C:` and `volume:` from the first component of a path. In other components, a colon
+/// is an ordinary character.
 std::string_view WithoutDrive(std::string_view component)
 {
     while (component.size() > 1 && component[1] == ':') component.remove_prefix(2);
@@ -59,7 +60,7 @@ bool KZemLeadsThroughLink(const char* folder, const char* name)
         depth += level == ".." ? -1 : 1;
         const auto status = GetOwnStatus(path.c_str());
         if (level != ".." && depth > 0 && std::filesystem::is_symlink(status)) return true;
-        // No link lies below what isn't there.
+        // If this part of the path doesn't exist, the rest doesn't exist either and can't contain a link.
         if (!std::filesystem::exists(status)) return false;
     }
     return false;
@@ -85,7 +86,7 @@ bool KZemMakeSafePath(const char* folder, const char* name, KString& path, KStri
     for (size_t end = levels.find('/'); end != levels.npos; end = levels.find('/', end + 1)) {
         const auto status = GetOwnStatus(MakeFullPathNoClean(folder, levels.substr(0, end).c_str()));
         if (std::filesystem::is_symlink(status)) return false;
-        // No link lies below what isn't there.
+        // If this part of the path doesn't exist, the rest doesn't exist either and can't contain a link.
         if (!std::filesystem::exists(status)) break;
     }
     path = MakeFullPathNoClean(folder, kept);

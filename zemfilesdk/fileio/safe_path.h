@@ -7,23 +7,29 @@
 
 namespace zemsdk_vq_infra {
 
-/// What `KZemMakeSafePath` keeps of a name, in whichever folder; it may be empty.
+/// Converts the name of a file to a relative path that can't lead out of a folder. Removes drives, separators
+/// at the start, and every `.` and `..`. The result contains `/` as the separator, and can be empty.
 ZEMSDK_API KString KZemMakeSafeName(const char* name);
 
-/// Whether the folder itself, or anything that the relative name passes or means below it, is a link. What
-/// came with a scene may lead anywhere by one.
+/// Whether `folder` itself is a symbolic link, or any part of the relative path `name` inside `folder`. If
+/// such a link came with a scene, it could lead to any other folder.
 ZEMSDK_API bool KZemLeadsThroughLink(const char* folder, const char* name = "");
 
-/// Where links end to be followed on the way to a media folder. A host may choose a link; one in the place of
-/// a folder that is named after its scene may be a neighbour's.
+/// Returns the folder inside which symbolic links must not be followed when media are written to `folder`.
+///
+/// If `folder` is the media folder of a scene (`.zmf`) or inside one, the result is the parent of the media
+/// folder. Another user could have replaced the media folder with a link, and this link must not be followed.
+/// Otherwise, the result is `folder` itself. The host has chosen this folder, so it can be a link.
 ZEMSDK_API std::string KZemGetMediaRoot(const KString& folder);
 
-/// Turns the name that a scene gives to a file into a path below `folder`. Scenes come from strangers, so
-/// every file that is written under such a name goes through here.
+/// Converts a file name that comes from a scene to a path inside `folder`. Call this function before you
+/// write a file with such a name. Otherwise, a malicious scene could overwrite any file.
 ///
-/// The name is split at separators of both kinds and loses its drive, "." and "..". `relativeName`, when
-/// given, receives what remains, with '/': the scene uses it from then on. False when nothing remains, or
-/// when a link below the folder stands in the way. Nothing is made.
+/// Drives, `.` and `..` are removed from the name. `relativeName` receives the rest of the name, with `/` as
+/// the separator. Store this name in the scene instead of the old one.
+///
+/// Returns false if nothing remains of the name, or if a part of the path inside `folder` is a symbolic link.
+/// The function doesn't create any files or folders.
 ZEMSDK_API bool KZemMakeSafePath(const char* folder, const char* name, KString& path,
                                  KString* relativeName = nullptr);
 

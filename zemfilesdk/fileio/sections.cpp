@@ -1,4 +1,4 @@
-// The sections of a file: opening, writing and removing them.
+// Opens, writes and removes the sections of a file.
 
 #include <cstring>
 
@@ -65,19 +65,23 @@ bool KZemEnginePrivate::BinaryReadSectionHeader()
 
     mFile->SetPosition(mReadList->GetEndPosition());
     const bool hasOwnFooter = BinaryHasOwnFooter();
-    // A wrong number has led past records, or ended them too early.
+    // If the file ends with a footer, only a footer can follow the records of a section. If anything else
+    // follows, a record has a wrong end position, so the file is damaged.
     if (mEndsInFooter && !hasOwnFooter && !BinaryLeavesOnlyFooter()) return false;
     if (!hasId && !hasSource && !hasTime) {
-        // Such a section comes from another program, so our footer doesn't belong to it.
+        // Each section that this library writes contains some of these records, and ends with a footer. If
+        // all of them are missing, another program has written the section. But if the last section
+        // nevertheless has a footer of this library, the file is damaged.
         const bool isLast = size_t(mCurrentSection) + 1 == mSectionPositions.size();
         if (!isLast) return true;
-        // With next to nothing in it but a long rest behind, it is enciphered, and the header no longer says
-        // so.
+        // If there are hardly any records but many bytes follow, the section is encrypted. Because the header
+        // doesn't mention the encryption, the header is damaged.
         return !hasOwnFooter && (mReadList->GetFieldCount() > 1 || BinaryLeavesOnlyFooter());
     }
     char stamp[kZemStampSize];
     if (!hasTime || (!hasId && !hasSource) || BinaryReadSectionFooter(stamp) != kZemStampSize) return false;
-    // Other programs make their stamps in ways of their own.
+    // If another program has written the footer, the stamp can't be checked: the program can have calculated
+    // it in a different way.
     if (!hasOwnFooter) return true;
 
     int size = 0;
@@ -120,7 +124,8 @@ bool KZem::ProjectCloseSection()
 void KZemEnginePrivate::CutLastSection()
 {
     if (mSectionPositions.size() < 2) return;
-    // Half a section at the end would hide the footers of those before it.
+    // Remove the incomplete section. Otherwise, the earlier sections couldn't be found, because the search
+    // for footers starts at the end of the file.
     mWrittenEnd = mSectionPositions.back();
     mFile->ClearError();
     mFile->Truncate(GetStoredEnd());
@@ -143,7 +148,8 @@ bool KZem::ProjectCreateExtensionSection(bool overwriteLast)
 {
     KZemEnginePrivate& engine = *mPrivate;
     const bool isOpen = engine.mFile && engine.mFile->IsOpened();
-    // Nothing is written after an error, so nothing may be removed either.
+    // After an error, the engine can't write a new section. So it must not remove the old section that the
+    // new one would replace.
     const bool isIntact = !engine.mLost && GetLastErrorID() == eNoError;
     if (!isOpen || engine.mCurrentSection >= 0 || !engine.mBinary || engine.mSectionPositions.empty() ||
         !isIntact) {
@@ -158,7 +164,8 @@ bool KZem::ProjectCreateExtensionSection(bool overwriteLast)
         if (engine.mOpenMode != KZemEnginePrivate::eOpenReadWrite || engine.mEncrypted || isFixed)
             return false;
 
-        // Only a file of our own is added to: another program would find its last footer gone.
+        // Add sections only to files that end with a footer of this library. Other programs expect their own
+        // footer at the end of a file.
         int64_t lastStart = 0;
         uint32_t version = 0;
         if (!engine.BinaryReadExtensionCode(engine.GetFileEnd(), lastStart, version)) return false;

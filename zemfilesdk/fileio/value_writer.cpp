@@ -1,4 +1,4 @@
-// Writing single values, texts and raw bytes.
+// Writes numbers, strings and raw bytes.
 
 #include "zemfilesdk/base/base64.h"
 #include "zemfilesdk/base/number_text.h"
@@ -28,14 +28,15 @@ std::string ToText(float value)
         text.erase(text.find_last_not_of('0') + 1);
         if (text.back() == '.') text.pop_back();
     }
-    // Six decimals are too few for small values and for many with eight digits.
+    // Six decimals aren't enough for some numbers, such as very small ones. Write these numbers with as many
+    // digits as necessary.
     return float(ParseDouble(text.c_str())) == value ? text : FormatShortest(value);
 }
 
 template <>
 std::string ToText(char value)
 {
-    // Without quotes, these would end the value or begin something else.
+    // Without quotes, each of these characters would end the value or have a special meaning.
     if (!std::strchr("@:;, \t\v\f{}", value)) return KZemEnginePrivate::Escape({&value, 1});
     return '"' + std::string(value != 0, value) + '"';
 }
@@ -55,14 +56,15 @@ void WriteNumber(KZemEnginePrivate& engine, char code, T value)
     engine.CheckWritten();
 }
 
-/// The code and the length in front of a text or of raw bytes.
+/// Writes the type code and the length that precede a string or raw bytes.
 void WriteValueHead(KZemEnginePrivate& engine, char code, size_t size)
 {
     engine.Write(&code, 1);
     engine.WriteUInt32(uint32_t(size));
 }
 
-/// "Class::Name" is stored as the name, two marks and the class.
+/// Writes a string to a binary file. The string "Class::Name" is stored as "Name", the bytes 0 and 1, and
+/// "Class".
 void BinaryWriteString(KZemEnginePrivate& engine, std::string_view text)
 {
     WriteValueHead(engine, 'S', text.size());
@@ -109,7 +111,8 @@ void WriteTime(KZem& file, const KTime& value)
 
 }  // namespace
 
-// Each value comes in two forms: into the open record, and as a record of its own.
+// Defines two functions for a type of values. One adds a value to the open record. The other writes a new
+// record that contains only this value.
 #define ZEM_WRITE_VALUE(OPERATION, TYPE, STATEMENT)                                                          \
     void KZem::OPERATION(TYPE value)                                                                         \
     {                                                                                                        \
@@ -194,7 +197,7 @@ void KZem::FieldWriteR(const void* data, int size)
         engine.WriteText(opening);
         engine.WriteText(text.Buffer());
         engine.WriteText("\"");
-        // The line is never broken behind raw bytes: the next ones begin a line of their own.
+        // Don't break the line after raw bytes, because the next raw bytes start on a new line anyway.
         engine.mCurrentColumn += int(opening.size() == 1 ? 1 : 3) + int(text.GetLen()) + 1;
     }
     engine.AddValue(1 + sizeof(uint32_t) + uint64_t(size));

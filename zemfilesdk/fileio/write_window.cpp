@@ -21,7 +21,8 @@ void KZemWriteWindow::Attach(KChainedFile* file)
 bool KZemWriteWindow::Detach()
 {
     Flush();
-    // Without room every write takes the long way, which finds no file.
+    // Leave no free space in the buffer. `Write` then always calls `WriteLong`, which does nothing without a
+    // file.
     mEnd = mNext;
     mFile = nullptr;
     return !mFailed;
@@ -61,7 +62,8 @@ void KZemWriteWindow::PatchFile(int64_t position, const void* data, uint32_t siz
     if (mFile->GetError() != 0) mFailed = true;
 }
 
-/// After a failure the bytes only count: the file may stand anywhere.
+/// Writes bytes to the file and advances `mStart`. After an error, nothing more is written, because the
+/// position in the file is unknown.
 void KZemWriteWindow::Put(const void* data, uint64_t size)
 {
     if (!mFailed) mFailed = mFile->Write(data, size) != size || mFile->GetError() != 0;

@@ -9,17 +9,19 @@
 
 namespace zemsdk_vq_infra {
 
-/// The end of a file that is being written, held in memory, so that the head of a record can be completed
-/// without a move in the file. What no longer fits goes to the file; a head that lies there already is
-/// completed there.
+/// Buffers the last bytes of a file that is being written, so that they can still be changed in memory. This
+/// is for the headers of records: they contain sizes that are known only when the record is complete. If a
+/// header is no longer in the buffer, it is changed in the file.
 ///
-/// While it is attached, nobody else writes to the file or moves its position, unless `Flush` came before and
-/// `Attach` follows. A failure is kept: later moves of the position don't wipe it out.
+/// While a file is attached, other code must not write to the file or change its position. If other code has
+/// to do this, call `Flush` before and `Attach` afterwards. The window remembers an error until the next call
+/// of `Attach`.
 class ZEMSDK_API KZemWriteWindow {
 public:
-    /// Starts at the file's current position. A failure from before is forgotten.
+    /// Starts writing at the current position of the file. Forgets earlier errors.
     void Attach(KChainedFile* file);
-    /// Hands everything to the file and lets go of it. False when anything was lost since `Attach`.
+    /// Writes the buffered bytes to the file, and detaches the file. Returns false if any bytes have been
+    /// lost since `Attach`.
     bool Detach();
     bool IsAttached() const { return mFile != nullptr; }
 
@@ -32,7 +34,8 @@ public:
             WriteLong(data, size);
         }
     }
-    /// Replaces bytes that were written before. Those that never were stay unwritten.
+    /// Replaces bytes that have already been written. Does nothing if some of the bytes haven't been written
+    /// yet.
     void Patch(int64_t position, const void* data, uint32_t size)
     {
         if (position >= mStart && position + size <= GetPosition()) {
@@ -43,7 +46,8 @@ public:
     }
     int64_t GetPosition() const { return mStart + (mNext - mBytes.get()); }
 
-    /// Hands what it holds to the file, which is then at `GetPosition`.
+    /// Writes the buffered bytes to the file. The position of the file is then `GetPosition`. Returns false
+    /// if any bytes have been lost since `Attach`.
     bool Flush();
     bool HasFailed() const { return mFailed; }
 
@@ -53,7 +57,7 @@ private:
     void Put(const void* data, uint64_t size);
 
     KChainedFile* mFile = nullptr;
-    /// Where the held bytes begin in the file, which stands there.
+    /// The file position where the buffered bytes belong. This is also the current position of `mFile`.
     int64_t mStart = 0;
     std::unique_ptr<char[]> mBytes;
     char* mNext = nullptr;
