@@ -1,4 +1,4 @@
-// The library's own formats. The registry asks for them when it is made.
+// Registers the library's own readers and writers, with the import and export options of their formats.
 
 #include <iterator>
 #include <utility>
@@ -27,8 +27,8 @@ namespace {
 
 using namespace option_table;
 
-/// The options of a format, in a group of their own. The first row is the group, with the whole path of its
-/// parent; the others stand in it.
+/// The options of a format. The first row defines their group, with the full path of the group's parent. Each
+/// of the other rows defines an option in this group.
 struct KOptionGroup {
     constexpr KOptionGroup() = default;
     template <int COUNT>
@@ -42,7 +42,8 @@ struct KOptionGroup {
 
 constexpr int kMaxSubFormats = 3;
 
-/// A reader or a writer. Its lists end with a null.
+/// Describes a reader or a writer. The extensions and descriptions have an element for each sub-format. These
+/// lists and `mVersions` end with a null pointer.
 template <class CreateFunction>
 struct KFormat {
     CreateFunction mCreate;
@@ -70,7 +71,7 @@ KZemWriter* CreateObjWriter(KZemSdkManager& manager, KZemExporter& exporter, int
     return new KZemWriterObj(manager, pluginID, &exporter);
 }
 
-/// The version of the file decides on the class.
+/// Creates the reader for the version of the file. Returns null if the library can't read this version.
 KZemReader* CreateNativeReader(KZemSdkManager& manager, KZemImporter& importer, int, int pluginID)
 {
     switch (KZemProbeNativeFile(importer.GetFileName(), importer.GetFile()).mReaderVersion) {
@@ -85,7 +86,7 @@ KZemReader* CreateNativeReader(KZemSdkManager& manager, KZemImporter& importer, 
     }
 }
 
-/// By sub-format.
+/// The file modes of the native sub-formats, in the order of their descriptions in `kWriters`.
 constexpr EZemFileMode kFileModes[kMaxSubFormats] = {eZemFileBinary, eZemFileAscii, eZemFileEncrypted};
 
 KZemWriter* CreateWriter6(KZemSdkManager& manager, KZemExporter& exporter, int subID, int pluginID)
@@ -224,7 +225,8 @@ const KOption kColladaWriterOptions[] = {
     {"", "FrameRate", "Frame Rate", DTDouble, 30.0},
 };
 
-// Hosts store the ids, which follow from the order of these rows: a new one goes to the end.
+// Hosts store the ids of formats, which follow from the order of the rows in `kReaders` and `kWriters`. So
+// add new formats at the end.
 
 constexpr KFormat<KZemIOPluginRegistry::CreateReaderFunction> kReaders[] = {
     {CreateNativeReader, {"zem"}, {"ZEM (*.zem)"}, kZemReaderOptions, true},
@@ -249,7 +251,8 @@ constexpr KFormat<KZemIOPluginRegistry::CreateWriterFunction> kWriters[] = {
 
 // clang-format on
 
-/// Options that are there keep what the host has set.
+/// Adds the options of a format to the settings. Existing options keep the values that the host has set. If
+/// the group of a native format already exists, nothing is added to it.
 void AddGroup(KZemIOSettings& settings, const KOptionGroup& options, bool isNative)
 {
     if (options.mCount == 0) return;
@@ -263,7 +266,8 @@ void AddGroup(KZemIOSettings& settings, const KOptionGroup& options, bool isNati
     }
 }
 
-// A callback carries nothing with it, so each row has its own.
+// The registry calls `FillSettings` and `GetInfo` without any data that identifies the format. So each row of
+// `kReaders` and `kWriters` has its own instances of these templates.
 
 template <const auto& TABLE, size_t ROW>
 void FillSettings(KZemIOSettings& settings)

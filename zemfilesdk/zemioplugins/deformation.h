@@ -13,50 +13,68 @@ class KZemMesh;
 class KZemNode;
 class KZemShape;
 
-/// Shapes and skins at their default values, baked into points: for the formats that can hold neither.
+/// Bakes shapes and skins into the control points of meshes, for file formats without shapes and skins.
+/// Ignores the animation of bones and shape weights.
 ///
-/// `vertices` has an entry for each control point of the mesh. Null arguments change nothing, and a null node
-/// stands at the origin.
+/// The functions expect that `vertices` contains an element for each control point of the mesh. They do
+/// nothing if `mesh` or `vertices` is null.
 namespace deformation {
 
-/// From the default translation, rotation and scaling alone: without pivots, pre- and post-rotations.
+/// Returns the local matrix of a node, from only its translation, rotation and scaling. Ignores pivots,
+/// pre-rotation and post-rotation. Returns the identity matrix if `node` is null.
 ZEMSDK_API KZemXMatrix GetLocalPosition(const KZemNode* node);
+/// Returns the global matrix of a node: the product of the `GetLocalPosition` matrices of the node and its
+/// ancestors.
 ZEMSDK_API KZemXMatrix GetGlobalPosition(const KZemNode* node);
 
-// These take all sixteen elements, as the matrix's own operators don't.
+// Arithmetic with all 16 elements of a matrix. The operators of `KZemXMatrix` leave some elements unchanged.
 
+/// Adds `source` to `destination`.
 ZEMSDK_API void MatrixAdd(KZemXMatrix& destination, const KZemXMatrix& source);
+/// Adds `value` to the four elements of the diagonal.
 ZEMSDK_API void MatrixAddToDiagonal(KZemXMatrix& matrix, double value);
+/// Multiplies each element by `value`.
 ZEMSDK_API void MatrixScale(KZemXMatrix& matrix, double value);
 
-/// Adds up the offsets of the shapes, each by its default weight in percent. A copy of a geometry has no
-/// weights: `original` then gives those of its shapes with the same names.
+// Deformation of meshes.
+
+/// Moves `vertices` by the offsets of the mesh's shapes. Each offset is multiplied by the default weight of
+/// its shape, where 100 means the full offset.
+///
+/// If `mesh` is a copy of another geometry, it has no weights. Pass the other geometry as `original` to use
+/// the weights of its shapes with the same names.
 ZEMSDK_API void ComputeShapeDeformation(const KZemMesh* mesh, KZemVector4* vertices,
                                         const KZemGeometry* original = nullptr);
 
-/// Applies the first skin, in the link mode of its first cluster. `globalPosition` is that of the mesh's
-/// node.
+/// Deforms `vertices` by the first skin of the mesh, in the link mode of the skin's first cluster.
+/// `globalPosition` is the global matrix of the mesh's node.
 ZEMSDK_API void ComputeLinkDeformation(const KZemXMatrix& globalPosition, const KZemMesh* mesh,
                                        KZemVector4* vertices);
 
-/// What `ComputeLinkDeformation` does to each control point, for callers that have normals to turn as well.
+/// The deformation by the first skin of a mesh, calculated for each control point. `ComputeLinkDeformation`
+/// deforms only points. This class also transforms normals, tangents and binormals.
 class ZEMSDK_API KSkinPose {
 public:
-    /// Moves nothing.
+    /// Creates a pose that doesn't change anything.
     KSkinPose() = default;
+    /// Calculates the pose of the skin. `globalPosition` is the global matrix of the mesh's node.
     KSkinPose(const KZemXMatrix& globalPosition, const KZemMesh& mesh);
 
-    /// Without a skin, or without a cluster.
+    /// Whether the pose doesn't change anything, because the mesh has no skin or the skin has no clusters.
     bool IsEmpty() const { return mWeights.empty(); }
 
-    /// Whether most of the mesh comes out inside out.
+    /// Whether the skin mirrors more than half of the control points. The mesh is then inside out, unless you
+    /// reverse the winding of its polygons.
     bool IsMirror() const;
 
-    // A control point that no cluster moves, or that isn't there, leaves the vector as it is.
+    // Transformation of points and directions. `MovePoint` and `TurnDirection` return the vector unchanged if
+    // no cluster influences the control point, or if its index is out of range.
 
+    /// Returns the deformed position of a point. `controlPoint` is the index of the control point whose
+    /// weights are used.
     KZemVector4 MovePoint(int controlPoint, const KZemVector4& point) const;
-    /// A normal, a tangent or a binormal of the surface there. It keeps its length and w; one that is
-    /// squashed to nothing stays as it is.
+    /// Transforms a normal, tangent or binormal at a control point. The result keeps the length and `w` of
+    /// `direction`. Returns `direction` unchanged if the skin scales it to zero length.
     KZemVector4 TurnDirection(int controlPoint, const KZemVector4& direction,
                               KZemLayerElement::ELayerElementType type = KZemLayerElement::eNormal) const;
 
@@ -66,14 +84,18 @@ private:
     std::vector<double> mWeights;
 };
 
-/// Both of these for the mesh's own points, and for its normals, tangents and binormals.
+/// Bakes the shapes and the first skin into the control points, normals, tangents and binormals of a mesh.
+/// Also reverses the winding of its polygons if the skin mirrors it. `ComputeLinkDeformation` and
+/// `ComputeShapeDeformation` describe the parameters.
 ///
-/// What a shape has of those counts as an offset from the mesh's, as its points do. One for a whole point
-/// acts on all corners there, so that hard edges stay hard. Where a shape has none, nothing is known of how
-/// it is shaded, and the mesh's stay.
+/// Shapes change normals in the same way as points: by the offset from the mesh's normals to those of the
+/// shape. If a shape has one normal per control point, all corners at this point get the same offset, so hard
+/// edges stay hard. A shape without normals doesn't change the normals of the mesh. Tangents and binormals
+/// are treated like normals.
 ZEMSDK_API void DeformMesh(const KZemXMatrix& globalPosition, KZemMesh& mesh,
                            const KZemGeometry* original = nullptr);
-/// Makes of the mesh, in the same way, what one of its shapes alone makes of it at full weight.
+/// Bakes `shape`, one of the mesh's shapes, into the mesh like `DeformMesh`, but at full weight. Ignores
+/// other shapes and skins.
 ZEMSDK_API void ApplyShape(const KZemShape& shape, KZemMesh& mesh);
 
 }  // namespace deformation
