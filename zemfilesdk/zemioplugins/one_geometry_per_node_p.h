@@ -12,20 +12,24 @@ namespace zemsdk_vq_infra {
 class KZemNode;
 class KZemScene;
 
-/// While one stands, no node has more than one geometry that is seen: the others have nodes of their own in
-/// its place, below it. For formats that hold one geometry for each node.
+/// Creates a temporary child node for each additional geometry of a node, for formats with one geometry per
+/// node. The destructor removes these nodes.
 ///
-/// Geometries that were made from another one of their node, and meshes whose polygons the others have too,
-/// are further forms of the same thing, and stay where they are.
+/// Geometries that only repeat others don't get a node. These are geometries that were generated from another
+/// geometry of the node, and meshes whose polygons all exist in other meshes of the node.
 class ZEMSDK_API KZemOneGeometryPerNode {
 public:
-    /// Whether the writer connects the materials of layers to their nodes anyway, or leaves layers alone.
+    /// Whether the writer calls `KZemScene::ConnectMaterials` (`eConnectedLayers`). The constructor then
+    /// calls it first, so that the new nodes get the right materials. With `eLayersAsTheyAre`, the
+    /// constructor doesn't call it.
     enum ELayers { eConnectedLayers, eLayersAsTheyAre };
 
-    /// Whether the file has a place for the root node; else what that shows gets a node as well.
+    /// Whether the file contains the root node. If it doesn't, the geometry, light or camera of the root node
+    /// gets a new node too.
     enum ERoot { eRootIsWritten, eRootIsLeftOut };
 
-    /// Whether the lights and cameras beside what a node shows get nodes too, or the file has none.
+    /// Whether additional lights and cameras of a node also get new nodes. Formats without lights and cameras
+    /// don't need them.
     enum ELightsAndCameras { eWithoutLightsAndCameras, eWithLightsAndCameras };
 
     explicit KZemOneGeometryPerNode(KZemScene& scene, ELayers layers = eConnectedLayers,
@@ -36,12 +40,12 @@ public:
 
     ~KZemOneGeometryPerNode();
 
-    /// Whether the node is one of those. Each has the materials of its parent that it wears, or all of them
-    /// where others need the layers of its geometry as they are.
+    /// Whether the constructor has created this node. Such a node has only those of its parent's materials
+    /// that its geometry uses. It has all of them if other nodes need the layers of the geometry unchanged.
     bool Has(const KZemNode& node) const;
 
 private:
-    /// Destroys the nodes, also when a constructor ends early.
+    /// Destroys the created nodes, even if the constructor of `KZemOneGeometryPerNode` throws an exception.
     struct KNodes : std::vector<KZemWeakPointer<KZemNode>> {
         ~KNodes();
     };
@@ -50,7 +54,7 @@ private:
 
     std::vector<std::unique_ptr<KAssignedMaterials>> mAssigned;
     KNodes mNodes;
-    /// What was made since.
+    /// The created nodes have this unique id or higher ones.
     const uint64_t mFirstId;
 };
 
