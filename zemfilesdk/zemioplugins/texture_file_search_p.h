@@ -12,24 +12,31 @@ namespace zemsdk_vq_infra {
 class KZemSdkManager;
 class KZemTexture;
 
-/// Finds the pictures, and other files, that the file of a foreign format names, for as long as one is read.
+/// Finds the textures and other files to which the file of a foreign format refers. Create one object for
+/// each file that you read.
 class ZEMSDK_API KZemTextureFileSearch {
 public:
-    /// What a name that leads nowhere means from a folder: of a whole path, also the last part there. Then
-    /// the only file counts whose name is spelt otherwise. Empty when there is none.
+    /// Searches for the file `name` if this path leads nowhere, for example because the scene comes from
+    /// another computer. Returns an empty string if no file is found.
+    ///
+    /// If `name` is absolute, this function first looks for a file with the same name in `folder`. Then it
+    /// looks for a file whose path differs only in its spelling, such as the case of letters. There must be
+    /// only one such file.
     KString Find(const KString& folder, const char* name);
 
-    /// The same where nothing else will be found: a document itself looks for the name in the projects. Of a
-    /// picture, the last part says enough in a relative name too.
+    /// Like `Find`, but first checks whether the file is missing. Returns an empty string if it exists, or if
+    /// the reference manager (`KZemXRefManager`) finds it. If `name` is relative, this function also looks
+    /// for a file with the same name directly in `folder`.
     KString FindMissing(KZemSdkManager& manager, const KString& folder, const char* name);
 
-    /// Gives a texture the file that a scene in `folder` names, as `KZemSetTextureFile` does, or the lost
-    /// one.
+    /// Sets the file of a texture like `KZemSetTextureFile`. If the file is missing, uses the result of
+    /// `FindMissing` instead. Also calls `Add`.
     void SetTextureFile(KZemTexture& texture, const KString& folder, const char* name);
 
-    /// A texture whose file is asked for at the end.
+    /// Adds a texture that `ReportMissing` checks.
     void Add(KZemTexture& texture);
-    /// Names the files of those textures that can't be found from the scene that they are in.
+    /// Adds a line to `message` for each missing file of the added textures. Ignores textures that don't
+    /// belong to a document.
     void ReportMissing(KString& message) const;
 
 private:

@@ -15,11 +15,11 @@ namespace zemsdk_vq_infra {
 
 class KZemTexture;
 
-/// How a picture lies on its UVs: swapped, scaled, turned and moved. Formats without a place for that get
-/// other UVs, on which it lies as they are.
+/// The UV transform of a texture: swapped axes, scaling, rotation and translation. If a format can't contain
+/// it, the writer applies it to the UVs of the mesh.
 class ZEMSDK_API KZemUVTransform {
 public:
-    /// As the UVs are.
+    /// Creates a transform that doesn't change UVs.
     KZemUVTransform() = default;
     explicit KZemUVTransform(const KZemTexture& texture);
 
@@ -30,17 +30,21 @@ public:
     bool operator<(const KZemUVTransform& other) const { return mRows < other.mRows; }
 
 private:
-    /// What U and V are made of: shares of the two, and a constant.
+    /// Two rows of three numbers. The first row calculates the new U, the second one the new V. Each contains
+    /// the factors of the old U and V, and a constant.
     std::array<double, 6> mRows = {1, 0, 0, 0, 1, 0};
 };
 
-/// A number for each UV of a set and each way in which pictures lie on it; 0 at first. Most UVs have one way,
-/// so that many pictures cost no more than the UVs that they lie on.
+/// Stores a number for each combination of a UV and a transform. For example, a writer stores the line in
+/// which it has written the transformed UV. All numbers are 0 by default.
+///
+/// Most UVs are used with a single transform, so there is memory for one number per UV. Only the numbers for
+/// further transforms need additional memory.
 class KZemTransformedUVNumbers {
 public:
     explicit KZemTransformedUVNumbers(size_t count) : mFirst(count) {}
 
-    /// The way by which `Get` knows a placement.
+    /// Returns the index of a transform, which `Get` expects as `way`. The first index is 1.
     int GetTransformIndex(const KZemUVTransform& uvTransform)
     {
         return mTransforms.try_emplace(uvTransform, int(mTransforms.size()) + 1).first->second;

@@ -11,22 +11,25 @@ class KFCurveNode;
 class KZemScene;
 class KZemTakeNodeContainer;
 
-/// When the things of a scene move in its current take, for writers whose formats hold only keys or samples.
+/// Finds the time spans in which objects are animated in the current take of a scene. Writers use this class
+/// for formats that contain only keys or samples.
 ///
-/// What goes on beyond its keys, such as a repetition, does so for as long as the take lasts, or any motion
-/// in it. Where nobody has said how long that is, the timeline tells it. Under a time warp things move for as
-/// long as that runs.
+/// If an animation continues beyond its keys, for example as a repetition, it ends with the take or with the
+/// last key of the scene, whichever is later. If the length of the take depends only on its keys, the
+/// animation lasts at least until the end of the timeline. The keys of a time warp count like those of the
+/// animated curves.
 class KZemAnimationSpans {
 public:
-    /// Of no scene: motion ends with its keys.
+    /// Ignores extrapolation, so each animation ends with its last key.
     KZemAnimationSpans();
     explicit KZemAnimationSpans(const KZemScene& scene);
 
-    /// Widens a span by the motion of an object, or of one channel; false without any.
+    /// The `Widen` functions extend a time span so that it includes the animation of an object or a channel.
+    /// They return false if there is no animation.
     bool Widen(const KZemTakeNodeContainer& object, KTime& start, KTime& stop) const;
     bool Widen(const KFCurveNode& channel, KTime& start, KTime& stop) const;
 
-    /// Whether some curve of a channel goes on beyond its keys.
+    /// Whether any curve of a channel continues beyond its keys.
     bool GoesOn(const KFCurveNode& channel) const;
 
 private:
@@ -35,12 +38,12 @@ private:
     KTime mStart, mStop;
 };
 
-/// Whether the curves of a channel don't say alone what it shows: it has layers, or a part of it runs under a
-/// time warp.
+/// Whether a channel or one of its descendants has layers or a time warp. Its curves alone then don't
+/// determine its values.
 bool KZemHasLayersOrWarp(const KFCurveNode& channel);
 
-/// Lists the kinds of animation in a scene that neither Collada nor WXS files can contain, as messages name
-/// them.
+/// Returns a description of each kind of animation in the scene that Collada and WXS files can't contain.
+/// Writers use the descriptions in messages.
 std::vector<const char*> KZemListUnwrittenAnimation(const KZemScene& scene);
 
 }  // namespace zemsdk_vq_infra
