@@ -14,7 +14,7 @@ class ZEMSDK_API KZemBakingWriter : public KZemWriter {
 public:
     using KZemWriter::KZemWriter;
 
-    /// The parameter `node` isn't used.
+    /// Moves `vertices` by the offsets of the mesh's shapes. Ignores `node`.
     void ComputeShapeDeformation(KZemNode* node, KZemMesh* mesh, KZemVector4* vertices);
     void ComputeLinkDeformation(KZemXMatrix& globalPosition, KZemMesh* mesh, KZemVector4* vertices);
     KZemXMatrix GetGlobalPosition(KZemNode* node);

@@ -27,8 +27,8 @@ namespace {
 
 using namespace option_table;
 
-/// The options of a format. The first row defines their group, with the full path of the group's parent. Each
-/// of the other rows defines an option in this group.
+/// The options of a format. The first row defines the group that contains them, and the full path of this
+/// group's parent. Each of the other rows defines an option.
 struct KOptionGroup {
     constexpr KOptionGroup() = default;
     template <int COUNT>
@@ -42,8 +42,8 @@ struct KOptionGroup {
 
 constexpr int kMaxSubFormats = 3;
 
-/// Describes a reader or a writer. The extensions and descriptions have an element for each sub-format. These
-/// lists and `mVersions` end with a null pointer.
+/// Describes a reader or a writer. `mExtensions` and `mDescriptions` have an element for each sub-format,
+/// such as binary and ASCII. Like `mVersions`, they end with a null pointer.
 template <class CreateFunction>
 struct KFormat {
     CreateFunction mCreate;
@@ -71,7 +71,8 @@ KZemWriter* CreateObjWriter(KZemSdkManager& manager, KZemExporter& exporter, int
     return new KZemWriterObj(manager, pluginID, &exporter);
 }
 
-/// Creates the reader for the version of the file. Returns null if the library can't read this version.
+/// Creates the native reader that supports the version of the file. Returns null if there is none, or if the
+/// file is damaged.
 KZemReader* CreateNativeReader(KZemSdkManager& manager, KZemImporter& importer, int, int pluginID)
 {
     switch (KZemProbeNativeFile(importer.GetFileName(), importer.GetFile()).mReaderVersion) {
@@ -86,7 +87,7 @@ KZemReader* CreateNativeReader(KZemSdkManager& manager, KZemImporter& importer, 
     }
 }
 
-/// The file modes of the native sub-formats, in the order of their descriptions in `kWriters`.
+/// The file modes of the native sub-formats, in the same order as their descriptions in `kWriters`.
 constexpr EZemFileMode kFileModes[kMaxSubFormats] = {eZemFileBinary, eZemFileAscii, eZemFileEncrypted};
 
 KZemWriter* CreateWriter6(KZemSdkManager& manager, KZemExporter& exporter, int subID, int pluginID)
@@ -225,7 +226,7 @@ const KOption kColladaWriterOptions[] = {
     {"", "FrameRate", "Frame Rate", DTDouble, 30.0},
 };
 
-// Hosts store the ids of formats, which follow from the order of the rows in `kReaders` and `kWriters`. So
+// The position of a row in `kReaders` or `kWriters` determines the id of its format. Hosts store these ids, so
 // add new formats at the end.
 
 constexpr KFormat<KZemIOPluginRegistry::CreateReaderFunction> kReaders[] = {
@@ -251,8 +252,8 @@ constexpr KFormat<KZemIOPluginRegistry::CreateWriterFunction> kWriters[] = {
 
 // clang-format on
 
-/// Adds the options of a format to the settings. Existing options keep the values that the host has set. If
-/// the group of a native format already exists, nothing is added to it.
+/// Adds the options of a format to the settings. Existing options keep their values, which the host may have
+/// set. If the group of a native format already exists, this function doesn't add options to it.
 void AddGroup(KZemIOSettings& settings, const KOptionGroup& options, bool isNative)
 {
     if (options.mCount == 0) return;

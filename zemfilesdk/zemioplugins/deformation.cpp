@@ -29,7 +29,7 @@ struct KWeightedShape {
     double mWeight;
 };
 
-/// Returns the shapes with a default weight other than 0. A weight of 1 means the full offset.
+/// Returns the shapes whose default weight isn't 0. In the result, a weight of 1 means the full offset.
 std::vector<KWeightedShape> ListActiveShapes(const KZemMesh& mesh, const KZemGeometry* original)
 {
     std::vector<KWeightedShape> shapes;
@@ -63,7 +63,7 @@ KZemXMatrix GetVertexTransform(KZemCluster& cluster, bool isAdditive, const KZem
         cluster.GetTransformMatrix(referenceAtBinding);
     }
     cluster.GetTransformLinkMatrix(linkAtBinding);
-    // This formula doesn't invert the link's current matrix, since a bone with a scaling of 0 has no inverse.
+    // Don't rewrite this with the inverse of the link's current matrix: a bone with a scaling of 0 has none.
     return reference.Inverse() * cluster.GetLink()->GetGlobalFromDefaultTake() *
            (linkAtBinding.Inverse() * referenceAtBinding);
 }
@@ -188,8 +188,8 @@ KZemVector4 KSkinPose::TurnDirection(int controlPoint, const KZemVector4& direct
     const double weight = size_t(controlPoint) < mWeights.size() ? mWeights[controlPoint] : 0;
     if (weight == 0) return direction;
     KZemXMatrix transform = mMatrices[controlPoint];
-    // `KZemTransformDirection` keeps the length of the direction. So instead of dividing by `weight`, it is
-    // enough to apply its sign.
+    // `MovePoint` divides by `weight`. Here, only the sign of `weight` matters, because
+    // `KZemTransformDirection` keeps the length of the direction.
     if (mLinkMode == KZemCluster::eNormalize && weight < 0) MatrixScale(transform, -1);
     if (mLinkMode == KZemCluster::eTotal1 && weight != 1) MatrixAddToDiagonal(transform, 1 - weight);
     return KZemTransformDirection(type, transform, direction);
@@ -218,16 +218,15 @@ KDirections* FindDirections(const KZemLayer* layer, KElement::ELayerElementType 
                  : nullptr;
 }
 
-/// Collects the changes that shapes make to the normals, tangents or binormals in one layer element of a
-/// mesh. Calculates them with normalized vectors.
+/// Adds the offsets of shapes to the normals, tangents or binormals in a layer element of a mesh. The offsets
+/// are calculated with normalized vectors.
 class KDirectionOffsets {
 public:
     KDirectionOffsets(const KZemMesh& mesh, const KDirections& own) : mMesh(mesh), mOwn(own) {}
 
     void Add(const KDirections& shaped, double weight)
     {
-        // Shapes in files often contain copies of the mesh's normals. Such copies have no effect, so skip
-        // them.
+        // Skip copies of the mesh's vectors. They have no effect, but are common in files.
         if (shaped.GetMappingMode() == mOwn.GetMappingMode() &&
             shaped.GetReferenceMode() == mOwn.GetReferenceMode() &&
             shaped.GetDirectArray().IsEqual(mOwn.GetDirectArray()) &&
@@ -245,8 +244,8 @@ public:
     /// Whether all corners at a control point get the same offset.
     bool AreByPoint() const { return mIsByPoint; }
 
-    /// Returns `direction` with the offsets for this corner, in its old length. Returns it unchanged if the
-    /// offsets are zero or if they cancel it out.
+    /// Returns the sum of `direction` and the offsets for `corner`, scaled to the length of `direction`.
+    /// Returns `direction` unchanged if the offsets or the sum are zero.
     KZemVector4 AddTo(const KZemVector4& direction, const KZemCorner& corner) const
     {
         constexpr double kNothing = 1e-9;
@@ -275,8 +274,8 @@ private:
     struct KShaped {
         KZemCornerValues<KZemVector4> mValues;
         double mWeight;
-        /// Whether the shape has one vector per control point, but the mesh has one per corner or polygon.
-        /// The offset is then relative to the mean of the mesh's vectors at the point.
+        /// Whether the shape has one vector per control point, but the mesh doesn't. The offset is then
+        /// relative to the mean of the mesh's vectors at the control point.
         bool mIsOfPoint;
     };
 
@@ -289,8 +288,8 @@ private:
 
 /// Applies the offsets of the shapes and the pose of the skin to the vectors in `element`.
 ///
-/// Corners that shared a vector can differ after the deformation, so `element` then stores one vector per
-/// corner. Only if the mesh and all shapes have one vector per control point, `element` keeps this mapping.
+/// Corners that shared a vector can need different vectors after the deformation. So `element` gets one
+/// vector per corner, unless `element` and the shapes all have one vector per control point.
 void DeformDirections(const KZemMesh& mesh, KElement::ELayerElementType type, KDirections& element,
                       const KDirectionOffsets& offsets, const KSkinPose& pose)
 {

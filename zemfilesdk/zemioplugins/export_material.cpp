@@ -52,8 +52,8 @@ bool IsMedium(std::string name)
                                                     ending) != std::end(kMediaExtensions);
 }
 
-/// Whether `path` leads to a readable file with content. Returns false for relative paths:
-/// `KZemFindTextureFile` returns them only for missing files.
+/// Whether `path` leads to a readable file that isn't empty. Returns false for relative paths, because
+/// `KZemFindTextureFile` returns a relative path only if the file is missing.
 bool IsReadableFile(const char* path)
 {
     const bool isThere = !GetIsRelativePath(path) && platform::HasContent(path);
@@ -115,8 +115,8 @@ const std::string& KZemTextureNames::Get(const char* path, const std::string& fi
     std::string& name = entry->second;
     if (!isNew) return name;
 
-    // If the texture's file can't be read, an existing file with the wanted name is probably an earlier copy
-    // of it. So use this name.
+    // If the texture file can't be read, use the name even if a file with this name exists. The existing file
+    // is probably a copy from an earlier export.
     const bool isReadable = IsReadableFile(path);
     const auto claim = [&](const std::string& wanted) {
         if (mTaken.count(Fold(wanted))) return false;

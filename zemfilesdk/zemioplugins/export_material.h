@@ -26,66 +26,70 @@ std::optional<T> KZemFindValue(const KZemSurfaceMaterial& material, const char* 
 class KError;
 class KZemTexture;
 
-/// Returns the texture of the diffuse color, or null if there is none. If the color has a layered texture,
-/// returns the texture at the index `layer`, counted from the bottom.
+/// Returns the texture of the diffuse color, or null if there is none. If this is a layered texture, returns
+/// the texture of layer `layer`, where 0 is the bottom layer.
 ZEMSDK_API KZemTexture* KZemFindDiffuseTexture(const KZemSurfaceMaterial& material, int layer = 0);
 
-/// Sets the file of a texture to `name`, which comes from a scene file in `folder`.
+/// Sets the file of a texture to `name`, a file name from a scene file in `folder`. Pass an empty folder if
+/// the scene isn't read from a file.
 ///
-/// If `name` is relative and the file exists, the texture gets its absolute path, so that the host can change
-/// its current folder afterwards. The same applies to missing files outside `folder` (see `KZemLeadsOut`).
-/// Otherwise the texture gets `name` itself. Pass an empty folder if the scene wasn't read from a file.
+/// If `name` is relative and the file exists, the texture gets the absolute path, which stays valid if the
+/// host changes its current folder. Files outside `folder` get an absolute path even if they are missing (see
+/// `KZemLeadsOut`). In all other cases, the texture gets `name` itself.
 ZEMSDK_API void KZemSetTextureFile(KZemTexture& texture, const KString& folder, const char* name);
 
-/// Whether a relative path leads out of its folder, such as `../wood.png`. If the folder of a scene is moved,
-/// files outside it usually stay where they are. So textures get the absolute paths of such files, even if
-/// they are missing.
+/// Whether a relative path leads out of the folder to which it is relative, as `../wood.png` does. When users
+/// move the folder of a scene, files outside this folder usually stay where they are. So textures store
+/// absolute paths for such files.
 bool KZemLeadsOut(const char* name);
 
-/// Returns the path of a file `name` in the folder that contains `file`.
+/// Returns the path of a file called `name` in the same folder as `file`.
 ZEMSDK_API std::string KZemGetPathBeside(const std::string& file, const std::string& name);
 
-/// Returns the path of the texture's file. If the file can't be found, returns the name that the texture
-/// contains.
+/// Returns the path of the texture's file. If the file can't be found, returns the result of
+/// `KZemTexture::GetFileName`.
 ZEMSDK_API KString KZemFindTextureFile(const KZemTexture& texture);
 
-/// Returns a safe name for a copy of the texture file `path` in the folder of the exported file `file`.
-/// `name` is the preferred name.
+/// Returns a safe name for the copy of a texture file. `path` is the path of the original, and `name` is the
+/// preferred name. The copy will be in the same folder as the exported file `file`.
 ///
-/// Scenes can come from strangers, and some programs run or load files because of their names. So the name of
-/// a copy always has the extension of an image or video, and doesn't start with a dot. Returns `name`
-/// unchanged if the texture file can't be read, or if it already has this name in the folder of `file`.
+/// Scenes can come from strangers, and some programs run or load any file with a certain name. So the copy
+/// gets the extension of an image or video, and a name that doesn't start with a dot. Returns `name`
+/// unchanged if no copy will be made: the original can't be read, or is itself the file `name` in this
+/// folder.
 ZEMSDK_API std::string KZemGetCopyName(const char* path, const std::string& file, std::string name);
 
-/// Chooses the names of the texture files that are copied next to an exported file. Different textures get
-/// different names, even on systems that ignore the case of letters. Names of existing files with other
-/// content aren't used.
+/// Copies texture files to the folder of an exported file, and chooses the names of the copies. Different
+/// files get different names, even on systems that ignore the case of letters. A copy never replaces an
+/// existing file.
 ///
-/// Other processes can export to the same folder at the same time. To reserve a name, `Get` therefore creates
-/// the copy immediately.
+/// Other processes can export to the same folder at the same time. So `Get` creates the copy immediately,
+/// which reserves the name.
 class ZEMSDK_API KZemTextureNames {
 public:
-    /// A function that returns the preferred name for the number 0, and alternative names for higher numbers.
+    /// A function that returns the preferred name if `number` is 0, and a different name for each higher
+    /// number.
     using KMakeName = std::function<std::string(int number)>;
 
-    /// Returns the name for the copy of the texture file `path`. The first call for a file copies it, and
-    /// later calls return the same name. `file` is the path of the exported file.
+    /// Copies the texture file `path` to the folder of the exported file `file`, and returns the name of the
+    /// copy. Further calls with the same `path` return the same name.
     ///
-    /// If the file can't be copied, this function returns a name anyway. `KZemCopyTextureFile` then reports
-    /// the error.
+    /// If the file can't be copied, this function returns a name anyway. Call `KZemCopyTextureFile`
+    /// afterwards, which tries again and reports the error.
     const std::string& Get(const char* path, const std::string& file, const KMakeName& makeName);
     bool IsEmpty() const { return mByPath.empty(); }
 
 private:
     std::unordered_map<std::string, std::string> mByPath;
     std::unordered_set<std::string> mTaken;
-    /// The lowest number to try for each preferred name. The names for lower numbers are already used.
+    /// For each preferred name, the first number to pass to `KMakeName`. The names for lower numbers are
+    /// already used.
     std::unordered_map<std::string, int> mNumbers;
 };
 
-/// Copies a texture's file from `path` to `copy`, unless `copy` already exists. If this fails, returns false,
-/// adds a line to `message` and doesn't leave an incomplete file. If the copy can't be written, also sets
-/// `error`, unless `error` already contains one.
+/// Copies a texture file from `path` to `copy`, unless `copy` already exists. If this fails, returns false
+/// and adds a line to `message`. There is no incomplete copy then. If the reason is that the copy can't be
+/// written, also sets `error`, unless `error` already contains an error.
 ZEMSDK_API bool KZemCopyTextureFile(const char* path, const std::string& copy, KString& message,
                                     KError* error = nullptr);
 

@@ -36,8 +36,8 @@ namespace {
 
 using KElement = KZemLayerElement;
 
-/// Copies a mesh without its shapes, or with a single one of them. Returns null if the content of the mesh or
-/// the shape was unloaded and can't be loaded again.
+/// Copies a mesh with only one of its shapes, or without shapes if `shape` is `kNoShapes`. Returns null if
+/// the content of the mesh or the shape was unloaded and can't be loaded again.
 KZemTemporary<KZemMesh> CopyPart(const KZemMesh& mesh, int shape)
 {
     const KZemLoadedContent content(mesh);
@@ -89,8 +89,8 @@ void KeepIndexedValues(const KZemLayerElementTemplate<T>* source, KZemLayerEleme
     copy->GetDirectArray() = source->GetDirectArray();
 }
 
-/// Completes the layer elements with the reference mode `eIndex` in the copy of a geometry. Their indices
-/// have already been copied, but not their values.
+/// Copies the values of layer elements with the reference mode `eIndex` from a geometry to its copy. The
+/// assignment operator copies only the indices of such elements.
 void KeepIndexedValues(const KZemGeometry& source, KZemMesh& copy)
 {
     for (int i = 0; i < std::min(source.GetLayerCount(), copy.GetLayerCount()); ++i) {
@@ -127,8 +127,8 @@ void BakeOffset(const KZemNode& node, KZemMesh& mesh, const std::optional<KZemMa
     mesh.SetPivot(KZemXMatrix());
 }
 
-/// Whether the layer has UVs, but none for the diffuse color. The material converter moves UVs to the channel
-/// of the texture that uses them, while writers read only the diffuse UVs.
+/// Whether the layer has UVs, but none for the diffuse color. Writers read only diffuse UVs, but the material
+/// converter can move these to another channel, for example if only a bump texture uses them.
 bool HasMovedUVs(const KZemLayer& layer)
 {
     return !layer.GetUVs() && layer.GetUVSetCount() > 0;
@@ -136,8 +136,8 @@ bool HasMovedUVs(const KZemLayer& layer)
 
 using KUVSlot = std::pair<KZemLayer*, KElement::ELayerElementType>;
 
-/// Returns the UV sets that no corner uses, or an empty list if the mesh has only such sets. Writers would
-/// otherwise read an unused set instead of a used one in a later layer or another channel.
+/// Returns the UV sets that no corner uses, or an empty list if no set is used. The copy of a mesh doesn't
+/// get unused sets. Otherwise writers could find an unused set before the one that is used.
 std::vector<KUVSlot> FindUnusedUVs(KZemMesh& mesh)
 {
     std::vector<KUVSlot> unused;
@@ -164,9 +164,9 @@ void RestoreDiffuseUVs(KZemMesh& mesh)
     }
 }
 
-/// Whether triangulation wouldn't change the mesh. All polygons must be triangles, without unused corners
-/// between them. The layers must have a value for each polygon and corner, because triangulation adds missing
-/// values.
+/// Whether triangulation wouldn't change the mesh. This requires that all polygons are triangles, without
+/// unused polygon vertices between them. The layer elements must be complete, because triangulation adds
+/// missing values.
 bool IsTriangulated(const KZemMesh& mesh)
 {
     const int count = mesh.GetPolygonCount();
@@ -196,8 +196,8 @@ bool IsExactIdentity(const KZemXMatrix& matrix)
     return std::equal(cells, cells + 16, static_cast<const double*>(matrix));
 }
 
-/// Returns the node's own mesh if the writer can use it without changes. Returns null if the mesh is unloaded
-/// or needs changes.
+/// Returns the node's own mesh if the writer can use it without changes. Returns null if the writer needs a
+/// copy.
 KZemMesh* FindUnchangedMesh(const KZemNode& node, const KZemExportMesh::KOptions& options)
 {
     KZemMesh* mesh = KZemCheckedCast<KZemMesh>(node.GetGeometry());
@@ -224,7 +224,8 @@ bool HasTextures(const KZemSurfaceMaterial& material)
 
 KZemExportMesh::KZemExportMesh(KZemNode& node, const KOptions& options) : mNode(node)
 {
-    // Don't evaluate nodes without geometry: each evaluated node caches its matrix, which would waste memory.
+    // Return before the global matrix is evaluated. Each evaluated node caches its matrix, which would waste
+    // memory for nodes without geometry.
     if (!node.GetGeometry()) return;
     const bool isBelowMirror =
         (options.mTurnForWorld && KZemReversesWinding(node.GetGlobalFromDefaultTake())) ||

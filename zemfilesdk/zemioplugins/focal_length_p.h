@@ -6,11 +6,11 @@ namespace zemsdk_vq_infra {
 
 class KZemCamera;
 
-/// Animates the focal length of a camera in the same way as its angle of view. Call this function if a file
-/// contains only the angle, because projections are calculated from the focal length.
+/// Animates the focal length of a camera so that it matches the animated angle of view. Readers need this if
+/// a file contains only the angle, because the library calculates projections from the focal length.
 ///
-/// `angle` is one of the camera's properties for the field of view. Nothing happens if it has no keys in the
-/// take. If `takeName` is null, the current take is used.
+/// `angle` is one of the camera's properties for the field of view. If this property has no keys in the take,
+/// the function does nothing. If `takeName` is null, the current take is used.
 void KZemAnimateFocalLength(KZemCamera& camera, KZemProperty angle, const char* takeName = nullptr);
 
 }  // namespace zemsdk_vq_infra

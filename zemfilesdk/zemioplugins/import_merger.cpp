@@ -29,22 +29,23 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-/// Returns a time span that includes `a` and `b`. If `a` has no length, it doesn't describe any animation, so
-/// only `b` is returned.
+/// Returns a time span that includes `a` and `b`. Returns `b` if `a` has no length, because `a` then doesn't
+/// describe any animation.
 KTimeSpan Join(const KTimeSpan& a, const KTimeSpan& b)
 {
     if (a.GetStart() == a.GetStop()) return b;
     return {std::min(a.GetStart(), b.GetStart()), std::max(a.GetStop(), b.GetStop())};
 }
 
-/// Moves the children of the root node from the index `firstChild` on to a temporary node, and back when it
-/// is destroyed. `ConvertChildren` converts all children of a node, so the imported nodes need a parent of
-/// their own.
+/// Moves the imported nodes from the root node to a temporary parent. The destructor moves them back.
+///
+/// `ConvertChildren` converts all children of a node. With a parent of their own, the imported nodes can be
+/// converted without the others.
 class KTemporaryParent {
 public:
     KTemporaryParent(KZemNode& root, int firstChild) : KTemporaryParent(root)
     {
-        // The delegated constructor has already finished. So if there isn't enough memory for the following
+        // The private constructor has already finished. So if there isn't enough memory for the following
         // steps, the destructor runs and moves the nodes back.
         for (int i = firstChild; i < root.GetChildCount(); ++i) {
             if (KZemNode* node = root.GetChild(i)) mNodes.push_back(node);
@@ -75,8 +76,8 @@ private:
     std::vector<KZemNode*> mNodes;
 };
 
-/// Converts the position that the camera stores in addition to the transform of its node. `ConvertChildren`
-/// doesn't convert it.
+/// Converts the position that a camera stores in addition to the transform of its node. `ConvertChildren`
+/// doesn't convert this position.
 void ConvertPosition(KZemCamera& camera, const KZemMatrix& conversion)
 {
     const auto point = camera.Position.Get();
@@ -93,8 +94,7 @@ KZemImportMerger::KZemImportMerger(KZemScene& scene, const char* take)
       mUnit(scene.GetGlobalSettings().GetSystemUnit()),
       mAmbientColor(scene.GetGlobalLightSettings().GetAmbientColor())
 {
-    // Don't count the camera switcher as content: `CreateProducerCameras` creates it together with the
-    // producer cameras.
+    // Don't count the camera switcher as content: `CreateProducerCameras` adds it even to an empty scene.
     KZemNode* root = scene.GetRootNode();
     const KZemCameraSwitcher* switcher = scene.GetGlobalCameraSettings().GetCameraSwitcher();
     const KZemNode* switcherNode = switcher ? switcher->GetNode() : nullptr;
@@ -104,7 +104,7 @@ KZemImportMerger::KZemImportMerger(KZemScene& scene, const char* take)
         if (!member) break;
         mHasContent = member != root && member != switcher && member != switcherNode;
     }
-    // If the file doesn't specify axes or a unit, those of a new scene apply.
+    // Start with the axes and the unit of a new scene. They apply if the file doesn't specify others.
     scene.GetGlobalSettings().SetAxisSystem(KZemAxisSystem::Rovanthel);
     scene.GetGlobalSettings().SetSystemUnit(KZemSystemUnit::cm);
     if (!mHasContent) {
@@ -128,7 +128,7 @@ void KZemImportMerger::Settle(bool isRead)
         if (KZemNode* node = root->GetChild(i)) nodes.push_back(node);
     }
     // If the imported objects have no takes, remove the takes that the import has added to the root node.
-    // After the scene is saved and loaded again, they would look like takes that the host has chosen.
+    // Otherwise these would look like takes of the host after the scene has been saved and loaded.
     const auto objects = KZemListNewSources<KZemTakeNodeContainer>(mScene, mFirstNewId);
     const bool hasTakes =
         std::any_of(objects.begin(), objects.end(),
@@ -161,8 +161,8 @@ void KZemImportMerger::Settle(bool isRead)
 template <class Test>
 bool KZemImportMerger::AnyExistingObject(Test test) const
 {
-    // Start with the newest objects. `test` usually returns a value for them, which saves time in large
-    // scenes.
+    // Start with the newest objects. `test` usually returns a value for one of them, which saves time in
+    // large scenes.
     for (int i = mScene.GetSrcObjectCount(KZemTakeNodeContainer::ClassId) - 1; i >= 0; --i) {
         KZemObject* member = mScene.GetSrcObject(KZemTakeNodeContainer::ClassId, i);
         const auto* animated = KZemCheckedCast<KZemTakeNodeContainer>(member);
@@ -184,8 +184,8 @@ bool KZemImportMerger::HadAnyTake() const
 void KZemImportMerger::ReturnToTake(bool isAnimated)
 {
     KZemNode& root = *mScene.GetRootNode();
-    // If the host has chosen takes for individual objects, the imported objects also keep playing their own
-    // take.
+    // If the host has chosen takes for individual objects, the imported objects keep the take with their
+    // animation. Otherwise they change to the take that was current before the import.
     const KString take = mScene.GetCurrentTakeName();
     const bool goesOn =
         isAnimated && (mRootTake > 0 || AnyExistingObject([&](const KZemTakeNodeContainer& previous) {

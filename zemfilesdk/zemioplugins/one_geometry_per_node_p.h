@@ -12,20 +12,20 @@ namespace zemsdk_vq_infra {
 class KZemNode;
 class KZemScene;
 
-/// Creates a temporary child node for each additional geometry of a node, for formats with one geometry per
-/// node. The destructor removes these nodes.
+/// Prepares a scene for formats with one geometry per node. If a node has several geometries, each additional
+/// geometry gets a temporary child node. The destructor removes the temporary nodes.
 ///
 /// Geometries that only repeat others don't get a node. These are geometries that were generated from another
 /// geometry of the node, and meshes whose polygons all exist in other meshes of the node.
 class ZEMSDK_API KZemOneGeometryPerNode {
 public:
-    /// Whether the writer calls `KZemScene::ConnectMaterials` (`eConnectedLayers`). The constructor then
-    /// calls it first, so that the new nodes get the right materials. With `eLayersAsTheyAre`, the
-    /// constructor doesn't call it.
+    /// Whether the constructor calls `KZemScene::ConnectMaterials` before it creates nodes. Pass
+    /// `eConnectedLayers` if the writer calls this function too. Otherwise the new nodes would get wrong
+    /// materials.
     enum ELayers { eConnectedLayers, eLayersAsTheyAre };
 
-    /// Whether the file contains the root node. If it doesn't, the geometry, light or camera of the root node
-    /// gets a new node too.
+    /// Whether the writer writes the root node. If it doesn't, the geometry, light or camera of the root node
+    /// gets a new node, so that it isn't missing in the file.
     enum ERoot { eRootIsWritten, eRootIsLeftOut };
 
     /// Whether additional lights and cameras of a node also get new nodes. Formats without lights and cameras
@@ -40,12 +40,16 @@ public:
 
     ~KZemOneGeometryPerNode();
 
-    /// Whether the constructor has created this node. Such a node has only those of its parent's materials
-    /// that its geometry uses. It has all of them if other nodes need the layers of the geometry unchanged.
+    /// Whether the constructor has created `node`.
+    ///
+    /// Usually, a created node has only those of its parent's materials that its geometry uses. It has all
+    /// materials of its parent if the material indices in the geometry can't be changed, for example because
+    /// another node needs them.
     bool Has(const KZemNode& node) const;
 
 private:
-    /// Destroys the created nodes, even if the constructor of `KZemOneGeometryPerNode` throws an exception.
+    /// A list that destroys the created nodes, even if the constructor of `KZemOneGeometryPerNode` throws an
+    /// exception.
     struct KNodes : std::vector<KZemWeakPointer<KZemNode>> {
         ~KNodes();
     };
@@ -54,7 +58,7 @@ private:
 
     std::vector<std::unique_ptr<KAssignedMaterials>> mAssigned;
     KNodes mNodes;
-    /// The created nodes have this unique id or higher ones.
+    /// The lowest unique id that a created node can have. Older nodes have lower ids.
     const uint64_t mFirstId;
 };
 

@@ -10,10 +10,12 @@ namespace zemsdk_vq_infra {
 class KZemReader;
 class KZemWriter;
 
-// Scenes and text files of foreign formats. The functions set the error of the reader or writer if they fail.
+// Scenes and text files of foreign formats. If these functions fail, they set the error of the reader or
+// writer.
 
-/// Returns `document`, the argument of a `Read` or `Write` call, as a scene. Returns null and sets the error
-/// of `caller` if the document is null or isn't a scene, or if no file is open.
+/// Returns `document` as a scene. Returns null and sets the error of `caller` if the document is null or
+/// isn't a scene, or if `isFileOpen` is false. Readers and writers call this function at the start of `Read`
+/// and `Write`.
 template <class ReaderOrWriter>
 KZemScene* KZemFindScene(ReaderOrWriter& caller, KZemDocument* document, bool isFileOpen)
 {
@@ -32,7 +34,7 @@ ZEMSDK_API FILE* KZemOpenSceneFile(KZemReader& reader, const char* name);
 /// this fails.
 ZEMSDK_API FILE* KZemCreateSceneFile(KZemWriter& writer, const char* name);
 
-/// Closes the file of a writer and sets `file` to null. Returns false if not all data could be stored.
+/// Closes the file of a writer and sets `file` to null. Returns false if some data couldn't be written.
 ZEMSDK_API bool KZemCloseSceneFile(KZemWriter& writer, FILE*& file);
 
 }  // namespace zemsdk_vq_infra

@@ -12,9 +12,10 @@ namespace zemsdk_vq_infra {
 /// Finds corners of polygons that can share a normal, UV or color, which makes files smaller. Call `Find` for
 /// each corner, polygon by polygon.
 ///
-/// Corners at the same control point share equal values. Consecutive corners at different control points
-/// share only equal normals, such as those of a flat surface. If they shared UVs, other programs would treat
-/// their polygons as connected, even if separate polygons just use the same area of an image.
+/// Corners at the same control point share equal values. Consecutive corners at different control points can
+/// share a normal, for example on a flat surface, but no other values. If they shared a UV, other programs
+/// would treat their polygons as connected in the UV layout, although these just use the same area of an
+/// image.
 template <class T>
 class KZemSharedValues {
 public:
@@ -29,7 +30,7 @@ public:
     {
         if (size_t(point) >= mLastOfPoints.size()) return entry;
         int& last = mLastOfPoints[size_t(point)];
-        // Limits the search at points where many polygons meet.
+        // Limits the time for control points where many polygons meet.
         int tries = 16;
         for (int i = last; i != kNone && tries > 0; i = mFound[size_t(i)].mPrevious, --tries) {
             if (AreSame(mFound[size_t(i)].mEntry, entry)) return mPreviousEntry = mFound[size_t(i)].mEntry;

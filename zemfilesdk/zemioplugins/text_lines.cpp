@@ -15,7 +15,7 @@ namespace {
 constexpr std::string_view kUtf8Mark = "\xEF\xBB\xBF";
 constexpr size_t kBlockSize = 16384;
 
-/// Whether `c` is white space. The first comparison isn't necessary, but is enough for most characters.
+/// Whether `c` is white space. The first comparison is only for speed: it rules out most characters.
 bool IsSpace(char c)
 {
     return c <= ' ' && (c == ' ' || (c >= '\t' && c <= '\r'));
@@ -95,8 +95,8 @@ bool KTextLines::AppendBlock()
         return false;
     }
     if (block[count - 1] == '\r') {
-        // The block ends with a carriage return. Skip a line feed after it, which would count as another line
-        // break at the start of the next block.
+        // The block ends with a carriage return. If a line feed follows, skip it. At the start of the next
+        // block, it would count as a second line break.
         if (const int next = std::fgetc(mStream); next != '\n') std::ungetc(next, mStream);
     }
     mText.append(block, count);

@@ -14,8 +14,8 @@ namespace zemsdk_vq_infra {
 
 /// Reads the lines of a text file.
 ///
-/// A line can have any length. It ends with a line feed, a carriage return, both, or the end of the file. A
-/// UTF-8 byte order mark at the start of the file is skipped.
+/// Lines can have any length. A line ends with a line feed, a carriage return, both, or the end of the file.
+/// A UTF-8 byte order mark at the start of the file is skipped.
 class ZEMSDK_API KTextLines {
 public:
     /// A position between two lines. The default is the start of the text.
@@ -24,18 +24,22 @@ public:
         int64_t lineNumber = 0;
     };
 
-    /// Reads the rest of the stream into memory. `Seek` can then return to any line, and lines stay valid
-    /// until another text is loaded. Returns false if reading fails. There are no lines then.
+    /// Reads the rest of the stream into memory. Returns false if reading fails, and `Next` then returns no
+    /// lines.
+    ///
+    /// After this function, `Seek` can go back to any earlier position, and the lines from `Next` stay valid
+    /// until another text is loaded.
     bool Load(FILE* stream);
-    /// Uses a text that is already in memory.
+    /// Like `Load`, but for a text that is already in memory.
     void Take(std::string text);
-    /// Reads the stream gradually while `Next` is called. Each line is valid only until the next call, and
-    /// `Seek` can't be used. If reading fails, the text just ends, so check `ferror` afterwards.
+    /// Lets `Next` read the stream block by block, which needs less memory than `Load`. Each line is valid
+    /// only until the next call of `Next`, and `Seek` can't be used. If reading fails, `Next` returns false
+    /// as at the end of the text, so check `ferror` afterwards.
     void Follow(FILE* stream);
 
     /// Gets the next line, without its line break. Returns false at the end of the text.
     bool Next(std::string_view& line);
-    /// Returns the number of the line that `Next` returned last. The first line has the number 1.
+    /// Returns the number of the line that `Next` has read most recently. The first line is line 1.
     int64_t GetLineNumber() const { return mPosition.lineNumber; }
 
     KPosition Tell() const { return mPosition; }
@@ -45,7 +49,7 @@ private:
     /// Appends the next part of the stream to `mText`. Returns false at the end of the stream.
     bool AppendBlock();
 
-    /// Null if there is no stream, or after its end.
+    /// The stream that `Next` reads. Null if there is no stream, or if its end has been reached.
     FILE* mStream = nullptr;
     /// The text in memory. All line breaks are converted to line feeds.
     std::string mText;
@@ -60,21 +64,21 @@ public:
     /// Returns the next word, or an empty string at the end of the line.
     std::string_view Word();
 
-    // The `Read` functions read numbers like `scanf` in the "C" locale, so a number can end within a word. If
-    // there is no number, they return false and don't change `value`. Integers that are too large or too
-    // small become the closest `int`.
+    // The `Read` functions parse numbers as `scanf` does in the "C" locale. So a number can end within a
+    // word, such as 12 in "12/5". If there is no number, the functions return false and don't change `value`.
+    // Integers that are too large or too small become the closest `int`.
 
     bool Read(double& value);
     bool Read(int& value);
-    /// Reads up to `count` numbers, and returns how many there were.
+    /// Reads up to `count` numbers into `values`, and returns how many there were.
     int Read(double* values, int count);
 
     /// Returns the part of the line that hasn't been read yet, without white space at its start and end.
     std::string_view Rest() const;
 
     /// Reads the integer at the start of `text` and returns its length in characters. If there is no integer,
-    /// returns 0 and doesn't change `value`. This function is inline because large files consist mostly of
-    /// integers.
+    /// returns 0 and doesn't change `value`. This function is inline for speed, because large files consist
+    /// mostly of integers.
     static size_t ScanNumber(std::string_view text, int& value)
     {
         const char* const end = text.data() + text.size();

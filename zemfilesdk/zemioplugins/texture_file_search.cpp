@@ -15,8 +15,7 @@ namespace zemsdk_vq_infra {
 
 KString KZemTextureFileSearch::Find(const KString& folder, const char* name)
 {
-    // An empty folder means that the scene wasn't read from a file. Don't search the host's current folder
-    // instead.
+    // `folder` is empty if the scene isn't read from a file. Don't search in the host's current folder then.
     if (folder.IsEmpty() || std::strlen(name) > mSpellings.kMaxNameLength) return KString();
     if (GetIsRelativePath(name)) return mSpellings.Find(folder.Buffer(), name).c_str();
     const KString last = ExtractFileName(name);

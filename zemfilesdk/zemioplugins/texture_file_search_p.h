@@ -12,28 +12,29 @@ namespace zemsdk_vq_infra {
 class KZemSdkManager;
 class KZemTexture;
 
-/// Finds the textures and other files to which the file of a foreign format refers. Create one object for
-/// each file that you read.
+/// Finds the textures and other files to which a scene file of a foreign format refers. Create one object of
+/// this class for each scene file that you read.
 class ZEMSDK_API KZemTextureFileSearch {
 public:
-    /// Searches for the file `name` if this path leads nowhere, for example because the scene comes from
-    /// another computer. Returns an empty string if no file is found.
+    /// Searches for a file whose path `name` leads nowhere, for example because the scene comes from another
+    /// computer. `folder` is the folder of the file that contains `name`. Returns the path of the file that
+    /// was found, or an empty string.
     ///
-    /// If `name` is absolute, this function first looks for a file with the same name in `folder`. Then it
-    /// looks for a file whose path differs only in its spelling, such as the case of letters. There must be
-    /// only one such file.
+    /// The function finds a file if its path differs from `name` only in spelling, such as the case of
+    /// letters. If several files match, none is returned. If `name` is absolute, the function also looks for
+    /// a file with the same name directly in `folder`.
     KString Find(const KString& folder, const char* name);
 
-    /// Like `Find`, but first checks whether the file is missing. Returns an empty string if it exists, or if
-    /// the reference manager (`KZemXRefManager`) finds it. If `name` is relative, this function also looks
-    /// for a file with the same name directly in `folder`.
+    /// Like `Find`, but returns an empty string if the file isn't missing, or if the reference manager
+    /// (`KZemXRefManager`) finds it. Looks for a file with the same name directly in `folder` even if `name`
+    /// is relative.
     KString FindMissing(KZemSdkManager& manager, const KString& folder, const char* name);
 
-    /// Sets the file of a texture like `KZemSetTextureFile`. If the file is missing, uses the result of
-    /// `FindMissing` instead. Also calls `Add`.
+    /// Sets the file of a texture to `name`, as `KZemSetTextureFile` does. If the file is missing, but
+    /// `FindMissing` finds it elsewhere, the texture gets this path instead. Also calls `Add`.
     void SetTextureFile(KZemTexture& texture, const KString& folder, const char* name);
 
-    /// Adds a texture that `ReportMissing` checks.
+    /// Adds a texture to the list that `ReportMissing` checks.
     void Add(KZemTexture& texture);
     /// Adds a line to `message` for each missing file of the added textures. Ignores textures that don't
     /// belong to a document.

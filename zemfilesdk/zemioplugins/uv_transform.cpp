@@ -20,7 +20,7 @@ KZemUVTransform::KZemUVTransform(const KZemTexture& texture)
         std::swap(mRows[0], mRows[1]);
         std::swap(mRows[3], mRows[4]);
     }
-    // Use the identity if the texture contains infinite numbers or NaN, because these would make all UVs
+    // If the texture contains infinite numbers or NaN, use the identity. Otherwise all UVs would become
     // invalid.
     const auto isFinite = [](double row) { return std::isfinite(row); };
     if (!std::all_of(mRows.begin(), mRows.end(), isFinite)) *this = KZemUVTransform();
@@ -28,7 +28,7 @@ KZemUVTransform::KZemUVTransform(const KZemTexture& texture)
 
 KZemVector2 KZemUVTransform::Apply(const KZemVector2& uv) const
 {
-    // Ignore values whose factor is 0, because 0 times infinity is NaN.
+    // If the factor is 0, ignore the value: it can be infinite, and 0 times infinity is NaN.
     const auto share = [](double row, double value) { return row == 0 ? 0 : row * value; };
     const auto combine = [&](size_t row) {
         return share(mRows[row], uv.x) + share(mRows[row + 1], uv.y) + mRows[row + 2];

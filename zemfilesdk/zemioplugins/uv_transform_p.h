@@ -15,8 +15,8 @@ namespace zemsdk_vq_infra {
 
 class KZemTexture;
 
-/// The UV transform of a texture: swapped axes, scaling, rotation and translation. If a format can't contain
-/// it, the writer applies it to the UVs of the mesh.
+/// The UV transform of a texture: swapped axes, scaling, rotation and translation. Writers apply it to the
+/// UVs of the mesh if their format can't store UV transforms.
 class ZEMSDK_API KZemUVTransform {
 public:
     /// Creates a transform that doesn't change UVs.
@@ -30,21 +30,21 @@ public:
     bool operator<(const KZemUVTransform& other) const { return mRows < other.mRows; }
 
 private:
-    /// Two rows of three numbers. The first row calculates the new U, the second one the new V. Each contains
-    /// the factors of the old U and V, and a constant.
+    /// Two rows of three numbers, one row for the new U and one for the new V. Each row contains the factors
+    /// for the old U and the old V, and the translation.
     std::array<double, 6> mRows = {1, 0, 0, 0, 1, 0};
 };
 
-/// Stores a number for each combination of a UV and a transform. For example, a writer stores the line in
-/// which it has written the transformed UV. All numbers are 0 by default.
+/// Stores a number for each combination of a UV and a transform, for example the index that the transformed
+/// UV has in the file. All numbers are 0 by default.
 ///
-/// Most UVs are used with a single transform, so there is memory for one number per UV. Only the numbers for
-/// further transforms need additional memory.
+/// Most UVs are used with a single transform. So the class allocates one number per UV, and more only for UVs
+/// with several transforms.
 class KZemTransformedUVNumbers {
 public:
     explicit KZemTransformedUVNumbers(size_t count) : mFirst(count) {}
 
-    /// Returns the index of a transform, which `Get` expects as `way`. The first index is 1.
+    /// Returns the index of a transform, starting at 1. Pass it to `Get` as `way`.
     int GetTransformIndex(const KZemUVTransform& uvTransform)
     {
         return mTransforms.try_emplace(uvTransform, int(mTransforms.size()) + 1).first->second;

@@ -21,14 +21,14 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-/// The lengths of longer takes and timelines are ignored, so that damaged files can't cause millions of
-/// samples.
+/// If a take or a timeline is longer than this, its length is ignored. Otherwise damaged files could cause
+/// millions of samples.
 constexpr KTime kMaxTakeDuration(3 * KTime::kHourTicks);
-/// The timeline of a new scene. A scene that still has it is treated as if it had no timeline.
+/// The timeline of a new scene. It is ignored, because it says nothing about the length of the animation.
 const KTimeSpan kUnsetTimeline(KTime(0), KTime(KTime::kSecondTicks));
 
-/// Calls `visit` for all curves with keys: those of a channel, its children and its layers, and those of
-/// their time warps.
+/// Calls `visit` for each curve with keys in a channel, including its children, layers and time warps. Skips
+/// the time warps of channels without keys.
 template <class Visit>
 void VisitAnimation(const KFCurveNode& node, const Visit& visit)
 {
@@ -39,8 +39,8 @@ void VisitAnimation(const KFCurveNode& node, const Visit& visit)
     if (const KFCurveNode* layer = node.LayerGet()) VisitAnimation(*layer, visit);
 }
 
-/// Returns how long a curve continues before its first key or after its last key. `mode` and `count` are the
-/// extrapolation settings for this side.
+/// Returns how long the extrapolation of a curve lasts, before its first key or after its last key. `mode`
+/// and `count` are the extrapolation settings for this side.
 KTime GetRest(const KFCurve& curve, uint32_t mode, uint32_t count)
 {
     if (mode < KFCURVE_EXTRAP_REPETITION || mode > KFCURVE_EXTRAP_KEEP_SLOPE) return KTime(0);
@@ -65,8 +65,8 @@ bool HasAnimated(const KZemScene& scene)
     });
 }
 
-/// Returns the child of `parent` with the same name as `model`, or null if there is none. `index` is the
-/// index of `model`, which is usually also that of the child.
+/// Returns the child of `parent` with the same name as `model`, or null if there is none. For speed, it first
+/// tries the child at `index`, the index of `model`.
 const KFCurveNode* FindCounterpart(const KFCurveNode* parent, const KFCurveNode& model, int index)
 {
     if (!parent) return nullptr;
@@ -76,8 +76,8 @@ const KFCurveNode* FindCounterpart(const KFCurveNode* parent, const KFCurveNode&
     return found >= 0 ? parent->Get(found) : nullptr;
 }
 
-/// Whether a channel has animated curves that differ from those of `current`. `current` is the same channel
-/// in the current take, or null if the take doesn't have it.
+/// Whether a channel has animated curves that differ from those in the current take. `current` is the same
+/// channel in the current take, or null if this take doesn't have the channel.
 bool DiffersFromCurrent(const KFCurveNode& channel, const KFCurveNode* current)
 {
     const KFCurve* curve = channel.FCurveGet();
@@ -127,8 +127,8 @@ KZemAnimationSpans::KZemAnimationSpans(const KZemScene& scene) : KZemAnimationSp
         stop = std::max(stop, span.GetStop());
     };
 
-    // Use the time span that the take gets when the scene is saved. `Update` extends the span if keys were
-    // added.
+    // Use the time span that the take would get if the scene were saved now. `Update` extends it if keys have
+    // been added.
     const KZemTakeInfo* take = scene.GetTakeInfo(scene.GetCurrentTakeName());
     if (take && take->mLocalTimeSpan.GetStart() < take->mLocalTimeSpan.GetStop()) {
         KZemTakeInfo saved(*take);

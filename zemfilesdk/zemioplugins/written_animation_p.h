@@ -12,15 +12,17 @@ class KZemScene;
 class KZemTakeNodeContainer;
 
 /// Finds the time spans in which objects are animated in the current take of a scene. Writers use this class
-/// for formats that contain only keys or samples.
+/// for formats that contain only keys or samples, and no extrapolation.
 ///
-/// If an animation continues beyond its keys, for example as a repetition, it ends with the take or with the
-/// last key of the scene, whichever is later. If the length of the take depends only on its keys, the
-/// animation lasts at least until the end of the timeline. The keys of a time warp count like those of the
-/// animated curves.
+/// An animation can continue beyond its keys, for example by repeating them. It is then cut off at the end of
+/// the take or at the last key in the scene, whichever is later. If the length of the take depends only on
+/// its keys, the animation can also continue until the end of the timeline. The same applies to the time
+/// before the first key.
+///
+/// The time spans also include the keys of time warps.
 class KZemAnimationSpans {
 public:
-    /// Ignores extrapolation, so each animation ends with its last key.
+    /// Creates an object that ignores extrapolation. Each time span then ends with the last key.
     KZemAnimationSpans();
     explicit KZemAnimationSpans(const KZemScene& scene);
 
@@ -29,7 +31,7 @@ public:
     bool Widen(const KZemTakeNodeContainer& object, KTime& start, KTime& stop) const;
     bool Widen(const KFCurveNode& channel, KTime& start, KTime& stop) const;
 
-    /// Whether any curve of a channel continues beyond its keys.
+    /// Whether any curve of a channel continues beyond its own keys.
     bool GoesOn(const KFCurveNode& channel) const;
 
 private:
@@ -38,8 +40,8 @@ private:
     KTime mStart, mStop;
 };
 
-/// Whether a channel or one of its descendants has layers or a time warp. Its curves alone then don't
-/// determine its values.
+/// Whether a channel or one of its descendants has layers or a time warp. The values of the channel then
+/// don't depend on its curves alone.
 bool KZemHasLayersOrWarp(const KFCurveNode& channel);
 
 /// Returns a description of each kind of animation in the scene that Collada and WXS files can't contain.
