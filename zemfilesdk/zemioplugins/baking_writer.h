@@ -8,13 +8,13 @@ namespace zemsdk_vq_infra {
 
 class KZemMesh;
 
-/// The base of writers whose formats hold neither shapes nor skins. What each operation does stands in
-/// `zemioplugins/deformation.h`.
+/// Base class of writers for formats without shapes and skins. Each function calls the function with the same
+/// name in `zemioplugins/deformation.h`, which describes the parameters.
 class ZEMSDK_API KZemBakingWriter : public KZemWriter {
 public:
     using KZemWriter::KZemWriter;
 
-    /// The node doesn't matter.
+    /// Moves `vertices` by the offsets of the mesh's shapes. Ignores `node`.
     void ComputeShapeDeformation(KZemNode* node, KZemMesh* mesh, KZemVector4* vertices);
     void ComputeLinkDeformation(KZemXMatrix& globalPosition, KZemMesh* mesh, KZemVector4* vertices);
     KZemXMatrix GetGlobalPosition(KZemNode* node);

@@ -1,4 +1,4 @@
-// The library's own formats. The registry asks for them when it is made.
+// Registers the library's own readers and writers, with the import and export options of their formats.
 
 #include <iterator>
 #include <utility>
@@ -27,8 +27,8 @@ namespace {
 
 using namespace option_table;
 
-/// The options of a format, in a group of their own. The first row is the group, with the whole path of its
-/// parent; the others stand in it.
+/// The options of a format. The first row defines the group that contains them, and the full path of this
+/// group's parent. Each of the other rows defines an option.
 struct KOptionGroup {
     constexpr KOptionGroup() = default;
     template <int COUNT>
@@ -42,7 +42,8 @@ struct KOptionGroup {
 
 constexpr int kMaxSubFormats = 3;
 
-/// A reader or a writer. Its lists end with a null.
+/// Describes a reader or a writer. `mExtensions` and `mDescriptions` have an element for each sub-format,
+/// such as binary and ASCII. Like `mVersions`, they end with a null pointer.
 template <class CreateFunction>
 struct KFormat {
     CreateFunction mCreate;
@@ -70,7 +71,8 @@ KZemWriter* CreateObjWriter(KZemSdkManager& manager, KZemExporter& exporter, int
     return new KZemWriterObj(manager, pluginID, &exporter);
 }
 
-/// The version of the file decides on the class.
+/// Creates the native reader that supports the version of the file. Returns null if there is none, or if the
+/// file is damaged.
 KZemReader* CreateNativeReader(KZemSdkManager& manager, KZemImporter& importer, int, int pluginID)
 {
     switch (KZemProbeNativeFile(importer.GetFileName(), importer.GetFile()).mReaderVersion) {
@@ -85,7 +87,7 @@ KZemReader* CreateNativeReader(KZemSdkManager& manager, KZemImporter& importer, 
     }
 }
 
-/// By sub-format.
+/// The file modes of the native sub-formats, in the same order as their descriptions in `kWriters`.
 constexpr EZemFileMode kFileModes[kMaxSubFormats] = {eZemFileBinary, eZemFileAscii, eZemFileEncrypted};
 
 KZemWriter* CreateWriter6(KZemSdkManager& manager, KZemExporter& exporter, int subID, int pluginID)
@@ -224,7 +226,8 @@ const KOption kColladaWriterOptions[] = {
     {"", "FrameRate", "Frame Rate", DTDouble, 30.0},
 };
 
-// Hosts store the ids, which follow from the order of these rows: a new one goes to the end.
+// The position of a row in `kReaders` or `kWriters` determines the id of its format. Hosts store these ids, so
+// add new formats at the end.
 
 constexpr KFormat<KZemIOPluginRegistry::CreateReaderFunction> kReaders[] = {
     {CreateNativeReader, {"zem"}, {"ZEM (*.zem)"}, kZemReaderOptions, true},
@@ -249,7 +252,8 @@ constexpr KFormat<KZemIOPluginRegistry::CreateWriterFunction> kWriters[] = {
 
 // clang-format on
 
-/// Options that are there keep what the host has set.
+/// Adds the options of a format to the settings. Existing options keep their values, which the host may have
+/// set. If the group of a native format already exists, this function doesn't add options to it.
 void AddGroup(KZemIOSettings& settings, const KOptionGroup& options, bool isNative)
 {
     if (options.mCount == 0) return;
@@ -263,7 +267,8 @@ void AddGroup(KZemIOSettings& settings, const KOptionGroup& options, bool isNati
     }
 }
 
-// A callback carries nothing with it, so each row has its own.
+// The registry calls `FillSettings` and `GetInfo` without any data that identifies the format. So each row of
+// `kReaders` and `kWriters` has its own instances of these templates.
 
 template <const auto& TABLE, size_t ROW>
 void FillSettings(KZemIOSettings& settings)

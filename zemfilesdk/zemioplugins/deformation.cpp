@@ -29,7 +29,7 @@ struct KWeightedShape {
     double mWeight;
 };
 
-/// Those that do something.
+/// Returns the shapes whose default weight isn't 0. In the result, a weight of 1 means the full offset.
 std::vector<KWeightedShape> ListActiveShapes(const KZemMesh& mesh, const KZemGeometry* original)
 {
     std::vector<KWeightedShape> shapes;
@@ -49,7 +49,9 @@ std::vector<KZemCluster*> ListClustersOfFirstSkin(const KZemMesh& mesh)
     return skin ? KZemListSources<KZemCluster>(*skin) : std::vector<KZemCluster*>();
 }
 
-/// How the link has moved against the reference since they were bound.
+/// Returns the matrix by which a cluster moves the control points: the change in its link's transform since
+/// the skin was bound, relative to the mesh's node. In additive mode, the change is relative to the associate
+/// model if the cluster has one.
 KZemXMatrix GetVertexTransform(KZemCluster& cluster, bool isAdditive, const KZemXMatrix& globalPosition)
 {
     KZemXMatrix referenceAtBinding, linkAtBinding;
@@ -61,7 +63,7 @@ KZemXMatrix GetVertexTransform(KZemCluster& cluster, bool isAdditive, const KZem
         cluster.GetTransformMatrix(referenceAtBinding);
     }
     cluster.GetTransformLinkMatrix(linkAtBinding);
-    // The link isn't inverted there and back: a bone that is scaled to nothing has no inverse.
+    // Don't rewrite this with the inverse of the link's current matrix: a bone with a scaling of 0 has none.
     return reference.Inverse() * cluster.GetLink()->GetGlobalFromDefaultTake() *
            (linkAtBinding.Inverse() * referenceAtBinding);
 }
@@ -186,7 +188,8 @@ KZemVector4 KSkinPose::TurnDirection(int controlPoint, const KZemVector4& direct
     const double weight = size_t(controlPoint) < mWeights.size() ? mWeights[controlPoint] : 0;
     if (weight == 0) return direction;
     KZemXMatrix transform = mMatrices[controlPoint];
-    // A direction keeps its length, so of the total weight only the sign matters.
+    // `MovePoint` divides by `weight`. Here, only the sign of `weight` matters, because
+    // `KZemTransformDirection` keeps the length of the direction.
     if (mLinkMode == KZemCluster::eNormalize && weight < 0) MatrixScale(transform, -1);
     if (mLinkMode == KZemCluster::eTotal1 && weight != 1) MatrixAddToDiagonal(transform, 1 - weight);
     return KZemTransformDirection(type, transform, direction);
@@ -215,14 +218,15 @@ KDirections* FindDirections(const KZemLayer* layer, KElement::ELayerElementType 
                  : nullptr;
 }
 
-/// What the shapes add to one element of the mesh, all directions taken in lengths of 1.
+/// Adds the offsets of shapes to the normals, tangents or binormals in a layer element of a mesh. The offsets
+/// are calculated with normalized vectors.
 class KDirectionOffsets {
 public:
     KDirectionOffsets(const KZemMesh& mesh, const KDirections& own) : mMesh(mesh), mOwn(own) {}
 
     void Add(const KDirections& shaped, double weight)
     {
-        // Those of files often repeat the mesh's.
+        // Skip copies of the mesh's vectors. They have no effect, but are common in files.
         if (shaped.GetMappingMode() == mOwn.GetMappingMode() &&
             shaped.GetReferenceMode() == mOwn.GetReferenceMode() &&
             shaped.GetDirectArray().IsEqual(mOwn.GetDirectArray()) &&
@@ -237,10 +241,11 @@ public:
     }
 
     bool IsEmpty() const { return mShapes.empty(); }
-    /// Whether all corners of a point get the same.
+    /// Whether all corners at a control point get the same offset.
     bool AreByPoint() const { return mIsByPoint; }
 
-    /// The direction itself where the shapes leave it as it is, or turn it to nothing.
+    /// Returns the sum of `direction` and the offsets for `corner`, scaled to the length of `direction`.
+    /// Returns `direction` unchanged if the offsets or the sum are zero.
     KZemVector4 AddTo(const KZemVector4& direction, const KZemCorner& corner) const
     {
         constexpr double kNothing = 1e-9;
@@ -269,7 +274,8 @@ private:
     struct KShaped {
         KZemCornerValues<KZemVector4> mValues;
         double mWeight;
-        /// It has one for all corners of a point, and turns them from their mean.
+        /// Whether the shape has one vector per control point, but the mesh doesn't. The offset is then
+        /// relative to the mean of the mesh's vectors at the control point.
         bool mIsOfPoint;
     };
 
@@ -280,7 +286,10 @@ private:
     bool mIsByPoint = true;
 };
 
-/// Corners that shared a direction may turn apart, so each gets its own, unless its control point has one.
+/// Applies the offsets of the shapes and the pose of the skin to the vectors in `element`.
+///
+/// Corners that shared a vector can need different vectors after the deformation. So `element` gets one
+/// vector per corner, unless `element` and the shapes all have one vector per control point.
 void DeformDirections(const KZemMesh& mesh, KElement::ELayerElementType type, KDirections& element,
                       const KDirectionOffsets& offsets, const KSkinPose& pose)
 {
@@ -327,7 +336,8 @@ void DeformDirections(KZemMesh& mesh, const std::vector<KWeightedShape>& shapes,
 {
     std::unordered_set<const KDirections*> seen;
     for (const auto type : {KElement::eNormal, KElement::eBinormal, KElement::eTangent}) {
-        // The first ones of a shape are for the first ones of the mesh, whatever their layers.
+        // Match layer elements by their order: the second element with normals in a shape belongs to the
+        // second one in the mesh, even if they are in different layers.
         int number = -1;
         for (int i = 0; const KZemLayer* layer = mesh.GetLayer(i); ++i) {
             KDirections* directions = FindDirections(layer, type);

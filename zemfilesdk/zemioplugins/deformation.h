@@ -13,50 +13,71 @@ class KZemMesh;
 class KZemNode;
 class KZemShape;
 
-/// Shapes and skins at their default values, baked into points: for the formats that can hold neither.
+/// Functions that bake shapes and skins into the control points of meshes, for file formats without shapes
+/// and skins. They ignore animation: bones and shape weights have their default values.
 ///
-/// `vertices` has an entry for each control point of the mesh. Null arguments change nothing, and a null node
-/// stands at the origin.
+/// The array `vertices` must contain an element for each control point of the mesh. Functions with this
+/// parameter do nothing if `mesh` or `vertices` is null.
 namespace deformation {
 
-/// From the default translation, rotation and scaling alone: without pivots, pre- and post-rotations.
+/// Returns the local matrix of a node, calculated from the default values of its translation, rotation and
+/// scaling. Ignores animation, pivots, pre-rotation and post-rotation. Returns the identity matrix if `node`
+/// is null.
 ZEMSDK_API KZemXMatrix GetLocalPosition(const KZemNode* node);
+/// Returns the global matrix of a node: the product of the `GetLocalPosition` matrices of the node and its
+/// ancestors.
 ZEMSDK_API KZemXMatrix GetGlobalPosition(const KZemNode* node);
 
-// These take all sixteen elements, as the matrix's own operators don't.
+// Arithmetic with all 16 elements of a matrix. The operators of `KZemXMatrix` don't scale the translation.
 
+/// Adds `source` to `destination`.
 ZEMSDK_API void MatrixAdd(KZemXMatrix& destination, const KZemXMatrix& source);
+/// Adds `value` to the four elements of the diagonal.
 ZEMSDK_API void MatrixAddToDiagonal(KZemXMatrix& matrix, double value);
+/// Multiplies each element by `value`.
 ZEMSDK_API void MatrixScale(KZemXMatrix& matrix, double value);
 
-/// Adds up the offsets of the shapes, each by its default weight in percent. A copy of a geometry has no
-/// weights: `original` then gives those of its shapes with the same names.
+// Deformation of meshes.
+
+/// Moves `vertices` by the offsets of the mesh's shapes. Each offset is multiplied by the default weight of
+/// its shape, where 100 means the full offset.
+///
+/// The meshes of `KZemExportMesh` have shapes without weights. For such a mesh, pass the node's geometry as
+/// `original`. The function then uses the weights of its shapes, which it finds by name.
 ZEMSDK_API void ComputeShapeDeformation(const KZemMesh* mesh, KZemVector4* vertices,
                                         const KZemGeometry* original = nullptr);
 
-/// Applies the first skin, in the link mode of its first cluster. `globalPosition` is that of the mesh's
-/// node.
+/// Deforms `vertices` by the first skin of the mesh, in the link mode of the skin's first cluster.
+/// `globalPosition` is the global matrix of the mesh's node.
 ZEMSDK_API void ComputeLinkDeformation(const KZemXMatrix& globalPosition, const KZemMesh* mesh,
                                        KZemVector4* vertices);
 
-/// What `ComputeLinkDeformation` does to each control point, for callers that have normals to turn as well.
+/// The deformation of a mesh by its first skin. Unlike `ComputeLinkDeformation`, this class can also
+/// transform normals, tangents and binormals.
 class ZEMSDK_API KSkinPose {
 public:
-    /// Moves nothing.
+    /// Creates a pose that doesn't change anything.
     KSkinPose() = default;
+    /// Calculates the deformation of each control point. `globalPosition` is the global matrix of the mesh's
+    /// node.
     KSkinPose(const KZemXMatrix& globalPosition, const KZemMesh& mesh);
 
-    /// Without a skin, or without a cluster.
+    /// Whether the mesh has no skin, or a skin without clusters. The pose then doesn't change anything.
     bool IsEmpty() const { return mWeights.empty(); }
 
-    /// Whether most of the mesh comes out inside out.
+    /// Whether the skin mirrors more than half of the control points. The mesh is then inside out, unless you
+    /// reverse the winding of its polygons.
     bool IsMirror() const;
 
-    // A control point that no cluster moves, or that isn't there, leaves the vector as it is.
+    // Transformation of points and directions. `MovePoint` and `TurnDirection` return the vector unchanged if
+    // no cluster influences control point `controlPoint`, or if this index is out of range.
 
+    /// Returns the position to which the skin moves `point`, with the weights of control point
+    /// `controlPoint`.
     KZemVector4 MovePoint(int controlPoint, const KZemVector4& point) const;
-    /// A normal, a tangent or a binormal of the surface there. It keeps its length and w; one that is
-    /// squashed to nothing stays as it is.
+    /// Returns a normal, tangent or binormal after the deformation, with the weights of control point
+    /// `controlPoint`. The result has the length and the `w` of `direction`. Returns `direction` unchanged if
+    /// the skin scales it to zero length.
     KZemVector4 TurnDirection(int controlPoint, const KZemVector4& direction,
                               KZemLayerElement::ELayerElementType type = KZemLayerElement::eNormal) const;
 
@@ -66,14 +87,18 @@ private:
     std::vector<double> mWeights;
 };
 
-/// Both of these for the mesh's own points, and for its normals, tangents and binormals.
+/// Bakes the shapes and the first skin into the control points, normals, tangents and binormals of a mesh. If
+/// the skin mirrors the mesh, also reverses the winding of the polygons. `ComputeLinkDeformation` describes
+/// `globalPosition`, and `ComputeShapeDeformation` describes `original`.
 ///
-/// What a shape has of those counts as an offset from the mesh's, as its points do. One for a whole point
-/// acts on all corners there, so that hard edges stay hard. Where a shape has none, nothing is known of how
-/// it is shaded, and the mesh's stay.
+/// Shapes change normals in the same way as points: by the offset from the mesh's normals to the shape's
+/// normals. If a shape has one normal per control point, all corners at this point get the same offset, so
+/// hard edges stay hard. A shape without normals doesn't change the normals of the mesh. The same rules apply
+/// to tangents and binormals.
 ZEMSDK_API void DeformMesh(const KZemXMatrix& globalPosition, KZemMesh& mesh,
                            const KZemGeometry* original = nullptr);
-/// Makes of the mesh, in the same way, what one of its shapes alone makes of it at full weight.
+/// Bakes a single shape into the mesh at full weight. Normals, tangents and binormals change in the same way
+/// as with `DeformMesh`. Ignores the mesh's own shapes and skins.
 ZEMSDK_API void ApplyShape(const KZemShape& shape, KZemMesh& mesh);
 
 }  // namespace deformation

@@ -19,7 +19,7 @@ namespace zemsdk_vq_infra {
 namespace {
 
 // clang-format off
-/// The endings of pictures and films.
+/// The extensions of image and video files.
 constexpr const char* kMediaExtensions[] = {
     "3g2", "3gp", "afphoto", "ai", "alias", "als", "apng", "arw", "asf", "astc", "avi", "avif", "basis",
     "blp", "bmp", "bw", "cel", "cin", "cr2", "cr3", "crn", "crw", "cut", "dcx", "dds", "dib", "divx", "dng",
@@ -44,7 +44,7 @@ std::string Fold(const std::string& name)
 
 bool IsMedium(std::string name)
 {
-    // Pictures of a series may have their number at the very end.
+    // Images of a sequence can have a number after the extension, as in "smoke.png.0001".
     const size_t number = name.find_last_not_of("0123456789");
     if (number != name.npos && name[number] == '.' && number + 1 < name.size()) name.erase(number);
     const std::string ending = Fold(name.substr(name.rfind('.') + 1));
@@ -52,7 +52,8 @@ bool IsMedium(std::string name)
                                                     ending) != std::end(kMediaExtensions);
 }
 
-/// A relative name that led to a file would have become its path.
+/// Whether `path` leads to a readable file that isn't empty. Returns false for relative paths, because
+/// `KZemFindTextureFile` returns a relative path only if the file is missing.
 bool IsReadableFile(const char* path)
 {
     const bool isThere = !GetIsRelativePath(path) && platform::HasContent(path);
@@ -76,7 +77,7 @@ KZemTexture* KZemFindDiffuseTexture(const KZemSurfaceMaterial& material, int lay
 
 void KZemSetTextureFile(KZemTexture& texture, const KString& folder, const char* name)
 {
-    // Absolute, since hosts may change the current folder before they load the picture.
+    // Use an absolute path, since the host can change the current folder before it loads the image.
     const KString whole = KFullPath(MakeFullPath(folder.Buffer(), name).Buffer());
     const bool isPlaced = !folder.IsEmpty() && GetIsRelativePath(name) &&
                           (KZemLeadsOut(name) || platform::IsRegularFile(whole.Buffer()));
@@ -114,7 +115,8 @@ const std::string& KZemTextureNames::Get(const char* path, const std::string& fi
     std::string& name = entry->second;
     if (!isNew) return name;
 
-    // A picture that can't be read is taken for the one that was copied before.
+    // If the texture file can't be read, use the name even if a file with this name exists. The existing file
+    // is probably a copy from an earlier export.
     const bool isReadable = IsReadableFile(path);
     const auto claim = [&](const std::string& wanted) {
         if (mTaken.count(Fold(wanted))) return false;

@@ -36,7 +36,8 @@ namespace {
 
 using KElement = KZemLayerElement;
 
-/// Null when something can't be loaded.
+/// Copies a mesh with only one of its shapes, or without shapes if `shape` is `kNoShapes`. Returns null if
+/// the content of the mesh or the shape was unloaded and can't be loaded again.
 KZemTemporary<KZemMesh> CopyPart(const KZemMesh& mesh, int shape)
 {
     const KZemLoadedContent content(mesh);
@@ -88,7 +89,8 @@ void KeepIndexedValues(const KZemLayerElementTemplate<T>* source, KZemLayerEleme
     copy->GetDirectArray() = source->GetDirectArray();
 }
 
-/// The copy of an element in index mode has the indices alone, without the values that they name.
+/// Copies the values of layer elements with the reference mode `eIndex` from a geometry to its copy. The
+/// assignment operator copies only the indices of such elements.
 void KeepIndexedValues(const KZemGeometry& source, KZemMesh& copy)
 {
     for (int i = 0; i < std::min(source.GetLayerCount(), copy.GetLayerCount()); ++i) {
@@ -106,7 +108,7 @@ void KeepIndexedValues(const KZemGeometry& source, KZemMesh& copy)
     }
 }
 
-/// The node's offset and the geometry's pivot together.
+/// Returns the geometric transform of the node, multiplied by the pivot of the geometry.
 KZemXMatrix GetOffset(const KZemNode& node, const KZemGeometry& geometry)
 {
     const KZemXMatrix offset(node.GetGeometricTranslation(KZemNode::eSourceSet),
@@ -125,8 +127,8 @@ void BakeOffset(const KZemNode& node, KZemMesh& mesh, const std::optional<KZemMa
     mesh.SetPivot(KZemXMatrix());
 }
 
-/// The material converter moves a UV set to the channel of the texture that uses it, and writers look for the
-/// diffuse set alone.
+/// Whether the layer has UVs, but none for the diffuse color. Writers read only diffuse UVs, but the material
+/// converter can move these to another channel, for example if only a bump texture uses them.
 bool HasMovedUVs(const KZemLayer& layer)
 {
     return !layer.GetUVs() && layer.GetUVSetCount() > 0;
@@ -134,8 +136,8 @@ bool HasMovedUVs(const KZemLayer& layer)
 
 using KUVSlot = std::pair<KZemLayer*, KElement::ELayerElementType>;
 
-/// UVs that show nothing, where others do: writers would find them before those of a later layer or another
-/// channel.
+/// Returns the UV sets that no corner uses, or an empty list if no set is used. The copy of a mesh doesn't
+/// get unused sets. Otherwise writers could find an unused set before the one that is used.
 std::vector<KUVSlot> FindUnusedUVs(KZemMesh& mesh)
 {
     std::vector<KUVSlot> unused;
@@ -162,8 +164,9 @@ void RestoreDiffuseUVs(KZemMesh& mesh)
     }
 }
 
-/// Triangles without gaps between them, and with a value for each where the layers have such. Triangulating
-/// would fill up what is missing.
+/// Whether triangulation wouldn't change the mesh. This requires that all polygons are triangles, without
+/// unused polygon vertices between them. The layer elements must be complete, because triangulation adds
+/// missing values.
 bool IsTriangulated(const KZemMesh& mesh)
 {
     const int count = mesh.GetPolygonCount();
@@ -184,7 +187,8 @@ bool IsTriangulated(const KZemMesh& mesh)
     return true;
 }
 
-/// The comparison of matrices has a tolerance, which files would show.
+/// Whether the matrix is exactly the identity. `KZemXMatrix::operator==` ignores small differences, but they
+/// change the coordinates in files.
 bool IsExactIdentity(const KZemXMatrix& matrix)
 {
     const KZemXMatrix identity;
@@ -192,7 +196,8 @@ bool IsExactIdentity(const KZemXMatrix& matrix)
     return std::equal(cells, cells + 16, static_cast<const double*>(matrix));
 }
 
-/// The node's own mesh, unless it is away or one of the options would change it.
+/// Returns the node's own mesh if the writer can use it without changes. Returns null if the writer needs a
+/// copy.
 KZemMesh* FindUnchangedMesh(const KZemNode& node, const KZemExportMesh::KOptions& options)
 {
     KZemMesh* mesh = KZemCheckedCast<KZemMesh>(node.GetGeometry());
@@ -219,7 +224,8 @@ bool HasTextures(const KZemSurfaceMaterial& material)
 
 KZemExportMesh::KZemExportMesh(KZemNode& node, const KOptions& options) : mNode(node)
 {
-    // Most nodes of many scenes have none, and each that is asked for its place remembers it.
+    // Return before the global matrix is evaluated. Each evaluated node caches its matrix, which would waste
+    // memory for nodes without geometry.
     if (!node.GetGeometry()) return;
     const bool isBelowMirror =
         (options.mTurnForWorld && KZemReversesWinding(node.GetGlobalFromDefaultTake())) ||

@@ -7,8 +7,8 @@
 
 namespace zemsdk_vq_infra {
 
-/// These two give an array exactly `count` items, item i being `get(i)`, in one go. Without memory they throw
-/// `std::bad_alloc`.
+// The `KZemFill` functions resize an array to `count` items and set item i to `get(i)`. They throw
+// `std::bad_alloc` if the array can't be resized.
 
 template <class T, class Get>
 void KZemFill(KZemLayerElementArrayTemplate<T>& array, size_t count, Get get)

@@ -13,16 +13,18 @@ namespace {
 
 double GetLens(const KZemCamera& camera, float angle)
 {
-    // Beyond, there is no picture.
+    // Limit the angle, because there is no valid focal length for 0 and 180 degrees.
     constexpr double kNarrowest = 0.01, kWidest = 179.99;
     return camera.ComputeFocalLength(std::clamp(double(angle), kNarrowest, kWidest));
 }
 
-/// Frame by frame: between two keys the angle goes another way than what is computed from it.
+/// Converts the angles of view in `angles` to focal lengths, and appends these to `lenses` as keys. Also adds
+/// keys between those of `angles`, because interpolated focal lengths don't match interpolated angles.
 void AddLenses(KFCurve& lenses, const KFCurve& angles, const KZemCamera& camera)
 {
     constexpr uint64_t kFrame = KTime::kSecondTicks / 30;
-    // More show nothing else, however long a zoom takes, and what a few lines of a file can cost is bounded.
+    // These limits keep a small file from causing millions of keys. More keys wouldn't make a visible
+    // difference.
     constexpr int kMaxParts = 64, kMaxKeys = 10'000;
     const int count = angles.KeyGetCount();
     const auto mostParts = uint64_t(std::clamp(kMaxKeys / count, 1, kMaxParts));
@@ -37,7 +39,8 @@ void AddLenses(KFCurve& lenses, const KFCurve& angles, const KZemCamera& camera)
             const float angle = part == 0 ? angles.KeyGetValue(i) : angles.Evaluate(time, &hint);
             const int key = lenses.KeyGetCount();
             lenses.ResizeKeyBuffer(key + 1);
-            // Smooth, but for the corners and cuts that a curve may have at its keys.
+            // `angles` can have a corner or a jump at its keys. Smooth interpolation would distort these, so
+            // interpolate linearly next to these keys.
             const bool isBesideKey = part == 0 || part + 1 == parts;
             lenses.KeySet(key, time, float(GetLens(camera, angle)),
                           isStep        ? KFCURVE_INTERP_CONSTANT
@@ -55,7 +58,7 @@ void KZemAnimateFocalLength(KZemCamera& camera, KZemProperty angle, const char* 
     const KFCurve* angles = angle.GetKFCurve(nullptr, takeName);
     if (!angles || angles->KeyGetCount() == 0) return;
     KFCurve lenses;
-    // With what comes before and after the keys.
+    // Copy settings such as the extrapolation, but no keys.
     lenses.CopyFrom(*angles, false);
     const double still = camera.FocalLength.Get();
     lenses.SetValue(float(still));
@@ -68,7 +71,8 @@ void KZemAnimateFocalLength(KZemCamera& camera, KZemProperty angle, const char* 
     reducer.SetPrecision(double(shortest) * kPrecision);
     reducer.Apply(lenses);
 
-    // A curve that only repeats the property would hold the lens when a host changes that.
+    // Don't add a curve that only repeats the value of the property. If a host changed the property later,
+    // the curve would override the new value.
     constexpr double kRounding = 1e-6;
     const bool isStill =
         !KFCurveIsAnimated(lenses) && std::abs(double(lenses.KeyGetValue(0)) - still) <= still * kRounding;

@@ -12,20 +12,24 @@ namespace zemsdk_vq_infra {
 class KZemNode;
 class KZemScene;
 
-/// While one stands, no node has more than one geometry that is seen: the others have nodes of their own in
-/// its place, below it. For formats that hold one geometry for each node.
+/// Prepares a scene for formats with one geometry per node. If a node has several geometries, each additional
+/// geometry gets a temporary child node. The destructor removes the temporary nodes.
 ///
-/// Geometries that were made from another one of their node, and meshes whose polygons the others have too,
-/// are further forms of the same thing, and stay where they are.
+/// Geometries that only repeat others don't get a node. These are geometries that were generated from another
+/// geometry of the node, and meshes whose polygons all exist in other meshes of the node.
 class ZEMSDK_API KZemOneGeometryPerNode {
 public:
-    /// Whether the writer connects the materials of layers to their nodes anyway, or leaves layers alone.
+    /// Whether the constructor calls `KZemScene::ConnectMaterials` before it creates nodes. Pass
+    /// `eConnectedLayers` if the writer calls this function too. Otherwise the new nodes would get wrong
+    /// materials.
     enum ELayers { eConnectedLayers, eLayersAsTheyAre };
 
-    /// Whether the file has a place for the root node; else what that shows gets a node as well.
+    /// Whether the writer writes the root node. If it doesn't, the geometry, light or camera of the root node
+    /// gets a new node, so that it isn't missing in the file.
     enum ERoot { eRootIsWritten, eRootIsLeftOut };
 
-    /// Whether the lights and cameras beside what a node shows get nodes too, or the file has none.
+    /// Whether additional lights and cameras of a node also get new nodes. Formats without lights and cameras
+    /// don't need them.
     enum ELightsAndCameras { eWithoutLightsAndCameras, eWithLightsAndCameras };
 
     explicit KZemOneGeometryPerNode(KZemScene& scene, ELayers layers = eConnectedLayers,
@@ -36,12 +40,16 @@ public:
 
     ~KZemOneGeometryPerNode();
 
-    /// Whether the node is one of those. Each has the materials of its parent that it wears, or all of them
-    /// where others need the layers of its geometry as they are.
+    /// Whether the constructor has created `node`.
+    ///
+    /// Usually, a created node has only those of its parent's materials that its geometry uses. It has all
+    /// materials of its parent if the material indices in the geometry can't be changed, for example because
+    /// another node needs them.
     bool Has(const KZemNode& node) const;
 
 private:
-    /// Destroys the nodes, also when a constructor ends early.
+    /// A list that destroys the created nodes, even if the constructor of `KZemOneGeometryPerNode` throws an
+    /// exception.
     struct KNodes : std::vector<KZemWeakPointer<KZemNode>> {
         ~KNodes();
     };
@@ -50,7 +58,7 @@ private:
 
     std::vector<std::unique_ptr<KAssignedMaterials>> mAssigned;
     KNodes mNodes;
-    /// What was made since.
+    /// The lowest unique id that a created node can have. Older nodes have lower ids.
     const uint64_t mFirstId;
 };
 

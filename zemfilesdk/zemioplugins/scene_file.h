@@ -10,10 +10,12 @@ namespace zemsdk_vq_infra {
 class KZemReader;
 class KZemWriter;
 
-// How the readers and writers of foreign formats come by the scene and the file of a call. What fails is in
-// the error of the reader or writer.
+// Scenes and text files of foreign formats. If these functions fail, they set the error of the reader or
+// writer.
 
-/// The scene that a `Read` or `Write` got. Null for no document, for one of another kind, and without a file.
+/// Returns `document` as a scene. Returns null and sets the error of `caller` if the document is null or
+/// isn't a scene, or if `isFileOpen` is false. Readers and writers call this function at the start of `Read`
+/// and `Write`.
 template <class ReaderOrWriter>
 KZemScene* KZemFindScene(ReaderOrWriter& caller, KZemDocument* document, bool isFileOpen)
 {
@@ -25,13 +27,14 @@ KZemScene* KZemFindScene(ReaderOrWriter& caller, KZemDocument* document, bool is
     return nullptr;
 }
 
-/// Opens a text file to read it; null when it can't be opened.
+/// Opens a text file for reading. Returns null if this fails.
 ZEMSDK_API FILE* KZemOpenSceneFile(KZemReader& reader, const char* name);
 
-/// Begins a text file, and makes its folder where there is none; null when it can't be written.
+/// Creates a text file, or empties an existing one. Also creates its folder if necessary. Returns null if
+/// this fails.
 ZEMSDK_API FILE* KZemCreateSceneFile(KZemWriter& writer, const char* name);
 
-/// Closes what a writer has written and sets `file` to null. False when not all of it is stored.
+/// Closes the file of a writer and sets `file` to null. Returns false if some data couldn't be written.
 ZEMSDK_API bool KZemCloseSceneFile(KZemWriter& writer, FILE*& file);
 
 }  // namespace zemsdk_vq_infra

@@ -9,11 +9,13 @@
 
 namespace zemsdk_vq_infra {
 
-/// Finds the corners of polygons that can share a normal, UV or color in a file, by the entries that they
-/// have in a list of values. It is asked corner by corner.
+/// Finds corners of polygons that can share a normal, UV or color, which makes files smaller. Call `Find` for
+/// each corner, polygon by polygon.
 ///
-/// Corners of one control point share what is the same. So do neighbours on a flat side, but only normals:
-/// programs take what has one UV for one piece, even where several lie on the same part of a picture.
+/// Corners at the same control point share equal values. Consecutive corners at different control points can
+/// share a normal, for example on a flat surface, but no other values. If they shared a UV, other programs
+/// would treat their polygons as connected in the UV layout, although these just use the same area of an
+/// image.
 template <class T>
 class KZemSharedValues {
 public:
@@ -22,12 +24,13 @@ public:
     {
     }
 
-    /// The entry whose value stands for that of the corner: its own, or that of a corner before.
+    /// Returns the index of the value to write for a corner. This is `entry`, the index of the corner's own
+    /// value, or the index of an equal value that an earlier corner uses.
     int Find(int point, int entry)
     {
         if (size_t(point) >= mLastOfPoints.size()) return entry;
         int& last = mLastOfPoints[size_t(point)];
-        // A million polygons may meet in a point.
+        // Limits the time for control points where many polygons meet.
         int tries = 16;
         for (int i = last; i != kNone && tries > 0; i = mFound[size_t(i)].mPrevious, --tries) {
             if (AreSame(mFound[size_t(i)].mEntry, entry)) return mPreviousEntry = mFound[size_t(i)].mEntry;
@@ -44,13 +47,13 @@ private:
 
     struct KFound {
         int mEntry;
-        /// The one before it at the same control point.
+        /// Index in `mFound` of the previous value at the same control point, or `kNone`.
         int mPrevious;
     };
 
     bool AreSame(int a, int b) const
     {
-        // The fourth number of a normal isn't written.
+        // Compare only the first three components of normals. The fourth one isn't written.
         constexpr size_t kWidth = kIsNormal ? 3 : sizeof(T) / sizeof(double);
         const auto* first = reinterpret_cast<const double*>(mValues + a);
         return std::equal(first, first + kWidth, reinterpret_cast<const double*>(mValues + b));

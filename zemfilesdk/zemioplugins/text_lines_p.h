@@ -12,67 +12,73 @@
 
 namespace zemsdk_vq_infra {
 
-/// The lines of a text file, for the formats that are made of lines.
+/// Reads the lines of a text file.
 ///
-/// A line is of any length and ends at a line feed, a carriage return, both, or the end of the file. A UTF-8
-/// mark at the start is left out.
+/// Lines can have any length. A line ends with a line feed, a carriage return, both, or the end of the file.
+/// A UTF-8 byte order mark at the start of the file is skipped.
 class ZEMSDK_API KTextLines {
 public:
-    /// A place between two lines; by default the start of the text.
+    /// A position between two lines. The default is the start of the text.
     struct KPosition {
         size_t offset = 0;
         int64_t lineNumber = 0;
     };
 
-    /// Takes the rest of the stream whole: going back costs nothing, and lines stay valid until the next
-    /// text. False, and no lines, when reading fails.
+    /// Reads the rest of the stream into memory. Returns false if reading fails, and `Next` then returns no
+    /// lines.
+    ///
+    /// After this function, `Seek` can go back to any earlier position, and the lines from `Next` stay valid
+    /// until another text is loaded.
     bool Load(FILE* stream);
-    /// The same for a text that is in memory.
+    /// Like `Load`, but for a text that is already in memory.
     void Take(std::string text);
-    /// Reads the stream as lines are asked for. A line then holds until the next one, there is no going back,
-    /// and only `ferror` tells a failure from the end.
+    /// Lets `Next` read the stream block by block, which needs less memory than `Load`. Each line is valid
+    /// only until the next call of `Next`, and `Seek` can't be used. If reading fails, `Next` returns false
+    /// as at the end of the text, so check `ferror` afterwards.
     void Follow(FILE* stream);
 
-    /// The next line without its end; false when there is none.
+    /// Gets the next line, without its line break. Returns false at the end of the text.
     bool Next(std::string_view& line);
-    /// Of the line that `Next` gave last, counted from 1.
+    /// Returns the number of the line that `Next` has read most recently. The first line is line 1.
     int64_t GetLineNumber() const { return mPosition.lineNumber; }
 
     KPosition Tell() const { return mPosition; }
     void Seek(const KPosition& position) { mPosition = position; }
 
 private:
-    /// False at the end of the stream.
+    /// Appends the next part of the stream to `mText`. Returns false at the end of the stream.
     bool AppendBlock();
 
-    /// Null once it has ended.
+    /// The stream that `Next` reads. Null if there is no stream, or if its end has been reached.
     FILE* mStream = nullptr;
-    /// All line ends are line feeds here.
+    /// The text in memory. All line breaks are converted to line feeds.
     std::string mText;
     KPosition mPosition;
 };
 
-/// Takes a line apart from the left. Blanks, tabs and other white space separate alike.
+/// Reads the words and numbers in a line, from left to right. White space separates them.
 class ZEMSDK_API KLineScanner {
 public:
     explicit KLineScanner(std::string_view line) : mRest(line) {}
 
-    /// The next word; empty when there is none.
+    /// Returns the next word, or an empty string at the end of the line.
     std::string_view Word();
 
-    // The next number, as "%lf" and "%d" scan it in the "C" locale: it may end within a word. Where none
-    // follows, the answer is false and the value stays. Whole numbers out of range become the nearest one.
+    // The `Read` functions parse numbers as `scanf` does in the "C" locale. So a number can end within a
+    // word, such as 12 in "12/5". If there is no number, the functions return false and don't change `value`.
+    // Integers that are too large or too small become the closest `int`.
 
     bool Read(double& value);
     bool Read(int& value);
-    /// Up to `count` numbers; how many there were.
+    /// Reads up to `count` numbers into `values`, and returns how many there were.
     int Read(double* values, int count);
 
-    /// What hasn't been taken, without white space at either end.
+    /// Returns the part of the line that hasn't been read yet, without white space at its start and end.
     std::string_view Rest() const;
 
-    /// The length of the whole number that the text begins with, or 0 and the value stays. Inline for large
-    /// files, which are mostly such numbers.
+    /// Reads the integer at the start of `text` and returns its length in characters. If there is no integer,
+    /// returns 0 and doesn't change `value`. This function is inline for speed, because large files consist
+    /// mostly of integers.
     static size_t ScanNumber(std::string_view text, int& value)
     {
         const char* const end = text.data() + text.size();

@@ -15,7 +15,7 @@ namespace zemsdk_vq_infra {
 
 KString KZemTextureFileSearch::Find(const KString& folder, const char* name)
 {
-    // Of a file that lies nowhere: not from the host's current folder.
+    // `folder` is empty if the scene isn't read from a file. Don't search in the host's current folder then.
     if (folder.IsEmpty() || std::strlen(name) > mSpellings.kMaxNameLength) return KString();
     if (GetIsRelativePath(name)) return mSpellings.Find(folder.Buffer(), name).c_str();
     const KString last = ExtractFileName(name);
@@ -33,7 +33,7 @@ KString KZemTextureFileSearch::FindMissing(KZemSdkManager& manager, const KStrin
         return KString();
     const KString found = Find(folder, name);
     if (!found.IsEmpty() || !isRelative || folder.IsEmpty()) return found;
-    // What comes by mail lies side by side.
+    // Files that were sent by mail are often together in one folder, without their original subfolders.
     const KString last = ExtractFileName(name);
     const KString beside = MakeFullPath(folder, last);
     return platform::IsRegularFile(beside.Buffer()) ? beside : Find(folder, last);

@@ -12,24 +12,32 @@ namespace zemsdk_vq_infra {
 class KZemSdkManager;
 class KZemTexture;
 
-/// Finds the pictures, and other files, that the file of a foreign format names, for as long as one is read.
+/// Finds the textures and other files to which a scene file of a foreign format refers. Create one object of
+/// this class for each scene file that you read.
 class ZEMSDK_API KZemTextureFileSearch {
 public:
-    /// What a name that leads nowhere means from a folder: of a whole path, also the last part there. Then
-    /// the only file counts whose name is spelt otherwise. Empty when there is none.
+    /// Searches for a file whose path `name` leads nowhere, for example because the scene comes from another
+    /// computer. `folder` is the folder of the file that contains `name`. Returns the path of the file that
+    /// was found, or an empty string.
+    ///
+    /// The function finds a file if its path differs from `name` only in spelling, such as the case of
+    /// letters. If several files match, none is returned. If `name` is absolute, the function also looks for
+    /// a file with the same name directly in `folder`.
     KString Find(const KString& folder, const char* name);
 
-    /// The same where nothing else will be found: a document itself looks for the name in the projects. Of a
-    /// picture, the last part says enough in a relative name too.
+    /// Like `Find`, but returns an empty string if the file isn't missing, or if the reference manager
+    /// (`KZemXRefManager`) finds it. Looks for a file with the same name directly in `folder` even if `name`
+    /// is relative.
     KString FindMissing(KZemSdkManager& manager, const KString& folder, const char* name);
 
-    /// Gives a texture the file that a scene in `folder` names, as `KZemSetTextureFile` does, or the lost
-    /// one.
+    /// Sets the file of a texture to `name`, as `KZemSetTextureFile` does. If the file is missing, but
+    /// `FindMissing` finds it elsewhere, the texture gets this path instead. Also calls `Add`.
     void SetTextureFile(KZemTexture& texture, const KString& folder, const char* name);
 
-    /// A texture whose file is asked for at the end.
+    /// Adds a texture to the list that `ReportMissing` checks.
     void Add(KZemTexture& texture);
-    /// Names the files of those textures that can't be found from the scene that they are in.
+    /// Adds a line to `message` for each missing file of the added textures. Ignores textures that don't
+    /// belong to a document.
     void ReportMissing(KString& message) const;
 
 private:

@@ -20,14 +20,15 @@ KZemUVTransform::KZemUVTransform(const KZemTexture& texture)
         std::swap(mRows[0], mRows[1]);
         std::swap(mRows[3], mRows[4]);
     }
-    // A file may hold any numbers, and these would leave no UV as it is.
+    // If the texture contains infinite numbers or NaN, use the identity. Otherwise all UVs would become
+    // invalid.
     const auto isFinite = [](double row) { return std::isfinite(row); };
     if (!std::all_of(mRows.begin(), mRows.end(), isFinite)) *this = KZemUVTransform();
 }
 
 KZemVector2 KZemUVTransform::Apply(const KZemVector2& uv) const
 {
-    // What has no share in a value can't spoil it.
+    // If the factor is 0, ignore the value: it can be infinite, and 0 times infinity is NaN.
     const auto share = [](double row, double value) { return row == 0 ? 0 : row * value; };
     const auto combine = [&](size_t row) {
         return share(mRows[row], uv.x) + share(mRows[row + 1], uv.y) + mRows[row + 2];

@@ -15,11 +15,11 @@ namespace zemsdk_vq_infra {
 
 class KZemTexture;
 
-/// How a picture lies on its UVs: swapped, scaled, turned and moved. Formats without a place for that get
-/// other UVs, on which it lies as they are.
+/// The UV transform of a texture: swapped axes, scaling, rotation and translation. Writers apply it to the
+/// UVs of the mesh if their format can't store UV transforms.
 class ZEMSDK_API KZemUVTransform {
 public:
-    /// As the UVs are.
+    /// Creates a transform that doesn't change UVs.
     KZemUVTransform() = default;
     explicit KZemUVTransform(const KZemTexture& texture);
 
@@ -30,17 +30,21 @@ public:
     bool operator<(const KZemUVTransform& other) const { return mRows < other.mRows; }
 
 private:
-    /// What U and V are made of: shares of the two, and a constant.
+    /// Two rows of three numbers, one row for the new U and one for the new V. Each row contains the factors
+    /// for the old U and the old V, and the translation.
     std::array<double, 6> mRows = {1, 0, 0, 0, 1, 0};
 };
 
-/// A number for each UV of a set and each way in which pictures lie on it; 0 at first. Most UVs have one way,
-/// so that many pictures cost no more than the UVs that they lie on.
+/// Stores a number for each combination of a UV and a transform, for example the index that the transformed
+/// UV has in the file. All numbers are 0 by default.
+///
+/// Most UVs are used with a single transform. So the class allocates one number per UV, and more only for UVs
+/// with several transforms.
 class KZemTransformedUVNumbers {
 public:
     explicit KZemTransformedUVNumbers(size_t count) : mFirst(count) {}
 
-    /// The way by which `Get` knows a placement.
+    /// Returns the index of a transform, starting at 1. Pass it to `Get` as `way`.
     int GetTransformIndex(const KZemUVTransform& uvTransform)
     {
         return mTransforms.try_emplace(uvTransform, int(mTransforms.size()) + 1).first->second;

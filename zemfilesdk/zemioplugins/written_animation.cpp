@@ -21,12 +21,14 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-/// A take or timeline that claims to be longer doesn't count.
+/// If a take or a timeline is longer than this, its length is ignored. Otherwise damaged files could cause
+/// millions of samples.
 constexpr KTime kMaxTakeDuration(3 * KTime::kHourTicks);
-/// That of a scene in which nobody has set it.
+/// The timeline of a new scene. It is ignored, because it says nothing about the length of the animation.
 const KTimeSpan kUnsetTimeline(KTime(0), KTime(KTime::kSecondTicks));
 
-/// For the curves with keys of a channel, its layers, and the time warps that they run under.
+/// Calls `visit` for each curve with keys in a channel, including its children, layers and time warps. Skips
+/// the time warps of channels without keys.
 template <class Visit>
 void VisitAnimation(const KFCurveNode& node, const Visit& visit)
 {
@@ -37,7 +39,8 @@ void VisitAnimation(const KFCurveNode& node, const Visit& visit)
     if (const KFCurveNode* layer = node.LayerGet()) VisitAnimation(*layer, visit);
 }
 
-/// How long a curve goes on beyond its keys on one side.
+/// Returns how long the extrapolation of a curve lasts, before its first key or after its last key. `mode`
+/// and `count` are the extrapolation settings for this side.
 KTime GetRest(const KFCurve& curve, uint32_t mode, uint32_t count)
 {
     if (mode < KFCURVE_EXTRAP_REPETITION || mode > KFCURVE_EXTRAP_KEEP_SLOPE) return KTime(0);
@@ -47,7 +50,7 @@ KTime GetRest(const KFCurve& curve, uint32_t mode, uint32_t count)
                                                                               : KTime(rest);
 }
 
-/// A single key is no animation.
+/// Whether the current take animates any object of this class. A curve with a single key isn't an animation.
 template <class Object>
 bool HasAnimated(const KZemScene& scene)
 {
@@ -62,7 +65,8 @@ bool HasAnimated(const KZemScene& scene)
     });
 }
 
-/// Returns the channel with the name of `model`, which is usually at the same index. Null if there is none.
+/// Returns the child of `parent` with the same name as `model`, or null if there is none. For speed, it first
+/// tries the child at `index`, the index of `model`.
 const KFCurveNode* FindCounterpart(const KFCurveNode* parent, const KFCurveNode& model, int index)
 {
     if (!parent) return nullptr;
@@ -72,8 +76,8 @@ const KFCurveNode* FindCounterpart(const KFCurveNode* parent, const KFCurveNode&
     return found >= 0 ? parent->Get(found) : nullptr;
 }
 
-/// Whether a channel has animated curves that differ from those of `current`, which is the same channel in
-/// the current take, or null.
+/// Whether a channel has animated curves that differ from those in the current take. `current` is the same
+/// channel in the current take, or null if this take doesn't have the channel.
 bool DiffersFromCurrent(const KFCurveNode& channel, const KFCurveNode* current)
 {
     const KFCurve* curve = channel.FCurveGet();
@@ -88,8 +92,8 @@ bool DiffersFromCurrent(const KFCurveNode& channel, const KFCurveNode* current)
     return layer && DiffersFromCurrent(*layer, current ? current->LayerGet() : nullptr);
 }
 
-/// Whether any take has animation that the current one lacks. New takes start as copies of "Default", so
-/// equal animation doesn't count.
+/// Whether any take has animation that the current take lacks. Takes with the same animation don't count,
+/// because new takes start as copies of "Default".
 bool HasOtherTakes(const KZemScene& scene)
 {
     bool hasOthers = false;
@@ -123,7 +127,8 @@ KZemAnimationSpans::KZemAnimationSpans(const KZemScene& scene) : KZemAnimationSp
         stop = std::max(stop, span.GetStop());
     };
 
-    // As long as the take would last after a save.
+    // Use the time span that the take would get if the scene were saved now. `Update` extends it if keys have
+    // been added.
     const KZemTakeInfo* take = scene.GetTakeInfo(scene.GetCurrentTakeName());
     if (take && take->mLocalTimeSpan.GetStart() < take->mLocalTimeSpan.GetStop()) {
         KZemTakeInfo saved(*take);

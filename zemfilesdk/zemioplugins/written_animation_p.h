@@ -11,22 +11,27 @@ class KFCurveNode;
 class KZemScene;
 class KZemTakeNodeContainer;
 
-/// When the things of a scene move in its current take, for writers whose formats hold only keys or samples.
+/// Finds the time spans in which objects are animated in the current take of a scene. Writers use this class
+/// for formats that contain only keys or samples, and no extrapolation.
 ///
-/// What goes on beyond its keys, such as a repetition, does so for as long as the take lasts, or any motion
-/// in it. Where nobody has said how long that is, the timeline tells it. Under a time warp things move for as
-/// long as that runs.
+/// An animation can continue beyond its keys, for example by repeating them. It is then cut off at the end of
+/// the take or at the last key in the scene, whichever is later. If the length of the take depends only on
+/// its keys, the animation can also continue until the end of the timeline. The same applies to the time
+/// before the first key.
+///
+/// The time spans also include the keys of time warps.
 class KZemAnimationSpans {
 public:
-    /// Of no scene: motion ends with its keys.
+    /// Creates an object that ignores extrapolation. Each time span then ends with the last key.
     KZemAnimationSpans();
     explicit KZemAnimationSpans(const KZemScene& scene);
 
-    /// Widens a span by the motion of an object, or of one channel; false without any.
+    /// The `Widen` functions extend a time span so that it includes the animation of an object or a channel.
+    /// They return false if there is no animation.
     bool Widen(const KZemTakeNodeContainer& object, KTime& start, KTime& stop) const;
     bool Widen(const KFCurveNode& channel, KTime& start, KTime& stop) const;
 
-    /// Whether some curve of a channel goes on beyond its keys.
+    /// Whether any curve of a channel continues beyond its own keys.
     bool GoesOn(const KFCurveNode& channel) const;
 
 private:
@@ -35,12 +40,12 @@ private:
     KTime mStart, mStop;
 };
 
-/// Whether the curves of a channel don't say alone what it shows: it has layers, or a part of it runs under a
-/// time warp.
+/// Whether a channel or one of its descendants has layers or a time warp. The values of the channel then
+/// don't depend on its curves alone.
 bool KZemHasLayersOrWarp(const KFCurveNode& channel);
 
-/// Lists the kinds of animation in a scene that neither Collada nor WXS files can contain, as messages name
-/// them.
+/// Returns a description of each kind of animation in the scene that Collada and WXS files can't contain.
+/// Writers use the descriptions in messages.
 std::vector<const char*> KZemListUnwrittenAnimation(const KZemScene& scene);
 
 }  // namespace zemsdk_vq_infra
