@@ -20,8 +20,9 @@ struct Application {
     bool isMerging = false;
 };
 
-/// Created on first use, because static initializers of the host can already set values. Never destroyed,
-/// because static destructors of the host can still read them to save settings.
+/// Static initializers of the host can already call this, so the values are created on first use. Static
+/// destructors of the host can still call it, for example to save settings, so the values are never
+/// destroyed.
 Application& GetApplication()
 {
     static Application& application = *new Application;

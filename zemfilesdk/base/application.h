@@ -5,7 +5,7 @@
 namespace zemsdk_vq_infra {
 
 // Values that the host sets for the whole process. Don't change them while other threads use the library. A
-// returned string is valid until its value is set again.
+// returned string is valid until the host sets the value again.
 
 /// Returns the folder in which `KConfigFile` stores settings files by default. An empty string means the
 /// user's own configuration folder.
@@ -31,8 +31,8 @@ ZEMSDK_API void KLib_SetApplicationNew(bool isNew);
 ZEMSDK_API bool KLib_GetApplicationMerge();
 ZEMSDK_API void KLib_SetApplicationMerge(bool merge);
 
-/// Whether the host is about to discard its model. This is the case if `KLib_GetApplicationNew` or
-/// `KLib_GetApplicationQuit` returns true.
+/// Whether the host is about to discard its current scene. This is the case if `KLib_GetApplicationNew`
+/// or `KLib_GetApplicationQuit` returns true.
 ZEMSDK_API bool KLib_GetApplicationClearModel();
 
 ZEMSDK_API bool KLib_GetApplicationLock();

@@ -111,8 +111,8 @@ public:
     }
 
     /// Changes the number of items to `count`, and reduces or extends the capacity to what they need. New
-    /// items are filled with zeros if their type has a destructor. Initialize other new items yourself,
-    /// because they can contain old data.
+    /// items are filled with zeros if their type has a destructor. New items of other types can contain old
+    /// data, so initialize them yourself.
     void Resize(int count)
     {
         if (count < 0) {
@@ -170,8 +170,8 @@ protected:
         return index;
     }
 
-    /// Inserts an uninitialized item at `index`, which the caller has to fill. Returns the same results as
-    /// `InsertAt`.
+    /// Makes space for a new item at `index`, or at the end if `index` is too large. The caller has to
+    /// initialize the item. Returns its index, or -1 if there isn't enough memory.
     int OpenSlot(int index)
     {
         const int count = GetArrayCount();
@@ -321,14 +321,15 @@ private:
 
 /// A growable array, which many functions of the library accept or return.
 ///
-/// It moves items by copying their bytes, and creates some items by filling them with zeros. So use it only
-/// for types that allow this, such as numbers, pointers, plain structs, handles and `KString`. The array
-/// destroys its items, but it doesn't delete objects that they point to: `KDeleteArrayElements` does.
+/// It moves items by copying their bytes, and functions such as `SetCount` create items that are filled with
+/// zeros. So use it only for types that allow this, such as numbers, pointers, plain structs, handles and
+/// `KString`. The array destroys its items, but it doesn't delete objects that they point to:
+/// `KDeleteArrayElements` does.
 ///
-/// The capacity starts with four items, and doubles when you add an item to a full array. It doesn't shrink
-/// when items are removed. Indices aren't checked. Functions that search for an item return -1 if they don't
-/// find it. Functions that add one item return -1 and leave the array unchanged if there isn't enough memory.
-/// Functions that add several items throw `std::bad_alloc` instead.
+/// The capacity starts with four items, and doubles when you add an item to a full array. The `Remove...`
+/// functions don't reduce it. Indices aren't checked. Functions that search for an item return -1 if they
+/// don't find it. Functions that add one item return -1 and leave the array unchanged if there isn't enough
+/// memory. Functions that add several items throw `std::bad_alloc` instead.
 template <typename T>
 class KArrayTemplate : public KBaseArray<KBaseArraySizeType<T>> {
     using KBase = KBaseArray<KBaseArraySizeType<T>>;
@@ -372,8 +373,8 @@ public:
             }
             return index;
         } else {
-            // Creates the item outside the array first. If its constructor throws, the array is still
-            // unchanged.
+            // Create the item outside the array first, so that the array stays unchanged if the constructor
+            // throws an exception.
             alignas(T) unsigned char bytes[sizeof(T)];
             T* copy = new (bytes) T(std::move(item));
             index = this->OpenSlot(index);

@@ -9,8 +9,8 @@ namespace zemsdk_vq_infra {
 class ZEMSDK_API KZemBase64Encoder {
 public:
     /// Writes the encoded characters to `buffer`, without a terminating zero, and returns their number.
-    /// Returns -1 and writes nothing if `buffer` has fewer than (4 x size + 8) / 3 characters, or if `data`
-    /// is null although `size` isn't 0.
+    /// Returns -1 and writes nothing if `bufferSize` is less than `(4 * size + 8) / 3`, or if `data` is null
+    /// although `size` isn't 0.
     static int Encode(const void* data, int size, char* buffer, int bufferSize);
     /// Replaces `text` with the encoded characters, and returns their number. Returns -1 and leaves `text`
     /// unchanged if `data` is null although `size` isn't 0, or if the result would be longer than 2 GB.
@@ -22,10 +22,10 @@ class ZEMSDK_API KZemBase64Decoder {
 public:
     /// Decodes the first `length` characters of `text`, and returns the number of bytes. Ignores everything
     /// after the first `=`. Returns -1 if `length` isn't a multiple of 4, if `bufferSize` is less than 3/4 of
-    /// `length`, or if a character before the first `=` isn't part of the alphabet.
+    /// `length`, or if there is an invalid character before the first `=`.
     static int Decode(const char* text, int length, void* buffer, int bufferSize);
     /// Decodes the zero-terminated string `text`, and returns the number of bytes. Returns -1 for the same
-    /// reasons as the function with `length`.
+    /// reasons as the overload with `length`.
     static int Decode(const char* text, void* buffer, int bufferSize);
 };
 

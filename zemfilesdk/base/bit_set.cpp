@@ -16,7 +16,7 @@ namespace zemsdk_vq_infra {
 
 static constexpr int kBitsPerUnit = 32;
 
-// A new segment is merged with an existing one if there are fewer units than this between them.
+// A new segment is merged with an existing one if the gap between them is smaller than this number of units.
 static constexpr int kGrowMargin = 9;
 
 static void* Checked(void* block)
@@ -36,7 +36,7 @@ void KBitSet::KBitSegment::CopyOnWrite()
 
 void KBitSet::KBitSegment::Resize(const KXRange& newRange, bool fill)
 {
-    const KXRange range = newRange;  // A copy, because `newRange` can be in the block that is replaced.
+    const KXRange range = newRange;  // A copy: `newRange` can be stored in the block that is replaced.
     const size_t unitBytes = static_cast<size_t>(range.mCount) * sizeof(uint32_t);
     // If the range only grows at its end, extend the block instead of creating a new one. When bits are set
     // in ascending order, this happens for each unit, and copying all units each time would be slow.
@@ -281,7 +281,7 @@ bool KBitSet::ForEachSegmentPair(const KBitSet& other, KXFESPParam& param) const
     int otherSlot = 0;
     int position = INT_MIN;
     while (slot < count || otherSlot < otherCount) {
-        // Copies of the ranges, because an action can replace the segments.
+        // Copy the ranges, because an action can replace the segments that contain them.
         const KXRange mine = slot < count ? GetSlot(slot).GetRange() : kNone;
         const KXRange theirs = otherSlot < otherCount ? other.GetSlot(otherSlot).GetRange() : kNone;
         const int first = std::max(position, std::min(mine.mFirst, theirs.mFirst));
@@ -300,8 +300,8 @@ bool KBitSet::ForEachSegmentPair(const KBitSet& other, KXFESPParam& param) const
     return true;
 }
 
-// Applies an operation to each unit in `range`. If the other set doesn't contain the range, uses `mMask`
-// instead of the other set's units. Copies shared data only when a unit changes.
+// Combines each unit in `range` with the unit at the same index in `other`, or with `param.mMask` if `other`
+// is null. Data that this set shares with its copies is duplicated only if a unit changes.
 template <typename OPERATION>
 bool KBitSet::Combine(KXFESPParam& param, int slot, const KBitSegment* other, const KXRange& range)
 {

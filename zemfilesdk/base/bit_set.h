@@ -11,7 +11,7 @@ class KString;
 /// How `KBitSet::ApplyOp` combines two sets.
 enum kBitwiseOperation { eBitwiseAnd = 0, eBitwiseAndNot = 1, eBitwiseOr = 2, eBitwiseXor = 3 };
 
-/// A sequence of bits with indices from 0. Bits are 0 until they are set, and large gaps between set bits
+/// A sequence of bits that grows as needed. Bits are 0 until they are set, and large gaps between set bits
 /// need no memory.
 ///
 /// The bits are stored in units of 32. Adjacent units form a segment, and a table lists the segments in
@@ -38,15 +38,16 @@ public:
     /// Combines this set with `other`, and stores the result in this set.
     void ApplyOp(kBitwiseOperation op, const KBitSet& other);
 
-    // Iteration over the bits from index `*start` to index `*end`, in ascending order. If `start` is null, it
-    // starts at bit 0. It ends with the last segment at the latest, so the unset bits after that segment
-    // aren't visited. The functions visit whole units of 32 bits, so they can include a few bits before
-    // `*start` and after `*end`. If `filter` isn't null, they visit only bits with the value `*filter`.
-    /// Finds the first unset bit that isn't before `*start`, writes its index to the `int` at `data`, and
-    /// returns false. Returns true if no visited bit is unset.
+    // Iteration over the bits in ascending order. The functions visit the bits from index `*start` to index
+    // `*end`. If `start` is null, they start at bit 0. They stop at the end of the last segment, so they
+    // don't visit the unset bits after it. They process whole units of 32 bits, so they can also visit a few
+    // bits before `*start` and after `*end`. If `filter` isn't null, they visit only bits with the value
+    // `*filter`.
+    /// Finds the first unset bit at or after `*start`, writes its index to the `int` at `data`, and returns
+    /// false. Returns true if no such bit is visited.
     bool ForEachBit_FindFirstUnsetBit(void* data, int* start, int* end, bool* filter) const;
-    /// Finds the first bit with the value `*filter` that isn't before `*start`, writes its index to `found`,
-    /// and returns false. If `filter` is null, the bit can have either value. If there is no such bit, sets
+    /// Finds the first bit at or after `*start` that has the value `*filter`, writes its index to `found`,
+    /// and returns false. If `filter` is null, the bit can have either value. If no such bit is visited, sets
     /// `found` to -1 and returns true. `data` isn't used.
     bool ForEachBit_FindNextSetBit(int& found, void* data, int* start, int* end, bool* filter) const;
     /// Appends "1" or "0" for each visited bit to the `KString` at `data`. Always returns true.
@@ -74,8 +75,8 @@ protected:
         }
     };
 
-    /// An entry of the table of segments. It points to a block of units with a reference count, or is null if
-    /// the entry is unused.
+    /// An entry in the table of segments. `mData` points to the units of the segment, or is null if the entry
+    /// is unused.
     class ZEMSDK_API KBitSegment {
     public:
         /// The header of a block of units. The units follow it in memory.

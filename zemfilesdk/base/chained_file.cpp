@@ -100,9 +100,9 @@ bool KChainedFile::Close()
 uint64_t KChainedFile::Read(void* buffer, uint64_t count)
 {
     if (mNext) return mNext->Read(buffer, count);
-    // Read until there is no more data: a file of the host can return fewer bytes than requested, although
-    // more follow. At its end, it can also return the -1 of a system function, which is a huge number here
-    // because the result is unsigned.
+    // Read until there is no more data, because the host's own file classes can return fewer bytes than
+    // requested although more follow. On an error, they can return the -1 of a system function. This is a
+    // huge number here, because the result is unsigned.
     uint64_t size = 0;
     while (size < count) {
         char* const rest = static_cast<char*>(buffer) + size;

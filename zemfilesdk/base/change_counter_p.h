@@ -12,10 +12,10 @@ namespace zemsdk_vq_infra {
 /// Counts the changes of everything that a cache depends on. The cache stores the result of `GetVersion` with
 /// its values, and computes them again if the version has changed.
 ///
-/// A cache with its own counter stays valid while other threads change other data. The objects that a cache
-/// reads are attached to its counter. An object that is read by caches with different counters is attached to
-/// the common counter instead. The common counter is part of the version of every counter, so its changes
-/// invalidate all caches.
+/// There are several counters, so that a change in one thread doesn't invalidate the caches of other threads.
+/// If a cache reads an object, the object is attached to the counter of this cache. If caches with different
+/// counters read the same object, it is attached to the common counter instead. A change of the common
+/// counter invalidates all caches.
 class ZEMSDK_API KChangeCounter {
 public:
     KChangeCounter();

@@ -209,8 +209,8 @@ bool KConfigFile::Set(const char* section, const char* key, const char* value, c
         return false;
     }
     if (mVirtualFile) {
-        // If the file exists but couldn't be read, don't change the virtual file: the destructor would then
-        // replace the user's settings.
+        // Don't change the virtual file if the settings file exists but couldn't be read. Otherwise the
+        // destructor would replace all of the user's settings with the new value.
         const bool isSet = mIsLoaded && VirtualFileSet(mVirtualFile, sectionName.data(),
                                                        std::string(keyName).c_str(), FirstLine(value));
         mIsModified |= isSet;

@@ -27,7 +27,7 @@ private:
     uint32_t AddToCrc(uint32_t crc, const unsigned char* data, size_t count) const;
     bool ReadCrc(uint32_t& crc);
 
-    /// Row n contains the effect of each byte value on the checksum if n more bytes follow the byte.
+    /// Row n contains the effect of each byte value on the checksum if the byte is followed by n more bytes.
     uint32_t mCrcTable[16][256];
 };
 

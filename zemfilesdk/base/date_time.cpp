@@ -65,8 +65,8 @@ tm Midnight(int year, int month, int day)
 
 }  // namespace
 
-/// The signed value of a `KDateTime`, as the sum of seconds and ticks. The ticks have 128 bits, so additions
-/// and multiplications can't overflow.
+/// The signed value of a `KDateTime`: the sum of `date`, which is in seconds, and `ticks`. The ticks have 128
+/// bits, so that additions and multiplications can't overflow.
 struct KDateTime::Amount {
     int64_t date;
     WideTicks ticks;
@@ -129,7 +129,7 @@ KDateTime::KDateTime(const char* text)
     Set(text);
 }
 
-/// Makes the value valid and sets it to 0. All `Set` functions start with this.
+/// Makes the value valid, sets it to 0, and clears the last error.
 void KDateTime::Reset(int kind, int rate)
 {
     mIsValid = true;
@@ -147,7 +147,8 @@ KDateTime::Amount KDateTime::GetAmount() const
     return {0, WideTicks(GetDateOnly() / kSecondsOfDay) * GetDayLength().Get() + GetTimeOnly()};
 }
 
-/// Sets the value to `amount`. Call `Reset` first, because the calculation depends on the kind of the value.
+/// Sets the value to `amount`. Call `Reset` first to set the kind of the value, because the kind determines
+/// how the amount is stored.
 void KDateTime::SetAmount(Amount amount)
 {
     switch (mKind) {
@@ -316,7 +317,8 @@ KTime KDateTime::AdjustDate()
     return KTime(date - mDate) * KTime::kSecondTicks;
 }
 
-/// Sets the date and the time to `amount`. If its ticks contain whole days, adds these to the date.
+/// Sets the date and the time to `amount`. If the ticks contain whole days, adds these to the date. A time of
+/// day has no date, so its whole days are dropped.
 void KDateTime::AdjustTime(const Amount& amount)
 {
     const int64_t day = GetDayLength().Get();
@@ -333,9 +335,9 @@ void KDateTime::AdjustTime(const Amount& amount)
 
 int64_t KDateTime::CalculateDateOnly(int year, int month, int day)
 {
-    // Dates start at midnight in winter time, even in summer. `tm_isdst` can't select winter time, because it
-    // is set in summer in most time zones, but in winter in Dublin. So calculate midnight with both values.
-    // The later result is midnight in winter time.
+    // A date is stored as midnight in winter time, even if the day is in summer. `tm_isdst` alone can't
+    // select winter time, because it is set in summer in most time zones, but in winter in Dublin. So
+    // calculate midnight with both values of `tm_isdst`. The later result is midnight in winter time.
     tm parts = Midnight(year, month, day);
     tm exception = parts;
     exception.tm_isdst = 1;

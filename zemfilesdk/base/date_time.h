@@ -19,14 +19,15 @@ namespace zemsdk_vq_infra {
 /// Each value has a rate, which is a `KTime::ETimeMode`. It determines how the time is divided into hours,
 /// minutes, seconds and frames. To use the current rate of a value, pass `kOwnRate` to its functions.
 ///
-/// At the rates `eRate30Drop` and `eRateNtscFull`, time codes don't match the time of the clock. If you set a
-/// date at such a rate, most functions set only the time of day, or use the rate `eRate30` instead.
+/// At the rates `eRate30Drop` and `eRateNtscFull`, time codes drift away from the clock. So most `Set`
+/// functions don't combine a date with these rates: they set only the time of day, or use the rate `eRate30`
+/// instead.
 ///
 /// `GetKTime` returns durations of up to six years. For a longer duration, `GetDateOnly` returns the seconds
 /// of its whole days, and `GetKTime` returns the rest.
 ///
-/// If a function fails, `GetLastError` returns a message. Most `Set` functions clear it. If a value is
-/// invalid, its functions return 0, false or an empty string.
+/// If a function fails, `GetLastError` returns a message. Most `Set` functions clear this message. If a value
+/// is invalid, functions that read it return 0, false or an empty string.
 class ZEMSDK_API KDateTime {
 public:
     enum EKind : int { DATE_TIME = 0, TIME_SPAN = 1, TIME_ONLY = 2 };
@@ -39,8 +40,8 @@ public:
     KDateTime& operator=(const KDateTime& other) = default;
     virtual ~KDateTime();
 
-    // Constructors that call the `Set` function with the same parameters. Note the number of values before
-    // `rate`: four are a time of day, five a duration, and seven a date.
+    // Constructors that call the `Set` function with the same parameters. Note the number of integers before
+    // `rate`: four set a time of day, five a duration, and seven a date.
     KDateTime(int kind, int rate);
     KDateTime(int hour, int minute, int second, int frame, int rate);
     KDateTime(int day, int hour, int minute, int second, int frame, int rate);
@@ -65,14 +66,14 @@ public:
     /// Sets the value to a date with a time of day. If the date doesn't exist, or the year isn't from 1970 to
     /// 2036, sets the value to the current date and time instead.
     void Set(int year, int month, int day, int hour, int minute, int second, int frame, int rate);
-    /// Sets the value from a number of seconds: since the start of 1970 for a date, since midnight for a time
-    /// of day, or the length of a duration.
+    /// Sets the value from `seconds`. For a date, these are the seconds since the start of 1970. For a time
+    /// of day, they are the seconds since midnight. For a duration, they are its length.
     void Set(double seconds, int kind, int rate);
     /// Sets the value to the sum of `date`, which is in seconds, and `ticks`. If the value is a date, `date`
     /// is relative to the start of 1970. If the value is a time of day, `date` is ignored.
     void Set(int64_t date, int64_t ticks, int kind, int rate);
     void Set(int64_t date, KTime time, int kind, int rate);
-    /// Sets the value to a time of day.
+    /// Sets the value to a time of day, given as the time since midnight.
     void Set(KTime time, int rate);
     void Set(int64_t ticks, int rate);
     /// Parses the result of `GetDateTimeStringWithRateDesc`, `GetDateTimeString` or `GetTimeString`. The
@@ -124,11 +125,12 @@ public:
     int64_t GetFrameCount() const;
 
     /// For a date, returns the seconds from the start of 1970 to the start of the day. For a duration that is
-    /// too long for `GetKTime`, returns the seconds of its whole days.
+    /// too long for `GetKTime`, returns its whole days, in seconds. Otherwise returns 0.
     int64_t GetDateOnly() const;
-    int64_t GetTimeOnly() const;  ///< Returns `GetKTime` in ticks.
-    int64_t GetNanoTime() const;  ///< Returns `GetKTime` in ticks, not in nanoseconds.
-    /// Returns the time of day or the duration, without the days that `GetDateOnly` returns.
+    int64_t GetTimeOnly() const;  ///< Returns the result of `GetKTime` in ticks.
+    int64_t GetNanoTime() const;  ///< Returns the result of `GetKTime` in ticks, not in nanoseconds.
+    /// Returns the time of day or the duration. If the duration is longer than six years, returns only the
+    /// part that remains after its whole days. `GetDateOnly` then returns the whole days, in seconds.
     KTime GetKTime() const;
     /// Returns the value in seconds. A date is relative to the start of 1970.
     double GetTime() const;
@@ -147,7 +149,7 @@ public:
     KString GetDateString(int unused = 0) const;
     KString GetDateTimeString(int rate = kOwnRate) const;
     KString GetDateTimeStringWithRateDesc(bool unused = false, int rate = kOwnRate) const;
-    /// Formats the time with `KTime::GetTimeString`, which describes `info`.
+    /// Formats the time with `KTime::GetTimeString`. See that function for the values of `info`.
     KString GetKTimeTimeString(int info) const;
     /// Returns the four bytes that `SetBCD` expects for this time, followed by a zero byte.
     KString GetBCDTimeString() const;
@@ -155,7 +157,8 @@ public:
     /// Addition and subtraction return a value with the rate of the left operand.
     ///
     /// You can't add two dates, or subtract a date from a duration or a time of day. If you try, the result
-    /// is a copy of the left operand, and `GetLastError` returns a message for both.
+    /// is a copy of the left operand. `GetLastError` then returns a message for the left operand and for the
+    /// result.
     KDateTime operator+(const KDateTime& other) const;
     KDateTime operator-(const KDateTime& other) const;
     KDateTime operator*(int factor) const;
@@ -217,8 +220,8 @@ private:
 
     struct Amount;
 
-    /// Whether the floating-point operators scale the value themselves. Otherwise they call the operators for
-    /// integers, which also report the error if the value is a date.
+    /// Whether the floating-point operators scale the value themselves. If `number` is a whole number or the
+    /// value is a date, they call the operators for integers instead, which also report the error for dates.
     bool IsScaledBy(double number) const
     {
         return mIsValid && mKind != DATE_TIME && number != std::trunc(number);

@@ -22,8 +22,8 @@ struct KDebugTimeEvent {
     KTime mStart;
     KTime mStop;
     int32_t mId;
-    /// The index of the event that closes this event. If there is none, the value is -2 if this event closes
-    /// another one, and otherwise a different negative number.
+    /// The index of the event that closes this event, or a negative number if there is none. The number is -2
+    /// if this event closes another one.
     int32_t mLink;
     float mValue1;
     float mValue2;
@@ -62,9 +62,11 @@ ZEMSDK_API int KTimerTrace_GetEventCount();
 /// Returns a recorded event, or null if `index` is out of range.
 ZEMSDK_API KDebugTimeEvent* KTimerTrace_GetEvent(int index);
 
-/// Returns the id of a name, for `KTimerTrace`. Creates an id if the name is new. Only the first 51
-/// characters of names are compared. There are up to 100 ids. If all of them are in use, returns the last one
-/// for every name.
+/// Returns the id of a name, which you can pass to `KTimerTrace`. Creates an id if the name is new. Only the
+/// first 51 characters of names are compared.
+///
+/// There are up to 100 ids. When all of them are in use, the function returns the last id for every name,
+/// even for names that have another id.
 ZEMSDK_API int KTimerTrace_GetId(const char* name, bool unused = false);
 ZEMSDK_API int KTimerTrace_GetIdCount();
 /// Returns the name of the id `index`, or null if there is no such id.

@@ -45,8 +45,8 @@ public:
     /// Returns false for the root folder and for an empty path.
     bool Delete(const char* path);
 
-    /// Whether a folder is empty. Also returns true if it can't be read. The folder that is currently open
-    /// stays open.
+    /// Whether a folder is empty. Also returns true if it can't be read. Doesn't close the folder that this
+    /// object has opened.
     bool IsEmpty(const char* path) const;
 
 private:
@@ -66,13 +66,13 @@ ZEMSDK_API int64_t GetFileSize(const char* path);
 /// returns only the number of bytes.
 ZEMSDK_API KString GetFileSizeString(const char* path, bool bytesOnly = false);
 
-/// Returns when a file was last changed, in seconds since 1970. Returns 0 if the file can't be accessed.
+/// Returns the modification time of a file, in seconds since 1970. Returns 0 if the file can't be accessed.
 ZEMSDK_API int64_t GetFileLastDate(const char* path);
 
-/// Returns when a file was last changed, in local time, such as "1/31/2005 12:05 AM". Returns an empty string
-/// if the file can't be accessed.
+/// Returns the modification time of a file as text, in local time, such as "1/31/2005 12:05 AM". Returns an
+/// empty string if the file can't be accessed.
 ZEMSDK_API KString GetFileLastDateString(const char* path);
-/// Sets when a file was last changed, in seconds since 1970.
+/// Sets the modification time of a file, in seconds since 1970.
 ZEMSDK_API bool SetFileLastDate(const char* path, int64_t time);
 
 /// Copies the file `source` to `destination`, and overwrites an existing file there. Returns false if not all
@@ -83,7 +83,7 @@ ZEMSDK_API bool KCopyFile(const char* destination, const char* source);
 /// Whether the folder exists. An empty path is the current folder.
 ZEMSDK_API bool KDirectoryExist(const char* path);
 
-/// Whether this process can't create files in the folder, or the folder doesn't exist.
+/// Returns true if this process can't create files in the folder, or if the folder doesn't exist.
 ZEMSDK_API bool KDirectoryIsReadOnly(const char* path);
 
 /// Deletes a folder and its files. If `recursive` is true, also deletes the folders in it. If `recursive` is
@@ -98,11 +98,11 @@ ZEMSDK_API bool KDirectoryRename(const char* oldName, const char* newName);
 /// path with a separator. If the path has a drive, such as `C:`, returns false and creates nothing.
 ZEMSDK_API bool KEnsureDirectoryExistance(const char* path);
 
-/// Returns an unused path in the folder, but doesn't create a file there. The name of the file starts with
-/// `prefix`. If there is no such folder, the path is in the folder for temporary files.
+/// Returns an unused path for a new file in `directory`, but doesn't create the file. Its name starts with
+/// `prefix`. If `directory` doesn't exist, the path is in the folder for temporary files.
 ZEMSDK_API KString GetTempName(const char* directory, const char* prefix);
 
-/// Creates an empty file in the folder, and returns its path. The name of the file starts with `prefix`. If
+/// Creates an empty file in `directory`, and returns its path. The name of the file starts with `prefix`. If
 /// `directory` is an empty string, uses the folder for temporary files. Returns an empty string if the file
 /// can't be created.
 ZEMSDK_API KString GetTempNameInDir(const char* directory, const char* prefix);

@@ -10,8 +10,8 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-/// The maximum number of blocks that are encrypted or decrypted at a time. They fit into the cache of the
-/// processor.
+/// The maximum number of blocks that are encrypted or decrypted at a time. This many blocks fit into the
+/// cache of the processor.
 constexpr uint64_t kRunBlocks = 64 * 1024 / KTwofish::kBlockSize;
 
 }  // namespace
@@ -31,7 +31,7 @@ KEncryptedFile::~KEncryptedFile()
     FlushPending();
 }
 
-/// Writes the buffered block to the previous stream, and prepares the members for another stream.
+/// Writes the buffered block to the current stream, and resets the members before another stream is opened.
 void KEncryptedFile::Reset()
 {
     FlushPending();
@@ -41,8 +41,8 @@ void KEncryptedFile::Reset()
     mModified = mWriteFailed = mMetEnd = false;
 }
 
-/// Moves to the first byte of this layer after a stream has been opened. Returns `opened`, and does nothing
-/// if it is false.
+/// Prepares a stream that has just been opened: finds its last block, and moves to the base offset. Does
+/// nothing if `opened` is false. Returns `opened`.
 bool KEncryptedFile::Start(bool opened)
 {
     if (!opened) return false;
@@ -137,8 +137,8 @@ int64_t KEncryptedFile::FindLastBlockIndex()
     return size <= mBaseOffset ? -1 : GetNearestBlockIndex(size - 1);
 }
 
-/// Moves the next layer to a block. Doesn't seek if the last transfer had the same direction and ended at the
-/// start of this block. Returns false if the position can't be reached: memory files don't allow positions
+/// Moves the next layer to a block. Doesn't seek if the last read or write had the same direction and ended
+/// just before this block. Returns false if the position can't be reached: memory files don't allow positions
 /// after the end of their data.
 bool KEncryptedFile::MoveTo(int64_t block, EDirection direction)
 {

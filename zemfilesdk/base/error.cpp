@@ -6,8 +6,8 @@ namespace zemsdk_vq_infra {
 
 KError::KError(const char* const* table, int count) : mLastErrorID(-1), mErrorCount(count), mTable(table) {}
 
-// The functions lock a mutex because objects in different threads can share a record. For example, all videos
-// use the same one.
+// The functions that change a record lock a mutex, because objects in different threads can share the record.
+// For example, all videos use the same one.
 
 void KError::ClearLastError()
 {

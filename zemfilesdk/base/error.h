@@ -7,11 +7,11 @@ namespace zemsdk_vq_infra {
 
 /// The last error of an object, as an id and a message.
 ///
-/// A class with such an error record defines an enumeration `EError` with the ids, and a static table with a
-/// message for each id. It provides functions that return the error to the host.
+/// A class with an error record of this type defines an enumeration `EError` with the ids, and a static table
+/// with a message for each id. The class also provides functions that return the error to the host.
 class ZEMSDK_API KError {
 public:
-    /// Creates a record without a table of messages. Its id is 0.
+    /// Creates a record with the id 0 and without a table of messages.
     KError() = default;
     /// Creates a record without an error: its id is -1. `table` contains `count` messages. The table must
     /// exist as long as the record, because it isn't copied.

@@ -48,7 +48,7 @@ bool TakeBuffered(FILE* stream, bool text, char*& out, size_t& room)
     return lineFeed != nullptr;
 }
 
-/// Reads a line as described at `KFgets`. If `text` is true, converts CR LF to LF.
+/// Reads a line like `KFgets`. If `text` is true, converts CR LF to LF.
 char* ReadLine(char* buffer, int size, FILE* stream, bool text)
 {
     if (size < 1) return nullptr;
