@@ -5,8 +5,8 @@ namespace zemsdk_vq_infra {
 template <typename T, int NodeIndex>
 class KIntrusiveList;
 
-/// Links an object to its neighbors in a `KIntrusiveList`. The node is a member of the object. When the node
-/// is destroyed, it removes the object from the list.
+/// Links an object to its neighbors in a `KIntrusiveList`. The object contains the node as a member, so it is
+/// removed from the list when it is destroyed.
 template <typename T>
 class KListNode {
 public:
@@ -15,7 +15,7 @@ public:
     KListNode(const KListNode&) = delete;
     KListNode& operator=(const KListNode&) = delete;
 
-    /// Returns the object that contains the node. Returns null if the node is the head of a list, which
+    /// Returns the object that contains this node. Returns null for the head of a list, because the head
     /// belongs to no object.
     T* GetOwner() const { return mOwner; }
     KListNode* GetNext() const { return mNext; }
@@ -42,9 +42,10 @@ private:
 /// A linked list that stores its links in the objects themselves. So adding an object needs no memory, and
 /// removing an object takes constant time.
 ///
-/// Objects of type `T` contain the links as `KListNode` members, and return them from a function
-/// `GetListNode(int index)`. An object can be in several lists at the same time if it has a node for each
-/// list. `NodeIndex` selects the node that this list uses. The list doesn't own its objects.
+/// Objects of type `T` contain the links as `KListNode` members. `T` needs a function
+/// `GetListNode(int index)` that returns these members. An object with several of them can be in several
+/// lists at the same time. `NodeIndex` is the index of the member that this list uses. The list doesn't own
+/// its objects.
 template <typename T, int NodeIndex = 0>
 class KIntrusiveList {
 public:
@@ -79,8 +80,8 @@ public:
     /// comes before the first object and after the last one.
     KListNode<T>* GetHead() { return &mHead; }
 
-    /// Appends an object. If the object is already in a list that uses the same `NodeIndex`, removes it from
-    /// that list.
+    /// Appends an object. If the object is already in a list that uses the same `NodeIndex`, first removes it
+    /// from that list.
     void PushBack(T& object)
     {
         KListNode<T>& node = object.GetListNode(NodeIndex);

@@ -8,8 +8,8 @@ namespace zemsdk_vq_infra {
 /// loaded, or if `fileName` is null or empty.
 ZEMSDK_API void* KLibraryOpen(const char* fileName);
 
-/// Returns the address of an exported function or variable, or null if the library exports none with this
-/// name. Doesn't search other libraries on which the library depends.
+/// Returns the address of the function or variable `symbol`, or null if the library doesn't export it.
+/// Doesn't search the other libraries that this library needs.
 ZEMSDK_API void* KLibraryGetProc(void* library, const char* symbol);
 
 /// Closes the handle of a library. The code of the library stays in memory, so existing objects of its

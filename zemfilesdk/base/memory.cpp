@@ -42,9 +42,9 @@ Unit* DuplicateDebug(const Unit* text, int blockType, const char* file, int line
     return Duplicate(text, [=](size_t size) { return ZemSdkMalloc_Debug(size, blockType, file, line); });
 }
 
-/// Returns the allocated block. If the allocation has failed, returns null or throws `std::bad_alloc`, as
-/// `KThrowOnAllocFailure` determines. If 0 bytes were requested, `isNeeded` is false, and null doesn't count
-/// as a failure.
+/// Returns `block`, the result of an allocation. If the allocation has failed, returns null or throws
+/// `std::bad_alloc`, as `KThrowOnAllocFailure` determines. Pass false for `isNeeded` if 0 bytes were
+/// requested, because null is a valid result then.
 void* OrNoMemory(void* block, bool isNeeded)
 {
     return block || !isNeeded ? block : KThrowOnAllocFailure::ReturnNullOrThrow();

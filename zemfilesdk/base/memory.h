@@ -7,9 +7,9 @@
 
 namespace zemsdk_vq_infra {
 
-// Memory hooks. The library allocates its buffers with five functions that a host can replace, for example to
-// use its own heap. The buffers contain arrays, tree records, curve keys, and the data of files. Objects and
-// the characters of `KString` are allocated with `new` instead.
+// Memory hooks: five functions with which the library allocates and frees its buffers. A host can replace
+// them, for example to use its own heap. The buffers contain arrays, the records of maps, animation keys and
+// file data. Objects and the characters of `KString` are allocated with `new` instead.
 //
 // By default, the hooks are functions of the C library, such as `malloc`. They can be called even while
 // global objects are initialized. Replace the hooks before you use the library, and before other threads
@@ -64,7 +64,7 @@ ZEMSDK_API void ZemSdkDeleteArray(void* block);
 ZEMSDK_API void* ZemSdkMalloc_Debug(size_t size, int blockType, const char* file, int line);
 ZEMSDK_API void* ZemSdkCalloc_Debug(size_t count, size_t size, int blockType, const char* file, int line);
 ZEMSDK_API void* ZemSdkRealloc_Debug(void* block, size_t size, int blockType, const char* file, int line);
-/// Frees a block. Unlike `ZemSdkFree`, also calls the hook if `block` is null.
+/// Frees a block. Unlike `ZemSdkFree`, calls the hook even if `block` is null.
 ZEMSDK_API void ZemSdkFree_Debug(void* block, int blockType);
 ZEMSDK_API size_t ZemSdkMsize_Debug(void* block, int blockType);
 
@@ -114,8 +114,7 @@ public:
     ~KZemDefaultMemoryAllocator() override;
 };
 
-/// The interface for memory statistics of allocators. The library doesn't collect statistics, so all values
-/// are 0.
+/// The memory statistics of an allocator. The library doesn't collect any statistics, so all values are 0.
 class KMemoryUsageCounter {
 public:
     void CounterMalloc(size_t) {}
@@ -146,7 +145,7 @@ public:
     /// Accepts a name for the allocator, but doesn't store it.
     constexpr explicit KMemoryAllocator(const char*) {}
 
-    /// Frees the memory that the allocator keeps for later use. This class keeps none.
+    /// Frees the memory that the allocator keeps for later use. `KMemoryAllocator` itself keeps none.
     virtual void Purge();
     virtual void* Malloc(size_t size);
     virtual void* Calloc(size_t count, size_t size);

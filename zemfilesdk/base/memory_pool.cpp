@@ -7,8 +7,8 @@
 
 namespace zemsdk_vq_infra {
 
-// Returns the start of the memory that was allocated for an aligned block. The address of this start is
-// stored directly before the block.
+// Returns the address of the allocated memory that contains an aligned block. This address is stored directly
+// before the block.
 static void*& RawAddress(void* block)
 {
     return static_cast<void**>(block)[-1];
@@ -223,8 +223,8 @@ void KMemoryReusePool::Free(void* block)
             link->set(std::exchange(mBuckets[size >> mGranuleExponent], link));
             return;
         }
-        // Limit the subtraction, so that `mBytesHeld` can't underflow: `Purge` sets it to 0 even if blocks
-        // are in use, and these are freed later.
+        // `Purge` sets `mBytesHeld` to 0 even if blocks are in use. When these blocks are freed later, the
+        // subtraction must not underflow.
         mBytesHeld -= std::min(mBytesHeld, size);
     }
     ZemSdkFree(raw);

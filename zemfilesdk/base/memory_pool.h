@@ -39,9 +39,9 @@ private:
 /// last. Several threads can call `Allocate` and `Free` at the same time.
 class ZEMSDK_API KMemoryPool {
 public:
-    /// Allocates `count` blocks immediately. If all of them are in use, a resizable pool allocates more. If
-    /// `alignment` isn't 0, the address of each block is a multiple of `alignment`. If `blockSize` is 0, call
-    /// `Init` before you use the pool.
+    /// Allocates `count` blocks immediately. If `resizable` is true, the pool allocates more when all blocks
+    /// are in use. If `alignment` isn't 0, the address of each block is a multiple of `alignment`. If
+    /// `blockSize` is 0, call `Init` before you use the pool.
     KMemoryPool(size_t blockSize = 0, uint32_t count = 0, uint32_t alignment = 0, bool resizable = true);
     KMemoryPool(const KMemoryPool&) = delete;
     KMemoryPool& operator=(const KMemoryPool&) = delete;
@@ -51,8 +51,8 @@ public:
     /// return all blocks to the pool with `Free`.
     void Init(size_t blockSize, uint32_t count, uint32_t alignment, bool resizable);
 
-    /// Returns an unused block. Returns null if there is none and the pool isn't resizable, or if there isn't
-    /// enough memory.
+    /// Returns an unused block. If there is none, a resizable pool allocates a new block, and other pools
+    /// return null. Also returns null if there isn't enough memory for a new block.
     void* Allocate();
     void Free(void* block);
 
@@ -75,10 +75,10 @@ private:
 /// can use it at the same time.
 class ZEMSDK_API KMemoryReusePool : public KMemoryAllocator {
 public:
-    /// The pool rounds the size of each block up to a multiple of 2 to the power of `granuleExponent`. The
-    /// size includes a header of 16 bytes. The pool keeps freed blocks that are smaller than `maximumSize`,
-    /// which it rounds down to such a multiple. The addresses of blocks are multiples of 2 to the power of
-    /// `alignmentExponent`, which can be at most 8.
+    /// The pool adds a header of 16 bytes to each block, and rounds the total size up to a multiple of
+    /// `1 << granuleExponent`. It keeps a freed block if its total size is less than `maximumSize`, rounded
+    /// down to a multiple of the same number. The address of each block is a multiple of
+    /// `1 << alignmentExponent`. `alignmentExponent` can be at most 8.
     ///
     /// If the used and unused blocks of the pool take up more than `limit` bytes in total, the pool releases
     /// the memory of freed blocks instead of keeping them. If `limit` is 0, there is no limit.
@@ -89,7 +89,7 @@ public:
     ~KMemoryReusePool();
 
     /// Releases the memory of all unused blocks. Blocks that are still in use no longer count toward the
-    /// limit.
+    /// `limit` of the constructor.
     void Purge() override;
     void* Malloc(size_t size) override;
     void* Calloc(size_t count, size_t size) override;

@@ -18,8 +18,8 @@ KName& KName::operator=(const KName& other)
 
 void KName::SetInitialName(const char* name)
 {
-    // Don't use `name` after the first assignment: it can point to the previous characters of `mInitialName`,
-    // which no longer exist then.
+    // Don't use `name` after the first assignment: it can point to the old characters of `mInitialName`,
+    // which this assignment replaces.
     mInitialName = name;
     mCurrentName = mInitialName;
 }

@@ -4,8 +4,8 @@
 
 namespace zemsdk_vq_infra {
 
-/// Returns a pointer to the next custom frame rate that the host sets for the process. The value is 0 until
-/// the host sets this rate.
+/// Returns a variable that receives the next custom frame rate that the host sets for the process. The
+/// variable is 0 until then, and doesn't change afterwards.
 std::shared_ptr<const double> KGetNextCustomRate();
 
 }  // namespace zemsdk_vq_infra

@@ -36,8 +36,8 @@ std::string FormatChars(T value, std::chars_format format, int precision)
     return text;
 }
 
-/// `CountParts` supports numbers whose absolute value is below this limit. Multiplied by a million, such a
-/// number fits into 64 bits.
+/// `CountParts` supports only numbers whose absolute value is below this limit. To format six decimals, it
+/// multiplies the number by a million, and the result has to fit into 64 bits.
 constexpr double kMillionthsEnd = 1e12;
 
 /// The powers of ten for numbers with up to 18 decimals.
@@ -48,8 +48,9 @@ constexpr std::array<uint64_t, kMaxDecimals + 1> kPowers = [] {
     return powers;
 }();
 
-/// Returns the absolute value, multiplied by 10 to the power of `decimals` and rounded to an integer (half to
-/// even). No digits are lost before the rounding, because the calculation uses integers of 128 bits.
+/// Returns the absolute value of `value`, multiplied by 10 to the power of `decimals` and rounded to an
+/// integer (half to even). No digits are lost before the rounding, because the calculation uses integers of
+/// 128 bits.
 uint64_t CountParts(double value, int decimals)
 {
     constexpr int kFractionBits = 52, kExponentBias = 1075, kMaxShift = 120;
@@ -59,9 +60,9 @@ uint64_t CountParts(double value, int decimals)
     uint64_t fraction = bits & ((uint64_t(1) << kFractionBits) - 1);
     if (exponent > 0) fraction |= uint64_t(1) << kFractionBits;
 
-    // The product is `scaled` / 2^`shift`, which is rounded below. `shift` is at least 13, because the value
-    // is below `kMillionthsEnd`. If `shift` is above `kMaxShift`, the product is less than 0.5 and is rounded
-    // to 0.
+    // The exact result is `scaled` / 2^`shift`, which the last lines round to an integer. If `shift` is above
+    // `kMaxShift`, the exact result is less than 0.5, so it is rounded to 0. `shift` is always positive,
+    // because `value` is below `kMillionthsEnd`.
     const int shift = kExponentBias - std::max(exponent, 1);
     if (shift > kMaxShift) return 0;
     const auto scaled = static_cast<unsigned __int128>(fraction) * kPowers[size_t(decimals)];

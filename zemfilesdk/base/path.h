@@ -20,15 +20,17 @@ namespace zemsdk_vq_infra {
 ZEMSDK_API KString KCleanPath(const char* path);
 
 /// `KCleanPathW` normalizes a wide string as `KCleanPath` does, but treats a path that starts with `//` as
-/// relative. `out` can be the same buffer as `in`. It needs space for one character more than `in` has.
+/// relative. `out` can be the same buffer as `in`, but needs space for an additional character: `C:` becomes
+/// `C:\`.
 ZEMSDK_API void KCleanPathW(char16_t* out, const char16_t* in);
 ZEMSDK_API void KCleanPathW(wchar_t* out, const wchar_t* in);
 
-/// `ExtractDirectory` and `ExtractDirectoryFromFilePath` return the folder of a file, which is the part of
-/// the path before the last separator. If there is no separator, they return the whole path.
+/// `ExtractDirectory` and `ExtractDirectoryFromFilePath` return the folder of a file: the part of the path
+/// before the last separator. For a file in the root folder, such as "/x", they return "/". If the path has
+/// no separator, they return the whole path.
 ///
-/// In a path that starts with exactly one `/`, the last separator can be `/` or `\`. The folder of "/x" is
-/// "/". In other paths, `\` counts as a separator only if there is no `/`.
+/// If a path starts with exactly one `/`, these functions treat both `/` and `\` as separators. In other
+/// paths, they ignore `\` if the path contains a `/`.
 ZEMSDK_API KString ExtractDirectory(const char* path);
 ZEMSDK_API KString ExtractDirectoryFromFilePath(const char* path);
 
@@ -82,10 +84,10 @@ ZEMSDK_API KString GetRelativePath(const char* from, const char* to);
 /// `/`.
 ZEMSDK_API KString GetRelativeFilePath(const char* reference, const char* file);
 
-/// Calculates the new path of a file that has moved together with another file, the reference. The reference
-/// has moved from `oldReference` to `newReference`. `out` receives the new path: the folders that `path`
-/// shares with `oldReference` are replaced by the folder of `newReference`. For example, if "a/d.txt" has
-/// moved to "x/y.txt", "a/b/c.txt" becomes "x/b/c.txt". Only `/` counts as a separator.
+/// Calculates the new path of a file that has moved together with a reference file. The reference file has
+/// moved from `oldReference` to `newReference`. `out` receives `path`, but with the folder of `newReference`
+/// instead of the folders that `path` shares with `oldReference`. For example, if "a/d.txt" has moved to
+/// "x/y.txt", "a/b/c.txt" becomes "x/b/c.txt". Only `/` counts as a separator.
 ///
 /// If `newReference` has no folder or no file name, copies `path` to `out` and returns false. If one of the
 /// three paths is empty, returns false and leaves `out` unchanged.

@@ -14,7 +14,7 @@ struct KMpInfo {
     int64_t microsecondOffset;  ///< Added to the result of `kMpGetMicroseconds`. Hosts can change it.
     int64_t clockMultiplier;    ///< Microseconds = time counter * `clockMultiplier` / `clockDivisor`.
     int64_t clockDivisor;
-    uint32_t state;  ///< The initialized parts, as a combination of `KMpState` bits.
+    uint32_t state;  ///< The initialized parts of the base library, as a combination of `KMpState` bits.
     uint32_t processorCount;
     KMpThread* mainThread;  ///< Represents the thread that initialized the library.
     int64_t startCounter;   ///< Value of the time counter when the clock was initialized.

@@ -40,9 +40,9 @@ using KZemMapKStringCompare = KZemLessCompare<KString>;
 
 /// Allocates the records of a `KRedBlackTree` with `ZemSdkMalloc`.
 ///
-/// You can write your own allocator with the same functions. Its constructor receives the size of a record,
-/// and its assignment operator has to copy this size. The tree frees all its records before it destroys the
-/// allocator.
+/// You can write your own allocator class, which needs the same functions. Its constructor receives the size
+/// of a record in bytes, and its assignment operator has to copy this size. The tree frees all its records
+/// before it destroys the allocator.
 class ZEMSDK_API KBaseAllocator {
 public:
     explicit KBaseAllocator(size_t recordSize) : mRecordSize(recordSize) {}
@@ -209,8 +209,8 @@ public:
         return *this;
     }
 
-    /// Inserts a record. Returns the new record and true. If the key already exists, returns its record and
-    /// false, and leaves the tree unchanged.
+    /// Inserts a record. Returns the new record and true. If the key already exists, leaves the tree
+    /// unchanged, and returns the existing record and false.
     template <typename... VALUE>
     KPair<RecordType*, bool> Insert(const KeyType& key, const VALUE&... value)
     {
@@ -352,9 +352,9 @@ private:
         }
     }
 
-    // Copies a subtree, and stores its root in `link`. Links each new record to its parent before copying the
-    // children of the record. If there isn't enough memory for the children, `Clear` can then find and
-    // destroy all records that have been created.
+    // Copies a subtree, and stores the root of the copy in `link`. Links each new record to its parent before
+    // copying the record's children. So if there isn't enough memory for the children, `Clear` can find and
+    // destroy all new records.
     void Duplicate(const RecordType* source, RecordType* parent, RecordType*& link)
     {
         if (source) {
@@ -532,8 +532,8 @@ public:
     using IteratorType = typename StorageType::IteratorType;
     using ConstIteratorType = typename StorageType::ConstIteratorType;
 
-    /// Inserts a key and its value. Returns the new record and true. If the key already exists, returns its
-    /// record and false, and leaves its value unchanged.
+    /// Inserts a key and its value. Returns the new record and true. If the key already exists, leaves its
+    /// value unchanged, and returns the existing record and false.
     KPair<RecordType*, bool> Insert(const KEY& key, const VALUE& value) { return mTree.Insert(key, value); }
 
     /// Removes a key and its value. Returns the number of removed records, 0 or 1.
@@ -583,8 +583,8 @@ public:
     using IteratorType = typename StorageType::IteratorType;
     using ConstIteratorType = typename StorageType::ConstIteratorType;
 
-    /// Inserts a value. Returns the new record and true. If the value already exists, returns its record and
-    /// false.
+    /// Inserts a value. Returns the new record and true. If the value already exists, returns the existing
+    /// record and false.
     KPair<RecordType*, bool> Insert(const VALUE& value) { return mTree.Insert(value); }
 
     /// Removes a value. Returns the number of removed records, 0 or 1.

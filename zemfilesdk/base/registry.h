@@ -40,9 +40,9 @@ public:
     /// Reads a value of the open key as a string, up to the first zero byte. The value can have at most 2,048
     /// bytes. If the function fails, `text` is unchanged.
     bool ReadString(const char* name, KString& text);
-    /// Does the same as `ReadString`, but supports values of up to `size` bytes. `size` is the size of
-    /// `buffer`, which receives the bytes of the value, followed by zeros. If the function fails, `text` is
-    /// empty.
+    /// Reads a value of the open key as a string, up to the first zero byte. `buffer` must have space for
+    /// `size` bytes. It receives all bytes of the value, followed by zeros. The function fails if the value
+    /// has more than `size` bytes. If it fails, `text` is empty.
     bool ReadLargeString(const char* name, KString& text, char* buffer, int size);
     /// Reads the type and the bytes of a value. `size` must contain the size of the buffer `data`, and
     /// receives the size of the value. If the buffer is too small, the function fails, but still sets `type`
@@ -52,9 +52,9 @@ public:
     bool WriteString(const char* name, const char* text);
     bool WriteValue(const char* name, uint32_t type, const void* data, uint32_t size);
 
-    /// `ReadKeyNames` appends the names of the keys directly in the open key to `list`. `ReadValueNames`
-    /// appends the names of the values in the open key. Both functions return whether `list` contains any
-    /// names afterwards, even if they haven't added any.
+    /// `ReadKeyNames` appends the names of the open key's direct subkeys to `list`. `ReadValueNames` appends
+    /// the names of the open key's values. Both functions return whether `list` contains any names
+    /// afterwards. So if `list` wasn't empty before, they return true even if they fail.
     bool ReadKeyNames(KStringList& list);
     bool ReadValueNames(KStringList& list);
 
@@ -85,26 +85,26 @@ private:
     uint32_t mLastError = 0;
 };
 
-/// Reads and writes settings in a key of the registry, for the current user or for the whole machine. Each
-/// `section` is a nested key with its own values.
+/// Reads and writes settings in a key of the registry, for the current user or for the whole machine. The
+/// settings are grouped in sections: each section is a subkey with its own values.
 class ZEMSDK_API KRegistry {
 public:
     KRegistry() = default;
     KRegistry(const KRegistry&) = delete;
     KRegistry& operator=(const KRegistry&) = delete;
 
-    /// Opens `key`, or its nested key `subKey` if that isn't empty. Both can be paths of several keys,
-    /// separated by `\`. If the key doesn't exist, the function creates it if `create` is true, and fails
-    /// otherwise. `localMachine` selects the settings of the machine instead of the current user's. `view64`
-    /// has no effect.
+    /// Opens `key`, or its subkey `subKey` if `subKey` isn't empty. Both can be paths of several keys,
+    /// separated by `\`. If the key doesn't exist, the function creates it if `create` is true, and fails if
+    /// `create` is false. If `localMachine` is true, opens the settings of the whole machine instead of those
+    /// of the current user. `view64` has no effect.
     bool Connect(const char* key, const char* subKey, bool localMachine, bool create, bool view64);
     /// Sets whether `Connect` opens the key only for reading. This doesn't affect the `Write...` functions,
     /// because they open their section themselves.
     void ConnectReadOnly(bool readOnly) { mIsReadOnly = readOnly; }
     bool Close() { return mConnection.Close(); }
 
-    /// The `Read...` functions with a `section` return the default value if the value doesn't exist or is too
-    /// long.
+    /// `ReadInt`, `ReadFloat`, `ReadString` and `ReadLargeString` return `defaultValue` if the setting `name`
+    /// doesn't exist or is too long.
     int ReadInt(const char* section, const char* name, int defaultValue);
     float ReadFloat(const char* section, const char* name, float defaultValue);
     /// Reads a string of up to 2,048 bytes, including the terminating zero, into `text`. Returns `text`.
@@ -120,8 +120,8 @@ public:
     bool WriteString(const char* section, const char* name, const char* text);
 
     /// `ReadKeyNames` appends the names of the sections to `list`. `ReadValueNames` appends the names of the
-    /// values that aren't in a section. Both functions return whether `list` contains any names afterwards,
-    /// even if they haven't added any.
+    /// values that aren't in a section. Both functions return whether `list` contains any names afterwards.
+    /// So if `list` wasn't empty before, they return true even if they fail.
     bool ReadKeyNames(KStringList& list);
     bool ReadValueNames(KStringList& list);
 

@@ -114,7 +114,7 @@ KMpTask* KMpScheduler::merge(KMpTask* a, KMpTask* b)
     KMpTask** place = &merged;
     while (a != nullptr && b != nullptr) {
         // If both tasks are due at the same time, keep `a` on top. `insert` passes the new task as `b`, so
-        // the older task runs first.
+        // the task that was first in the heap stays first.
         if (b->dueTime < a->dueTime) std::swap(a, b);
         *place = a;
         if (a->left == nullptr) {

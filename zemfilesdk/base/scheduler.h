@@ -13,8 +13,8 @@ namespace zemsdk_vq_infra {
 struct KMpExecutor;
 
 /// A task that runs once or periodically. A host derives its own type from this struct, and owns the tasks.
-/// While a task is scheduled, don't change its members, except for the bits of `flags` that workers have to
-/// clear.
+/// While a task is scheduled, don't change its members. The only exceptions are the bits of `flags` that the
+/// worker threads of a `KMpExecutor` have to clear.
 struct KMpTask {
     /// The bits of `flags`.
     enum Flag : uint64_t {
@@ -31,14 +31,15 @@ struct KMpTask {
     int64_t baseIndex = 0;
     int64_t periodOccurrences = 0;  ///< Number of runs in each period. If this is 0, the task runs only once.
     int64_t periodMicroseconds = 0;  ///< Length of a period. If this is 0, the task runs only once.
-    double rate = 0;                 ///< Runs per microsecond.
+    double rate = 0;                 ///< Number of runs per microsecond.
     int64_t occurrenceCount = 0;
     int32_t remainingRuns = 0;  ///< Number of runs that are left. If this is 0 or less, there is no limit.
     KMpExecutor* executor = nullptr;
     std::atomic<uint64_t> flags{0};
 };
 
-/// Due tasks that wait for a worker. The task that was added last is taken first.
+/// Contains tasks that are due, until a worker thread takes them. `Take` returns the task that was added
+/// last.
 class ZEMSDK_API KMpTaskQueue {
 public:
     void Put(KMpTask* task);
@@ -52,12 +53,12 @@ private:
     KMpTask* mHead = nullptr;
 };
 
-/// Runs tasks in worker threads, which the host provides. Set `workerCount` to the number of workers. While
-/// it is 0, due tasks are skipped.
+/// Passes due tasks to worker threads. The library doesn't create these threads: the host has to start them,
+/// and to set `workerCount` to their number. While `workerCount` is 0, due tasks are skipped.
 ///
-/// Each worker repeats these steps: it takes a task from `queue`, clears `KMpTask::kQueued`, runs the task,
-/// clears `KMpTask::kHandedOver`, and decrements `pendingCount`. If a task is due again before its previous
-/// run has ended, the new run is skipped.
+/// In each worker thread, the host has to repeat these steps: take a task from `queue`, clear
+/// `KMpTask::kQueued`, run the task, clear `KMpTask::kHandedOver`, and decrement `pendingCount`. If a task is
+/// due again before its previous run has ended, the new run is skipped.
 struct KMpExecutor {
     std::atomic<int32_t> workerCount{0};
     std::atomic<int64_t> pendingCount{0};
@@ -106,8 +107,8 @@ private:
     std::condition_variable mRemoved;
     KMpTask* mHeap = nullptr;  ///< Root of a skew heap: the task that is due first.
     int64_t mRequests = 0;     ///< Number of waiting `remove` calls.
-    /// The tasks in the heap. A flag in the task wouldn't be sufficient: a task can outlive its scheduler,
-    /// and would then still have the flag.
+    /// The tasks in the heap. A flag in each task couldn't replace this set: a task can outlive its
+    /// scheduler, and would then still be marked as scheduled.
     std::unordered_set<const KMpTask*> mScheduled;
 };
 

@@ -30,7 +30,8 @@ static void Grow(ENTRY*& table, int count, int& blockCount, int itemsPerBlock)
 // Returns the index of the first entry whose key isn't less than `key`, or `mCount` if there is none.
 //
 // This is faster than a binary search. Each step reads three keys in parallel, and reduces the range to about
-// a quarter. The steps don't branch on the result of a comparison, which the processor could mispredict.
+// a quarter. The steps contain no branches that depend on the keys, because the processor would often
+// mispredict such branches.
 inline int KSet::FindPosition(size_t key) const
 {
     const SSet* first = mTable;

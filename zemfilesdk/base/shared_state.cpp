@@ -23,8 +23,8 @@ void Unlock()
     gSharedStateMutex.unlock();
 }
 
-/// Replaces the mutexes in the new process after a fork. Its thread can't unlock them, because it has another
-/// id than the thread that locked them.
+/// Replaces the mutexes in the new process after a fork. The thread of the new process can't unlock them,
+/// because its id differs from that of the thread that locked them before the fork.
 void Renew()
 {
     new (&gSymbolMutex) std::shared_mutex;
