@@ -604,8 +604,8 @@ bool KZemReaderColladaPrivate::ReadChannel(xmlNode* animation, xmlNode* channel,
         const auto copy = mMergedNodes.find(shapes->empty() ? nullptr : shapes->front().node);
         if (copy != mMergedNodes.end()) node = copy->second;
     } else {
-        // If no node has this id, it can be the id of a camera or light. Then use a node that contains this
-        // object.
+        // If no node has this id, it can be the id of an object that a node contains, such as a camera. Then
+        // find this node.
         if (!mNodes.Find(nodeId)) node = FindInstancingNode(nodeId);
         if (!node) node = FindNode(scene, nodeId);
     }
@@ -631,7 +631,7 @@ bool KZemReaderColladaPrivate::ReadChannel(xmlNode* animation, xmlNode* channel,
             mReader.AddNotificationWarning("unknown animation channel: " + path);
             return true;
         }
-        // If the values are matrices but the animated element isn't a `matrix`, they replace the whole
+        // If the values are matrices but the animated element isn't a `matrix`, the values replace the whole
         // transform of the node.
         xmlNode* transform = found && drivesMatrix == (found->kind == "matrix") ? found->transform : nullptr;
         if (transform && HasPropertyForEach(*this, *node, transform->parent)) transform = nullptr;
@@ -722,7 +722,8 @@ bool KZemReaderColladaPrivate::ReadSampler(xmlNode* animation, xmlNode* channel,
     };
     if (!ReadSources(*this, animation, element, isMatrix, sampler, complain)) return false;
 
-    // A matrix has one handle on each side of a key, and one interpolation, although it animates nine curves.
+    // A key with a matrix has only one handle on each side and one interpolation, although the matrix
+    // animates nine curves.
     const int keyCount = sampler.times.GetCount(), positionsInKey = isMatrix ? 1 : curveCount;
     const int expected = keyCount * positionsInKey;
     const int outputCount = isMatrix ? sampler.matrices.GetCount() : sampler.outputs.GetCount();
@@ -835,7 +836,8 @@ KTime::ETimeMode KZemReaderColladaPrivate::FindTimeMode() const
         });
     };
     KTime::ETimeMode best = KTime::eRateDefault;
-    // At any rate, frames coincide with some keys by chance. So require more than a fifth of all keys.
+    // Some keys coincide with frames by chance, whatever the frame rate. So a frame rate has to fit more than
+    // a fifth of all keys.
     auto bestCount = std::max(countKeysOnFrames(best), ptrdiff_t(mKeyTimes.size() / 5));
     for (const KTime::ETimeMode mode :
          {KTime::eRate30, KTime::eRate24, KTime::eRate25, KTime::eRateNtscFull, KTime::eRate23976,
@@ -874,7 +876,7 @@ void KZemReaderColladaPrivate::SetCurve(const ColladaCurveTarget& target, const 
 void KZemReaderColladaPrivate::SetNodeCurves()
 {
     for (auto& [node, curves] : mNodeCurves) {
-        // If matrices of the node have a shear, `SetScalingInheritance` needs all of its curves.
+        // If the node's matrices have a shear, `SetScalingInheritance` needs all curves of the node.
         const bool isSheared = mShears.count(node) > 0;
         KRecords records;
         AddMatrixRecords(records, *node);

@@ -19,8 +19,8 @@ double ReadNumber(xmlNode* element)
     return DaeParseDouble(cursor);
 }
 
-/// Converts the size of the film from centimeters to inches. Rounds it to five decimals: files contain
-/// truncated numbers, so the film would otherwise shrink each time the scene is saved and loaded.
+/// Converts the size of the film from centimeters to inches. Rounds the result to five decimals: files
+/// contain truncated numbers, so the film would otherwise shrink each time the scene is saved and loaded.
 double ReadAperture(xmlNode* element)
 {
     constexpr double kCentimetresInInch = 2.54F;
@@ -84,14 +84,14 @@ bool ReadCameraParameter(xmlNode* element, KZemCamera& camera, KView& view)
 /// Sets the zoom of an orthographic camera, and the size of its film.
 ///
 /// The camera shows an area as large as the film in centimeters, multiplied by `OrthoZoom`. A Collada file
-/// contains half the width or height of this area. If the film measures 2 centimeters, `OrthoZoom` is the
+/// contains half the width or height of this area. With a film of 2 centimeters, `OrthoZoom` equals the
 /// number in the file.
 void ApplyMagnification(const KView& view, KZemCamera& camera)
 {
     constexpr double kFilm = 2 / 2.54;
     const bool hasWidth = view.xmag > 0;
     if (!hasWidth && !(view.ymag > 0)) {
-        // The camera shows nothing with these values, but keep them.
+        // With a magnification of 0 or less, the camera shows nothing. Keep this value anyway.
         camera.OrthoZoom.Set(view.xmag != 0 ? view.xmag : view.ymag);
         return;
     }

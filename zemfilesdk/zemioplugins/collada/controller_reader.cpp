@@ -260,8 +260,8 @@ bool KZemReaderColladaPrivate::ReadController(xmlNode* element)
             KArrayTemplate<double>& weights = controller->morphWeights;
             if (!ReadMorph(child, controller->morphTargets, controller->morphWeightSource, weights))
                 return false;
-            // Earlier versions of the library wrote the deformed points and weights in percent, although they
-            // declared the morph as relative.
+            // Earlier versions of the library declared the morph as relative, but wrote deformed points
+            // instead of offsets. Their weights were already in percent.
             const bool isOld = !isNormalized && HasSuffix(id.Buffer(), "-lib-morph");
             for (int i = 0; !isOld && i < weights.GetCount(); ++i) weights[i] *= kPercent;
             controller->mayHaveOffsets = !isNormalized && !isOld;

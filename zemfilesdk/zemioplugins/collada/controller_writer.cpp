@@ -79,7 +79,7 @@ std::vector<KInfluence> ListInfluences(const std::vector<KZemCluster*>& joints, 
 bool ShareWeights(std::vector<KInfluence>& influences, const KZemMesh& mesh, KZemCluster::ELinkMode mode,
                   int rest)
 {
-    // Weights with three or four decimals can miss the sum 1 by this much.
+    // If weights are rounded to three or four decimals, their sum can differ from 1 by this much.
     constexpr double kRounding = 5e-4;
     const size_t pointCount = size_t(std::max(mesh.GetControlPointsCount(), 0));
     std::vector<double> sums(pointCount, 0);
@@ -109,7 +109,7 @@ bool ShareWeights(std::vector<KInfluence>& influences, const KZemMesh& mesh, KZe
 }
 
 /// Removes `ending` from the end of the name. Earlier versions of the library named shapes after the ids of
-/// their geometries. The ending of these ids would be added again with each export.
+/// their geometries, which have this ending. Each export would add it again.
 std::string WithoutSuffix(const std::string& name, const std::string& ending)
 {
     const size_t place = name.rfind(ending);
@@ -261,8 +261,8 @@ bool KZemWriterColladaPrivate::ExportSkin(KZemNode* node, KZemMesh* mesh)
         }
         if (joint == joints.front()) bindShape = transform;
         link = link.Inverse();
-        // A skin in the file has only one bind matrix for the mesh. If the mesh has several skins, it can
-        // have other bind matrices. In this case, the matrix of the joint includes the difference.
+        // A skin in the file has only one bind matrix for the mesh. If the mesh has several skins, each can
+        // have its own. The matrix of the joint then includes the difference.
         if (!AreSame(transform, bindShape)) link = link * transform * bindShape.Inverse();
         bindMatrices.Add(link);
         const char* id = FindTransformId(*joint->GetLink());
@@ -289,7 +289,7 @@ bool KZemWriterColladaPrivate::ExportSkin(KZemNode* node, KZemMesh* mesh)
         skin, "source",
         mIds.Get(*node, node->GetGeometry()->GetShapeCount() > 0 ? "-lib-morph" : kColladaLibrarySuffix)
             .c_str());
-    // The points in the file are already mirrored by this matrix, so the bind matrix has to undo it.
+    // The points in the file are already mirrored by `ofPoints`, so the bind matrix has to undo this.
     if (const std::optional<KZemMatrix> ofPoints = FindSkinMirror(*node))
         KgeAffineMult(bindShape, bindShape, ofPoints->Inverse());
     DaeAddElement(skin, "bind_shape_matrix", DaeMatrixText(bindShape));
@@ -354,7 +354,7 @@ xmlNode* KZemWriterColladaPrivate::ExportShape(KPendingShape& pending)
     const std::shared_ptr<KZemExportMesh> source = std::move(pending.mSource);
     const KZemTemporary<KZemMesh> mesh(KZemMesh::Create(&mManager, ""));
     CopyMeshForShape(mesh.get(), source->GetMesh());
-    // A copied mesh has no shapes. In this case, create another copy with only this shape.
+    // If the mesh is a copy, it has no shapes. Then create another copy that contains only this shape.
     KZemShape* shape = source->GetMesh()->GetShape(pending.mIndex);
     std::optional<KZemExportMesh> part;
     if (!shape) {

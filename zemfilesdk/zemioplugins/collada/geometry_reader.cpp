@@ -73,7 +73,7 @@ public:
         }
     }
 
-    /// Counts the inputs of an element that will be read later.
+    /// Counts the inputs of `user`, which will be read later.
     void Expect(xmlNode* user)
     {
         for (xmlNode* child : DaeChildren(user)) {
@@ -136,7 +136,7 @@ public:
         bool isComplete = true;
         for (xmlNode* child : DaeChildren(mElement)) {
             if (!DaeIsNamed(child, "p")) continue;
-            // The end of the indices that are kept. Those of skipped polygons are overwritten.
+            // The end of the valid indices. Later polygons overwrite the indices of those that are skipped.
             int kept = mIndices.GetCount();
             const int start = kept;
             DaeReadInts(child, mIndices);
@@ -173,8 +173,8 @@ public:
     }
 
 private:
-    /// Whether a polygon with `size` corners has all of its indices, and valid control points. `count` is the
-    /// number of indices from `first` to the end of the list.
+    /// Whether a polygon is complete and has valid control points. `first` points to its indices, and `count`
+    /// is the number of indices from there to the end of the list.
     bool IsValid(const int* first, size_t count, size_t size, int pointCount) const
     {
         if (mPointOffset < 0 || size * mStride > count) return false;
