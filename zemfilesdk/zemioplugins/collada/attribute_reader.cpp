@@ -19,8 +19,9 @@ double ReadNumber(xmlNode* element)
     return DaeParseDouble(cursor);
 }
 
-/// Converts the size of the film from centimeters to inches. Rounds the result to five decimals: files
-/// contain truncated numbers, so the film would otherwise shrink each time the scene is saved and loaded.
+/// Reads the width or height of the film, and converts it from centimeters to inches. Rounds the result to
+/// five decimals: some files contain truncated numbers, so the film would otherwise shrink each time a scene
+/// is saved and loaded.
 double ReadAperture(xmlNode* element)
 {
     constexpr double kCentimetresInInch = 2.54F;
@@ -83,15 +84,15 @@ bool ReadCameraParameter(xmlNode* element, KZemCamera& camera, KView& view)
 
 /// Sets the zoom of an orthographic camera, and the size of its film.
 ///
-/// The camera shows an area as large as the film in centimeters, multiplied by `OrthoZoom`. A Collada file
-/// contains half the width or height of this area. With a film of 2 centimeters, `OrthoZoom` equals the
-/// number in the file.
+/// The camera shows an area that is `OrthoZoom` times as wide as its film, measured in centimeters. Collada
+/// files contain half the width or height of this area. So this function sets the film to a width or height
+/// of 2 centimeters: `OrthoZoom` then equals the number in the file.
 void ApplyMagnification(const KView& view, KZemCamera& camera)
 {
     constexpr double kFilm = 2 / 2.54;
     const bool hasWidth = view.xmag > 0;
     if (!hasWidth && !(view.ymag > 0)) {
-        // With a magnification of 0 or less, the camera shows nothing. Keep this value anyway.
+        // A camera with a negative magnification shows nothing. Keep the value anyway.
         camera.OrthoZoom.Set(view.xmag != 0 ? view.xmag : view.ymag);
         return;
     }
@@ -114,8 +115,8 @@ double GetTangent(double fieldOfView)
     return std::tan(fieldOfView * 0.5 * kKgeRadians);
 }
 
-/// Sets the angles or the magnification of the camera, and the aspect ratio of its film. If the file contains
-/// only one angle, the camera calculates the other one from this ratio.
+/// Sets the field of view or the magnification of the camera, and the aspect ratio of its film. If the file
+/// contains only one angle, the camera calculates the other one from this ratio.
 void ApplyView(const KView& view, KZemCamera& camera)
 {
     if (view.width != 0 && view.height != 0) {
@@ -139,8 +140,8 @@ void ApplyView(const KView& view, KZemCamera& camera)
     }
 }
 
-/// Calculates the focal length from the field of view. Collada files don't contain it, but the projection
-/// depends on it.
+/// Calculates the focal length from the field of view. Collada files don't contain the focal length, but the
+/// projection of the camera depends on it.
 void SetLens(KZemCamera& camera)
 {
     const bool hasBoth = camera.GetApertureMode() == KZemCamera::eHorizontalAndVertical;
@@ -190,7 +191,7 @@ bool KZemReaderColladaPrivate::ImportCamera(xmlNode* element)
     if (xmlNode* technique = DaeGetTechniqueByProfile(optics, kDaeOwnProfile)) {
         camera->InterestPosition.Set({0.0, 0.0, -1.0});
         camera->FocusDistance.Set(5.0);
-        // Changing the size of the film changes the field of view, which is restored below.
+        // Keep the field of view that was read above, whatever the size of the film.
         const double fieldOfView = camera->FieldOfView.Get();
         for (xmlNode* parameter : DaeChildren(technique)) {
             const KString name = DaeGetName(parameter);

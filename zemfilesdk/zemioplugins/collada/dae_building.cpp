@@ -111,7 +111,8 @@ xmlNode* AddMatrices(xmlNode* parent, const char* id, const KArrayTemplate<T>& m
     return source.element;
 }
 
-/// Adds the element of an effect parameter. The value is in a child element with the name `type`.
+/// Adds the element of an effect parameter. The value is in a child element that is named after its type,
+/// such as `float`.
 xmlNode* AddValue(xmlNode* parent, const char* name, const char* type, const std::string& text)
 {
     xmlNode* element = DaeAddElement(parent, name);
@@ -180,7 +181,8 @@ void KDaeNumbers::Append(const char* text, size_t length)
     if (mLength + length > gZemSizeLimits.xmlText) throw std::length_error(kZemTooLarge);
     if (!mNode) {
         mNode = Check(xmlNewDocText(mElement->doc, nullptr));
-        // With this name, libxml2 doesn't search the text for characters to escape. Numbers have none.
+        // This name tells libxml2 not to search the text for characters to escape, since numbers contain
+        // none.
         mNode->name = xmlStringTextNoenc;
         xmlAddChild(mElement, mNode);
     }

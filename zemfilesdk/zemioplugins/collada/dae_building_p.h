@@ -17,12 +17,12 @@ namespace zemsdk_vq_infra {
 
 // Creates the XML elements of Collada files. Functions that add an element return it.
 //
-// Text and attributes can contain any bytes: markup characters are escaped, control characters are removed,
-// and bytes that aren't valid UTF-8 are read as Latin-1. The functions throw `std::bad_alloc` if memory runs
-// out, and `std::length_error` if a text would be too long to be read again.
+// Texts and attribute values can contain any bytes: markup characters are escaped, invalid control characters
+// are removed, and bytes that aren't valid UTF-8 are interpreted as Latin-1. The functions throw
+// `std::bad_alloc` if memory runs out, and `std::length_error` if a text would be too long to be read again.
 
 constexpr int kDaeDigits = 7;
-/// Significant digits of matrices, angles and scalings. They have more digits than other numbers, because a
+/// Significant digits of matrices, angles and scalings. Other numbers have fewer digits, but here even a
 /// small error moves distant points visibly.
 constexpr int kDaeMatrixDigits = 12;
 
@@ -55,8 +55,8 @@ public:
     void Add(int number);
     void Add(double number, int digits = kDaeDigits);
     void EndLine() { Append("\n", 1); }
-    /// Whether `count` more integers fit into the text, whatever their values. The length of a text is
-    /// limited to what libxml2 can read.
+    /// Whether the text has room for `count` more integers, whatever their values. Its length is limited,
+    /// because libxml2 can't read longer texts.
     bool HasRoomFor(size_t count) const;
 
 private:
@@ -77,8 +77,8 @@ ZEMSDK_API xmlNode* DaeAddInput(xmlNode* parent, const char* semantic, const cha
 // The `DaeAdd...Array` functions add an array of values to a source. The attribute `count` is the number of
 // single values, not of vectors or colors.
 
-/// `type` is one of the types of `DaeArrayElementName`. For any other type, adds an element `array` with the
-/// attribute `type`.
+/// Adds an element with the name that `DaeArrayElementName` returns for `type`. For an unknown type, adds an
+/// element `array` with the attribute `type`.
 ZEMSDK_API xmlNode* DaeAddArray(xmlNode* parent, const char* type, const char* text, const char* id,
                                 int count);
 ZEMSDK_API xmlNode* DaeAddFloatArray(xmlNode* parent, const char* arrayId,
@@ -104,7 +104,7 @@ ZEMSDK_API xmlNode* DaeAddVector2Source(xmlNode* parent, const char* id, const K
                                         int count);
 ZEMSDK_API xmlNode* DaeAddVector2Source(xmlNode* parent, const char* id,
                                         const KArrayTemplate<KZemVector2>& vectors);
-/// Adds the end points of the tangents of a curve. Each point is a time and a value.
+/// Adds the ends of the Bezier handles of a curve. Each point consists of a time and a value.
 ZEMSDK_API xmlNode* DaeAddPointSource(xmlNode* parent, const char* id,
                                       const KArrayTemplate<KZemVector2>& points);
 ZEMSDK_API xmlNode* DaeAddVector3Source(xmlNode* parent, const char* id, const KZemVector4* vectors,

@@ -20,8 +20,8 @@ struct KXmlFree {
     void operator()(xmlChar* text) const { xmlFree(text); }
 };
 
-/// The text of an element or attribute. Avoids copying long texts: refers to the document if the text is
-/// there in one piece, and otherwise owns a copy.
+/// The text of an element or attribute. If the document contains the text in a single node, refers to that
+/// node, because copying long texts takes time. Otherwise owns a copy.
 class KXmlText {
 public:
     /// Takes ownership of `text`.
@@ -68,8 +68,8 @@ const char* FindTokenEnd(const char* text)
     return text;
 }
 
-/// Quickly reads a short decimal number, such as "-12.5". Returns its end, or null if the number is longer or
-/// has another format.
+/// Quickly parses a short decimal number, such as "-12.5". Returns the end of the number, or null if the
+/// number is longer or has another format, such as an exponent.
 const char* ReadPlainNumber(const char* text, double& value)
 {
     // A `double` represents integers and powers of ten exactly up to this number of digits. The quotient of
@@ -120,7 +120,7 @@ private:
     int mSign = 1;
 };
 
-/// Returns the integer at the start of the attribute, or `defaultValue` if there is none.
+/// Returns the integer at the start of an attribute's value, or `defaultValue` if there is none.
 int ReadCount(xmlNode* element, const char* name, int defaultValue)
 {
     const KXmlText text = ReadAttribute(element, name);
@@ -155,11 +155,12 @@ KZemXMatrix ReadMatrix(const char*& cursor)
     return matrix;
 }
 
-/// Returned instead of a count if the source doesn't declare one.
+/// Returned by `GetSourceCount` if a source doesn't declare how many items it has.
 constexpr int kUncounted = INT_MIN;
 
-/// Returns the number of items in the source, as its accessor declares it. If there is no accessor, returns
-/// the count of the array with one of these names.
+/// Returns the number of items that the accessor of the source declares. If there is no accessor, returns the
+/// number that the array declares. The array is a child element with the name `arrayName` or
+/// `otherArrayName`.
 int GetSourceCount(xmlNode* source, const char* arrayName, const char* otherArrayName = nullptr)
 {
     xmlNode* counted = DaeGetAccessor(source);
@@ -174,8 +175,8 @@ int GetStride(xmlNode* source, int defaultValue = 1)
 }
 
 /// Compares `readCount`, the number of items that were read from a source, with `count`, the number that the
-/// source declares. Removes additional items, and returns false if there are too few. A source that declares
-/// no number must be empty.
+/// source declares. Removes additional items. Returns false if there are too few, or if the source has items
+/// but doesn't declare their number.
 template <class T>
 bool KeepCounted(KArrayTemplate<T>& items, int64_t count, int readCount)
 {

@@ -21,11 +21,11 @@ namespace zemsdk_vq_infra {
 constexpr const char* kDaeOwnProfile = "TOVI";
 /// Name of the light that contains the ambient color of a scene.
 constexpr const char* kDaeAmbientName = "SceneAmbientMesh";
-/// Name of an element with the text "FALSE". It marks joints in the file whose nodes aren't skeletons in the
-/// scene. They are written as joints because other programs expect a joint wherever a skin follows a node.
+/// Name of an element in the `extra` data of a `node`. It contains "FALSE" if the node is written as a joint,
+/// although it isn't a skeleton in the scene. Other programs expect a joint wherever a skin follows a node.
 constexpr const char* kDaeBone = "bone";
-/// Name of an element with the text "TRUE". It marks nodes that the writer has added for other programs, and
-/// that the reader ignores.
+/// Name of an element in the `extra` data of a `node`. It contains "TRUE" if the writer has added the node
+/// only for other programs. The reader ignores such nodes.
 constexpr const char* kDaeFiller = "filler";
 
 /// Returns the axes of a Collada file. The file specifies only the up axis, and is always right-handed.
@@ -51,8 +51,8 @@ struct ColladaUrl {
     KString fragment;
 };
 
-/// The child elements of an element, for loops such as `for (xmlNode* child : DaeChildren(parent))`. Skips
-/// text and comments.
+/// The child elements of an element, without text and comments. Supports range-based loops:
+/// `for (xmlNode* child : DaeChildren(parent))`.
 class DaeChildren {
 public:
     class Iterator {
@@ -115,8 +115,8 @@ ZEMSDK_API xmlNode* DaeFindArrayElement(xmlNode* source, const char* type);
 // Functions that parse numbers. They move `cursor` to the next value, and return 0 for a missing value.
 
 ZEMSDK_API double DaeParseDouble(const char*& cursor);
-/// Reads all digits up to the next space and ignores other characters, so "1.5" becomes 15. Limits the result
-/// to the range of `int`.
+/// Reads the digits up to the next space, and ignores characters such as a decimal point: "1.5" becomes 15.
+/// Limits the result to the range of `int`.
 ZEMSDK_API int DaeParseInt(const char*& cursor);
 ZEMSDK_API int DaeParseInt(const KString& text);
 /// Returns the first three numbers of the text, with 0 as the fourth component. Returns (1, 1, 1, 0) for an
@@ -130,13 +130,15 @@ ZEMSDK_API void DaeParseMatrix(const char*& cursor, KZemXMatrix& matrix);
 // `DaeReadMatrixSource` appends the values instead.
 //
 // If a source contains more values than it declares, the functions ignore the additional ones. If it contains
-// fewer, they read these and return false.
+// fewer, they read the existing ones and return false. They also return false if a source contains values but
+// doesn't declare their number.
 
 /// Reads all numbers, whatever the stride of the source.
 ZEMSDK_API bool DaeReadFloatSource(xmlNode* source, KArrayTemplate<double>& values);
 /// Reads names or, if the source has an `IDREF_array`, ids. Deletes the previous strings in `names`.
 ZEMSDK_API bool DaeReadNameSource(xmlNode* source, KArrayTemplate<KString*>& names);
 /// Reads the first two numbers of each item. Ignores further ones, such as a third texture coordinate.
+/// Returns false if the items have only one number.
 ZEMSDK_API bool DaeReadVector2Source(xmlNode* source, KArrayTemplate<KZemVector2>& vectors);
 /// Reads the first three numbers of each item, and ignores further ones.
 ZEMSDK_API bool DaeReadVector3Source(xmlNode* source, KArrayTemplate<KZemVector4>& vectors);
@@ -145,8 +147,8 @@ ZEMSDK_API bool DaeReadVector3Source(xmlNode* source, KArrayTemplate<KZemVector4
 ZEMSDK_API bool DaeReadColorSource(xmlNode* source, KArrayTemplate<KZemColor>& colors);
 ZEMSDK_API bool DaeReadMatrixSource(xmlNode* source, KArrayTemplate<KZemXMatrix>& matrices);
 
-// Functions that parse a list of values and return its length. They overwrite the items of the array,
-// starting with the first one, and append the remaining values.
+// Functions that parse a list of values and return its length. They overwrite the existing items of the
+// array, starting with the first one, and append the remaining values.
 
 /// Appends the matrices. Existing items are kept.
 ZEMSDK_API int DaeParseMatrices(const char* text, KArrayTemplate<KZemXMatrix>& matrices);

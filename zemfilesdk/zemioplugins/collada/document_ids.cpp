@@ -28,8 +28,8 @@ std::string MakePlainName(const KZemObject& object)
 {
     std::string name = object.GetNameWithoutNameSpacePrefix().Buffer();
     if (object.GetDocument()) return DaeMakePlain(name);
-    // Objects without a document were created by the writer. Keep the "-" in their names, which separates
-    // suffixes such as "-Material".
+    // Objects without a document were created by the writer. Keep the "-" in their names, because it
+    // separates suffixes such as "-Material".
     std::replace_if(
         name.begin(), name.end(), [](char c) { return !IsAscii(c); }, '_');
     return name;
@@ -86,7 +86,8 @@ const std::string& KDocumentIds::Get(const KZemObject& object, const std::string
 std::string KDocumentIds::GetName(const KZemObject& object, const std::string& suffix)
 {
     const std::string name = object.GetNameWithoutNameSpacePrefix().Buffer() + suffix;
-    // A name can't start with "-". This happens if the object has no name, so that only the suffix is left.
+    // If the object has no name, only the suffix is left. Then use the id, because a name can't start with
+    // "-".
     return name.empty() || name.front() == '-' ? Get(object, suffix) : name;
 }
 
