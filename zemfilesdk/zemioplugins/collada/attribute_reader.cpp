@@ -1,4 +1,4 @@
-// The Collada reader: cameras and lights.
+// Reads the cameras and lights of Collada files.
 
 #include <cmath>
 
@@ -19,8 +19,9 @@ double ReadNumber(xmlNode* element)
     return DaeParseDouble(cursor);
 }
 
-/// From centimetres to inches, rounded to five decimals: documents have cut off what follows, and a film
-/// would get smaller on each trip.
+/// Reads the width or height of the film, and converts it from centimeters to inches. Rounds the result to
+/// five decimals: some files contain truncated numbers, so the film would otherwise shrink each time a scene
+/// is saved and loaded.
 double ReadAperture(xmlNode* element)
 {
     constexpr double kCentimetresInInch = 2.54F;
@@ -28,14 +29,14 @@ double ReadAperture(xmlNode* element)
     return std::round(ReadNumber(element) / kCentimetresInInch * kDecimals) / kDecimals;
 }
 
-/// What a channel may drive by the `sid` of the element.
+/// Makes the element available as a target of animation channels, which refer to it by its `sid`.
 void AddTarget(KZemReaderColladaPrivate& document, const KString& id, xmlNode* element)
 {
     const KString sid = DaeGetAttribute(element, "sid");
     if (!sid.IsEmpty()) document.mAnimationTargets.Add(id + "/" + sid, {DaeGetName(element), 0});
 }
 
-/// The parameters of a projection that only mean something together.
+/// Parameters of a projection that are applied together, after all of them have been read.
 struct KView {
     double xfov = -1;
     double yfov = -1;
@@ -46,7 +47,7 @@ struct KView {
     double aspectRatio = 0;
 };
 
-/// False for an unknown parameter.
+/// Sets a parameter of the camera, or stores it in `view`. Returns false if the parameter is unknown.
 bool ReadCameraParameter(xmlNode* element, KZemCamera& camera, KView& view)
 {
     const KString name = DaeGetName(element);
@@ -81,14 +82,17 @@ bool ReadCameraParameter(xmlNode* element, KZemCamera& camera, KView& view)
     return true;
 }
 
-/// Half of what the view shows is the zoom times half of the film, in centimetres. With a film of two, the
-/// zoom is what the document says.
+/// Sets the zoom of an orthographic camera, and the size of its film.
+///
+/// The camera shows an area that is `OrthoZoom` times as wide as its film, measured in centimeters. Collada
+/// files contain half the width or height of this area. So this function sets the film to a width or height
+/// of 2 centimeters: `OrthoZoom` then equals the number in the file.
 void ApplyMagnification(const KView& view, KZemCamera& camera)
 {
     constexpr double kFilm = 2 / 2.54;
     const bool hasWidth = view.xmag > 0;
     if (!hasWidth && !(view.ymag > 0)) {
-        // Nothing can be seen, and that is kept.
+        // A camera with a negative magnification shows nothing. Keep the value anyway.
         camera.OrthoZoom.Set(view.xmag != 0 ? view.xmag : view.ymag);
         return;
     }
@@ -111,7 +115,8 @@ double GetTangent(double fieldOfView)
     return std::tan(fieldOfView * 0.5 * kKgeRadians);
 }
 
-/// The film gets the shape of the view, which follows from it where the document gives only one angle.
+/// Sets the field of view or the magnification of the camera, and the aspect ratio of its film. If the file
+/// contains only one angle, the camera calculates the other one from this ratio.
 void ApplyView(const KView& view, KZemCamera& camera)
 {
     if (view.width != 0 && view.height != 0) {
@@ -135,7 +140,8 @@ void ApplyView(const KView& view, KZemCamera& camera)
     }
 }
 
-/// Projections go by the focal length, of which the document says nothing.
+/// Calculates the focal length from the field of view. Collada files don't contain the focal length, but the
+/// projection of the camera depends on it.
 void SetLens(KZemCamera& camera)
 {
     const bool hasBoth = camera.GetApertureMode() == KZemCamera::eHorizontalAndVertical;
@@ -185,7 +191,7 @@ bool KZemReaderColladaPrivate::ImportCamera(xmlNode* element)
     if (xmlNode* technique = DaeGetTechniqueByProfile(optics, kDaeOwnProfile)) {
         camera->InterestPosition.Set({0.0, 0.0, -1.0});
         camera->FocusDistance.Set(5.0);
-        // The film back would change it.
+        // Keep the field of view that was read above, whatever the size of the film.
         const double fieldOfView = camera->FieldOfView.Get();
         for (xmlNode* parameter : DaeChildren(technique)) {
             const KString name = DaeGetName(parameter);

@@ -15,33 +15,38 @@
 
 namespace zemsdk_vq_infra {
 
-// How the Collada writer puts elements together. Each function answers the element that it made. Texts and
-// attributes may hold anything: markup is escaped, control characters are left out, and bytes that are no
-// UTF-8 count as Latin-1. Memory that runs out throws; a text that is too long to be read again is a
-// `std::length_error`.
+// Creates the XML elements of Collada files. Functions that add an element return it.
+//
+// Texts and attribute values can contain any bytes: markup characters are escaped, invalid control characters
+// are removed, and bytes that aren't valid UTF-8 are interpreted as Latin-1. The functions throw
+// `std::bad_alloc` if memory runs out, and `std::length_error` if a text would be too long to be read again.
 
 constexpr int kDaeDigits = 7;
-/// Matrices, angles and scalings: they also move what lies far away.
+/// Significant digits of matrices, angles and scalings. Other numbers have fewer digits, but here even a
+/// small error moves distant points visibly.
 constexpr int kDaeMatrixDigits = 12;
 
-/// As `FormatDigits` has it, and the words that schemas have for what isn't finite.
+/// Formats the number with `FormatDigits`. Returns "INF", "-INF" or "NaN" if it isn't finite, as XML schemas
+/// require.
 ZEMSDK_API std::string DaeFormat(double value, int digits = kDaeDigits);
 
-/// An element without a parent, which the caller adds to one or frees.
+/// Creates an element without a parent. The caller adds it to a parent or frees it.
 ZEMSDK_API xmlNode* DaeNewElement(const char* name);
 ZEMSDK_API xmlNode* DaeAddElement(xmlNode* parent, const char* name, const char* text = nullptr);
-/// As `DaeFormat` has it.
+/// Adds an element that contains the number, formatted with `DaeFormat`.
 ZEMSDK_API xmlNode* DaeAddElement(xmlNode* parent, const char* name, double value);
 ZEMSDK_API void DaeAddAttribute(xmlNode* element, const char* name, const char* value);
 ZEMSDK_API void DaeAddAttribute(xmlNode* element, const char* name, int value);
-/// "#" and the id.
+/// Adds an attribute that refers to the element with this id. Its value is "#" followed by the id.
 ZEMSDK_API void DaeAddReference(xmlNode* element, const char* name, const char* id);
 
-/// The text of an element that is nothing but numbers, with blanks or line feeds between them. Meshes have
-/// millions of those, so the text grows where the document keeps it.
+/// Writes numbers as the text of an element, separated by spaces or line feeds.
+///
+/// Meshes have millions of numbers, so they are written directly into the memory of the document, without a
+/// temporary string.
 class ZEMSDK_API KDaeNumbers {
 public:
-    /// The element has no text yet, and gets one with the first number.
+    /// `element` must not contain any text yet.
     explicit KDaeNumbers(xmlNode* element) : mElement(element) {}
     KDaeNumbers(const KDaeNumbers&) = delete;
     KDaeNumbers& operator=(const KDaeNumbers&) = delete;
@@ -50,11 +55,12 @@ public:
     void Add(int number);
     void Add(double number, int digits = kDaeDigits);
     void EndLine() { Append("\n", 1); }
-    /// Whether so many more whole numbers are sure to fit into a text that can be read again.
+    /// Whether the text has room for `count` more integers, whatever their values. Its length is limited,
+    /// because libxml2 can't read longer texts.
     bool HasRoomFor(size_t count) const;
 
 private:
-    /// Behind a blank where a number follows another.
+    /// Appends a number or a line feed. Adds a space between two numbers.
     void Append(const char* text, size_t length);
 
     xmlNode* mElement;
@@ -63,37 +69,42 @@ private:
     size_t mRoom = 0;
 };
 
-/// Offset and set are left out when they are -1, the source when it is null.
+/// Adds an `input` element. Omits the attributes `offset` and `set` if they are -1, and `source` if
+/// `sourceId` is null.
 ZEMSDK_API xmlNode* DaeAddInput(xmlNode* parent, const char* semantic, const char* sourceId, int offset = -1,
                                 int set = -1);
 
-// The arrays of a source. The count is that of single values.
+// The `DaeAdd...Array` functions add an array of values to a source. The attribute `count` is the number of
+// single values, not of vectors or colors.
 
-/// The types are those of `DaeArrayElementName`.
+/// Adds an element with the name that `DaeArrayElementName` returns for `type`. For an unknown type, adds an
+/// element `array` with the attribute `type`.
 ZEMSDK_API xmlNode* DaeAddArray(xmlNode* parent, const char* type, const char* text, const char* id,
                                 int count);
 ZEMSDK_API xmlNode* DaeAddFloatArray(xmlNode* parent, const char* arrayId,
                                      const KArrayTemplate<double>& values, int digits = kDaeDigits);
 ZEMSDK_API xmlNode* DaeAddFloatArray2(xmlNode* parent, const char* arrayId,
                                       const KArrayTemplate<KZemVector2>& vectors);
-/// Without the fourth components.
+/// Writes the first three components of each vector.
 ZEMSDK_API xmlNode* DaeAddFloatArray3(xmlNode* parent, const char* arrayId,
                                       const KArrayTemplate<KZemVector4>& vectors);
 ZEMSDK_API xmlNode* DaeAddFloatArray4(xmlNode* parent, const char* arrayId,
                                       const KArrayTemplate<KZemColor>& colors);
 ZEMSDK_API xmlNode* DaeAddNameArray(xmlNode* parent, const char* arrayId, const KStringList& names);
 
-/// A stride of 1 and an empty name are left out.
+/// Adds an `accessor` element with one parameter. Omits the attribute `stride` if it is 1, and the name of
+/// the parameter if it is empty or null.
 ZEMSDK_API xmlNode* DaeAddAccessor(xmlNode* technique, const char* sourceRef, int count, int stride,
                                    const char* paramName, const char* paramType);
 
-// Sources. Their array has the id of the source and "-array".
+// The `DaeAdd...Source` functions add a source with its array and accessor. The id of the array is the id of
+// the source followed by "-array".
 
 ZEMSDK_API xmlNode* DaeAddVector2Source(xmlNode* parent, const char* id, const KZemVector2* vectors,
                                         int count);
 ZEMSDK_API xmlNode* DaeAddVector2Source(xmlNode* parent, const char* id,
                                         const KArrayTemplate<KZemVector2>& vectors);
-/// Of handles of curves: a time and a value for each.
+/// Adds the ends of the Bezier handles of a curve. Each point consists of a time and a value.
 ZEMSDK_API xmlNode* DaeAddPointSource(xmlNode* parent, const char* id,
                                       const KArrayTemplate<KZemVector2>& points);
 ZEMSDK_API xmlNode* DaeAddVector3Source(xmlNode* parent, const char* id, const KZemVector4* vectors,
@@ -102,23 +113,27 @@ ZEMSDK_API xmlNode* DaeAddVector3Source(xmlNode* parent, const char* id,
                                         const KArrayTemplate<KZemVector4>& vectors);
 ZEMSDK_API xmlNode* DaeAddColorSource(xmlNode* parent, const char* id,
                                       const KArrayTemplate<KZemColor>& colors);
-/// Row by row, as they are stored.
+/// Writes the matrices row by row, without transposing them.
 ZEMSDK_API xmlNode* DaeAddMatrixSource(xmlNode* parent, const char* id,
                                        const KArrayTemplate<KZemMatrix>& matrices);
-/// Transposed, as the format has transforms.
+/// Writes the transposed matrices, since Collada has the translation in the last column instead of the last
+/// row.
 ZEMSDK_API xmlNode* DaeAddXMatrixSource(xmlNode* parent, const char* id,
                                         const KArrayTemplate<KZemXMatrix>& matrices);
-/// In the common technique or in that of the library's own profile.
+/// Adds names with one accessor. The accessor is in the element `technique_common` if `common` is true,
+/// otherwise in a `technique` element with the profile `kDaeOwnProfile`.
 ZEMSDK_API xmlNode* DaeAddNameSource(xmlNode* parent, const char* id, const KStringList& names,
                                      const char* paramType, bool common);
-/// With one accessor for each parameter, or one without a name when there are none.
+/// Adds numbers with an accessor for each parameter, or with a single accessor if `paramNames` is empty.
+/// `common` selects the element for the accessors, as in `DaeAddNameSource`.
 ZEMSDK_API xmlNode* DaeAddFloatSource(xmlNode* parent, const char* id, const KStringList& paramNames,
                                       const KArrayTemplate<double>& values, bool common);
 
-/// Transposed, and ended by a line feed.
+/// Returns the 16 numbers of the transposed matrix, followed by a line feed.
 ZEMSDK_API KString DaeMatrixText(const KZemXMatrix& matrix);
 
-// A parameter of an effect: an element that holds the value in one of its own.
+// `DaeAddColor` and `DaeAddFloat` add a parameter of an effect. Its value is in a nested element:
+// `<diffuse><color>1 0 0 1</color></diffuse>`.
 
 ZEMSDK_API xmlNode* DaeAddColor(xmlNode* parent, const char* name, const double* rgb);
 ZEMSDK_API xmlNode* DaeAddFloat(xmlNode* parent, const char* name, double value);

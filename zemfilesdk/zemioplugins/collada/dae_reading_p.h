@@ -14,22 +14,24 @@
 
 namespace zemsdk_vq_infra {
 
-// How the Collada reader takes elements apart. Names are compared exactly, and only children that are
-// elements count. A null element has no name, text, attributes or children.
+// Reads the XML elements of Collada files. Names are case-sensitive. An element can be null: it then has no
+// name, text, attributes or children.
 
-/// The profile under which documents keep what only this library knows.
+/// Profile of the `technique` elements with data that is specific to this library.
 constexpr const char* kDaeOwnProfile = "TOVI";
-/// What the light is called that has the ambient colour of a scene.
+/// Name of the light that contains the ambient color of a scene.
 constexpr const char* kDaeAmbientName = "SceneAmbientMesh";
-/// Is "FALSE" in the own technique of a joint that only is one since a skin moves with it.
+/// Name of an element in the `extra` data of a `node`. It contains "FALSE" if the node is written as a joint,
+/// although it isn't a skeleton in the scene. Other programs expect a joint wherever a skin follows a node.
 constexpr const char* kDaeBone = "bone";
-/// Is "TRUE" in that of an element that stands for no node of the scene.
+/// Name of an element in the `extra` data of a `node`. It contains "TRUE" if the writer has added the node
+/// only for other programs. The reader ignores such nodes.
 constexpr const char* kDaeFiller = "filler";
 
-/// Documents are right-handed and name the axis that points up. What is in front follows from it.
+/// Returns the axes of a Collada file. The file specifies only the up axis, and is always right-handed.
 ZEMSDK_API KZemAxisSystem DaeGetAxes(KZemAxisSystem::eUpVector up);
 
-/// An array of objects that go with it.
+/// An array that owns the objects to which it points, and deletes them.
 template <class T>
 class KDaeOwnedArray : public KArrayTemplate<T*> {
 public:
@@ -39,17 +41,18 @@ public:
     ~KDaeOwnedArray() { KDeleteArrayElements(*this); }
 };
 
-/// What `DaeParseTokens` and `DaeReadNameSource` fill.
+/// Owns the strings that `DaeParseTokens` and `DaeReadNameSource` create.
 using KDaeNames = KDaeOwnedArray<KString>;
 
-/// The attribute "url" of an element that instances another one.
+/// The attribute `url` of an element such as `instance_geometry`, which refers to another element.
 struct ColladaUrl {
     KString url;
-    /// Behind the first '#'; empty without one.
+    /// The part after the first "#", which is the id of the other element. Empty if there is no "#".
     KString fragment;
 };
 
-/// The child elements, in the order of the document: `for (xmlNode* child : DaeChildren(parent))`.
+/// The child elements of an element, without text and comments. Supports range-based loops:
+/// `for (xmlNode* child : DaeChildren(parent))`.
 class DaeChildren {
 public:
     class Iterator {
@@ -78,69 +81,79 @@ private:
 ZEMSDK_API const char* DaeGetName(xmlNode* element);
 ZEMSDK_API bool DaeIsNamed(xmlNode* element, const char* name);
 
-/// The text of the element and all below it.
+/// Returns the text of the element and its descendants.
 ZEMSDK_API KString DaeGetContent(xmlNode* element);
 ZEMSDK_API KString DaeGetAttribute(xmlNode* element, const char* name);
-/// What a reference to another element calls it: all behind the first '#', in front of which the name of a
-/// file may stand.
+/// Returns the id in a reference such as "#mesh" or "file.dae#mesh": the part after the first "#". Returns
+/// the whole reference if it has no "#".
 ZEMSDK_API KString DaeGetId(const KString& reference);
-/// The id in an attribute that is such a reference.
+/// Returns the id in an attribute that refers to another element.
 ZEMSDK_API KString DaeGetReference(xmlNode* element, const char* name);
 ZEMSDK_API int DaeGetOffsetAttribute(xmlNode* element);
 ZEMSDK_API ColladaUrl DaeGetUrl(xmlNode* element);
-/// Of an address: "a%20b" is "a b".
+/// Decodes the percent codes of a URL: "a%20b" becomes "a b".
 ZEMSDK_API std::string DaeDecodePercentCodes(const std::string& text);
 
-// Children, null where there is none. Of several the first counts.
+// Functions that search the child elements. They return the first match, or null if there is none.
 
 ZEMSDK_API xmlNode* DaeFindChild(xmlNode* parent, const char* name);
-/// Appends.
+/// Appends all children with this name to `children`.
 ZEMSDK_API void DaeFindChildren(xmlNode* parent, const char* name, KArrayTemplate<xmlNode*>& children);
 ZEMSDK_API xmlNode* DaeFindChildById(xmlNode* parent, const char* id);
 ZEMSDK_API xmlNode* DaeGetTechniqueCommon(xmlNode* element);
-/// Whatever its profile.
+/// Returns the first `technique` element, whatever its profile.
 ZEMSDK_API xmlNode* DaeGetTechnique(xmlNode* element);
 ZEMSDK_API xmlNode* DaeGetTechniqueByProfile(xmlNode* element, const char* profile);
-/// In the common technique of a source.
+/// Returns the accessor in the common technique of a source.
 ZEMSDK_API xmlNode* DaeGetAccessor(xmlNode* source);
 
-/// "float_array" for "float"; "Name_array" for "name"; also of "int", "bool" and "IDREF". Else empty.
+/// Returns the name of the array element for a type: "float_array" for "float", and "Name_array" for "name".
+/// Also supports "int", "bool" and "IDREF". Returns an empty string for other types.
 ZEMSDK_API KString DaeArrayElementName(const char* type);
 ZEMSDK_API xmlNode* DaeFindArrayElement(xmlNode* source, const char* type);
 
-// Texts. A cursor moves to the next value, and a missing value is 0.
+// Functions that parse numbers. They move `cursor` to the next value, and return 0 for a missing value.
 
 ZEMSDK_API double DaeParseDouble(const char*& cursor);
-/// Takes all digits up to the next blank: "1.5" is 15. Saturates.
+/// Reads the digits up to the next space, and ignores characters such as a decimal point: "1.5" becomes 15.
+/// Limits the result to the range of `int`.
 ZEMSDK_API int DaeParseInt(const char*& cursor);
-/// Of an attribute, say.
 ZEMSDK_API int DaeParseInt(const KString& text);
-/// 1, 1, 1 for an empty text. The fourth component is 0.
+/// Returns the first three numbers of the text, with 0 as the fourth component. Returns (1, 1, 1, 0) for an
+/// empty text.
 ZEMSDK_API KZemVector4 DaeParseDouble3(const char* text);
-/// The text has the translation in the last column, the matrix in the last row.
+/// Reads a matrix and transposes it: the translation is in the last column of the text, but in the last row
+/// of `matrix`.
 ZEMSDK_API void DaeParseMatrix(const char*& cursor, KZemXMatrix& matrix);
 
-// The arrays of a source. False when there are fewer values than the source says; further ones are passed
-// over. Either way the array then holds those that are there, and nothing else; matrices are appended.
+// The `DaeRead...Source` functions replace the content of the array with the values of a source.
+// `DaeReadMatrixSource` appends the values instead.
+//
+// If a source contains more values than it declares, the functions ignore the additional ones. If it contains
+// fewer, they read the existing ones and return false. They also return false if a source contains values but
+// doesn't declare their number.
 
-/// All values, whatever the stride.
+/// Reads all numbers, whatever the stride of the source.
 ZEMSDK_API bool DaeReadFloatSource(xmlNode* source, KArrayTemplate<double>& values);
-/// Also reads references by id. Deletes the names that the array held.
+/// Reads names or, if the source has an `IDREF_array`, ids. Deletes the previous strings in `names`.
 ZEMSDK_API bool DaeReadNameSource(xmlNode* source, KArrayTemplate<KString*>& names);
-/// The first two values of each stride.
+/// Reads the first two numbers of each item. Ignores further ones, such as a third texture coordinate.
+/// Returns false if the items have only one number.
 ZEMSDK_API bool DaeReadVector2Source(xmlNode* source, KArrayTemplate<KZemVector2>& vectors);
-/// The first three values of each stride.
+/// Reads the first three numbers of each item, and ignores further ones.
 ZEMSDK_API bool DaeReadVector3Source(xmlNode* source, KArrayTemplate<KZemVector4>& vectors);
-/// Without a count the array stays, and the answer is true.
+/// Reads colors with three or four components. If the accessor has no attribute `count`, returns true and
+/// leaves the array unchanged.
 ZEMSDK_API bool DaeReadColorSource(xmlNode* source, KArrayTemplate<KZemColor>& colors);
 ZEMSDK_API bool DaeReadMatrixSource(xmlNode* source, KArrayTemplate<KZemXMatrix>& matrices);
 
-// Lists: the items of the array are overwritten, further ones appended. The answer is the number of both.
+// Functions that parse a list of values and return its length. They overwrite the existing items of the
+// array, starting with the first one, and append the remaining values.
 
-/// Only appends.
+/// Appends the matrices. Existing items are kept.
 ZEMSDK_API int DaeParseMatrices(const char* text, KArrayTemplate<KZemXMatrix>& matrices);
 ZEMSDK_API int DaeParseInts(const char* text, KArrayTemplate<int>& values);
-/// Only appends those in the text of an element.
+/// Appends the integers in the text of the element. Existing items are kept.
 ZEMSDK_API int DaeReadInts(xmlNode* element, KArrayTemplate<int>& values);
 ZEMSDK_API int DaeParseTokens(const char* text, KArrayTemplate<KString*>& tokens);
 ZEMSDK_API int DaeParseColors4(const char* text, KArrayTemplate<KZemColor>& colors);
@@ -148,7 +161,7 @@ ZEMSDK_API int DaeParseColors3(const char* text, KArrayTemplate<KZemColor>& colo
 ZEMSDK_API int DaeParseVector2s(const char* text, KArrayTemplate<KZemVector2>& vectors, int stride);
 ZEMSDK_API int DaeParseVector3s(const char* text, KArrayTemplate<KZemVector4>& vectors, int stride = 3);
 
-// Deletes the items, the last one first, and empties the array.
+// `DaeDeleteRecords` and `DaeDeleteObjects` delete all objects in the array, and then empty it.
 
 struct ColladaCurveTarget;
 ZEMSDK_API void DaeDeleteRecords(KArrayTemplate<ColladaCurveTarget*>& records);

@@ -12,7 +12,7 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-/// Ids are names without a colon.
+/// Whether the text is a valid XML id, which can't contain a colon.
 bool IsId(const std::string& text)
 {
     return IsXmlText(text.c_str()) &&
@@ -28,7 +28,8 @@ std::string MakePlainName(const KZemObject& object)
 {
     std::string name = object.GetNameWithoutNameSpacePrefix().Buffer();
     if (object.GetDocument()) return DaeMakePlain(name);
-    // What the writer has made itself has signs in its name, and perhaps the name of a texture.
+    // Objects without a document were created by the writer. Keep the "-" in their names, because it
+    // separates suffixes such as "-Material".
     std::replace_if(
         name.begin(), name.end(), [](char c) { return !IsAscii(c); }, '_');
     return name;
@@ -45,7 +46,7 @@ std::string DaeMakeId(const std::string& text)
         const size_t length = first < 0xC0 ? 1 : first < 0xE0 ? 2 : first < 0xF0 ? 3 : 4;
         const std::string character = text.substr(i, length);
         const bool isGood = IsId("_" + character);
-        // Digits and the like, which only the start of a name can't have.
+        // An id can contain digits, "-" and ".", but can't start with them.
         if (isGood && id.empty() && !IsId(character)) id = "_";
         id += isGood ? character : "_";
         i += isGood ? length : 1;
@@ -85,7 +86,8 @@ const std::string& KDocumentIds::Get(const KZemObject& object, const std::string
 std::string KDocumentIds::GetName(const KZemObject& object, const std::string& suffix)
 {
     const std::string name = object.GetNameWithoutNameSpacePrefix().Buffer() + suffix;
-    // The schema takes no bare suffix either, such as that of the material for a texture without a name.
+    // If the object has no name, only the suffix is left. Then use the id, because a name can't start with
+    // "-".
     return name.empty() || name.front() == '-' ? Get(object, suffix) : name;
 }
 
