@@ -43,8 +43,8 @@ Number ReadMachineNumber(const char* path)
     return number;
 }
 
-/// Stores the timer rate in the registry for the next start. Ignores failures, since the next start can
-/// determine the rate again.
+/// Stores the timer rate in the registry, for the next time that the library starts. Ignores failures, since
+/// the library can then determine the rate again.
 void WriteCachedRate(uint64_t rate)
 {
     platform::RegistryKey key;
@@ -55,9 +55,9 @@ void WriteCachedRate(uint64_t rate)
     }
 }
 
-/// Returns the rate of the timer in counts per second. An earlier start can have stored this rate in the
-/// registry. The stored rate is used if it differs from the processor's clock rate by at most 5%. Otherwise,
-/// the rate is determined and stored again.
+/// Returns the rate of the timer in counts per second. The registry can contain the rate from an earlier
+/// start of the library. If this stored rate differs from the processor's clock rate by at most 5%, returns
+/// it. Otherwise, determines the rate again and stores it.
 uint64_t FindTimerRate()
 {
     constexpr float kTolerance = 0.05F;

@@ -4,8 +4,8 @@
 
 namespace zemsdk_vq_infra {
 
-/// Initializes the base library if this hasn't been done yet. `kMpInfo` then describes the clock and the
-/// processors, and contains an object that represents the thread of the first call. Always returns true.
+/// Initializes the base library, unless it is already initialized. `kMpInfo` then describes the clock and the
+/// processors, and contains a `KMpThread` for the thread that made the first call. Always returns true.
 ///
 /// Each call needs a matching call of `KBaseLib_Terminate`. Neither function is thread-safe.
 ZEMSDK_API bool KBaseLib_Init();

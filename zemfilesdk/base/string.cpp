@@ -30,8 +30,8 @@ std::string_view UpToNul(std::string_view text)
     return text.substr(0, text.find('\0'));
 }
 
-/// Allocates a copy of `text`, or returns null if `text` is empty. This saves memory, since objects contain
-/// many strings that stay empty.
+/// Allocates a copy of `text`, or returns null if `text` is empty. Returning null saves memory, since objects
+/// contain many strings that stay empty.
 std::string* MakeText(std::string_view text)
 {
     return text.empty() ? nullptr : new std::string(text);

@@ -179,15 +179,15 @@ ZEMSDK_API KString operator+(const KString& a, float b);
 ZEMSDK_API KString operator+(const KString& a, double b);
 ZEMSDK_API KString operator+(const KString& a, const char* b);
 
-/// Compares the characters. Without this operator, C++ would compare the address `a` with that of the
-/// characters in `b`.
+/// Compares the characters. Without this operator, C++ would convert `b` to a pointer, and compare only the
+/// two pointers.
 inline bool operator==(const char* a, const KString& b)
 {
     return b == a;
 }
 
-/// Compares the characters. Without this operator, C++ would compare the address `a` with that of the
-/// characters in `b`.
+/// Compares the characters. Without this operator, C++ would convert `b` to a pointer, and compare only the
+/// two pointers.
 inline bool operator!=(const char* a, const KString& b)
 {
     return b != a;

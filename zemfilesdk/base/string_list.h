@@ -27,8 +27,7 @@ public:
 /// Indices start at 0, and -1 means that nothing was found. Only `GetStringAt`, `SetStringAt` and the
 /// functions that insert items accept an index beyond the end.
 ///
-/// The items keep the order in which you insert them until you call `Sort`. Items that are added after that
-/// aren't sorted in.
+/// The list isn't sorted automatically. If you add items after a call of `Sort`, call `Sort` again.
 template <typename Type>
 class ZEMSDK_API KStringListTemplate {
 public:
@@ -44,8 +43,8 @@ public:
         return true;
     }
 
-    /// Inserts a new item before `index`, or appends it if `index` is beyond the end. Returns the index of
-    /// the item. If there is no memory to enlarge the list, returns -1 and leaves the list unchanged.
+    /// Inserts a new item at `index`, or appends it if `index` is beyond the end. Returns the index of the
+    /// item. If there is no memory to enlarge the list, returns -1 and leaves the list unchanged.
     virtual int InsertAt(int index, const char* text, size_t reference)
     {
         Type* item = new Type(text, reference);
@@ -139,7 +138,8 @@ public:
     }
 
     /// Searches for an item whose string equals `text`, ignoring case. The list must have been sorted by
-    /// `Sort`. Returns the address of the list's pointer to the item, or null if there is no such item.
+    /// `Sort`. Returns a pointer to the entry of the list, which is itself a pointer to the item. Returns
+    /// null if there is no such item.
     Type** FindEqual(const char* text) const { return FindSorted(text, KCompareNoCase); }
     /// Like `FindEqual`, but case matters. The strings in the list must be sorted by their bytes. `Sort`
     /// guarantees this order only if the strings contain no uppercase letters.

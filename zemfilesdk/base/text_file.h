@@ -20,19 +20,21 @@ struct KToken {
 /// `Open` and `NextLine` load a line into memory. They skip blank lines and comments. The `Get...` functions
 /// then read the values in this line one after the other. The cursor is the position of the next value.
 ///
-/// The object keeps only pointers to the strings that are passed to the constructor, `SetDel` and
-/// `SetStringDel`, so they must exist as long as it uses them. Numbers have a decimal point in any locale.
+/// The strings that you pass to the constructor, `SetDel` and `SetStringDel` aren't copied. They must exist
+/// as long as the object uses them. Numbers have a decimal point in any locale.
 class ZEMSDK_API KTextFile {
 public:
-    /// Receives a message, which contains the title that was passed to the constructor and the line number.
+    /// Receives a message. The message contains the current line number, and the `title` that was passed to
+    /// the constructor.
     typedef void (*MessageCallback)(const char* message);
 
     /// `title` is the name of the file in messages. `delimiters` are the characters that separate values.
-    /// They should include `"\n"`, because a line is blank only if it consists of delimiters. A line is a
-    /// comment if its first character that isn't a delimiter is one of `commentCharacters`.
+    /// They should include `"\n"`: otherwise, blank lines aren't skipped. A line is a comment if its first
+    /// character that isn't a delimiter is one of `commentCharacters`.
     ///
-    /// `caseSensitive` affects `Compare`, but not the comparison of keywords. If `messagesEnabled` is false,
-    /// no message reaches the callbacks.
+    /// `caseSensitive` determines whether `Compare` distinguishes uppercase and lowercase letters. Keywords
+    /// are always compared without regard to case. If `messagesEnabled` is false, the callbacks for messages
+    /// are never called.
     KTextFile(const char* title, const char* delimiters, const char* commentCharacters, bool caseSensitive,
               bool messagesEnabled);
     virtual ~KTextFile();
@@ -43,13 +45,13 @@ public:
     bool Open(const char* path, const char* mode);
     /// Closes the file. Returns true if a file was open and everything written to it could be stored.
     bool Close();
-    /// Returns to the start of the file, and loads the first line that isn't blank or a comment. Doesn't
+    /// Goes back to the start of the file, and loads the first line that isn't blank or a comment. Doesn't
     /// reset `Eof` or the line number in messages.
     bool FirstLine();
     /// Loads the next line that isn't blank or a comment. Returns false at the end of the file.
     bool NextLine();
     bool Eof() const { return mEof; }
-    /// Whether there were blank lines or comments just before the line that is loaded.
+    /// Whether blank lines or comments were skipped just before the current line.
     bool EmptyLineSkipped() const { return mEmptyLineSkipped; }
 
     /// Returns the rest of the line, beginning at the cursor.

@@ -21,7 +21,7 @@ KMpThread::KMpThread(Routine routine, void* argument, KMpPriority priority, uint
 KMpThread::KMpThread(Routine routine, void* argument, bool suspended) : mHasStarted(true)
 {
     // Start the thread suspended, so that `routine` can't run before `mThread->object` is set. `routine` can
-    // call `kMpSelf`, which returns this object.
+    // call `kMpSelf`, which returns `mThread->object`.
     mThread = platform::Thread::Start(
         [routine, argument] {
             if (routine != nullptr) routine(argument);

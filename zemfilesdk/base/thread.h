@@ -25,7 +25,7 @@ enum KMpPriority : int {
 /// Starts a thread and controls it, or represents a thread that is already running.
 ///
 /// If the thread couldn't be started, or after `kill`, this object has no thread. Functions that return
-/// `bool` then return false. No function ends a thread by force. `prioritize` can fail because the system
+/// `bool` then return false. Not even `kill` ends a thread by force. `prioritize` can fail because the system
 /// doesn't let ordinary users raise a priority.
 class ZEMSDK_API KMpThread {
 public:
@@ -59,12 +59,12 @@ public:
     /// in `KMpPriority`, leaves `priority` unchanged but still returns true.
     bool getPriority(KMpPriority& priority);
 
-    /// Waits until the thread has ended. If the thread itself calls this function, it returns false
-    /// immediately, because the thread would wait forever.
+    /// Waits until the thread has ended. If the thread itself calls `join`, returns false immediately,
+    /// because a thread can't wait for its own end.
     bool join();
 
-    /// Returns true if the thread was created suspended and `resume` hasn't been called yet. A running thread
-    /// can't be suspended.
+    /// Returns true if the thread was created suspended and `resume` hasn't been called yet. Does nothing
+    /// else, because a running thread can't be suspended.
     bool suspend();
     bool resume();
 
@@ -79,7 +79,7 @@ public:
     bool kill();
 
 private:
-    std::shared_ptr<platform::Thread> mThread;  ///< `kill` keeps it, because the destructor needs it.
+    std::shared_ptr<platform::Thread> mThread;  ///< Still set after `kill`: the destructor uses it.
     std::atomic<bool> mIsAttached{false};
     bool mHasStarted = false;  ///< Whether this object has started the thread.
 };
@@ -89,7 +89,7 @@ private:
 ZEMSDK_API KMpThread* kMpSelf();
 
 /// Ends the process with the id `process` immediately, or the current process if `process` is -1. Returns
-/// false if this fails. This is always the case for 0, and for negative numbers other than -1.
+/// false if this fails. It always fails for 0, and for negative numbers other than -1.
 ZEMSDK_API bool kMpKillProcess(int process);
 
 }  // namespace zemsdk_vq_infra

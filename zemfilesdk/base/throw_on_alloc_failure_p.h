@@ -14,14 +14,15 @@ namespace zemsdk_vq_infra {
 /// It has to stop anyway if there is no memory, because half a file would be useless.
 class ZEMSDK_API KThrowOnAllocFailure {
 public:
-    /// Pass false to let functions return null again, for example while code of the host runs. The destructor
-    /// restores the previous behavior.
+    /// If `isOn` is false, functions that run out of memory return null again. This is useful while code of
+    /// the host runs, for example. The destructor restores the previous behavior.
     explicit KThrowOnAllocFailure(bool isOn = true);
     KThrowOnAllocFailure(const KThrowOnAllocFailure&) = delete;
     KThrowOnAllocFailure& operator=(const KThrowOnAllocFailure&) = delete;
     ~KThrowOnAllocFailure();
 
-    /// Whether functions currently throw `std::bad_alloc` in the calling thread instead of returning null.
+    /// Whether functions that run out of memory in the calling thread currently throw `std::bad_alloc`,
+    /// instead of returning null.
     static bool IsActive();
     /// Call this function if there is no memory. It throws `std::bad_alloc` if `IsActive` is true, and
     /// returns null otherwise.
@@ -32,7 +33,7 @@ private:
 };
 
 /// Returns `made`, which is usually the result of `new (std::nothrow)`. If `made` is null, throws
-/// `std::bad_alloc` while a `KThrowOnAllocFailure` is active, and returns null otherwise.
+/// `std::bad_alloc` or returns null, depending on `KThrowOnAllocFailure::IsActive`.
 template <class T>
 T* KCheckAllocated(T* made)
 {

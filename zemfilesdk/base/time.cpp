@@ -52,8 +52,9 @@ constexpr int64_t kHour = KTime::kHourTicks;
 constexpr int64_t kMinute = KTime::kMinuteTicks;
 constexpr int64_t kSecond = KTime::kSecondTicks;
 
-// The rows are sorted by time mode, from 1 to 14. At 29.97 and 23.976 frames per second, a second of the time
-// code is slightly longer than a real second: it is as long as 30 frames at 29.97 frames per second.
+// The rows are sorted by time mode, from 1 to 14. At 29.97 frames per second, the time code counts 30 frames
+// as one second. So a second of the time code is slightly longer than a real second. The same is true at
+// 23.976 frames per second, where the time code counts 24 frames as one second.
 constexpr KTimeModeLengths kLengths[kModeCount] = {
     {KTimeCodeKind::Plain,      120,  kHour,           kMinute,       kSecond,     384884650,  192442325, 0},
     {KTimeCodeKind::Plain,      100,  kHour,           kMinute,       kSecond,     461861580,  230930790, 0},

@@ -22,8 +22,8 @@ constexpr int64_t kFramesOfFullMinute = 1800;
 constexpr int64_t kFramesOfDropMinute = kFramesOfFullMinute - kDropped;
 constexpr int64_t kFramesOfTenMinutes = 10 * kFramesOfDropMinute + kDropped;
 
-/// The parts of a time code. They need 64 bits, because `frame` can be the index of a frame in a long
-/// animation.
+/// The parts of a time code. `frame` can also be the index of a frame in the whole animation. All other parts
+/// are then 0.
 struct TimeCode {
     int64_t hour = 0;
     int64_t minute = 0;
@@ -76,7 +76,7 @@ int ClampToInt(int64_t value)
     return int(std::clamp<int64_t>(value, std::numeric_limits<int>::min(), std::numeric_limits<int>::max()));
 }
 
-/// Returns the decimals of a frame number as hundredths: 50 for "5", and 12 for "125".
+/// Converts the decimals of a frame number to hundredths of a frame: "5" to 50, and "125" to 12.
 int64_t ParseResidual(const std::string& token)
 {
     int64_t residual = ParseInt64(token.c_str());
@@ -277,7 +277,7 @@ void KTime::SetTimeString(const char* text, int mode, int protocol, double frame
     if (protocol == eProtocolTimeCode) {
         const auto colons =
             std::count(rest.begin(), rest.end(), ':') + std::count(rest.begin(), rest.end(), ';');
-        // The number of parts that are separated by dots.
+        // The number of parts that are separated by dots, which is one more than the number of dots.
         const auto dots = std::count(rest.begin(), rest.end(), '.') + 1;
         const bool startsWithFrame = rest[0] == '.' && colons == 0;
         int64_t residual = 0;
@@ -310,8 +310,8 @@ void KTime::SetTimeString(const char* text, int mode, int protocol, double frame
         rest.erase(cut);
     }
     if (cut != 0 && !ParseFrameCount(rest.c_str(), count, isNegative)) return;
-    // The hundredths of a negative time are relative to the start of its frame: "- 60 (75)" means -60.25,
-    // which is 75 hundredths after -61.
+    // In negative times, the hundredths count forward from the previous whole frame: "- 60 (75)" means frame
+    // -60.25, which is 75 hundredths after frame -61.
     if (isNegative && residual != 0 && (count == 0 || isBracket)) residual += residual > 0 ? -100 : 100;
 
     KTime one;

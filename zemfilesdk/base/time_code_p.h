@@ -16,8 +16,8 @@ struct KTimeModeLengths {
     int64_t mMinute;
     int64_t mSecond;
     int64_t mFrame;
-    int64_t mField;      ///< Length of a field. `KTime::GetField` divides by this length to count fields.
-    int64_t mHalfFrame;  ///< Length of the first field in a frame. 0 if the time code has no fields.
+    int64_t mField;      ///< Half of `mFrame`, rounded down. `KTime::GetField` counts fields of this length.
+    int64_t mHalfFrame;  ///< Half of `mFrame`, rounded up. 0 if the time code has no fields.
 };
 
 /// Returns the lengths for a time mode, or for the global mode if `mode` is 0. Returns null if the mode is

@@ -79,12 +79,13 @@ constexpr uint32_t SpreadByte(int lane, uint8_t value)
     return word;
 }
 
-/// Applies the key-dependent function of Twofish to `value`, which is byte `lane` of a word. `firstKey` and
-/// `secondKey` are the bytes at the same position in the two key words. Callers combine the results for all
-/// four bytes with XOR.
+/// Calculates what a single byte of a word contributes to the function h of Twofish. `value` is byte `lane`
+/// of the word. `firstKey` and `secondKey` are the bytes at the same position in the two key words. Callers
+/// combine the results for the four bytes of the word with XOR.
 uint32_t ApplyLane(int lane, uint8_t value, uint8_t firstKey, uint8_t secondKey)
 {
-    // For each byte of a word, the indices of its permutations in the order in which they are applied.
+    // For each byte of a word, the indices in `q` of the three permutations that are applied to the byte, in
+    // this order.
     constexpr uint8_t kOrder[4][3] = {{0, 0, 1}, {1, 0, 0}, {0, 1, 1}, {1, 1, 0}};
     const auto& q = kPermutations.q;
     value = q[kOrder[lane][0]][value] ^ secondKey;

@@ -24,8 +24,8 @@ bool IsDigit(char c)
     return c >= '0' && c <= '9';
 }
 
-/// Whether two strings with the same length are equal, ignoring case. Compares from the end, because numbered
-/// names usually differ there.
+/// Whether two strings of `length` characters are equal, ignoring case. Compares from the end, because
+/// numbered names usually differ there.
 bool EqualNoCase(const char* a, const char* b, int length)
 {
     while (length > 0 && KToLower(a[length - 1]) == KToLower(b[length - 1])) --length;

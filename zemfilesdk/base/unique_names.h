@@ -12,8 +12,8 @@ namespace zemsdk_vq_infra {
 /// Copies `source` to `target` without spaces at the start and the end. If nothing is left, writes "Default".
 /// Returns the length of the result. `target` needs room for `source` with its NUL, and at least 8 bytes.
 ///
-/// Sets `counterPosition` to the start of the number at the end of the name, or to the length if there is no
-/// number. The digit in extensions such as ".mp3" isn't part of the number.
+/// Sets `counterPosition` to the start of the number at the end of the name, or to the length of the name if
+/// there is no number. A digit that belongs to an extension such as ".mp3" isn't part of the number.
 ZEMSDK_API int UnSpaceBeginEndStringAndFindDigit(const char* source, char* target, int& counterPosition);
 
 /// Writes `value` in decimal, followed by a NUL, to `text` at `position`.
@@ -23,14 +23,14 @@ ZEMSDK_API void PutEndDigitString(char* text, int position, int value);
 /// they get the names "Box", "Box 1" and "Box 2". If you add two objects with the name "Box7", they get the
 /// names "Box7" and "Box8".
 ///
-/// Names that differ only in case can both be used, unless the sums of their bytes fall into the same hash
-/// bucket. So "Box" and "BOX" are usually different names, but "Ab" and "aB" aren't.
+/// Two names that differ only in case count as equal if the sums of their bytes fall into the same hash
+/// bucket. So "Ab" and "aB" are equal, but "Box" and "BOX" usually aren't.
 ///
 /// Pointers to names are valid until the next object is added or removed.
 class ZEMSDK_API KUniqueNameObjectList {
 public:
-    /// Creates a table with 2 to the power of `hashBits` hash buckets. When one of its arrays is full, the
-    /// array grows by at least `growthStep` entries.
+    /// Creates a table with 2 to the power of `hashBits` hash buckets. If the table has to allocate more
+    /// memory, it allocates enough for at least `growthStep` more entries.
     KUniqueNameObjectList(int hashBits = 8, int growthStep = 64);
     KUniqueNameObjectList(const KUniqueNameObjectList&) = delete;
     KUniqueNameObjectList& operator=(const KUniqueNameObjectList&) = delete;
@@ -68,8 +68,9 @@ private:
     KArrayTemplate<KSlot> mSlots;
     KArrayTemplate<char> mPool;  // the names, each followed by a NUL
     KArrayTemplate<KArrayTemplate<int>> mBuckets;
-    // For each name that was requested more than once, the number at which to start the search for a free
-    // name. `RemoveObject` clears this map, because it can free a name with a lower number.
+    // If a name is already in use, `AddObject` makes it unique with a number at its end. For each such name,
+    // this map contains the first number to try. `RemoveObject` clears the map, because lower numbers can be
+    // free afterwards.
     KMap<KString, uint64_t> mNextCounters;
 };
 

@@ -310,8 +310,9 @@ double XmlHelper::Cast(const char* text)
 void XmlHelper::recurseRead(xmlNode* node, ReadFunction callback, void* data)
 {
     if (!node || !callback(node, data)) return;
-    // The child of an entity reference is the entity, whose siblings are the other entities. They can refer
-    // to each other, so reading them might never end.
+    // Don't continue with the child of an entity reference. This child is the entity itself, and its siblings
+    // are the other entities of the document. Entities can refer to each other, so the recursion might never
+    // end.
     if (node->type == XML_ENTITY_REF_NODE) return;
     for (xmlNode* child = node->children; child; child = child->next) recurseRead(child, callback, data);
 }

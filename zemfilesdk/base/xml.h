@@ -62,8 +62,8 @@ private:
 };
 
 /// Reads XML documents with libxml2. Names of elements are compared without regard to case, but names of
-/// attributes have to match exactly. The functions treat a null node as a node without a name, attributes and
-/// children.
+/// attributes have to match exactly. If a node is null, the functions treat it like a node that has no name,
+/// no attributes and no children.
 class ZEMSDK_API XmlHelper {
 public:
     /// `getFileRootNode` and `getBufferRootNode` parse a file or a string, and return the root element. Free
@@ -80,8 +80,8 @@ public:
     static void freeXmlDoc(_xmlNode* node);
 
     static _xmlNode* findFirstChild(_xmlNode* node, const char* name);
-    /// Returns `node` itself if it has this name, or else its first child with this name. Doesn't search
-    /// deeper. Returns null if there is none.
+    /// Returns `node` itself if its name is `name`, or else its first child with this name. Returns null if
+    /// there is none. Doesn't search the children of its children.
     static _xmlNode* findFirstNode(_xmlNode* node, const char* name);
     static bool isTag(_xmlNode* node, const char* name);
     /// Whether the parent of `node` is an element with the name "Properties".

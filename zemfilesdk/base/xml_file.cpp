@@ -77,7 +77,8 @@ KSource* OpenAddress(const char* address)
     return source ? source : OpenSource(name);
 }
 
-/// Callback of the parser that opens the external subset of a DTD. `systemId` is its address.
+/// Opens the external subset of a DTD for the parser, which calls this function. `systemId` is the address of
+/// the subset.
 xmlParserInput* ResolveEntity(void* context, const xmlChar*, const xmlChar* systemId)
 {
     auto* parser = static_cast<xmlParserCtxt*>(context);
@@ -97,8 +98,8 @@ xmlParserInput* ResolveEntity(void* context, const xmlChar*, const xmlChar* syst
     return input;
 }
 
-/// Callback of the parser that declares an entity. Makes external entities empty, because the parser would
-/// otherwise open the files that they refer to.
+/// Declares an entity for the parser, which calls this function. Makes external entities empty, because the
+/// parser would otherwise open the files that they refer to.
 void DeclareEntity(void* context, const xmlChar* name, int type, const xmlChar* publicId,
                    const xmlChar* systemId, xmlChar* content)
 {
@@ -111,9 +112,10 @@ void DeclareEntity(void* context, const xmlChar* name, int type, const xmlChar* 
                       nullptr, empty);
 }
 
-/// Searches for entity references in `node`, its next siblings and all their descendants. Subtracts the size
-/// of the text that the references represent from `room`. Returns false if `room` becomes negative.
-/// `isInEntity` is true if the nodes are the content of an entity.
+/// Searches for entity references in `node`, its next siblings and all their descendants. `room` is the
+/// maximum size of the text that these references represent, in bytes. Subtracts the size of each text from
+/// `room`, and returns false if `room` becomes negative. `isInEntity` is true if the nodes are the content of
+/// an entity.
 bool EntitiesFit(const xmlNode* node, bool isInEntity, int64_t& room)
 {
     // Each reference, and each node in an entity, counts as this many additional bytes. Even an empty entity

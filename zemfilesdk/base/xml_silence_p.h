@@ -5,9 +5,9 @@
 
 namespace zemsdk_vq_infra {
 
-/// While an object of this class exists, libxml2 prints no errors in the calling thread. The parser options
-/// aren't sufficient for this: libxml2 would still print some errors to the standard error output, such as
-/// those of reading a file or decoding its text.
+/// While an object of this class exists, libxml2 prints no errors in the thread that created the object. The
+/// parser options aren't sufficient for this: libxml2 would still print some errors to the standard error
+/// output, for example if it can't read a file or decode its text.
 class KXmlSilence {
 public:
     KXmlSilence()
