@@ -14,8 +14,9 @@ namespace zemsdk_vq_infra {
 namespace {
 
 constexpr int kOutputSize = 65536;
-/// If elements are smaller than `kSmallElement` bytes and have gaps between them, several elements at a time
-/// are copied to a buffer of `kBatchSize` bytes. This avoids calling `deflate` for each element.
+/// `deflate` needs its input without gaps. If there are gaps between the elements of an array, and the
+/// elements are smaller than `kSmallElement` bytes, they are first copied to a buffer of `kBatchSize` bytes.
+/// One call of `deflate` can then compress many elements.
 constexpr int kBatchSize = 4096;
 constexpr int kSmallElement = 1024;
 constexpr int kWorthCompressing = 1024;

@@ -7,12 +7,12 @@
 
 namespace zemsdk_vq_infra {
 
-/// Receives the output of `KZemFieldZlib`.
+/// Receives the output of `KZemFieldZlib`, which compresses and decompresses arrays.
 class ZEMSDK_API KZemFieldZlibConsumer {
 public:
     virtual ~KZemFieldZlibConsumer();
-    /// Receives the next `size` bytes of the output, and returns how many of them were accepted. If this is
-    /// less than `size`, the compression or decompression fails.
+    /// Receives the next `size` bytes of the output. Returns how many of these bytes the consumer has
+    /// accepted. If it hasn't accepted all of them, the compression or decompression fails.
     virtual int Write(const void* data, int size) = 0;
 };
 
@@ -75,7 +75,8 @@ public:
     /// then call `EndCompressBuffer`. Returns null if another compression is in progress, or if there isn't
     /// enough memory.
     KZemCookie* StartCompressBuffer();
-    /// Compresses the next part of the data. The result can be 0 without an error, because zlib buffers data.
+    /// Compresses the next part of the data, and returns how many bytes were passed to the consumer. This can
+    /// be 0 without an error, because zlib collects data before it produces output.
     int CompressBufferChunk(KZemCookie* cookie, KZemFieldZlibConsumer& consumer, const void* data, int count,
                             int components, int stride, int size);
     /// Passes the rest of the compressed data to the consumer, and ends the compression.
@@ -88,7 +89,7 @@ public:
     int DecompressBuffer(KZemFieldZlibConsumer& consumer, const void* data, int size);
 
     /// Decompresses `data` into a block of memory. Returns true if `data` is exactly one complete zlib
-    /// stream, and if its content has `blockSize` bytes.
+    /// stream, and if the decompressed data have exactly `blockSize` bytes.
     static bool DecompressBlock(void* block, int blockSize, const void* data, int size);
 
 private:
@@ -101,7 +102,7 @@ private:
                               bool mustEnd);
     void EndDecompressBuffer(KZemCookie* cookie);
 
-    /// Null until `GetImpl` is called for the first time.
+    /// Created by the first call of `GetImpl`, and null until then.
     std::unique_ptr<KZemImpl> mImpl;
 };
 

@@ -1,4 +1,4 @@
-// Writes arrays of numbers.
+// Writes arrays of numbers to native files.
 
 #include "zemfilesdk/base/number_text.h"
 #include "zemfilesdk/fileio/array_codec.h"
@@ -91,7 +91,8 @@ uint32_t WriteCompressed(KZemEnginePrivate& engine, const KArraySource<T>& sourc
         return compressed;
     });
     compressed = compressed && codec.EndCompressBuffer(cookie, consumer) > 0;
-    // If writing to the file has failed, `CanWrite` returns false, and the error is already recorded.
+    // Record an error only if the compression has failed. If writing to the file has failed, the error is
+    // already recorded, and `CanWrite` returns false.
     if (!compressed && engine.CanWrite()) {
         engine.Fail(KZem::eOutOfDiskSpace, "Error writing compressed array data");
     }

@@ -1,5 +1,5 @@
-// Parses one level of records in an ASCII file: those of a section or of a block, without their nested
-// records.
+// Parses the records of a section or a block in an ASCII file. The blocks inside these records are parsed
+// later, when they are read.
 
 #include <algorithm>
 #include <cstring>
@@ -37,9 +37,9 @@ struct OmittedBlock {
 /// nested block with a line feed.
 class LevelText {
 public:
-    /// `places` contains the positions of known blocks, which are skipped without reading their text. `found`
-    /// receives the positions of the blocks that are nested inside the blocks of this level. Both parameters
-    /// can be null.
+    /// `places` contains the positions of blocks that were found earlier. These blocks are skipped without
+    /// reading their text. `found` receives the positions of the blocks that are nested inside the blocks of
+    /// this level. Both parameters can be null.
     LevelText(KZemBuffer& text, int64_t end, const KZemBlockPositions* places = nullptr,
               KZemBlockPositions* found = nullptr)
         : mText(text), mLevelEnd(end), mEnd(end), mPositions(places), mFound(found)
@@ -55,8 +55,9 @@ public:
     /// Whether the last line that was added has no line end.
     bool EndsInLine() const { return mEndsInLine; }
 
-    /// Adds the lines from `lines` to `end`, which are at `position` in the file. Returns the position in the
-    /// file to continue from. This can be after the lines, because known blocks are skipped.
+    /// Adds the lines from `lines` to `end`, which start at `position` in the file. Returns the file position
+    /// at which the next call has to continue. This can be after the end of the lines, because the blocks in
+    /// `mPositions` are skipped.
     int64_t TakeLines(const char* lines, const char* end, int64_t position)
     {
         Finder lineFeed{'\n'}, carriageReturn{'\r'}, opening{'{'}, closing{'}'};
@@ -108,9 +109,9 @@ private:
         }
     };
 
-    /// Adds the text from `line` to `end`, which is a line or the rest of a line. Stops if a known block
-    /// starts in this text, and returns the position in the file after the block, where the line continues.
-    /// Otherwise returns 0.
+    /// Adds a line, or the rest of a line, to `mText`, but leaves out nested blocks. If `mPositions`
+    /// contains the end of such a block, stops at its start and returns the file position of its end, so that
+    /// the caller can skip the block. Otherwise returns 0.
     int64_t TakeLine(const char* line, const char* end, int64_t position)
     {
         const char* taken = line;
@@ -167,7 +168,7 @@ private:
     const int64_t mLevelEnd;
     int64_t mEnd;
     bool mEndsInLine = false;
-    /// Whether the text to add next is the rest of a line in which a known block was skipped.
+    /// Whether the text to add next starts in the middle of a line, after a block that was skipped.
     bool mIsInLine = false;
     const KZemBlockPositions* mPositions;
     KZemBlockPositions* mFound;
@@ -287,8 +288,8 @@ char* Unescape(const char* text, const char* end, char* out)
     return out;
 }
 
-/// Adds lines of the file to `text` until the level ends or `isEnough` returns true. Returns the position in
-/// the file after these lines.
+/// Adds lines of the file to `text` until the level ends or `isEnough` returns true. Returns the file
+/// position after the text that was added.
 template <typename Condition>
 int64_t FillBuffer(KZemFieldListPrivate& list, LevelText& text, Condition isEnough)
 {
@@ -298,7 +299,8 @@ int64_t FillBuffer(KZemFieldListPrivate& list, LevelText& text, Condition isEnou
         size = std::min(size, list.mEnd - position);
         const char* lines = list.GetBytes(position, uint64_t(size));
         if (!lines) break;
-        // If more text follows, the last line can be incomplete. Leave an incomplete line for the next piece.
+        // Unless this piece of the file is the last one, it can end in the middle of a line. Leave such a
+        // line for the next piece.
         const char* end = lines + size;
         if (position + size < list.mEnd) {
             while (end > lines && !IsLineEnd(end[-1])) --end;
@@ -328,8 +330,8 @@ void KZemBlockPositions::End(int64_t end)
     BlockPosition& place = mPositions[mOpen.back()];
     mOpen.pop_back();
     place.mEnd = end;
-    // Remove a small block. It is the last one in `mPositions`: the blocks inside it are even smaller, so
-    // they have already been removed.
+    // Don't keep the positions of small blocks. This block is the last element of `mPositions`, because the
+    // blocks inside it are even smaller and have already been removed.
     if (end - place.mStart < kSmallBlock) mPositions.pop_back();
 }
 
@@ -364,8 +366,8 @@ void KZemFieldListPrivate::AsciiParse()
         mUnreadable |= rest.mUnreadable;
     }
 
-    // Write the values over the text that they are read from. This is possible because no value is longer
-    // than its text.
+    // Store the values in the buffer of the text, over the part that has already been parsed. They always
+    // fit, because no value is longer than its text.
     char* next = mText.Data();
     char* const end = next + level.GetSize();
     if (end != next) *end = 0;
@@ -375,10 +377,10 @@ void KZemFieldListPrivate::AsciiParse()
     KZemFieldInstance* record = nullptr;
     const char* arrayHead = nullptr;
     bool lineStart = true;
-    // Whether more text has to follow the last token, so that a file that ends here is truncated. This
-    // applies to a name, to a comma, and to the length of an array, whose numbers follow in a block. It also
-    // applies to a word without quotes at the start of a line: such a word can only be the start of a name,
-    // unless the previous line ends with a comma.
+    // Whether a file that ends after the last token is truncated. This is the case after a name, a comma or
+    // the length of an array, because a value or a block has to follow. It is also the case after a word
+    // without quotes at the start of a line: the word is the start of a name whose colon is missing, unless
+    // the previous line ends with a comma.
     bool isUnfinished = false;
     bool afterComma = false;
     while (true) {

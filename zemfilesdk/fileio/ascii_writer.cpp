@@ -14,12 +14,14 @@ constexpr const char* kEscapes[] = {"&quot;", "&lf;", "&cr;"};
 /// Names that contain one of these characters are written in quotes.
 constexpr char kQuotedNameCharacters[] = "@:;, \t\n\r{}";
 
-/// Whether a record name can be read back correctly. `written` is the name as it appears in the file: in
-/// quotes, if it needs them.
+/// Whether readers can restore the name of a record. `written` is the name as it appears in the file: in
+/// quotes if it needs them.
 ///
-/// Names have no escape sequences, and readers process the file line by line. They skip blanks and comments
-/// at the start of a line, and replace each line end with a line feed. They treat a brace as text only if it
-/// is between two quotes on the same line.
+/// Names are written without escape sequences, so readers would misunderstand names with certain characters:
+/// - A double quote in a name looks like the start or the end of the name.
+/// - A carriage return is read as a line feed.
+/// - Blanks and comments at the start of a line are skipped, even if the line is part of a name.
+/// - Braces look like those of a block, unless both quotes around the name are on the same line.
 bool CanBeReadBack(std::string_view written)
 {
     if (written.empty()) return true;

@@ -45,8 +45,9 @@ bool IsFolderOrMissing(const char* path)
     return !std::filesystem::exists(status) || std::filesystem::is_directory(status);
 }
 
-/// Creates a folder that is named after the scene, unless it exists. Returns false if `path` is a symbolic
-/// link: the link could come with the scene, and lead to the user's own files.
+/// Creates the folder `path`, which is named after the scene, unless it already exists. Returns false if
+/// `path` is a symbolic link. Somebody could deliver a scene together with such a link, so that the scene's
+/// media are written to another folder of the user.
 bool OpenOrCreateOwnFolder(const char* path)
 {
     return IsFolderOrMissing(path) && OpenOrCreateFolder(path);
@@ -68,9 +69,9 @@ KString GetNameInFolder(const KString& folder, const KString& file)
     return isInside ? way : ExtractFileName(file);
 }
 
-/// Returns the folder in the XRef project `project` to which the media of the scene are extracted, and
-/// creates it if necessary. Returns an empty string if `manager` has no such project, or if the folder can't
-/// be used.
+/// Returns a folder for the extracted media of the scene, and creates it if necessary. The folder belongs to
+/// the XRef project `project`, which is a named folder of `manager`. Returns an empty string if there is no
+/// such project, or if the folder can't be used.
 KString GetManagedFolder(const KZemEnginePrivate& engine, const KZemXRefManager& manager, const char* project)
 {
     KString folder = gZemEngineHooks.GetXRefProjectUrl(manager, project);
@@ -106,15 +107,16 @@ const char* KZemEmbeddedNames::FindPath(const char* name) const
 {
     auto found = mPaths.find(name);
     if (found == mPaths.end()) {
-        // Look for a name that differs only in case. `Order` sorts such names next to each other, and
-        // uppercase letters first, so the search starts with the name in uppercase.
+        // Look for a name that differs from `name` only in case. `Order` sorts such names next to each other,
+        // and uppercase letters first, so the search starts with the name in uppercase.
         found = mPaths.lower_bound(KString(name).Upper().Buffer());
         if (found == mPaths.end() || KCompareNoCase(found->first.c_str(), name) != 0) return nullptr;
     }
     return found->second.empty() ? nullptr : found->second.c_str();
 }
 
-/// Creates the folder when it is first needed.
+/// Returns the folder for media that can't be extracted next to the project. Creates it when it is first
+/// needed.
 const KString& KZemEnginePrivate::GetTemporaryFolder()
 {
     if (mTemporaryFolder.IsEmpty()) mTemporaryFolder = KZemOpenTemporaryMedia(mProjectName);
@@ -183,8 +185,8 @@ bool KZem::FieldReadEmbeddedFile(KString& fileName, KString& relativeFileName, c
         if (hasPlace && IsFile(place)) path = place;
     }
     if (path.IsEmpty()) {
-        // Report the error, although the scene file still contains the medium. Otherwise the host could save
-        // a new file without noticing that the medium is missing there.
+        // Report the error, although the scene file still contains the medium. If the host saves the scene to
+        // a new file, the medium is missing there, and the user has to know this.
         if (content && GetLastErrorID() == eNoError)
             engine.Fail(eOutOfDiskSpace, KString("Unable to extract ") + fileName);
         return false;

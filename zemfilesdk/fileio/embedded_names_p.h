@@ -8,7 +8,7 @@
 
 namespace zemsdk_vq_infra {
 
-/// The names of the media that are embedded in a project, and the paths to which they were extracted.
+/// The names of the media that are embedded in a scene file, and the paths to which they were extracted.
 ///
 /// Names that differ only in case belong to different files. But some programs treated such files as one, and
 /// wrote a record without content for the second name. So `FindPath` ignores the case if no name matches

@@ -137,8 +137,11 @@ public:
     void SetIsBeforeVersion6(bool before);
     bool GetHaveLoadedEmbededFile() const;
     /// Returns the memory that contains the project, or null if the project isn't in memory. `size` receives
-    /// the size of the project in bytes. If the project has allocated the memory, you have to free it with
-    /// `ZemSdkFree` after closing the project.
+    /// the size of the project in bytes. If you have passed a larger block to `ProjectCreate`, `size`
+    /// receives the size of the block instead, and only `ProjectClose` returns the size of the project.
+    ///
+    /// If the project has allocated the memory, you have to free it with `ZemSdkFree` after closing the
+    /// project.
     void* GetMemoryFileInfo(uint64_t& size) const;
     const KZemXRefManager* ProjectGetXRefManager() const;
     void ProjectSetXRefManager(const KZemXRefManager* manager);
@@ -152,7 +155,7 @@ public:
     /// Opens a project in a stream. The caller owns the stream, and must keep it until the project is closed.
     bool ProjectOpen(KFile* stream, KZemReader* reader, bool checkCRC = false, bool openMainSection = true,
                      KZemFileHeaderInfo* info = nullptr);
-    /// Opens a project in memory, which the caller owns and must keep until the project is closed.
+    /// Opens a project in memory. The caller owns the memory, and must keep it until the project is closed.
     bool ProjectOpen(void* address, uint64_t size, KZemReader* reader, bool checkCRC = false,
                      bool openMainSection = true, KZemFileHeaderInfo* info = nullptr);
     /// Opens the file `name` without appending an extension. A file without a header is read as an ASCII file
@@ -160,8 +163,8 @@ public:
     bool ProjectOpenDirect(const char* name, KZemReader* reader, bool checkCRC = false,
                            bool openMainSection = true, KZemFileHeaderInfo* info = nullptr);
     /// Opens the file `name` and its main section, without appending an extension. The file is opened only
-    /// for reading. Use this function for a name that comes from another file, because such a name could lead
-    /// to any file of the user.
+    /// for reading. Use this function if the name comes from another file. Such a name can lead to any file
+    /// of the user, and this file must not be changed.
     bool ProjectOpenReadOnly(const char* name);
 
     // Creating projects. Afterwards, the main section is open for writing. Only binary files can be
@@ -181,8 +184,8 @@ public:
     bool ProjectCreateDirect(const char* name, KZemWriter* writer, bool binary, bool encrypted,
                              KZemFileHeaderInfo* info = nullptr);
     /// Creates a file like `ProjectCreate`, but doesn't write the header or open the main section.
-    /// `ProjectWriteHeader` does both. You can also write the header in single steps, with the functions from
-    /// `ProjectWrite_BeginFileHeader` to `ProjectWrite_EndFileHeader`.
+    /// `ProjectWriteHeader` does both. You can also do this in three steps: call
+    /// `ProjectWrite_BeginFileHeader`, `ProjectWriteExtendedHeader` and `ProjectWrite_EndFileHeader`.
     bool ProjectCreateEmpty(const char* name, KZemWriter* writer, int version, bool binary, bool encrypted);
     bool ProjectWriteHeader(const KZemFileHeaderInfo* info);
     bool ProjectWrite_BeginFileHeader();
@@ -428,10 +431,10 @@ public:
     void FieldRead4F(const char* name, float* values, const float* defaultValues = nullptr);
     void FieldReadFn(const char* name, float* values, const float* defaultValues, unsigned int count);
 
-    // Reading arrays. The pointers are never null. They are valid as long as those from `FieldReadR`. If the
-    // next value isn't an array of the requested type, `count` becomes 0, and you can still read the value
-    // with another function. If the array is damaged, `count` becomes 0, and `GetError` reports the name of
-    // the record.
+    // Reading arrays. The pointers are never null. They are valid as long as the pointers from `FieldReadR`.
+    // If the next value isn't an array of the requested type, `count` becomes 0, and you can still read the
+    // value with another function. If the array is damaged, `count` becomes 0, and `GetError` reports the
+    // name of the record.
 
     const signed char* FieldReadArraySBytes(int& count);
     const unsigned char* FieldReadArrayBytes(int& count);

@@ -83,11 +83,13 @@ struct ZEMSDK_API KZemEnginePrivate {
     int mContinuationIndent = 0;
     int mCurrentColumn = 0;
     int mAsciiLineWidth = 120;
-    /// Whether the name of the open record contains a line feed, and `ASCIIProtectBraces` hasn't started a
-    /// new line yet.
+    /// Whether the next value with a brace must start on a new line. This is necessary if the name of the
+    /// open record contains a line feed: readers would otherwise mistake the brace for the start or the end
+    /// of a block. `ASCIIProtectBraces` starts the new line, and sets this member to false.
     bool mNameSpansLines = false;
-    /// The length of the open record's values is measured from this position in an ASCII file. Arrays don't
-    /// count, so each array moves the position forward by its own length.
+    /// The position in an ASCII file from which `ASCIICheckValues` measures the length of the open record's
+    /// values. This length doesn't include arrays, so each array moves the position forward by its own
+    /// length.
     int64_t mValuesStart = 0;
 
     // Sections. Index 0 is the main section. The extension sections follow in the order of the file.
@@ -100,7 +102,7 @@ struct ZEMSDK_API KZemEnginePrivate {
     KZem::ESectionMode mSectionMode = KZem::eSectionReading;
     /// The position after the last section that was written, or 0 if none was written.
     int64_t mWrittenEnd = 0;
-    /// Whether any written data couldn't be stored in the file.
+    /// Whether any data was lost because it couldn't be written to the file.
     bool mLost = false;
 
     // The project.
@@ -221,29 +223,33 @@ struct ZEMSDK_API KZemEnginePrivate {
     void WrapLine(size_t length);
 
     // record_reader.cpp
-    /// Parses `list`. Records an error if the list is damaged, and returns false if it can't be used.
+    /// Parses the records of `list`. Records an error if the list is damaged, and returns false if its
+    /// records can't be used.
     bool ParseFieldList(KZemFieldList& list);
     KZemFieldInstance* GetCurrentInstance() const;
 
     // framing.cpp: headers and footers of files and sections.
     void BinaryWriteHeader();
-    /// Reads the header of a binary file. If there is none, returns false and restores the position.
+    /// Reads the header of a binary file. If there is none, returns false and restores the file position.
     bool BinaryReadHeader();
-    /// Writes the last part of a section's footer. For an extension section, it contains the distance to the
-    /// start of the section, so that readers can find all sections from the end of the file.
+    /// Writes the last part of a section's footer. In an extension section, this part contains the distance
+    /// to the start of the section. Readers start at the end of the file, and find the earlier sections by
+    /// these distances.
     bool BinaryWriteExtensionCode(int64_t sectionStart, uint32_t version);
     void BinaryWriteSectionFooter();
     /// Reads the footer of the section that ends at `end`. `previousStart` receives the start of this
     /// section, or 0 if it is the main section. Returns false if there is no valid footer in the format of
-    /// this library. If this is because of a read error, also sets `previousStart` to -1.
+    /// this library. After a read error, also sets `previousStart` to -1.
     bool BinaryReadExtensionCode(int64_t end, int64_t& previousStart, uint32_t& version);
-    /// Reads the stamp after the records of a section. Returns the number of bytes that could be read.
+    /// Reads the stamp that follows the records of a section. This stamp must match the id at the start of
+    /// the section. Returns the number of bytes that could be read.
     int BinaryReadSectionFooter(char* stamp);
     /// Whether a footer in the format of this library follows the current position, which must be the end of
     /// a section's records.
     bool BinaryHasOwnFooter();
-    /// Whether the data after the records of the open section are short enough to be only a footer. If this
-    /// is the last section, and the file ends with a footer, the data must also be long enough for one.
+    /// Whether only a footer can follow the records of the open section, judging by the number of bytes
+    /// there. Returns false if there are too many bytes for a footer. If the section is the last one, and the
+    /// file ends with a footer, also returns false if there are too few.
     bool BinaryLeavesOnlyFooter();
     /// Finds the positions and versions of all sections. Follows their footers from the end of the file to
     /// its start. Returns false after a read error. A file without footers has only a main section.
@@ -253,8 +259,8 @@ struct ZEMSDK_API KZemEnginePrivate {
     bool ASCIIReadSectionPosition();
 
     // project.cpp
-    /// Closes the previous project and starts a new one. `name` is passed by value, because it can be a
-    /// string of the previous project, which is cleared.
+    /// Closes the previous project and starts a new one. `name` is passed by value, because the caller's
+    /// string can belong to the previous project, whose strings are cleared.
     void ProjectBegin(KZemReader* reader, KZemWriter* writer, KString name = KString());
     /// Opens a file for reading and writing, or only for reading if it can't be written.
     bool OpenFile(const KString& path);
@@ -264,8 +270,9 @@ struct ZEMSDK_API KZemEnginePrivate {
     int64_t GetFileEnd();
     uint64_t GetStoredEnd() const;
     bool ProjectReadHeader(bool strict, bool checkCRC, bool openMainSection, KZemFileHeaderInfo* info);
-    /// Reads the header extension at `position`, and sets `position` to the end of the extension. Does
-    /// nothing if the file has no header extension.
+    /// Reads the header extension at `position`: a record with the version, the creation time and so on. In a
+    /// binary file, sets `position` to the end of the extension. If the file has no header extension, returns
+    /// true and changes nothing.
     bool ProjectReadExtendedHeader(int64_t& position, KZemFileHeaderInfo* info);
     void ReadHeaderInfo(int headerVersion, KZemFileHeaderInfo& info);
 
