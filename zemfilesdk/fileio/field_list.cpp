@@ -71,7 +71,8 @@ struct OrderedName {
     {
         uint64_t start = 0;
         if (name.size() >= sizeof(start)) {
-            std::memcpy(&start, name.data(), sizeof(start));  // The constant size makes this fast.
+            // With a constant size, the compiler replaces this call with a single instruction.
+            std::memcpy(&start, name.data(), sizeof(start));
         } else {
             std::memcpy(&start, name.data(), name.size());
         }
@@ -225,7 +226,7 @@ int KZemFieldListPrivate::FindField(const char* text) const
 {
     const std::string_view name(text ? text : "");
     if (!(mNameKinds & GetNameKind(name))) return -1;
-    // Readers often ask for the same name several times in a row.
+    // Readers often ask for the same name several times in a row, so check the current field first.
     const auto current = size_t(mCurrentField);
     if (current < mFields.size() &&
         name == std::string_view(mFields[current].mName, mFields[current].mNameLength))
@@ -292,9 +293,9 @@ void KZemFieldListPrivate::Hold()
     if (mParent) {
         mBytes = mParent->mPrivate->TryBytes(mStart, uint64_t(size));
     } else if (!(mBytes = mWindow.Get(mStart, uint64_t(size))) && mBinary && mSection) {
-        // The end of an encrypted file can't be read if it isn't a complete cipher block. So read only the
-        // bytes before it. If records are missing, `BinaryParse` notices that there is no null record at the
-        // end.
+        // If the last cipher block of an encrypted file is incomplete, it can't be read. So read only the
+        // bytes before it. If this loses any records, `BinaryParse` notices that the null record at the end
+        // is missing.
         mEnd = mStart + int64_t(mWindow.GetHeldSize(mStart));
         mBytes = mWindow.Get(mStart, uint64_t(mEnd - mStart));
     }
@@ -368,12 +369,13 @@ bool KZemFieldListPrivate::SetBufferValues(KZemFieldInstance& record, int64_t po
     return true;
 }
 
-/// Copies the values of a record from the file. The data of large values stays in the file: only its position
-/// and its first bytes are copied.
+/// Copies the values of a record from the file to memory. If the data of a value is large, copies only its
+/// first bytes, and stores its position in the file.
 bool KZemFieldListPrivate::SetLongBufferValues(KZemFieldInstance& record, int64_t position, uint32_t count,
                                                uint32_t size)
 {
-    // A copied value needs at most `kMaxCopySize` bytes, and never more than the value in the file.
+    // Don't allocate more memory than necessary: a copied value needs at most `kMaxCopySize` bytes, and never
+    // more than the value in the file.
     constexpr uint64_t kMaxCopySize = kMaxHeldValueSize + 64;
     char* const list = static_cast<char*>(mArena.Allocate(std::min<uint64_t>(size, count * kMaxCopySize)));
     char* next = list;

@@ -66,9 +66,9 @@ public:
     /// results are the same as those of `GetValueI`, `GetValueF` or `GetValueD`.
     template <typename T>
     void GetValues(int index, bool swap, T* values, uint32_t count);
-    /// `GetValueC` returns a string, and `GetValueR` returns raw bytes with their size. Both set `*lost` to
-    /// true if an existing value can't be read because of a file error or a lack of memory. Otherwise, they
-    /// don't change `*lost`.
+    /// `GetValueC` returns a string. `GetValueR` returns raw bytes, and `*size` receives their number. Both
+    /// functions set `*lost` to true if an existing value can't be read because of a file error or a lack of
+    /// memory. Otherwise, they don't change `*lost`.
     char* GetValueC(int index, bool swap, bool* lost = nullptr);
     void* GetValueR(int index, bool swap, int* size, bool* lost = nullptr);
 
@@ -190,28 +190,30 @@ public:
     /// completely, or if there isn't enough memory. The list then contains the records before the error. If
     /// the file isn't open, returns true, and the list is empty.
     bool Parse();
-    /// Whether an ASCII list is damaged: its text ends inside a block, a string or an unfinished record, or
-    /// more text follows a surplus closing brace. `Parse` returns true for such a list, and reads its records
-    /// anyway.
+    /// Whether an ASCII list is damaged. This is the case if its text ends inside a block, a string or an
+    /// unfinished record, or if more text follows a closing brace that has no opening brace. `Parse` returns
+    /// true for such a list, and reads its records anyway.
     ///
     /// Also returns true if a part of the file couldn't be read, or if `SetPositionToFirstBlock` has found a
-    /// damaged block. For all other damage in binary lists, `Parse` returns false.
+    /// damaged block. All other damage in binary lists is reported only by `Parse`, which then returns false.
     bool IsDamaged() const;
     /// Enters the block of the first record if the record is called `name`. `Parse` then reads the records in
     /// this block. Returns false if the first record has another name or no block.
     ///
-    /// When a binary list enters the block, `next` receives the file position after the record. If a null
-    /// record follows, which marks the end of a list, `next` is the position after the null record. In all
-    /// other cases, `next` doesn't change.
+    /// If a binary list enters the block, `next` receives the file position after the record. If a null
+    /// record follows (a header of zeros, which marks the end of a list), `next` receives the position after
+    /// the null record instead. `next` doesn't change if the list is an ASCII list, or if the function
+    /// returns false.
     ///
-    /// Also returns false if a binary block extends past the end of the file, if the file can't be read, or
-    /// if there isn't enough memory. `IsDamaged` then returns true.
+    /// The function also returns false if a binary block extends past the end of the file, if reading the
+    /// file fails, or if there isn't enough memory. In these cases, `IsDamaged` returns true.
     bool SetPositionToFirstBlock(const char* name, int64_t& next);
-    /// Returns the file position after the parsed records. In a binary list, this position is after the null
-    /// record that ends the list.
+    /// Returns the file position after the parsed records. If a binary list ends with a null record, the
+    /// position is after the null record.
     int64_t GetEndPosition() const;
 
-    /// Returns the number of fields. The fields are sorted by name, ignoring the case of ASCII letters.
+    /// Returns the number of fields, one for each different record name. The fields are sorted by name,
+    /// ignoring the case of ASCII letters.
     int GetFieldCount() const;
     /// Returns a field, or null if the index is out of range.
     KZemField* GetField(int index);
@@ -222,18 +224,18 @@ public:
     KZemField* FindField(const char* name, int* index = nullptr);
     KZemField* GetCurrentField();
     void SetCurrentField(int index);
-    /// Prepares the list for reading its records again from the start. Releases the records of the child
-    /// list.
+    /// Prepares the list for reading its records again from the start. Records of nested blocks become
+    /// invalid.
     void ResetPosition();
 
     /// Returns a child list for the block of `instance`, which must be a record of this list. Call `Parse` to
-    /// read the block. Each list has only one child list, so the records of the previous block become
+    /// read the block. Each list reuses a single child list, so the records from an earlier call become
     /// invalid. Returns null if the record has no block or is nested too deeply.
     KZemFieldList* CreateChildFieldList(const KZemFieldInstance& instance);
     /// Returns a child list for the block that begins at the file position `start`. Returns null if no record
     /// of this list has such a block, or if the block is nested too deeply.
     KZemFieldList* CreateChildFieldList(int64_t start);
-    /// Releases the records of the child list. Returns this list.
+    /// Releases the records of the child list that `CreateChildFieldList` has returned. Returns this list.
     KZemFieldList* DeleteChildFieldList();
     KZemFieldList* GetParentFieldList();
 

@@ -66,8 +66,8 @@ T LoadWhole(const char* bytes, uint64_t available, bool swap)
     return swap ? Swapped(value) : value;
 }
 
-/// Replaces numbers that are almost 0 with 0, because they can have fewer significant digits than others.
-/// Returns all other numbers unchanged.
+/// Returns `value`, or 0 if its absolute value is less than twice the smallest normal number. So callers
+/// never get subnormal numbers, which are less precise.
 double FlushSmall(double value)
 {
     return value != 0 && std::fabs(value) < 2 * std::numeric_limits<double>::min() ? 0 : value;
@@ -78,8 +78,8 @@ float FlushSmall(float value)
     return value != 0 && std::fabs(value) < 2 * std::numeric_limits<float>::min() ? 0 : value;
 }
 
-/// Parses an unsigned 32-bit number. If it has a minus sign, subtracts it from 2^32. Returns `UINT32_MAX` if
-/// the number is too large.
+/// Parses an unsigned 32-bit number. Negative numbers wrap around: -1 becomes 4294967295. Returns
+/// `UINT32_MAX` if the number is too large.
 uint32_t ParseUInt32(const char* text)
 {
     while (IsBlank(*text)) ++text;
@@ -131,15 +131,14 @@ T ParseValue(const char* text)
     }
 }
 
-/// The type that `std::from_chars` parses before the number is converted to `T`. This is faster than
-/// `ParseValue<T>`, which is needed only for unusual numbers.
+/// The type of number that `std::from_chars` parses. The result is then converted to `T`.
 template <typename T>
 using PlainNumber = std::conditional_t<
     std::is_floating_point_v<T>, double,
     std::conditional_t<sizeof(T) == 8, T, std::conditional_t<std::is_same_v<T, unsigned>, unsigned, int>>>;
 
-/// Parses a string that contains only an ordinary number. This is faster than `ParseValue` and `ParseNumber`.
-/// Returns false for all other strings.
+/// Parses a string that contains only a number. This is faster than `ParseValue` and `ParseNumber`. Returns
+/// false if the string needs these slower functions, for example because it contains spaces or a plus sign.
 template <typename T>
 bool ParsePlain(const char* text, const char* end, T& value)
 {
@@ -168,8 +167,9 @@ public:
 
     enum EResult { eNumber, eEnd, eUnusual };
 
-    /// Reads the next number. Returns `eUnusual` at quotes, comments, blocks and further names, which this
-    /// class can't parse. The caller then has to parse the whole block like other records.
+    /// Reads the next number. Returns `eEnd` if the block contains no more numbers. Returns `eUnusual` before
+    /// text that this class can't parse, such as a comment or a string in quotes. The caller then has to
+    /// parse the block with `KZemFieldListPrivate::AsciiParse`, which is slower.
     template <typename T>
     EResult Next(T& value)
     {
@@ -262,7 +262,7 @@ char* KZemFieldInstance::GetScratch(uint64_t size)
     if (size <= mScratchSize) return mScratch;
     if (mScratchSize > kMaxSmallScratchSize) mList->ReleaseLargeScratch(mScratch);
     char* scratch = nullptr;
-    // The arena can't free a buffer that has become too small. So double the size, to replace it less often.
+    // The arena can't free a buffer that has become too small. So double the size, to need fewer new buffers.
     uint64_t capacity = std::max(size, std::min<uint64_t>(2 * uint64_t(mScratchSize), kMaxSmallScratchSize));
     mScratchSize = 0;
     if (capacity > kMaxSmallScratchSize) {

@@ -23,8 +23,8 @@ constexpr int kHeaderSize = 27;
 /// contains the actual version.
 constexpr uint32_t kOldHeaderVersion = 3000;
 
-// A section ends with a stamp that is calculated from the creation time, zeros up to the next multiple of 16
-// bytes, a footer block and a trailer.
+// After its records, a section contains a stamp that is calculated from the creation time. Zeros follow up to
+// the next multiple of 16 bytes, then a footer block and a trailer.
 constexpr int kAlignment = 16;
 constexpr int kFooterBlockSize = 128;
 constexpr int kFooterSize = kFooterBlockSize + kAlignment;
@@ -152,7 +152,7 @@ bool KZemEnginePrivate::BinaryReadSectionPosition()
     mSectionVersions.assign(1, mFileVersion);
 
     // Find the sections, starting with the last one. The footer of an extension section contains the distance
-    // to the start of the section. The previous section ends there.
+    // to the start of the section, which is also the end of the previous section.
     int64_t end = GetFileEnd();
     // In an encrypted file, a checksum follows the last complete cipher block. Exclude the checksum, because
     // the position of the footer is calculated from the end of the section.

@@ -69,13 +69,13 @@ KString GetFolder(const KString& path)
 }
 
 constexpr const char* kTextData = ".txt";
-/// Old versions stored a scene in a folder, as "Project.txt" or "Project.bin". If the folder contains both
-/// files, "Project.txt" is opened.
+/// Old versions of the library stored a scene in a folder, as "Project.txt" or "Project.bin". If the folder
+/// contains both files, "Project.txt" is opened.
 constexpr const char* kDataExtensions[] = {kTextData, ".bin"};
 
-/// Whether `path` is a scene that an old version has stored in a folder, and not an unrelated text file with
-/// the same name. ASCII scenes start with a comment, so their first character is `;`. Returns true if the
-/// file exists but can't be read.
+/// Whether `path` is a scene that an old version of the library has stored in a folder, and not an unrelated
+/// text file with the same name. ASCII scenes start with a comment, so their first character is `;`. Also
+/// returns true if the file exists but can't be read.
 bool IsProjectData(const KString& path)
 {
     if (!platform::IsRegularFile(path.Buffer())) return false;
@@ -98,9 +98,9 @@ std::optional<std::array<int32_t, std::size(kTimeRecords)>> GetSavingTime(const 
     return time;
 }
 
-/// Whether to open the scene that an old version has stored in `folder`, instead of the file `fileName`. If
-/// both exist, returns true only if the scene in `folder` was saved later. Returns false if `folder` contains
-/// no scene: it can be an unrelated folder of the user.
+/// Whether to open the scene that an old version of the library has stored in `folder`, instead of the file
+/// `fileName`. If both exist, returns true only if the scene in `folder` was saved later. Returns false if
+/// `folder` contains no scene, because it can then be an unrelated folder of the user.
 bool HoldsProject(const KString& folder, const KString& fileName)
 {
     const bool hasFile = platform::IsRegularFile(fileName.Buffer());
@@ -148,7 +148,8 @@ bool KZemEnginePrivate::OpenFile(const KString& path)
 {
     mOpenedPath = path;
     mOpenMode = eOpenReadWrite;
-    // Open only regular files. Reading from a pipe that is also open for writing would never end.
+    // Open only regular files. A pipe that is open for both reading and writing never reports its end, so
+    // reading from it would block forever.
     if (!platform::IsRegularFile(path.Buffer())) return false;
     mSourceFile = path;
     if (mFile->Open(path, "r+b")) return true;
@@ -306,8 +307,8 @@ bool KZemEnginePrivate::ProjectReadHeader(bool strict, bool checkCRC, bool openM
         Fail(KZem::eFileCorrupted);
         return false;
     }
-    // Return the version in the footer of the main section if there is one. In files before version 6, the
-    // header doesn't contain the exact version.
+    // Report the version in the footer of the main section, if the section has a footer. In files before
+    // version 6, the header doesn't contain the exact version.
     if (info) info->mFileVersion = mEngine.ProjectGetSectionVersion(0);
     return !openMainSection || ProjectOpenSection(0);
 }
@@ -335,9 +336,9 @@ bool KZemEnginePrivate::ProjectReadExtendedHeader(int64_t& position, KZemFileHea
             Fail(KZem::eFileVersionNotSupportedYet, "Encryption type is not supported");
             result = false;
         }
-        // If a null record follows the header extension, `position` is after the null record. This is correct
-        // if an encryption key or another record follows, because the null record then belongs to the header.
-        // Otherwise, the null record belongs to an empty main section, so go back to it.
+        // A null record can follow the header extension, and `SetPositionToFirstBlock` has then skipped it.
+        // If an encryption key or another record comes next, the null record is the end of the header.
+        // Otherwise, it is the end of an empty main section, so go back to it.
         const auto getRecordEnd = [&](int64_t head) -> int64_t {
             char end[sizeof(uint32_t)];
             if (head + int64_t(sizeof(end)) > fileEnd) return 0;
@@ -396,9 +397,9 @@ void KZemEnginePrivate::ReadHeaderInfo(int headerVersion, KZemFileHeaderInfo& in
 
 // Creating files.
 
-/// Prepares the engine for a new file. Returns false if the engine has an earlier error, because it then
-/// doesn't write anything. In this case, the caller must not open the file: this would delete the existing
-/// content.
+/// Prepares the engine for a new file. Returns false if an earlier error hasn't been cleared. The engine then
+/// can't write, so the caller must not create the file: this would only delete the content of an existing
+/// file.
 bool KZemEnginePrivate::BeginCreate(KZemWriter* writer, KString name)
 {
     ProjectBegin(nullptr, writer, name);
@@ -595,7 +596,7 @@ bool KZem::ProjectClose(void** memoryBlock, uint64_t* size)
 }
 
 /// Returns the file position after the last section that was written, including the padding of encrypted
-/// files. If the file is in a block of memory, the block can be larger.
+/// files. If the file is in memory, the allocated block can be larger.
 uint64_t KZemEnginePrivate::GetStoredEnd() const
 {
     if (!mEncrypted || mSectionPositions.empty()) return uint64_t(mWrittenEnd);
@@ -637,8 +638,8 @@ bool KZem::SwapFromTmpProject(const char* name, KString* errorText)
                     "   Current saved file will be named " + temporary);
     }
 
-    // If an old version has stored the scene in a folder, the new file replaces this folder too, so delete
-    // it. Keep a folder without a scene, because it belongs to the user.
+    // If an old version of the library has stored the scene in a folder, the new file replaces this folder
+    // too, so delete the folder. Keep a folder without a scene, because it belongs to the user.
     const KString folder = ChangeFileExtension(target, kZemDataExtension);
     if (isReplaced && HoldsProject(folder, "") && !KDirectoryRemove(folder, true)) {
         return fail(KString("Failed at remove the older version of the file ") + folder +

@@ -11,15 +11,16 @@ namespace zemsdk_vq_infra {
 /// at the start, and every `.` and `..`. The result contains `/` as the separator, and can be empty.
 ZEMSDK_API KString KZemMakeSafeName(const char* name);
 
-/// Whether `folder` itself is a symbolic link, or any part of the relative path `name` inside `folder`. If
-/// such a link came with a scene, it could lead to any other folder.
+/// Whether `folder` itself, or any part of the relative path `name` inside `folder`, is a symbolic link.
+/// Don't trust a link that could have come with a scene: it could lead to any file of the user.
 ZEMSDK_API bool KZemLeadsThroughLink(const char* folder, const char* name = "");
 
 /// Returns the folder inside which symbolic links must not be followed when media are written to `folder`.
 ///
 /// If `folder` is the media folder of a scene (`.zmf`) or inside one, the result is the parent of the media
 /// folder. Another user could have replaced the media folder with a link, and this link must not be followed.
-/// Otherwise, the result is `folder` itself. The host has chosen this folder, so it can be a link.
+/// For any other `folder`, the result is `folder` itself. The host has chosen this folder, so it can be a
+/// link.
 ZEMSDK_API std::string KZemGetMediaRoot(const KString& folder);
 
 /// Converts a file name that comes from a scene to a path inside `folder`. Call this function before you

@@ -69,13 +69,14 @@ bool KZemEnginePrivate::BinaryReadSectionHeader()
     // follows, a record has a wrong end position, so the file is damaged.
     if (mEndsInFooter && !hasOwnFooter && !BinaryLeavesOnlyFooter()) return false;
     if (!hasId && !hasSource && !hasTime) {
-        // Each section that this library writes contains some of these records, and ends with a footer. If
-        // all of them are missing, another program has written the section. But if the last section
-        // nevertheless has a footer of this library, the file is damaged.
+        // This library writes at least one of these records to each section. If all of them are missing,
+        // another program has written the section, or the file is damaged. Only the last section is checked
+        // for such damage.
         const bool isLast = size_t(mCurrentSection) + 1 == mSectionPositions.size();
         if (!isLast) return true;
-        // If there are hardly any records but many bytes follow, the section is encrypted. Because the header
-        // doesn't mention the encryption, the header is damaged.
+        // If the section has a footer of this library, the records shouldn't be missing, so the file is
+        // damaged. If there are hardly any records but many other bytes, these bytes are probably encrypted.
+        // The file header is then damaged, because it describes the file as unencrypted.
         return !hasOwnFooter && (mReadList->GetFieldCount() > 1 || BinaryLeavesOnlyFooter());
     }
     char stamp[kZemStampSize];

@@ -16,7 +16,7 @@ namespace zemsdk_vq_infra {
 struct ZEMSDK_API KZemFileContent {
     using KPieceConsumer = std::function<bool(std::string_view piece)>;
 
-    /// Doesn't copy the bytes. They must stay valid as long as the result is used.
+    /// Refers to the bytes without copying them. They must stay valid as long as the result is used.
     static KZemFileContent FromBytes(std::string_view bytes);
     /// Reads the content from an existing file each time `mSend` is called.
     static KZemFileContent FromFile(const KString& path);
@@ -39,7 +39,7 @@ class ZEMSDK_API KZemUnpackedFiles {
 public:
     struct KUnpackedFile {
         KString mPath;
-        /// The path relative to the folder, with `/` as the separator.
+        /// The path relative to the folder that was passed to `Put`, with `/` as the separator.
         KString mName;
         /// Whether `Put` has created the file. False if a file with the same content already existed.
         bool mIsNew = false;
@@ -64,8 +64,8 @@ private:
     EResult Try(const KString& folder, const KString& name, const KZemFileContent& file,
                 const KString& sceneFile, KUnpackedFile& unpacked);
 
-    /// The folders and names of the files that `Put` has returned. The names are in lower case, because names
-    /// that differ only in case lead to the same file on some disks.
+    /// The folders and names of the files that `Put` has returned, so that it never returns a path twice. The
+    /// names are in lower case, because names that differ only in case lead to the same file on some disks.
     std::unordered_set<std::string> mSeen;
     /// The number of subfolders that have been tried for each file name and checksum. This number is added to
     /// the checksum to get the name of the next subfolder.
@@ -77,9 +77,8 @@ private:
 std::string KZemNumberName(const KString& name);
 
 /// Returns a folder for media that can't be stored next to their scene. Creates the folder if necessary. Only
-/// the current user can access it. If possible, the function always returns the same folder for the same
-/// `scene`, which is the path of the scene. The result ends with `/`, or is empty if no folder can be
-/// created.
+/// the current user can access it. `scene` is the path of the scene. If possible, the function always returns
+/// the same folder for the same path. The result ends with `/`, or is empty if no folder can be created.
 ///
 /// The library never deletes the folder, because hosts and saved scenes can use the media in it.
 ZEMSDK_API KString KZemOpenTemporaryMedia(const KString& scene);

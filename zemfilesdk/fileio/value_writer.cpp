@@ -197,7 +197,8 @@ void KZem::FieldWriteR(const void* data, int size)
         engine.WriteText(opening);
         engine.WriteText(text.Buffer());
         engine.WriteText("\"");
-        // Don't break the line after raw bytes, because the next raw bytes start on a new line anyway.
+        // Don't break the line after a raw value, because a raw value that follows starts on a new line
+        // anyway.
         engine.mCurrentColumn += int(opening.size() == 1 ? 1 : 3) + int(text.GetLen()) + 1;
     }
     engine.AddValue(1 + sizeof(uint32_t) + uint64_t(size));

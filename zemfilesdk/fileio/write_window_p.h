@@ -10,7 +10,7 @@
 namespace zemsdk_vq_infra {
 
 /// Buffers the last bytes of a file that is being written, so that they can still be changed in memory. This
-/// is for the headers of records: they contain sizes that are known only when the record is complete. If a
+/// is for the headers of records, which contain sizes that are known only when the record is complete. If a
 /// header is no longer in the buffer, it is changed in the file.
 ///
 /// While a file is attached, other code must not write to the file or change its position. If other code has
@@ -20,8 +20,8 @@ class ZEMSDK_API KZemWriteWindow {
 public:
     /// Starts writing at the current position of the file. Forgets earlier errors.
     void Attach(KChainedFile* file);
-    /// Writes the buffered bytes to the file, and detaches the file. Returns false if any bytes have been
-    /// lost since `Attach`.
+    /// Writes the buffered bytes to the file, and detaches the file. Returns false if any write since
+    /// `Attach` has failed.
     bool Detach();
     bool IsAttached() const { return mFile != nullptr; }
 
@@ -46,8 +46,8 @@ public:
     }
     int64_t GetPosition() const { return mStart + (mNext - mBytes.get()); }
 
-    /// Writes the buffered bytes to the file. The position of the file is then `GetPosition`. Returns false
-    /// if any bytes have been lost since `Attach`.
+    /// Writes the buffered bytes to the file. The position of the file is then after these bytes. Returns
+    /// false if any write since `Attach` has failed.
     bool Flush();
     bool HasFailed() const { return mFailed; }
 
@@ -57,7 +57,8 @@ private:
     void Put(const void* data, uint64_t size);
 
     KChainedFile* mFile = nullptr;
-    /// The file position where the buffered bytes belong. This is also the current position of `mFile`.
+    /// The file position to which the buffered bytes will be written. This is also the current position of
+    /// `mFile`.
     int64_t mStart = 0;
     std::unique_ptr<char[]> mBytes;
     char* mNext = nullptr;
