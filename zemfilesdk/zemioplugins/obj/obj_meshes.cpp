@@ -1,4 +1,4 @@
-// The OBJ reader: from the faces of the groups to nodes and meshes.
+// Creates nodes and meshes for the groups of OBJ files.
 
 #include <climits>
 #include <new>
@@ -30,7 +30,8 @@ std::vector<int> ListAll(size_t count)
     return places;
 }
 
-/// The places in a pool that the corners use, ascending. The corners get their positions in that list.
+/// Returns the indices that the corners have in the member `place`, in ascending order and without
+/// duplicates. Replaces these indices in the corners with their positions in the result.
 template <class Corner>
 std::vector<int> KeepUsed(std::deque<Corner>& corners, int Corner::*place, std::vector<int>& newIndices)
 {
@@ -128,7 +129,7 @@ bool KZemReaderObj::LoadScene(KZemScene& scene)
         node->SetNodeAttribute(mesh);
         if (state.hasTextures) node->SetShadingMode(KZemNode::eLightTextureShading);
         parent->AddChild(node);
-        // The next mesh can have this memory.
+        // Free the memory of the group before the next mesh is created.
         *group = KObjMesh();
     }
     DeleteObjMeshes();
@@ -142,7 +143,7 @@ std::string KZemReaderObj::MakeNodeName(const std::string& group)
     return name.GetCurrentName();
 }
 
-/// Reorders and renumbers the group's corners.
+/// Creates the mesh for a group. Changes the order and the indices of the corners in `objMesh`.
 KZemMesh* KZemReaderObj::CreateZemMeshFromObjMesh(KObjMesh* objMesh, KZemNode* node)
 {
     KZemMesh* mesh = KZemMesh::Create(&mManager, "");
