@@ -12,11 +12,11 @@ namespace {
 /// How far `Find` searches in each direction. This is slightly more than 1e-6, the largest difference between
 /// the coordinates of equal points.
 constexpr double kReach = 1.5e-6;
-/// The number of grid cells per unit of length. Cells are much larger than `kReach`, and whole numbers are at
-/// their centers. So most searches visit only one cell.
+/// The number of grid cells per unit of length. Most searches visit only one cell, because cells are much
+/// larger than `kReach`, and whole numbers are in the center of a cell.
 constexpr double kCellsPerUnit = 32768;
-/// Above this limit, two different `double` values are always further apart than `kReach`. So each value has
-/// its own cell.
+/// Two different coordinates above this limit are always further apart than `kReach`. So each of these values
+/// has its own cell.
 constexpr double kGridLimit = 1e12;
 
 int64_t CellOf(double coordinate)

@@ -14,11 +14,10 @@ struct KFace {
     std::array<int, kMaxCorners> mPoints = {};
 };
 
-/// The points and faces from which a mesh is created. They are in the axes and the winding order of the
-/// scene.
+/// The points and faces from which a mesh is created. They use the axes and the winding order of the scene.
 class KArrays {
 public:
-    /// Append points, but don't change or remove existing ones. Otherwise `Weld` returns wrong results.
+    /// Only append points. If existing points are changed or removed, `Weld` returns wrong results.
     std::vector<KZemVector4> mPoints;
     std::vector<KFace> mFaces;
     bool mHasColor = false;
@@ -31,19 +30,20 @@ public:
 private:
     /// Returns the index of the first point in the grid that is equal to `point`, or `kNone`.
     int Find(const KZemVector4& point) const;
-    /// Updates the grid with the points that were appended since the last call.
+    /// Adds new points to the grid: those that were appended to `mPoints` since the last call.
     void UpdateGrid();
 
     static constexpr int kNone = -1;
 
-    /// A linked list of the points in grid cells with the same hash, sorted by index. `mNext` contains the
+    /// A bucket of the hash table. Its points form a linked list, sorted by index. `mNext` contains the
     /// links.
     struct KBucket {
         int mFirst = kNone;
         int mLast = kNone;
     };
 
-    /// The hash table of the grid. The number of buckets is a power of two.
+    /// The grid, as a hash table: the hash of a cell selects the bucket for its points. The number of buckets
+    /// is a power of two.
     std::vector<KBucket> mBuckets;
     /// For each point in the grid, the index of the next point in the same bucket, or `kNone`.
     std::vector<int> mNext;

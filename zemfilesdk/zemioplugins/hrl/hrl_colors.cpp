@@ -28,13 +28,13 @@ constexpr std::array<double, 3> kNamedColors[kFirstHue - 1] = {
 };
 
 constexpr double kShades[] = {1.0, 0.65, 0.5, 0.3, 0.15};
-/// Limits for the highest channel of a color, in the order of `kShades`. The color gets the first shade whose
-/// limit is below this channel. If there is none, it gets the last shade.
+/// Limits for the highest channel of a color, one for each item in `kShades` except the last. A color gets
+/// the first shade whose limit is below its highest channel, or the last shade if there is none.
 constexpr double kShadeLimits[] = {0.85, 0.6, 0.4, 0.2};
 constexpr double kGreyLimits[] = {0.4, 0.53, 0.66, 0.8, 0.93};
 
-// Limits for the ratio of the lowest to the highest channel. Colors above `kGreyShare` are treated as gray,
-// and those above `kPaleShare` as pale.
+// Limits for the ratio of the lowest to the highest channel. Colors with a ratio above `kGreyShare` are
+// treated as gray, and other colors with a ratio above `kPaleShare` as pale.
 constexpr double kGreyShare = 0.8;
 constexpr double kPaleShare = 0.2;
 

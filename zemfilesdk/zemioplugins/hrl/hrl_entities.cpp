@@ -141,7 +141,7 @@ std::optional<KDrawingReader::KCorners> KDrawingReader::Read3DFace(std::string_v
         if (code >= eY && code < eY + kMaxCorners) mPair.Scan(points[code - eY].y);
         if (code >= eZ && code < eZ + kMaxCorners) mPair.Scan(points[code - eZ].z);
     }
-    // The file has ended within the entity, so some corners could be missing.
+    // Skip the entity if the file ends within it, because corners could be missing.
     if (!mPair.mIsHeld) return std::nullopt;
 
     KCorners corners = {points[2] == points[3] ? 3 : 4, GetEntityColor(color, layer), {}};
@@ -203,7 +203,7 @@ bool KDrawingReader::ReadVertex(KArrays& arrays, int color)
             Report(kBadFace);
         } else if (d != 0 || (a != b && b != c && a != c)) {
             KFace face = {d != 0 ? 4 : 3, color, {}};
-            // Negative numbers mark invisible edges.
+            // Negative indices mark invisible edges. Ignore the sign.
             for (int i = 0; i < face.mSize; ++i) face.mPoints[face.mSize - 1 - i] = Magnitude(numbers[i]) - 1;
             arrays.mFaces.push_back(face);
         }
@@ -222,8 +222,8 @@ bool KDrawingReader::ReadPolyline(std::string_view& layer, GetArrays getArrays)
         if (mPair.mCode == eColor) mPair.Scan(color);
     }
     KArrays& arrays = getArrays();
-    // If the next record isn't a VERTEX, it should be a SEQEND. It is skipped in any case, just as
-    // `ReadVertex` skips the record after the last VERTEX.
+    // If the next record isn't a VERTEX, it ends the POLYLINE. It should be a SEQEND, and is skipped without
+    // a check. `ReadVertex` does the same after the last VERTEX.
     if (!GetRecord() || mPair.Word() != "VERTEX") {
         ReportUnsupported("POLYLINE");
         return false;
@@ -285,7 +285,8 @@ bool KDrawingReader::WalkEntities(Face readFace, Polyline readPolyline, Insert r
 
 bool KDrawingReader::ReadEntities(KZemNode& parent)
 {
-    // Create the name before reading the entity, so that the numbers in the names count skipped entities too.
+    // The names end with consecutive numbers, which also count skipped entities. So create the name before
+    // reading the entity.
     const auto readFace = [&] {
         const std::string name = MakeUnique("3DFACE");
         const auto corners = Read3DFace(mLastLayer);
@@ -438,8 +439,8 @@ void KDrawingReader::BuildInsert(const KInsert& insert, int depth, KZemNode& par
     block->mIsOpen = false;
     if (block->mArrays) CreateMeshFromArrays(*block->mArrays, node);
 
-    // Choose the translation so that the base point is at the insertion point after the block has been scaled
-    // and rotated.
+    // Choose the translation so that the block's base point is at the insertion point after the block has
+    // been scaled and rotated.
     const KZemVector4& scale = insert.mScale;
     const KZemVector4 base(block->mBase.x * scale.x, block->mBase.y * scale.y, block->mBase.z * scale.z);
     const double cos = std::cos(insert.mRotation * kKgeRadians);

@@ -76,7 +76,8 @@ bool KDrawingReader::Read(FILE* file)
     bool isRead = false;
     try {
         isRead = ReadDrawing(file);
-        // Convert the new nodes even after an error, because the scene keeps them.
+        // Convert the new nodes to the handedness of the scene even after an error, because the scene keeps
+        // them.
         KZemMatchHandedness(mScene, firstChild);
     } catch (const std::bad_alloc&) {
         isRead = Fail("Out of memory");
@@ -157,7 +158,7 @@ bool KDrawingReader::ReadSections(KZemNode& parent)
 
 void KDrawingReader::ReadTables()
 {
-    // If a layer has no name or no color in the table, the value of the previous layer applies.
+    // If a layer in the table has no name or no color, it gets that of the previous layer.
     std::string_view name;
     int color = 0;
     while (GetRecord() && mPair.Word() != "ENDSEC") {
@@ -231,7 +232,7 @@ bool KDrawingReader::Fail(const char* reason)
 
 void KDrawingReader::Report(std::string line)
 {
-    // Replace zero bytes, because the message would end there.
+    // Replace zero bytes, because the message would end at the first one.
     std::replace(line.begin(), line.end(), '\0', '?');
     if (mReported.insert(line).second) mMessage += line + '\n';
 }

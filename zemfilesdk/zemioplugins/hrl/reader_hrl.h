@@ -7,8 +7,8 @@
 
 namespace zemsdk_vq_infra {
 
-/// Reads HRL drawings. Creates meshes for the entities 3DFACE and POLYLINE (only polyface meshes), and for
-/// the blocks that INSERT entities place in the drawing. Each color becomes a material.
+/// Reads HRL drawings. Creates meshes for 3DFACE entities, for POLYLINE entities that are polyface meshes,
+/// and for the blocks that INSERT entities place in the drawing. Each color becomes a material.
 ///
 /// Hosts usually use this class through `KZemImporter`. The import options are in the IO settings, at
 /// "Import|AdvOptGrp|Hrl".

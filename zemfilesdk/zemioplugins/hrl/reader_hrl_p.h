@@ -36,14 +36,14 @@ public:
 private:
     enum EDerivation : int { eByLayer = 0, eByEntity = 1, eByBlock = 2 };
 
-    /// A group code and its value, which are on two consecutive lines of the file. If a pair has no code or
-    /// no value, it keeps that of the previous pair.
+    /// A group code and its value, which are on two consecutive lines of the file. If one of the lines is
+    /// empty, the pair has the same code or value as the previous pair.
     struct KPair {
         int mCode = -1;
         /// The value without leading and trailing spaces. Names are the whole value. For keywords and
         /// numbers, only the first word counts.
         std::string_view mValue;
-        /// Whether the next call of `GetLine` returns this pair again, instead of reading another one.
+        /// Whether the next call of `GetLine` keeps this pair instead of reading another one.
         bool mIsHeld = false;
 
         std::string_view Word() const { return KLineScanner(mValue).Word(); }
@@ -81,8 +81,8 @@ private:
         /// POLYLINE.
         std::optional<KArrays> mArrays;
         std::vector<KInsert> mInserts;
-        /// Whether the block is being inserted. An INSERT of this block is then skipped, because the block
-        /// would contain itself.
+        /// Whether the block is currently being inserted. If a nested INSERT names the same block, the block
+        /// contains itself, so this INSERT is skipped.
         bool mIsOpen = false;
     };
 
@@ -103,8 +103,8 @@ private:
 
     /// Reads the next pair into `mPair`. Returns false at the end of the file.
     bool GetLine();
-    /// Reads the next pair of the current record. Returns false at the end of the record or of the file. If
-    /// another record follows, `GetLine` then returns its first pair.
+    /// Reads the next pair of the current record. Returns false at the end of the record or of the file. The
+    /// first pair of the next record isn't lost: the next call of `GetLine` or `GetRecord` finds it.
     bool GetGroup();
     /// Skips all pairs up to the first pair of the next record. Returns false at the end of the file.
     bool GetRecord();
@@ -138,8 +138,8 @@ private:
     bool ReadEntitiesByLayer(KZemNode& parent);
     bool ReadEntitiesAsBlock(KZemNode& parent, const char* name);
 
-    // `Read3DFace` and `ReadPolyline` set `layer` to the layer of the entity. If the entity doesn't name a
-    // layer, `layer` keeps its value and applies to the entity.
+    // `Read3DFace` and `ReadPolyline` set `layer` to the layer of the entity. If the entity names no layer,
+    // `layer` keeps its value, and the entity belongs to that layer.
 
     std::optional<KCorners> Read3DFace(std::string_view& layer);
     void Read3DFaceByLayer(KLayers& layers);

@@ -90,8 +90,8 @@ int GetNodeColor(KZemNode& node)
     return GetMaterialColor(KMaterials(element, KZemListSources<KZemSurfaceMaterial>(node)).Get({}));
 }
 
-/// Whether a mesh can be written for the node. To find this out, the function has to convert NURBS surfaces
-/// and patches.
+/// Whether a mesh can be written for the node. For NURBS surfaces and patches, the only way to find out is to
+/// convert them.
 bool GivesMesh(KZemNode& node)
 {
     return KZemExportMesh::IsGeometryNode(&node) &&
@@ -230,7 +230,8 @@ void KZemWriterHrl::WriteLayerTable(KPairs& out, KZemNode& root)
 {
     out.Text(eStart, "TABLE");
     out.Text(eName, "LAYER");
-    // The maximum number of layers in the table. Nodes without a mesh get no layer.
+    // An upper limit for the number of layers in the table. It includes nodes without a mesh, which get no
+    // layer.
     out.Integer(eFlags, root.GetChildCount(true));
     for (KZemNodeWalk walk(&root); KZemNode* node = walk.Next();) {
         if (node == &root || !GivesMesh(*node)) continue;
@@ -296,7 +297,7 @@ void KZemWriterHrl::WritePolyfaceMesh(KPairs& out, KZemNode& node)
         out.Integer(eFlags, ePointRecord);
     }
 
-    // Drawings have the opposite winding order, and their point indices start at 1.
+    // The winding order in drawings is the opposite of that in meshes, and point indices start at 1.
     const auto endFace = [&](int polygon, const int* corners, int size) {
         out.Fixed(kOrigin);
         out.Integer(eFlags, eFaceRecord);
@@ -306,7 +307,8 @@ void KZemWriterHrl::WritePolyfaceMesh(KPairs& out, KZemNode& node)
         }
     };
     const bool isByPolygon = materials.GetMappingMode() == KZemLayerElement::eByPolygon;
-    // Use the undeformed points to triangulate large polygons, because deformed polygons might not be flat.
+    // Triangulate polygons with more than four corners in their undeformed state, because deformed polygons
+    // might not be flat.
     const KZemMesh* own = KZemCheckedCast<KZemMesh>(node.GetGeometry());
     const KZemMesh& rest = own ? *own : *mesh;
     std::vector<int> points, triangles;

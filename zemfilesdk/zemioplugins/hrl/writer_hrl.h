@@ -7,8 +7,8 @@
 
 namespace zemsdk_vq_infra {
 
-/// Writes the meshes, NURBS surfaces and patches of a scene to an HRL drawing. Each node becomes a polyface
-/// mesh in world space, on its own layer.
+/// Writes the meshes, NURBS surfaces and patches of a scene to an HRL drawing. The geometry of each node
+/// becomes a polyface mesh in world space, on its own layer.
 ///
 /// Hosts usually use this class through `KZemExporter`. The export options are in the IO settings, at
 /// "Export|AdvOptGrp|Hrl".
@@ -20,15 +20,15 @@ public:
 
     using KZemWriter::FileCreate;
 
-    /// Creates the file. Returns false if the folder doesn't exist.
+    /// Creates the file. Returns false if this fails, for example because the folder doesn't exist.
     bool FileCreate(char* fileName) override;
     bool FileClose() override;
     bool IsFileOpen() override;
 
     /// Returns null: the options are in the IO settings (`KZemIOSettings`).
     KZemStreamOptions* GetWriteOptions() override;
-    /// Writes the scene without changing it. The message (`GetMessage`) names geometry that couldn't be
-    /// written.
+    /// Writes the scene without changing it. The message (`GetMessage`) names content that the writer has
+    /// left out, such as vertex colors.
     bool Write(KZemDocument* document, KZemStreamOptions* options) override;
     /// Replaces special characters in names, and makes the names unique. `Write` calls this function, and
     /// restores the names at the end.

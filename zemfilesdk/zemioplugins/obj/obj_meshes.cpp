@@ -30,8 +30,9 @@ std::vector<int> ListAll(size_t count)
     return places;
 }
 
-/// Returns the indices that the corners have in the member `place`, in ascending order and without
-/// duplicates. Replaces these indices in the corners with their positions in the result.
+/// Returns the indices of all vertices or UVs that the corners use, in ascending order. Then changes the
+/// corners, so that their indices refer to the returned list. `place` is the member of a corner that contains
+/// the index.
 template <class Corner>
 std::vector<int> KeepUsed(std::deque<Corner>& corners, int Corner::*place, std::vector<int>& newIndices)
 {
@@ -129,7 +130,7 @@ bool KZemReaderObj::LoadScene(KZemScene& scene)
         node->SetNodeAttribute(mesh);
         if (state.hasTextures) node->SetShadingMode(KZemNode::eLightTextureShading);
         parent->AddChild(node);
-        // Free the memory of the group before the next mesh is created.
+        // Free the memory of the group, so that the next mesh can use it.
         *group = KObjMesh();
     }
     DeleteObjMeshes();

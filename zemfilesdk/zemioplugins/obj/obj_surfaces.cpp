@@ -11,11 +11,12 @@ namespace zemsdk_vq_infra {
 namespace {
 
 constexpr int kSamplesPerSpan = 3;
-/// The number of words before the control points of a surface. They contain the start and the end of u and v.
+/// The number of words in a "surf" line that define the ranges of u and v. The control points come after
+/// these words.
 constexpr int kRangeWords = 4;
 
-/// Appends the numbers in the rest of the line to `knots`. If a word isn't a number, repeats the previous
-/// knot.
+/// Appends the numbers in the rest of the line to `knots`. If a word isn't a number, appends the previous
+/// number of the line again, or 0 if there is none.
 void AppendKnots(KLineScanner& line, std::vector<double>& knots)
 {
     double knot = 0;
@@ -65,7 +66,7 @@ bool KZemReaderObj::ReadSurface(KZemScene& scene, std::string_view rest)
     KObjSurf surface = mState->freeForm;
     if (surface.type == KObjSurf::eNone) return Fail("\"surf\" comes before any \"cstype\"");
     surface.material = mState->material;
-    // Ignore the result: `CreateZemGeometryFromObjSurf` checks whether there are enough control points.
+    // Ignore the result: `CreateZemGeometryFromObjSurf` checks the number of control points.
     ParseObjSurf(&surface, rest);
 
     bool isComplete = false;

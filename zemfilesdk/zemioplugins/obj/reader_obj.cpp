@@ -19,8 +19,8 @@ namespace {
 
 constexpr size_t kMaxKeywordLength = 20;
 constexpr const char* kNotSupported = "Object not supported : ";
-/// Number of values in a vertex line with a color ("v x y z r g b"). If a line has fewer or more values, the
-/// fourth one is the weight of the vertex.
+/// The number of values in a vertex line with a color but without a weight ("v x y z r g b"). In other lines,
+/// a fourth value is the weight of the vertex.
 constexpr int kNumbersWithColor = 6;
 
 std::string MakeGroupName(std::string_view rest)
@@ -87,8 +87,8 @@ bool KZemReaderObj::Read(KZemDocument* document, KZemStreamOptions*)
             isRead = false;
         }
         CloseMtlLibrary();
-        // Don't split the file into two meshes if it has only one object ("o"), and other faces or surfaces
-        // come before this object.
+        // A single object ("o") counts as the whole file. If faces or surfaces come before it, join them with
+        // the object instead of creating two meshes.
         const auto& groups = mState->groups;
         const auto& surfaces = mState->surfaces;
         const bool hasRest = (!groups.empty() && groups.front().name == kDefaultGroup) ||
@@ -98,8 +98,8 @@ bool KZemReaderObj::Read(KZemDocument* document, KZemStreamOptions*)
             surface.node->SetInitialName(MakeNodeName(surface.group).c_str());
         // After an error, create meshes for the faces that were read before the error.
         if (isRead || !mState->groups.empty()) isRead = LoadScene(*scene) && isRead;
-        // `ConnectTexturesToMaterials` returns false if the scene has a NURBS surface. This is no error: the
-        // textures of surfaces remain in their layers.
+        // Ignore the result: `ConnectTexturesToMaterials` returns false if the scene has a NURBS surface,
+        // because it leaves the textures of surfaces in their layers. This is no error.
         KZemMaterialConverter(mManager).ConnectTexturesToMaterials(*scene, firstNewId);
         KZemMatchHandedness(*scene, firstChild);
     } catch (const std::bad_alloc&) {
@@ -238,7 +238,7 @@ void KZemReaderObj::ReadFace(std::string_view rest)
 }
 
 /// Appends the corners of a face to `objMesh`, except those whose vertex doesn't exist. Returns false if the
-/// face is invalid. Some of its corners might have been appended in this case.
+/// face is invalid. `objMesh` can then contain some of its corners, which the caller has to remove.
 bool KZemReaderObj::ParseObjFace(KObjMesh& objMesh, std::string_view rest)
 {
     KState& state = *mState;

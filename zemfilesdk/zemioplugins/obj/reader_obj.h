@@ -18,17 +18,17 @@ class KZemTexture;
 
 /// Reads OBJ files and their material libraries.
 ///
-/// Each group ("g") becomes a node with a mesh. In a file without groups, each object ("o") does. Each
-/// rational B-spline surface becomes a node with a `KZemNurb`.
+/// Each group ("g") becomes a node with a mesh. In a file without groups, each object ("o") becomes such a
+/// node. Each rational B-spline surface becomes a node with a `KZemNurb`.
 ///
-/// If the result is a single mesh without any surfaces, the mesh has all vertices and UVs of the file, in
+/// If the file contains only one mesh and no surfaces, the mesh has all vertices and UVs of the file, in
 /// their order. Otherwise each mesh has only the vertices and UVs that its faces use. Faces without a
 /// material have the material index -1, and corners without a UV have the UV index -1.
 ///
 /// The message (`GetMessage`) names unsupported content that the reader has skipped, such as vertex colors.
 ///
-/// The import option "Import|AdvOptGrp|FileFormat|Obj|ReferenceNode" is on by default. It makes the nodes of
-/// all meshes children of a new node, which is named after the file.
+/// The import option "Import|AdvOptGrp|FileFormat|Obj|ReferenceNode" is on by default. It adds a node that is
+/// named after the file, and makes the nodes of all meshes its children.
 class ZEMSDK_API KZemReaderObj : public KZemReader {
 public:
     KZemReaderObj(KZemSdkManager& manager, int pluginID);
@@ -68,12 +68,12 @@ private:
     void ReadFace(std::string_view rest);
     bool ParseObjFace(KObjMesh& objMesh, std::string_view rest);
     static bool ParseVertexGroup(KIndexGroup& group, std::string_view word);
-    /// Converts an index from the file to a zero-based index. In the file, 1 is the first item, and -1 is the
-    /// last of the `count` items that have been read so far. Returns -1 if the item doesn't exist.
+    /// Converts an index from the file to a zero-based index. In the file, 1 means the first item, and -1
+    /// means the last of the `count` items that have been read so far. Returns -1 if there is no such item.
     static int ConvertIndex(int index, int count);
     bool LoadScene(KZemScene& scene);
-    /// Moves all faces and surfaces that have been read to the group "default". Called if the objects ("o")
-    /// of the file shouldn't become separate meshes.
+    /// Replaces all groups with a single one, "default", which gets their faces and surfaces. Called if the
+    /// objects ("o") of the file shouldn't become separate meshes.
     void JoinObjects();
     std::string MakeNodeName(const std::string& group);
     KZemMesh* CreateZemMeshFromObjMesh(KObjMesh* objMesh, KZemNode* node);

@@ -17,9 +17,9 @@ namespace zemsdk_vq_infra {
 
 constexpr const char* kDefaultGroup = "default";
 
-/// The vertex (`v`), UV (`vt`) and normal (`vn`) of a corner. `ParseVertexGroup` stores the indices from the
-/// file, with 0 for a missing value. `ParseObjFace` converts them to zero-based indices in the lists of
-/// `KState`, with -1 for a missing value.
+/// The indices of the vertex (`v`), UV (`vt`) and normal (`vn`) of a corner. `ParseVertexGroup` sets them to
+/// the indices in the file, where 0 means none. `ParseObjFace` replaces them with zero-based indices in
+/// `KState::vertices`, `uvs` and `normals`, where -1 means none.
 struct KZemReaderObj::KIndexGroup {
     int v = 0;
     int vt = 0;
@@ -55,7 +55,7 @@ struct KZemReaderObj::KObjMesh {
     void SortBySmoothingGroup();
     void Append(const KObjMesh& other);
 
-    /// The first spelling of the name in the file. Group names are case-insensitive.
+    /// The name of the group, as spelled when it first occurs in the file. Group names are case-insensitive.
     std::string name;
     std::vector<KRun> runs;
     std::deque<KObjFace> faces;
@@ -70,8 +70,8 @@ struct KZemReaderObj::KObjSurf {
     int degreeU = 0;
     int degreeV = 0;
     KObjMaterial* material = nullptr;
-    /// The grid of control points, as indices in `KState::vertices`. The rows in the u direction are stored
-    /// one after the other.
+    /// The indices of the control points in `KState::vertices`. They form a grid that is stored row by row.
+    /// Along each row, u increases.
     std::vector<int> vertices;
     std::vector<double> knotsU;
     std::vector<double> knotsV;
@@ -101,9 +101,9 @@ struct KZemReaderObj::KState {
     std::string joinedLine;
     std::string message;
     std::unordered_set<std::string> reported;
-    /// Whether the message text already mentions vertex colors.
+    /// Whether `message` already mentions vertex colors.
     bool hasVertexColors = false;
-    /// Whether the message text already mentions faces that refer to missing vertices, UVs or normals.
+    /// Whether `message` already mentions faces that refer to missing vertices, UVs or normals.
     bool hasMissingReferences = false;
     KNumberRenamingStrategy nodeNames;
 
@@ -120,8 +120,8 @@ struct KZemReaderObj::KState {
 
     std::deque<KObjMesh> groups;
     std::unordered_map<std::string, KObjMesh*> groupsByKey;
-    /// The nodes of surfaces. They get their names when the whole file has been read, because `JoinObjects`
-    /// can change their groups until then.
+    /// The nodes of surfaces. They are named after their groups, but only when the whole file has been read:
+    /// `JoinObjects` can change the groups until then.
     std::vector<KSurfaceNode> surfaces;
     /// Whether each mesh gets only the vertices and UVs that its faces use, instead of all vertices and UVs
     /// of the file.
@@ -138,26 +138,26 @@ struct KZemReaderObj::KState {
     /// first one in the libraries counts.
     std::unordered_map<std::string, std::string> definitionsByWord;
     std::unordered_map<std::string, KObjMaterial> materials;
-    /// The materials that "usemtl" lines have selected. Maps the key of a name (`MakeKey`) to the first name
-    /// with this key.
+    /// The names of the materials that "usemtl" lines have selected so far. Maps each name in lower case
+    /// (`MakeKey`) to its first spelling.
     std::unordered_map<std::string, std::string> usedNames;
     bool isLibraryInUse = false;
     bool hasTextures = false;
 
-    // Values that a statement changes for all statements after it.
+    // State that applies to the following statements, such as the current group and material.
 
     std::string groupName = kDefaultGroup;
-    /// The group `groupName`. Null if no face has been read since the last "g" or "o" line.
+    /// The group that gets the next face. Null if no face has been read since `groupName` was set. `ReadFace`
+    /// then finds or creates the group.
     KObjMesh* group = nullptr;
     /// Whether a "g" line has been read. If so, "o" lines are ignored. Otherwise each "o" line starts a
     /// group.
     bool hasGroups = false;
-    /// The names of all objects ("o"), as returned by `MakeKey`.
+    /// The names of the objects ("o") that have been read, in lower case (`MakeKey`).
     std::unordered_set<std::string> objects;
     int smoothingGroup = 0;
     KObjMaterial* material = nullptr;
-    /// The type and the degrees for the following surfaces ("cstype" and "deg"). The other members aren't
-    /// used.
+    /// The type ("cstype") and the degrees ("deg") of the following surfaces. The other members aren't used.
     KObjSurf freeForm;
 };
 

@@ -30,8 +30,8 @@ namespace {
 
 using KElement = KZemLayerElement;
 
-/// Indices of vertices, UVs or normals in the OBJ file, for each control point or for each corner. The first
-/// index is 1, and `kNoLine` means that there is none.
+/// The index of a vertex, UV or normal in the OBJ file, for each control point or for each corner. Indices
+/// start at 1. `kNoLine` means that the control point or corner has none.
 using KLineNumbers = std::vector<int64_t>;
 constexpr int64_t kNoLine = 0;
 
@@ -63,8 +63,8 @@ public:
             mUVSets.emplace_back(uvs);
             setNames.push_back(uvs->GetName());
         }
-        // Ignore textures in the materials of NURBS surfaces and patches: they don't fit the UVs of the
-        // triangles that are written.
+        // Ignore the textures in the materials of NURBS surfaces and patches. These textures don't fit the
+        // UVs of the triangles that are written.
         const bool wearsTextures = node.GetGeometry()->GetAttributeType() == KZemNodeAttribute::eMesh;
         for (KZemSurfaceMaterial* material : mMaterials.GetValues()) {
             KAppearance appearance{material};
@@ -149,9 +149,9 @@ KLineNumbers WritePoints(KZemWriterObjPrivate& state, const KZemXMatrix& place)
     return numbers;
 }
 
-/// Writes the UVs, and returns the index of the UV for each corner. The file can't contain the scaling,
-/// rotation and translation of a texture, so they are applied to the UVs. If textures with different
-/// transforms use the same UV, it is written once for each transform.
+/// Writes the UVs, and returns the index of the UV for each corner. The material library doesn't contain the
+/// scaling, rotation and translation of textures, so they are applied to the UVs. If textures with different
+/// transforms use the same UV, the UV is written once for each transform.
 KLineNumbers WriteUVs(KZemWriterObjPrivate& state, const KAppearances& appearances)
 {
     const auto& sets = appearances.GetUVSets();
@@ -190,7 +190,7 @@ KLineNumbers WriteUVs(KZemWriterObjPrivate& state, const KAppearances& appearanc
 }
 
 /// Writes the normals, and returns the index of the normal for each corner. `points` is the result of
-/// `WritePoints`. Points that aren't in the file need no normals.
+/// `WritePoints`. Control points that aren't in the file need no normals.
 KLineNumbers WriteNormals(KZemWriterObjPrivate& state, const KZemXMatrix& place, const KLineNumbers& points)
 {
     const KZemCornerValues<KZemVector4> normals = state.mMesh->ReadNormals();
@@ -225,8 +225,8 @@ KLineNumbers WriteNormals(KZemWriterObjPrivate& state, const KZemXMatrix& place,
     });
 }
 
-/// Whether the polygon can be written as a face. This isn't possible if it has no corners, or if a control
-/// point doesn't exist: the index could then belong to a point of another group.
+/// Whether the polygon can be written as a face: it needs at least one corner, and all of its control points
+/// have to exist. The index of a missing control point could belong to a point of another group.
 bool IsFace(const KZemMesh& mesh, const KZemMesh::KPolygon& polygon)
 {
     const int* points = mesh.GetPolygonVertices() + polygon.mStart;
@@ -239,7 +239,7 @@ void WriteFace(KZemWriterObjPrivate& state, const KZemMesh::KPolygon& polygon, c
                const KLineNumbers& uvs, const KLineNumbers& normals)
 {
     const int start = polygon.mStart, end = start + polygon.mSize;
-    // The format requires that all corners of a face have a UV, or none of them. The same rule applies to
+    // In an OBJ file, either all corners of a face have a UV, or none of them. The same rule applies to
     // normals.
     const auto hasAll = [&](const KLineNumbers& numbers) {
         return !numbers.empty() && std::count(numbers.begin() + start, numbers.begin() + end, kNoLine) == 0;
@@ -385,7 +385,8 @@ bool KZemWriterObj::WriteScene(KZemScene& scene)
         GetError().SetLastErrorID(eOutOfDiskSpace);
         return false;
     }
-    // The OBJ file is useful even without the library, so the export fails only if the disk is full.
+    // Ignore the result, because the OBJ file is useful even without the library. The export fails only if
+    // the disk is full.
     if (state.mUsesMaterials) StoreLibrary();
     return GetLastErrorID() != eOutOfDiskSpace;
 }
@@ -424,8 +425,8 @@ bool KZemWriterObj::CheckMaterials(KZemNode* node)
     for (const KZemTexture* texture : textures) {
         if (!texture) continue;
         state.mUsesMaterials = true;
-        // If the texture file is in the folder of the OBJ file, reserve its name. Otherwise a texture with
-        // the same name from another folder could get this name.
+        // If the texture file is already in the folder of the OBJ file, reserve its name. Otherwise the copy
+        // of a texture from another folder could get this name.
         const KString path = KZemFindTextureFile(*texture);
         if (platform::IsSameFile(path.Buffer(), state.GetPathBeside(ExtractFileName(path).Buffer())))
             state.GetTextureName(path);

@@ -12,13 +12,13 @@ class KZemSurfaceMaterial;
 class KZemTexture;
 struct KZemWriterObjPrivate;
 
-/// Writes the meshes, NURBS surfaces and patches of a scene to an OBJ file. Each node becomes a group, whose
-/// points are in world space.
+/// Writes the meshes, NURBS surfaces and patches of a scene to an OBJ file. The geometry of each node becomes
+/// a group with points in world space.
 ///
 /// If the scene has materials or textures, the writer also creates a material library, and copies the diffuse
 /// textures to the folder of the OBJ file.
 ///
-/// The message (`GetMessage`) names content that is lost, such as vertex colors.
+/// The message (`GetMessage`) names content that the writer has left out, such as vertex colors.
 class ZEMSDK_API KZemWriterObj : public KZemBakingWriter {
 public:
     /// `exporter` is the exporter that uses this writer, or null. If there is one, the material library is
@@ -34,10 +34,11 @@ public:
 
     /// Returns null: the options are in the IO settings (`KZemIOSettings`).
     KZemStreamOptions* GetWriteOptions() override;
-    /// Writes the scene without changing it. Returns false if the disk is full. An existing material library
-    /// then keeps its content.
+    /// Writes the scene without changing it. Returns false if the OBJ file or its material library can't be
+    /// written completely, for example because the disk is full. An existing material library then keeps its
+    /// content.
     ///
-    /// If only the material library can't be created, for example because it is write-protected, the function
+    /// If the material library can't even be created, for example because it is write-protected, the function
     /// returns true. It then records the error `eEmbeddedOutOfSpace` and adds the reason to the message.
     bool Write(KZemDocument* document, KZemStreamOptions* options) override;
     /// Replaces special characters in names, and makes the names unique. `Write` calls this function, and
@@ -61,7 +62,7 @@ public:
     bool TriangulateGeometry(KZemNode* node);
     void WriteNode(KZemNode* node, bool recursive);
 
-    // Steps of `Write` for the material library. It is kept in memory until the OBJ file is complete.
+    // Steps of `Write` for the material library, which is kept in memory until the OBJ file is complete.
 
     /// Starts a new material library. Returns false if no OBJ file is open.
     bool InitMtlLib();
@@ -80,8 +81,8 @@ public:
 private:
     bool WriteScene(KZemScene& scene);
     void WriteGroup(KZemNode& node);
-    /// Selects the material and the texture for the following faces in the file. Adds them to the library if
-    /// they are new.
+    /// Selects the material and the texture for the following faces in the file. If this combination is new,
+    /// adds it to the material library.
     void UseMaterial(KZemSurfaceMaterial* material, KZemTexture* texture);
     bool StoreLibrary();
 

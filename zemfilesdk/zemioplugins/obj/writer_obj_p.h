@@ -52,11 +52,11 @@ struct KZemObjLibrary {
     /// `wanted` followed by a number.
     std::string ReserveName(const std::string& wanted);
 
-    /// The file name without the folder. Empty until `InitMtlLib` starts the library.
+    /// The file name of the library, without the folder. Empty until `InitMtlLib` starts the library.
     std::string mName;
     KZemObjText mText;
-    /// Each combination of material and texture has an entry in the library. `mBlocks` contains the index of
-    /// the entry, and `mBlockNames` the name at this index.
+    /// Each combination of material and texture has an entry in the library. `mBlocks` maps the combination
+    /// to the index of its entry, and `mBlockNames` contains the names of the entries.
     std::unordered_map<KPair, int, KPairHash> mBlocks;
     std::vector<std::string> mBlockNames;
     KNumberRenamingStrategy mUniquifier;
@@ -68,12 +68,12 @@ struct KZemWriterObjPrivate {
     /// Returns the path of the file `name` in the folder of the OBJ file.
     std::string GetPathBeside(const std::string& name) const { return KZemGetPathBeside(mFileName, name); }
 
-    /// Returns the name for the copy of a texture file in the folder of the OBJ file. Creates the copy if
-    /// necessary, so that no other texture gets the same name.
+    /// Returns the name that the copy of a texture file has in the folder of the OBJ file. Creates the copy
+    /// if it doesn't exist yet, so that no other texture gets the same name.
     const std::string& GetTextureName(const char* path);
 
-    /// Writes the text to the file if there are at least `enough` bytes. If writing fails, the error flag of
-    /// `mFile` is set.
+    /// Writes `mText` to the file and clears it, but only if it has at least `enough` bytes. If writing
+    /// fails, the error flag of `mFile` is set.
     void FlushText(size_t enough = 1 << 16);
 
     KZemExporter* mExporter = nullptr;
@@ -88,8 +88,8 @@ struct KZemWriterObjPrivate {
     /// Returns the name of the node. If the node has no name, returns a unique one such as "default1",
     /// because programs that read the file would merge all groups without a name.
     std::string GetGroupName(const KZemNode& node);
-    /// The names of all groups. They are in lower case, because programs that read the file can ignore the
-    /// case.
+    /// The names of all nodes, and those that `GetGroupName` has created. They are in lower case, because
+    /// programs that read the file might treat names that differ only in case as equal.
     std::unordered_set<std::string> mGroupNames;
 
     // Indices of the next vertex, UV and normal. They increase over the whole file, and aren't reset for each
