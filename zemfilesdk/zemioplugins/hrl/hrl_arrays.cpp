@@ -9,11 +9,14 @@ namespace zemsdk_vq_infra::hrl {
 
 namespace {
 
-/// A little more than equal points may lie apart.
+/// How far `Find` searches in each direction. This is slightly more than 1e-6, the largest difference between
+/// the coordinates of equal points.
 constexpr double kReach = 1.5e-6;
-/// Cells are wide against the reach, and whole numbers lie in their middles: most searches see one cell.
+/// The number of grid cells per unit of length. Most searches visit only one cell, because cells are much
+/// larger than `kReach`, and whole numbers are in the center of a cell.
 constexpr double kCellsPerUnit = 32768;
-/// Beyond this no two numbers are within reach of each other, and each is a cell of its own.
+/// Two different coordinates above this limit are always further apart than `kReach`. So each of these values
+/// has its own cell.
 constexpr double kGridLimit = 1e12;
 
 int64_t CellOf(double coordinate)
@@ -34,7 +37,7 @@ uint64_t Hash(int64_t x, int64_t y, int64_t z)
     return hash;
 }
 
-/// Other points equal nothing, not even themselves.
+/// Whether all coordinates are finite. Otherwise the point isn't equal to any point, not even to itself.
 bool IsFinite(const KZemVector4& point)
 {
     return std::isfinite(point.x) && std::isfinite(point.y) && std::isfinite(point.z);

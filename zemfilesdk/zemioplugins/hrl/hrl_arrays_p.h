@@ -14,35 +14,38 @@ struct KFace {
     std::array<int, kMaxCorners> mPoints = {};
 };
 
-/// What is gathered for one mesh, in the scene's axes and winding.
+/// The points and faces from which a mesh is created. They use the axes and the winding order of the scene.
 class KArrays {
 public:
-    /// Only ever appended to.
+    /// Only append points. If existing points are changed or removed, `Weld` returns wrong results.
     std::vector<KZemVector4> mPoints;
     std::vector<KFace> mFaces;
     bool mHasColor = false;
 
     int Append(const KZemVector4& point);
-    /// The first point that equals this one, which is appended when there is none.
+    /// Returns the index of the first point that is equal to `point`. If there is none, appends `point` and
+    /// returns its index.
     int Weld(const KZemVector4& point);
 
 private:
-    /// Among the points in the grid; `kNone` when there is none.
+    /// Returns the index of the first point in the grid that is equal to `point`, or `kNone`.
     int Find(const KZemVector4& point) const;
-    /// Takes in the points that were appended since the last welding.
+    /// Adds new points to the grid: those that were appended to `mPoints` since the last call.
     void UpdateGrid();
 
     static constexpr int kNone = -1;
 
-    /// The points whose cells hash alike, chained in ascending order.
+    /// A bucket of the hash table. Its points form a linked list, sorted by index. `mNext` contains the
+    /// links.
     struct KBucket {
         int mFirst = kNone;
         int mLast = kNone;
     };
 
-    /// As many as a power of two.
+    /// The grid, as a hash table: the hash of a cell selects the bucket for its points. The number of buckets
+    /// is a power of two.
     std::vector<KBucket> mBuckets;
-    /// For each point in the grid the next one of its bucket.
+    /// For each point in the grid, the index of the next point in the same bucket, or `kNone`.
     std::vector<int> mNext;
 };
 

@@ -7,7 +7,8 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-// Indices come in three runs: named colours, then 24 hues in 5 shades, each full and pale, then greys.
+// The color indices 1 to 9 are basic colors, and 250 to 255 are grays. The indices between them belong to 24
+// hues. Each hue has 5 levels of brightness, and a saturated and a pale color for each level.
 constexpr int kFirstHue = 10;
 constexpr int kFirstGrey = 250;
 constexpr int kIndicesPerHue = 10;
@@ -27,16 +28,20 @@ constexpr std::array<double, 3> kNamedColors[kFirstHue - 1] = {
 };
 
 constexpr double kShades[] = {1.0, 0.65, 0.5, 0.3, 0.15};
-/// A shade serves the colours whose highest channel lies above its limit; the last one serves the rest.
+/// Limits for the highest channel of a color, one for each item in `kShades` except the last. A color gets
+/// the first shade whose limit is below its highest channel, or the last shade if there is none.
 constexpr double kShadeLimits[] = {0.85, 0.6, 0.4, 0.2};
 constexpr double kGreyLimits[] = {0.4, 0.53, 0.66, 0.8, 0.93};
 
-// The share that the lowest channel has of the highest, above which a colour is grey, or pale.
+// Limits for the ratio of the lowest to the highest channel. Colors with a ratio above `kGreyShare` are
+// treated as gray, and other colors with a ratio above `kPaleShare` as pale.
 constexpr double kGreyShare = 0.8;
 constexpr double kPaleShare = 0.2;
 
 // clang-format off
-/// By the highest and the middle channel, from where the two are alike to where the highest stands alone.
+/// The first color index of each hue: `kHues[highest][middle][column]`. `highest` and `middle` are the
+/// channels with the highest and the middle value (0 is red). In column 0, the two values are almost equal.
+/// In the last column, the middle value is almost as low as the lowest one.
 constexpr int kHues[3][3][5] = {
     {{},                        { 50,  40,  30,  20,  10}, {210, 220, 230, 240,  10}},
     {{ 50,  60,  70,  80,  90}, {},                        {130, 120, 110, 100,  90}},

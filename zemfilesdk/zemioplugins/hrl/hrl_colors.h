@@ -5,7 +5,7 @@
 
 namespace zemsdk_vq_infra {
 
-/// The colours of a drawing have the indices from 1 to this.
+/// The last color index in HRL drawings. The first one is 1.
 inline constexpr int kHrlLastColor = 255;
 
 constexpr bool KIsHrlColor(int index)
@@ -13,10 +13,11 @@ constexpr bool KIsHrlColor(int index)
     return index >= 1 && index <= kHrlLastColor;
 }
 
-/// Red, green and blue from 0 to 1. An index that is no colour leaves `color` as it is.
+/// Sets `color` to the red, green and blue values of a color index. The values are from 0 to 1. Does nothing
+/// if the index is invalid.
 ZEMSDK_API void TranslateColor(int index, zemVectorTemplate3<double>& color);
 
-/// The index of a colour of the drawing that looks like the given one.
+/// Returns the index of a color that is similar to `color`.
 ZEMSDK_API int GetACIFromColor(const zemVectorTemplate3<double>& color);
 
 }  // namespace zemsdk_vq_infra

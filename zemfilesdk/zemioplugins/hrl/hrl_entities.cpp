@@ -1,4 +1,4 @@
-// The entities and blocks of an HRL drawing, and the nodes and meshes that they become.
+// Reads the entities and blocks of HRL drawings, and creates nodes and meshes for them.
 
 #include <algorithm>
 #include <climits>
@@ -17,7 +17,8 @@ namespace zemsdk_vq_infra::hrl {
 namespace {
 
 constexpr int kMaxBlockDepth = 100;
-/// Thirty blocks that each insert the next one twice would make a billion nodes.
+/// Limits the number of nodes. Without a limit, 30 blocks that each insert the next one twice would create a
+/// billion nodes.
 constexpr int kMaxNestedInserts = 1'000'000;
 constexpr int kNoMaterial = -1;
 constexpr const char* kBadFace = "Unable to read a face of a POLYLINE";
@@ -47,7 +48,7 @@ std::string Quoted(std::string_view name)
 
 }  // namespace
 
-// Meshes.
+// Nodes, materials and meshes.
 
 std::string KDrawingReader::MakeUnique(std::string_view name)
 {
@@ -59,7 +60,7 @@ std::string KDrawingReader::MakeUnique(std::string_view name)
 KZemNode& KDrawingReader::AddNode(const std::string& name, KZemNode& parent)
 {
     KZemNode& node = Create<KZemNode>(mScene, name);
-    // A block is stretched with all that stands in it.
+    // With this mode, scaling a block also stretches the rotated blocks inside it.
     node.SetTransformationInheritType(eInheritRSrs);
     parent.AddChild(&node);
     return node;
@@ -106,7 +107,7 @@ void KDrawingReader::CreateMeshFromArrays(const KArrays& arrays, KZemNode& node)
 {
     bool hasBadColor = false;
     CreateMesh(arrays, node, [&](int color) {
-        // 0 is that of a drawing without colours.
+        // 0 isn't a bad color. It means that neither the face nor its layer has a color.
         hasBadColor = hasBadColor || color != 0;
         return kNoMaterial;
     });
@@ -125,7 +126,7 @@ KArrays& KDrawingReader::AddLayer(std::string_view name, KLayers& layers)
     return entry->second.mArrays;
 }
 
-// 3DFACE.
+// 3DFACE entities.
 
 std::optional<KDrawingReader::KCorners> KDrawingReader::Read3DFace(std::string_view& layer)
 {
@@ -140,7 +141,7 @@ std::optional<KDrawingReader::KCorners> KDrawingReader::Read3DFace(std::string_v
         if (code >= eY && code < eY + kMaxCorners) mPair.Scan(points[code - eY].y);
         if (code >= eZ && code < eZ + kMaxCorners) mPair.Scan(points[code - eZ].z);
     }
-    // The end of the file may have cut off corners.
+    // Skip the entity if the file ends within it, because corners could be missing.
     if (!mPair.mIsHeld) return std::nullopt;
 
     KCorners corners = {points[2] == points[3] ? 3 : 4, GetEntityColor(color, layer), {}};
@@ -174,7 +175,7 @@ void KDrawingReader::Read3DFaceToArrays(std::optional<KArrays>& arrays)
     if (const auto corners = Read3DFace(layer)) AddFace(*corners, *arrays, mWeldVertices);
 }
 
-// POLYLINE.
+// POLYLINE entities.
 
 bool KDrawingReader::ReadVertex(KArrays& arrays, int color)
 {
@@ -202,7 +203,7 @@ bool KDrawingReader::ReadVertex(KArrays& arrays, int color)
             Report(kBadFace);
         } else if (d != 0 || (a != b && b != c && a != c)) {
             KFace face = {d != 0 ? 4 : 3, color, {}};
-            // A sign marks an invisible edge.
+            // Negative indices mark invisible edges. Ignore the sign.
             for (int i = 0; i < face.mSize; ++i) face.mPoints[face.mSize - 1 - i] = Magnitude(numbers[i]) - 1;
             arrays.mFaces.push_back(face);
         }
@@ -221,7 +222,8 @@ bool KDrawingReader::ReadPolyline(std::string_view& layer, GetArrays getArrays)
         if (mPair.mCode == eColor) mPair.Scan(color);
     }
     KArrays& arrays = getArrays();
-    // The record behind the header or the last VERTEX is taken for the SEQEND, whatever it is.
+    // If the next record isn't a VERTEX, it ends the POLYLINE. It should be a SEQEND, and is skipped without
+    // a check. `ReadVertex` does the same after the last VERTEX.
     if (!GetRecord() || mPair.Word() != "VERTEX") {
         ReportUnsupported("POLYLINE");
         return false;
@@ -233,7 +235,7 @@ bool KDrawingReader::ReadPolyline(std::string_view& layer, GetArrays getArrays)
     while (ReadVertex(arrays, color)) {
     }
 
-    // Faces may stand before their points, so only now is it known which have them all.
+    // Faces can come before their points in the file, so check the point indices of the faces only now.
     const int pointCount = int(arrays.mPoints.size()) - base;
     size_t kept = firstFace;
     for (size_t i = firstFace; i < arrays.mFaces.size(); ++i) {
@@ -260,7 +262,7 @@ bool KDrawingReader::ReadPolylineToArrays(std::optional<KArrays>& arrays)
     return ReadPolyline(layer, [&]() -> KArrays& { return arrays ? *arrays : arrays.emplace(); });
 }
 
-// The entities of a section or a block.
+// All entities of a section or a block.
 
 template <class Face, class Polyline, class Insert>
 bool KDrawingReader::WalkEntities(Face readFace, Polyline readPolyline, Insert readInsert)
@@ -283,7 +285,8 @@ bool KDrawingReader::WalkEntities(Face readFace, Polyline readPolyline, Insert r
 
 bool KDrawingReader::ReadEntities(KZemNode& parent)
 {
-    // An entity that is dropped uses up its number.
+    // The names end with consecutive numbers, which also count skipped entities. So create the name before
+    // reading the entity.
     const auto readFace = [&] {
         const std::string name = MakeUnique("3DFACE");
         const auto corners = Read3DFace(mLastLayer);
@@ -305,7 +308,7 @@ bool KDrawingReader::ReadEntities(KZemNode& parent)
 bool KDrawingReader::ReadEntitiesByLayer(KZemNode& parent)
 {
     KLayers layers;
-    // What came before a failure stays.
+    // If this fails, continue anyway, so that the scene gets the entities that were read before the error.
     const bool isRead = WalkEntities([&] { Read3DFaceByLayer(layers); }, [&] { ReadPolylineByLayer(layers); },
                                      [&] { return ReadInsert(parent); });
 
@@ -331,7 +334,7 @@ bool KDrawingReader::ReadEntitiesAsBlock(KZemNode& parent, const char* name)
     return isRead;
 }
 
-// INSERT.
+// INSERT entities.
 
 KDrawingReader::KInsert KDrawingReader::ParseInsert()
 {
@@ -436,7 +439,8 @@ void KDrawingReader::BuildInsert(const KInsert& insert, int depth, KZemNode& par
     block->mIsOpen = false;
     if (block->mArrays) CreateMeshFromArrays(*block->mArrays, node);
 
-    // The base point, scaled and turned with the block, lands on the insertion point.
+    // Choose the translation so that the block's base point is at the insertion point after the block has
+    // been scaled and rotated.
     const KZemVector4& scale = insert.mScale;
     const KZemVector4 base(block->mBase.x * scale.x, block->mBase.y * scale.y, block->mBase.z * scale.z);
     const double cos = std::cos(insert.mRotation * kKgeRadians);

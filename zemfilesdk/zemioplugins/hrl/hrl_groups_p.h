@@ -2,9 +2,10 @@
 
 namespace zemsdk_vq_infra::hrl {
 
-/// The code in the first line of a pair, which tells what the value in the second one means.
+/// Group codes, which define the meaning of values. In the file, each value has its code on the line before
+/// it.
 enum EGroup : int {
-    /// Begins a section, a table, an entry or an entity, and ends the one before.
+    /// Starts a record, such as a section, a table or an entity.
     eStart = 0,
     eText = 1,
     eName = 2,
@@ -12,7 +13,8 @@ enum EGroup : int {
     eLineType = 6,
     eLayer = 8,
     eVariable = 9,
-    /// Of the first point; further points take the following codes.
+    /// `eX`, `eY` and `eZ` are the codes for the first point of an entity. For each further point, the codes
+    /// increase by 1.
     eX = 10,
     eY = 20,
     eZ = 30,
@@ -24,25 +26,26 @@ enum EGroup : int {
     eColor = 62,
     eVerticesFollow = 66,
     eFlags = 70,
-    /// In a face record, followed by the codes of the other corners.
+    /// The first corner of a face record. For each further corner, the code increases by 1.
     eFirstCorner = 71,
-    // In a POLYLINE.
+    // `ePointCount` and `eFaceCount` are used in a POLYLINE.
     ePointCount = 71,
     eFaceCount = 72,
-    // In a line type.
+    // `eAlignment` and `eDashCount` are used in a line type.
     eAlignment = 72,
     eDashCount = 73,
     eComment = 999,
 };
 
-/// The flags of a POLYLINE and of its VERTEX records.
+/// Values for `eFlags`. `ePolyface` marks a POLYLINE as a polyface mesh. The other flags define whether a
+/// VERTEX is a face or a point.
 enum EPolyfaceFlags : int {
     ePolyface = 64,
     eFaceRecord = 128,
     ePointRecord = 192,
 };
 
-/// Of a 3DFACE and of a face record.
+/// The maximum number of corners in a 3DFACE or a face record.
 inline constexpr int kMaxCorners = 4;
 
 }  // namespace zemsdk_vq_infra::hrl

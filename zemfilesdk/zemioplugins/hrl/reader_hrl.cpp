@@ -48,7 +48,7 @@ bool KZemReaderHrl::Read(KZemDocument* document, KZemStreamOptions*)
 {
     KZemScene* scene = KZemFindScene(*this, document, mFile != nullptr);
     if (!scene) return false;
-    // It may have been read before.
+    // Start at the beginning, because an earlier call of `Read` might have read the file already.
     std::rewind(mFile);
     return hrl::KDrawingReader(*this, *scene).Read(mFile);
 }
@@ -76,7 +76,8 @@ bool KDrawingReader::Read(FILE* file)
     bool isRead = false;
     try {
         isRead = ReadDrawing(file);
-        // What came before a failure stays.
+        // Convert the new nodes to the handedness of the scene even after an error, because the scene keeps
+        // them.
         KZemMatchHandedness(mScene, firstChild);
     } catch (const std::bad_alloc&) {
         isRead = Fail("Out of memory");
@@ -157,7 +158,7 @@ bool KDrawingReader::ReadSections(KZemNode& parent)
 
 void KDrawingReader::ReadTables()
 {
-    // What an entry doesn't tell is as in the one before.
+    // If a layer in the table has no name or no color, it gets that of the previous layer.
     std::string_view name;
     int color = 0;
     while (GetRecord() && mPair.Word() != "ENDSEC") {
@@ -185,7 +186,7 @@ void KDrawingReader::IndexBlocks()
     if (mBlocksStart) {
         Seek(*mBlocksStart);
     } else {
-        // They may stand behind the entities.
+        // Search for the section "BLOCKS", which can come after the section "ENTITIES".
         while (GetRecord()) {
             if (mPair.Word() == "SECTION" && GetLine() && mPair.Is(eName, "BLOCKS")) break;
         }
@@ -231,7 +232,7 @@ bool KDrawingReader::Fail(const char* reason)
 
 void KDrawingReader::Report(std::string line)
 {
-    // The message is a text that ends at the first zero.
+    // Replace zero bytes, because the message would end at the first one.
     std::replace(line.begin(), line.end(), '\0', '?');
     if (mReported.insert(line).second) mMessage += line + '\n';
 }

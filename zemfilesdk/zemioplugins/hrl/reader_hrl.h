@@ -7,12 +7,15 @@
 
 namespace zemsdk_vq_infra {
 
-/// Reads the faces, polyface meshes and inserted blocks of an HRL drawing, with one material for each colour.
-/// Hosts usually reach it through `KZemImporter`; its options stand under "Import|AdvOptGrp|Hrl".
+/// Reads HRL drawings. Creates meshes for 3DFACE entities, for POLYLINE entities that are polyface meshes,
+/// and for the blocks that INSERT entities place in the drawing. Each color becomes a material.
+///
+/// Hosts usually use this class through `KZemImporter`. The import options are in the IO settings, at
+/// "Import|AdvOptGrp|Hrl".
 class ZEMSDK_API KZemReaderHrl : public KZemReader {
 public:
     KZemReaderHrl(KZemSdkManager& manager, int pluginID);
-    /// Closes an open file.
+    /// Closes the file if it is open.
     ~KZemReaderHrl() override;
 
     using KZemReader::FileOpen;
@@ -21,10 +24,11 @@ public:
     bool FileClose() override;
     bool IsFileOpen() override;
 
-    /// Null: the options are in the IO settings.
+    /// Returns null: the options are in the IO settings (`KZemIOSettings`).
     KZemStreamOptions* GetReadOptions(bool parseFile = true) override;
-    /// Adds to the scene, which after a failure keeps what was built. The message tells what was passed over.
-    /// The error of a file that can't be read names the line; the message ends with it.
+    /// Adds the content of the drawing to the scene. The message (`GetMessage`) names entities that were
+    /// skipped. If an error occurs, the function returns false, and the scene keeps the content that was read
+    /// before the error. `GetLastErrorString` then returns a text with the line number.
     bool Read(KZemDocument* document, KZemStreamOptions* options) override;
 
 private:

@@ -23,10 +23,10 @@ class KZemMesh;
 
 namespace zemsdk_vq_infra::hrl {
 
-/// Layers match whatever the case of their names.
+/// Returns the name in lower case, because layer names are case-insensitive.
 std::string LayerKey(std::string_view name);
 
-/// One reading of a drawing into a scene.
+/// Reads a single drawing into a scene.
 class KDrawingReader {
 public:
     KDrawingReader(KZemReaderHrl& reader, KZemScene& scene);
@@ -36,17 +36,19 @@ public:
 private:
     enum EDerivation : int { eByLayer = 0, eByEntity = 1, eByBlock = 2 };
 
-    /// The pair that was read last. A line without a code, or without a value, leaves the one before.
+    /// A group code and its value, which are on two consecutive lines of the file. If one of the lines is
+    /// empty, the pair has the same code or value as the previous pair.
     struct KPair {
         int mCode = -1;
-        /// Without the blanks at its ends. Names are all of it, keywords and numbers its first word.
+        /// The value without leading and trailing spaces. Names are the whole value. For keywords and
+        /// numbers, only the first word counts.
         std::string_view mValue;
-        /// It was put back, and is also the next pair.
+        /// Whether the next call of `GetLine` keeps this pair instead of reading another one.
         bool mIsHeld = false;
 
         std::string_view Word() const { return KLineScanner(mValue).Word(); }
         bool Is(EGroup code, std::string_view word) const { return mCode == code && Word() == word; }
-        /// A value that is no number, or no finite one, changes nothing.
+        /// Sets `number` to the value. Does nothing if the value isn't a finite number.
         template <class T>
         void Scan(T& number) const
         {
@@ -60,7 +62,7 @@ private:
         KPair mPair;
     };
 
-    /// In the file's axes.
+    /// An INSERT entity, which places a block in the drawing. The coordinates are in the axes of the file.
     struct KInsert {
         std::string_view mName;
         KZemVector4 mPoint{0, 0, 0, 1};
@@ -68,16 +70,19 @@ private:
         double mRotation = 0;
     };
 
-    /// Read when it is first inserted.
+    /// A named group of entities, which INSERT entities can place in the drawing several times. A block is
+    /// read when it is first inserted.
     struct KBlock {
-        /// Behind the name.
+        /// The position after the name of the block.
         KFilePosition mStart;
         enum { eUnread, eRead, eUnreadable } mState = eUnread;
         KZemVector4 mBase{0, 0, 0, 1};
-        /// None unless it has a 3DFACE or a POLYLINE.
+        /// The points and faces of the block. Has no value if the block contains neither a 3DFACE nor a
+        /// POLYLINE.
         std::optional<KArrays> mArrays;
         std::vector<KInsert> mInserts;
-        /// It is among the blocks that are being inserted.
+        /// Whether the block is currently being inserted. If a nested INSERT names the same block, the block
+        /// contains itself, so this INSERT is skipped.
         bool mIsOpen = false;
     };
 
@@ -87,7 +92,7 @@ private:
     };
     using KLayers = std::unordered_map<std::string, KLayer>;
 
-    /// The corners of a 3DFACE that counts, in the scene's axes and winding.
+    /// The corners and the color of a 3DFACE. The corners are in the axes and the winding order of the scene.
     struct KCorners {
         int mSize;
         int mColor;
@@ -96,12 +101,12 @@ private:
 
     // Pairs, sections and tables (reader_hrl.cpp).
 
-    /// False at the end of the file.
+    /// Reads the next pair into `mPair`. Returns false at the end of the file.
     bool GetLine();
-    /// The next pair of the record at hand. False at the one that starts another record, which is put back,
-    /// and at the end of the file.
+    /// Reads the next pair of the current record. Returns false at the end of the record or of the file. The
+    /// first pair of the next record isn't lost: the next call of `GetLine` or `GetRecord` finds it.
     bool GetGroup();
-    /// Goes on to the pair that starts the next record; false at the end of the file.
+    /// Skips all pairs up to the first pair of the next record. Returns false at the end of the file.
     bool GetRecord();
     KFilePosition Tell() const { return {mLines.Tell(), mPair}; }
     void Seek(const KFilePosition& position);
@@ -109,39 +114,45 @@ private:
     bool ReadDrawing(FILE* file);
     bool ReadSections(KZemNode& parent);
     void ReadTables();
-    /// Negative for a hidden layer, 0 for an unknown one.
+    /// Returns the color index of a layer, or 0 if the layer is unknown. The index is negative if the layer
+    /// is hidden.
     int GetLayerColor(std::string_view layer) const;
     void IndexBlocks();
     KBlock* FindBlock(std::string_view name);
     bool ReadBlockHeader(KZemVector4& base);
 
-    /// Records the reason with the number of the line, as the error and in the message; always false.
+    /// Records an error with the reason and the current line number. Always returns false.
     bool Fail(const char* reason);
-    /// Adds a line to the message unless it is there.
+    /// Adds a line to the message, unless the same line has been added before.
     void Report(std::string line);
     void ReportUnsupported(std::string_view keyword);
 
     // Entities, blocks and meshes (hrl_entities.cpp).
 
-    /// Hands each entity up to the end of the section or block to its reader.
+    /// Reads all entities up to the end of the section or block. Calls `readFace` for each 3DFACE,
+    /// `readPolyline` for each POLYLINE, and `readInsert` for each INSERT. Returns false if `readInsert`
+    /// returns false, or if the file ends too early.
     template <class Face, class Polyline, class Insert>
     bool WalkEntities(Face readFace, Polyline readPolyline, Insert readInsert);
     bool ReadEntities(KZemNode& parent);
     bool ReadEntitiesByLayer(KZemNode& parent);
     bool ReadEntitiesAsBlock(KZemNode& parent, const char* name);
 
-    // An entity that names no layer leaves `layer` as it is, and lies on that.
+    // `Read3DFace` and `ReadPolyline` set `layer` to the layer of the entity. If the entity names no layer,
+    // `layer` keeps its value, and the entity belongs to that layer.
 
     std::optional<KCorners> Read3DFace(std::string_view& layer);
     void Read3DFaceByLayer(KLayers& layers);
     void Read3DFaceToArrays(std::optional<KArrays>& arrays);
     static void AddFace(const KCorners& corners, KArrays& arrays, bool weld);
-    /// `getArrays` is asked once the layer is known. False when no VERTEX follows.
+    /// Reads a POLYLINE into the arrays that `getArrays` returns. Calls `getArrays` after setting `layer`,
+    /// because the arrays can depend on the layer. Returns false if the POLYLINE has no VERTEX.
     template <class GetArrays>
     bool ReadPolyline(std::string_view& layer, GetArrays getArrays);
     void ReadPolylineByLayer(KLayers& layers);
     bool ReadPolylineToArrays(std::optional<KArrays>& arrays);
-    /// Its faces count their points from the polyline's first. True when another VERTEX follows.
+    /// Reads a VERTEX, which is either a point or a face, and adds it to `arrays`. The point indices of the
+    /// face are relative to the first point of the POLYLINE. Returns whether another VERTEX follows.
     bool ReadVertex(KArrays& arrays, int color);
     static KArrays& AddLayer(std::string_view name, KLayers& layers);
     int GetEntityColor(int ownColor, std::string_view layer) const;
@@ -149,16 +160,19 @@ private:
     KInsert ParseInsert();
     bool ReadInsert(KZemNode& parent);
     bool ReadBlock(KBlock& block);
-    /// Null, with a message, for an INSERT that is skipped.
+    /// Returns the block that `insert` places in the drawing. If the block can't be inserted, adds the reason
+    /// to the message and returns null.
     KBlock* ChooseBlock(const KInsert& insert, int depth);
-    /// Reads the blocks that an INSERT needs and counts the INSERTs in them, before any node is made.
+    /// Reads all blocks that an INSERT needs, so that `BuildInsert` can create their nodes. Returns false if
+    /// a block is incomplete, or if there are too many nested INSERT entities.
     bool SurveyInsert(const KInsert& insert, int depth);
     void BuildInsert(const KInsert& insert, int depth, KZemNode& parent);
 
     std::string MakeUnique(std::string_view name);
     KZemNode& AddNode(const std::string& name, KZemNode& parent);
     KZemSurfaceMaterial* GetMaterial(int color);
-    /// `getFallback` gives the material index for an index that is no colour.
+    /// Creates a mesh for the node. For faces without a valid color, `getFallback` returns the material
+    /// index.
     template <class GetFallback>
     void CreateMesh(const KArrays& arrays, KZemNode& node, GetFallback getFallback);
     void CreateMeshFromArrays(const KArrays& arrays, KZemNode& node);
@@ -169,12 +183,12 @@ private:
     const bool mWeldVertices;
     const bool mReferenceNode;
 
-    /// Every view of a name points into these.
+    /// The text of the file. The `std::string_view` members in this class refer to this text.
     KTextLines mLines;
     KPair mPair;
 
     KNumberRenamingStrategy mNodeNames;
-    /// By colour index.
+    /// The material for each color index, or null if it hasn't been needed yet.
     std::array<KZemWeakPointer<KZemSurfaceMaterial>, kHrlLastColor + 1> mMaterials;
     int mMaterialCount = 0;
 

@@ -79,7 +79,8 @@ int GetMaterialColor(const KZemSurfaceMaterial* material)
     return GetACIFromColor(color);
 }
 
-/// That of the material which all of the geometry wears, or else of the node's last one.
+/// Returns the color index of the material that is assigned to the whole geometry. If there is no such
+/// material, returns the color index of the node's last material.
 int GetNodeColor(KZemNode& node)
 {
     const auto* geometry = KZemCheckedCast<KZemLayerContainer>(node.GetNodeAttribute());
@@ -89,7 +90,8 @@ int GetNodeColor(KZemNode& node)
     return GetMaterialColor(KMaterials(element, KZemListSources<KZemSurfaceMaterial>(node)).Get({}));
 }
 
-/// Only of a surface is it unknown without trying.
+/// Whether a mesh can be written for the node. For NURBS surfaces and patches, the only way to find out is to
+/// convert them.
 bool GivesMesh(KZemNode& node)
 {
     return KZemExportMesh::IsGeometryNode(&node) &&
@@ -108,7 +110,8 @@ int CountFaceRecords(const KZemMesh& mesh)
 
 }  // namespace
 
-/// Gathers pairs and hands them to the stream in large pieces.
+/// Writes pairs of group codes and values to a file. Collects them in a buffer, so that the file is written
+/// in large pieces.
 class KZemWriterHrl::KPairs {
 public:
     explicit KPairs(FILE* file) : mFile(file) {}
@@ -129,7 +132,7 @@ public:
         for (const KFixedPair& pair : pairs) Text(pair.mCode, pair.mValue);
     }
 
-    /// False when any of the text could not be stored.
+    /// Writes the rest of the buffer. Returns false if this or an earlier write has failed.
     bool Flush()
     {
         HandOver();
@@ -227,7 +230,8 @@ void KZemWriterHrl::WriteLayerTable(KPairs& out, KZemNode& root)
 {
     out.Text(eStart, "TABLE");
     out.Text(eName, "LAYER");
-    // At most so many entries follow.
+    // An upper limit for the number of layers in the table. It includes nodes without a mesh, which get no
+    // layer.
     out.Integer(eFlags, root.GetChildCount(true));
     for (KZemNodeWalk walk(&root); KZemNode* node = walk.Next();) {
         if (node == &root || !GivesMesh(*node)) continue;
@@ -235,7 +239,8 @@ void KZemWriterHrl::WriteLayerTable(KPairs& out, KZemNode& root)
         out.Text(eStart, "LAYER");
         out.Text(eName, node->GetNameWithoutNameSpacePrefix().Buffer());
         out.Integer(eFlags, 0);
-        // Only a colour can be negative, which hides the layer.
+        // A negative color hides the layer. Hidden nodes without a color get white, because 0 can't be
+        // negative.
         const int hidden = color == kNoColor ? -kWhite : -color;
         out.Integer(eColor, node->GetVisibility() ? color : hidden);
         out.Text(eLineType, "CONTINUOUS");
@@ -292,7 +297,7 @@ void KZemWriterHrl::WritePolyfaceMesh(KPairs& out, KZemNode& node)
         out.Integer(eFlags, ePointRecord);
     }
 
-    // Drawings wind the other way, and count from 1.
+    // The winding order in drawings is the opposite of that in meshes, and point indices start at 1.
     const auto endFace = [&](int polygon, const int* corners, int size) {
         out.Fixed(kOrigin);
         out.Integer(eFlags, eFaceRecord);
@@ -302,7 +307,8 @@ void KZemWriterHrl::WritePolyfaceMesh(KPairs& out, KZemNode& node)
         }
     };
     const bool isByPolygon = materials.GetMappingMode() == KZemLayerElement::eByPolygon;
-    // Large polygons are cut as they lie at rest: bent ones have no plane.
+    // Triangulate polygons with more than four corners in their undeformed state, because deformed polygons
+    // might not be flat.
     const KZemMesh* own = KZemCheckedCast<KZemMesh>(node.GetGeometry());
     const KZemMesh& rest = own ? *own : *mesh;
     std::vector<int> points, triangles;

@@ -7,28 +7,33 @@
 
 namespace zemsdk_vq_infra {
 
-/// Writes each mesh, NURBS and patch of a scene as a polyface mesh in world coordinates, on a layer of its
-/// own. Hosts usually reach it through `KZemExporter`; its options stand under "Export|AdvOptGrp|Hrl".
+/// Writes the meshes, NURBS surfaces and patches of a scene to an HRL drawing. The geometry of each node
+/// becomes a polyface mesh in world space, on its own layer.
+///
+/// Hosts usually use this class through `KZemExporter`. The export options are in the IO settings, at
+/// "Export|AdvOptGrp|Hrl".
 class ZEMSDK_API KZemWriterHrl : public KZemBakingWriter {
 public:
     KZemWriterHrl(KZemSdkManager& manager, int pluginID);
-    /// Closes an open file.
+    /// Closes the file if it is open.
     ~KZemWriterHrl() override;
 
     using KZemWriter::FileCreate;
 
-    /// Makes no folders.
+    /// Creates the file. Returns false if this fails, for example because the folder doesn't exist.
     bool FileCreate(char* fileName) override;
     bool FileClose() override;
     bool IsFileOpen() override;
 
-    /// Null: the options are in the IO settings.
+    /// Returns null: the options are in the IO settings (`KZemIOSettings`).
     KZemStreamOptions* GetWriteOptions() override;
-    /// Leaves the scene as it was. The message tells of geometry that was left out.
+    /// Writes the scene without changing it. The message (`GetMessage`) names content that the writer has
+    /// left out, such as vertex colors.
     bool Write(KZemDocument* document, KZemStreamOptions* options) override;
-    /// Encodes the names. `Write`, which calls it, gives the scene its own back.
+    /// Replaces special characters in names, and makes the names unique. `Write` calls this function, and
+    /// restores the names at the end.
     bool PreprocessScene(KZemScene& scene) override;
-    /// There is nothing to set back: always false.
+    /// Does nothing and returns false. `Write` restores the names itself.
     bool PostprocessScene(KZemScene& scene) override;
 
 private:

@@ -1,4 +1,4 @@
-// The OBJ reader: from the faces of the groups to nodes and meshes.
+// Creates nodes and meshes for the groups of OBJ files.
 
 #include <climits>
 #include <new>
@@ -30,7 +30,9 @@ std::vector<int> ListAll(size_t count)
     return places;
 }
 
-/// The places in a pool that the corners use, ascending. The corners get their positions in that list.
+/// Returns the indices of all vertices or UVs that the corners use, in ascending order. Then changes the
+/// corners, so that their indices refer to the returned list. `place` is the member of a corner that contains
+/// the index.
 template <class Corner>
 std::vector<int> KeepUsed(std::deque<Corner>& corners, int Corner::*place, std::vector<int>& newIndices)
 {
@@ -128,7 +130,7 @@ bool KZemReaderObj::LoadScene(KZemScene& scene)
         node->SetNodeAttribute(mesh);
         if (state.hasTextures) node->SetShadingMode(KZemNode::eLightTextureShading);
         parent->AddChild(node);
-        // The next mesh can have this memory.
+        // Free the memory of the group, so that the next mesh can use it.
         *group = KObjMesh();
     }
     DeleteObjMeshes();
@@ -142,7 +144,7 @@ std::string KZemReaderObj::MakeNodeName(const std::string& group)
     return name.GetCurrentName();
 }
 
-/// Reorders and renumbers the group's corners.
+/// Creates the mesh for a group. Changes the order and the indices of the corners in `objMesh`.
 KZemMesh* KZemReaderObj::CreateZemMeshFromObjMesh(KObjMesh* objMesh, KZemNode* node)
 {
     KZemMesh* mesh = KZemMesh::Create(&mManager, "");

@@ -1,4 +1,4 @@
-// The OBJ reader: free-form curves and surfaces.
+// Reads the free-form surfaces of OBJ files, and skips the curves.
 
 #include "zemfilesdk/geometry/nurb.h"
 #include "zemfilesdk/scene/node.h"
@@ -11,10 +11,12 @@ namespace zemsdk_vq_infra {
 namespace {
 
 constexpr int kSamplesPerSpan = 3;
-/// The words before the control vertices: where u and v begin and end.
+/// The number of words in a "surf" line that define the ranges of u and v. The control points come after
+/// these words.
 constexpr int kRangeWords = 4;
 
-/// A word that is no number repeats the knot before it.
+/// Appends the numbers in the rest of the line to `knots`. If a word isn't a number, appends the previous
+/// number of the line again, or 0 if there is none.
 void AppendKnots(KLineScanner& line, std::vector<double>& knots)
 {
     double knot = 0;
@@ -24,7 +26,8 @@ void AppendKnots(KLineScanner& line, std::vector<double>& knots)
     }
 }
 
-/// The control vertices in one direction; 0 when knots and degree leave none.
+/// Returns the number of control points in one direction, or 0 if the degree or the number of knots is too
+/// small.
 int64_t CountVertices(const std::vector<double>& knots, int degree)
 {
     return degree >= 1 ? std::max<int64_t>(int64_t(knots.size()) - degree - 1, 0) : 0;
@@ -56,13 +59,14 @@ void KZemReaderObj::SkipCurve()
     }
 }
 
-/// False only when the whole read fails; a surface that can't be built is dropped.
+/// Reads a surface and adds it to the scene. Skips surfaces that are invalid or not supported. Returns false
+/// only after an error that ends the import.
 bool KZemReaderObj::ReadSurface(KZemScene& scene, std::string_view rest)
 {
     KObjSurf surface = mState->freeForm;
     if (surface.type == KObjSurf::eNone) return Fail("\"surf\" comes before any \"cstype\"");
     surface.material = mState->material;
-    // The control vertices that were read must fill the grid, whatever follows them.
+    // Ignore the result: `CreateZemGeometryFromObjSurf` checks the number of control points.
     ParseObjSurf(&surface, rest);
 
     bool isComplete = false;
@@ -113,7 +117,7 @@ KZemGeometry* KZemReaderObj::CreateZemGeometryFromObjSurf(KObjSurf* surface, KZe
 
     KZemNurb* nurb = KZemNurb::Create(&mManager, "");
     if (!nurb) return nullptr;
-    // The file's v is the surface's U.
+    // The directions are swapped: v in the file is U in `KZemNurb`.
     nurb->SetOrder(unsigned(surface->degreeV) + 1, unsigned(surface->degreeU) + 1);
     nurb->InitControlPoints(int(countV), KZemNurb::eOpen, int(countU), KZemNurb::eOpen);
     nurb->SetStep(kSamplesPerSpan, kSamplesPerSpan);

@@ -19,7 +19,8 @@ namespace {
 
 constexpr size_t kMaxKeywordLength = 20;
 constexpr const char* kNotSupported = "Object not supported : ";
-/// How many numbers a line "v x y z r g b" has. In lines with any other count, the fourth number is w.
+/// The number of values in a vertex line with a color but without a weight ("v x y z r g b"). In other lines,
+/// a fourth value is the weight of the vertex.
 constexpr int kNumbersWithColor = 6;
 
 std::string MakeGroupName(std::string_view rest)
@@ -43,7 +44,8 @@ bool KZemReaderObj::FileOpen(char* name)
 {
     if (mFile) FileClose();
     mFile = KZemOpenSceneFile(*this, name);
-    // What the file names is found also when the host has changed its current folder.
+    // Store the absolute path, so that material libraries are found even if the host changes its current
+    // folder.
     if (mFile) mFileName = KFullPath(name);
     return mFile != nullptr;
 }
@@ -76,7 +78,7 @@ bool KZemReaderObj::Read(KZemDocument* document, KZemStreamOptions*)
     const int firstChild = scene->GetRootNode()->GetChildCount();
     bool isRead = false;
     try {
-        // It may have been read before.
+        // Start at the beginning, because an earlier call of `Read` might have read the file already.
         std::rewind(mFile);
         mState->lines.Follow(mFile);
         isRead = ReadStatements(*scene);
@@ -85,7 +87,8 @@ bool KZemReaderObj::Read(KZemDocument* document, KZemStreamOptions*)
             isRead = false;
         }
         CloseMtlLibrary();
-        // A single object gives its name to the whole. Where something stands before it, the whole has none.
+        // A single object ("o") counts as the whole file. If faces or surfaces come before it, join them with
+        // the object instead of creating two meshes.
         const auto& groups = mState->groups;
         const auto& surfaces = mState->surfaces;
         const bool hasRest = (!groups.empty() && groups.front().name == kDefaultGroup) ||
@@ -93,9 +96,10 @@ bool KZemReaderObj::Read(KZemDocument* document, KZemStreamOptions*)
         if (!mState->hasGroups && mState->objects.size() == 1 && hasRest) JoinObjects();
         for (const KState::KSurfaceNode& surface : mState->surfaces)
             surface.node->SetInitialName(MakeNodeName(surface.group).c_str());
-        // What came before a failure stays.
+        // After an error, create meshes for the faces that were read before the error.
         if (isRead || !mState->groups.empty()) isRead = LoadScene(*scene) && isRead;
-        // Its answer is false for every scene with a NURBS surface, whose texture stays in its layer.
+        // Ignore the result: `ConnectTexturesToMaterials` returns false if the scene has a NURBS surface,
+        // because it leaves the textures of surfaces in their layers. This is no error.
         KZemMaterialConverter(mManager).ConnectTexturesToMaterials(*scene, firstNewId);
         KZemMatchHandedness(*scene, firstChild);
     } catch (const std::bad_alloc&) {
@@ -110,7 +114,7 @@ bool KZemReaderObj::Read(KZemDocument* document, KZemStreamOptions*)
     return isRead;
 }
 
-// Lines.
+// Statements and error messages.
 
 bool KZemReaderObj::ReadStatements(KZemScene& scene)
 {
@@ -200,7 +204,7 @@ bool KZemReaderObj::Fail(const std::string& reason)
 
 void KZemReaderObj::ReportOnce(std::string_view keyword)
 {
-    // A zero byte would end the whole message.
+    // The message would end at a zero byte, so cut off the keyword there.
     const auto [kind, isNew] = mState->reported.emplace(keyword.substr(0, keyword.find('\0')));
     if (isNew) mState->message.append(kNotSupported).append(*kind).append("\n");
 }
@@ -233,7 +237,8 @@ void KZemReaderObj::ReadFace(std::string_view rest)
     group.faces.push_back({int(group.corners.size() - first), int(group.runs.size() - 1)});
 }
 
-/// Appends the corners that name a vertex.
+/// Appends the corners of a face to `objMesh`, except those whose vertex doesn't exist. Returns false if the
+/// face is invalid. `objMesh` can then contain some of its corners, which the caller has to remove.
 bool KZemReaderObj::ParseObjFace(KObjMesh& objMesh, std::string_view rest)
 {
     KState& state = *mState;

@@ -16,15 +16,19 @@ class KZemMesh;
 class KZemSurfaceMaterial;
 class KZemTexture;
 
-/// Reads OBJ files with their material libraries: a mesh node for each group, and a NURBS node for each
-/// rational B-spline surface.
+/// Reads OBJ files and their material libraries.
 ///
-/// A mesh has the vertices and UVs that its faces use, in the order of the file. The only one of a file has
-/// them all, under their numbers there. A face without a material, and a corner without a UV, have the index
-/// -1. What is passed over is told in the message text.
+/// Each group ("g") becomes a node with a mesh. In a file without groups, each object ("o") becomes such a
+/// node. Each rational B-spline surface becomes a node with a `KZemNurb`.
 ///
-/// The one option is "Import|AdvOptGrp|FileFormat|Obj|ReferenceNode" of the IO settings: the meshes go under
-/// a node named after the file.
+/// If the file contains only one mesh and no surfaces, the mesh has all vertices and UVs of the file, in
+/// their order. Otherwise each mesh has only the vertices and UVs that its faces use. Faces without a
+/// material have the material index -1, and corners without a UV have the UV index -1.
+///
+/// The message (`GetMessage`) names unsupported content that the reader has skipped, such as vertex colors.
+///
+/// The import option "Import|AdvOptGrp|FileFormat|Obj|ReferenceNode" is on by default. It adds a node that is
+/// named after the file, and makes the nodes of all meshes its children.
 class ZEMSDK_API KZemReaderObj : public KZemReader {
 public:
     KZemReaderObj(KZemSdkManager& manager, int pluginID);
@@ -34,9 +38,11 @@ public:
     bool FileOpen(char* name) override;
     bool FileClose() override;
     bool IsFileOpen() override;
-    /// Null: the format has no stream options.
+    /// Returns null: the options are in the IO settings (`KZemIOSettings`).
     KZemStreamOptions* GetReadOptions(bool parseFile = true) override;
-    /// The error of a file that can't be read names the line; the message text ends with it.
+    /// Adds the meshes and surfaces of the file to the scene. If the file is corrupted, the function adds
+    /// only the content before the damaged line, and returns false. `GetLastErrorString` then returns a text
+    /// with the line number.
     bool Read(KZemDocument* document, KZemStreamOptions* options) override;
 
 private:
@@ -46,24 +52,28 @@ private:
     struct KObjSurf;
     struct KState;
 
-    // Lines.
+    // Statements and error messages.
 
     bool ReadStatements(KZemScene& scene);
-    /// The next statement, with the lines that continue it. The texts hold until the next call.
+    /// Reads the next statement. `keyword` gets the first word, and `rest` the remaining text. Both are valid
+    /// until the next call. If a line ends with a backslash, the statement continues on the next line.
+    /// Returns false at the end of the file.
     bool ReadLine(std::string_view& keyword, std::string_view& rest);
-    /// Records the error with the current line, and answers false.
+    /// Records an error with the reason and the current line number. Always returns false.
     bool Fail(const std::string& reason);
     void ReportOnce(std::string_view keyword);
 
-    // Faces and their meshes.
+    // Faces and meshes.
 
     void ReadFace(std::string_view rest);
     bool ParseObjFace(KObjMesh& objMesh, std::string_view rest);
     static bool ParseVertexGroup(KIndexGroup& group, std::string_view word);
-    /// From a number of the file to a place in a pool of `count` items, or -1.
+    /// Converts an index from the file to a zero-based index. In the file, 1 means the first item, and -1
+    /// means the last of the `count` items that have been read so far. Returns -1 if there is no such item.
     static int ConvertIndex(int index, int count);
     bool LoadScene(KZemScene& scene);
-    /// Makes one group of those that objects have been, where they don't tell the parts of the file.
+    /// Replaces all groups with a single one, "default", which gets their faces and surfaces. Called if the
+    /// objects ("o") of the file shouldn't become separate meshes.
     void JoinObjects();
     std::string MakeNodeName(const std::string& group);
     KZemMesh* CreateZemMeshFromObjMesh(KObjMesh* objMesh, KZemNode* node);
@@ -87,12 +97,12 @@ private:
     bool ReadSurface(KZemScene& scene, std::string_view rest);
     bool ParseObjSurf(KObjSurf* surface, std::string_view rest);
     KZemGeometry* CreateZemGeometryFromObjSurf(KObjSurf* surface, KZemNode* node);
-    /// From a grid in rows of `b` items to the same one in columns of `a`.
+    /// Returns the new index of an item after transposing a grid with `a` rows of `b` items.
     static int SwapArrayIndex(int index, int a, int b);
 
     FILE* mFile = nullptr;
     KString mFileName;
-    /// There only while `Read` runs.
+    /// The state of the current call of `Read`. Null at other times.
     std::unique_ptr<KState> mState;
 };
 

@@ -17,31 +17,33 @@ namespace zemsdk_vq_infra {
 
 constexpr const char* kDefaultGroup = "default";
 
-/// A corner: first with the numbers of the file, 0 for none, then with places in the pools, -1 for none.
+/// The indices of the vertex (`v`), UV (`vt`) and normal (`vn`) of a corner. `ParseVertexGroup` sets them to
+/// the indices in the file, where 0 means none. `ParseObjFace` replaces them with zero-based indices in
+/// `KState::vertices`, `uvs` and `normals`, where -1 means none.
 struct KZemReaderObj::KIndexGroup {
     int v = 0;
     int vt = 0;
     int vn = 0;
 };
 
-/// A material that has been read.
+/// A material from a library, and its diffuse texture if it has one.
 struct KObjMaterial {
     KZemSurfaceMaterial* material = nullptr;
     KZemTexture* texture = nullptr;
-    /// A geometry of the scene has it.
+    /// Whether a geometry in the scene uses the material.
     bool isUsed = false;
 };
 
-/// Its corners follow those of the face before it.
+/// A face in a `KObjMesh`. `KObjMesh::corners` contains the corners of all faces, in the order of the faces.
 struct KZemReaderObj::KObjFace {
     int cornerCount;
-    /// Its place in the runs of the group.
+    /// Index in `KObjMesh::runs`.
     int run;
 };
 
-/// The faces of one group.
+/// The faces of a group, from which a mesh is created.
 struct KZemReaderObj::KObjMesh {
-    /// Faces that follow each other and share these.
+    /// Consecutive faces with the same smoothing group and the same material.
     struct KRun {
         int smoothingGroup;
         KObjMaterial* material;
@@ -49,12 +51,11 @@ struct KZemReaderObj::KObjMesh {
         int firstCorner;
     };
 
-    /// Faces of one smoothing group keep their order.
+    /// Sorts the faces by smoothing group. Faces in the same smoothing group keep their order.
     void SortBySmoothingGroup();
-    /// Puts the faces of another group behind the own ones.
     void Append(const KObjMesh& other);
 
-    /// As it was spelled first.
+    /// The name of the group, as spelled when it first occurs in the file. Group names are case-insensitive.
     std::string name;
     std::vector<KRun> runs;
     std::deque<KObjFace> faces;
@@ -69,7 +70,8 @@ struct KZemReaderObj::KObjSurf {
     int degreeU = 0;
     int degreeV = 0;
     KObjMaterial* material = nullptr;
-    /// Places in the vertex pool, with u running fastest.
+    /// The indices of the control points in `KState::vertices`. They form a grid that is stored row by row.
+    /// Along each row, u increases.
     std::vector<int> vertices;
     std::vector<double> knotsU;
     std::vector<double> knotsV;
@@ -81,14 +83,13 @@ struct KZemReaderObj::KState {
         KString folder;
     };
 
-    /// The place behind a "newmtl" line.
+    /// Where a material is defined: the library, and the position after the "newmtl" line.
     struct KDefinition {
         KLibrary* library;
         KTextLines::KPosition position;
     };
 
-    /// Names of groups match without regard to case, and so do those of used materials where a library has no
-    /// other of that spelling.
+    /// Returns the name in lower case, as a key for case-insensitive searches.
     static std::string MakeKey(std::string name)
     {
         std::transform(name.begin(), name.end(), name.begin(), KToLower);
@@ -100,13 +101,14 @@ struct KZemReaderObj::KState {
     std::string joinedLine;
     std::string message;
     std::unordered_set<std::string> reported;
-    /// Whether the message text already mentions vertex colors.
+    /// Whether `message` already mentions vertex colors.
     bool hasVertexColors = false;
-    /// Whether the message text already mentions faces that refer to missing vertices, UVs or normals.
+    /// Whether `message` already mentions faces that refer to missing vertices, UVs or normals.
     bool hasMissingReferences = false;
     KNumberRenamingStrategy nodeNames;
 
-    // The pools. Like faces and corners they grow in blocks: moving them would cost more than reading them.
+    // The vertices, UVs and normals of the file. They are stored in deques, because a vector copies all items
+    // whenever it needs more memory.
     std::deque<KZemVector4> vertices;
     std::deque<KZemVector2> uvs;
     std::deque<std::array<double, 3>> normals;
@@ -118,37 +120,44 @@ struct KZemReaderObj::KState {
 
     std::deque<KObjMesh> groups;
     std::unordered_map<std::string, KObjMesh*> groupsByKey;
-    /// They get their names at the end.
+    /// The nodes of surfaces. They are named after their groups, but only when the whole file has been read:
+    /// `JoinObjects` can change the groups until then.
     std::vector<KSurfaceNode> surfaces;
-    /// Meshes leave out the vertices and UVs that they don't use.
+    /// Whether each mesh gets only the vertices and UVs that its faces use, instead of all vertices and UVs
+    /// of the file.
     bool isCompact = false;
-    /// For that: an entry for each item of a pool, all -1 between two uses.
+    /// A buffer in which `KeepUsed` stores the new index of each vertex or UV. Between calls, all entries are
+    /// -1.
     std::vector<int> newIndices;
 
     KZemTextureFileSearch files;
     std::deque<KLibrary> libraries;
     std::unordered_set<std::string> libraryPaths;
     std::unordered_map<std::string, KDefinition> definitions;
-    /// The first name that begins with each word.
+    /// Maps the first word of a material name to the whole name. If several names start with this word, the
+    /// first one in the libraries counts.
     std::unordered_map<std::string, std::string> definitionsByWord;
     std::unordered_map<std::string, KObjMaterial> materials;
-    /// The first one for each key.
+    /// The names of the materials that "usemtl" lines have selected so far. Maps each name in lower case
+    /// (`MakeKey`) to its first spelling.
     std::unordered_map<std::string, std::string> usedNames;
     bool isLibraryInUse = false;
     bool hasTextures = false;
 
-    // What the statements so far have set for those that follow.
+    // State that applies to the following statements, such as the current group and material.
 
     std::string groupName = kDefaultGroup;
-    /// Null until the first face behind the line that names it.
+    /// The group that gets the next face. Null if no face has been read since `groupName` was set. `ReadFace`
+    /// then finds or creates the group.
     KObjMesh* group = nullptr;
-    /// A "g" line has come. Until then objects are groups.
+    /// Whether a "g" line has been read. If so, "o" lines are ignored. Otherwise each "o" line starts a
+    /// group.
     bool hasGroups = false;
-    /// Their keys.
+    /// The names of the objects ("o") that have been read, in lower case (`MakeKey`).
     std::unordered_set<std::string> objects;
     int smoothingGroup = 0;
     KObjMaterial* material = nullptr;
-    /// Type and degrees only.
+    /// The type ("cstype") and the degrees ("deg") of the following surfaces. The other members aren't used.
     KObjSurf freeForm;
 };
 

@@ -30,25 +30,27 @@ namespace {
 
 using KElement = KZemLayerElement;
 
-/// For each polygon vertex the number of its "vt" or "vn" line.
+/// The index of a vertex, UV or normal in the OBJ file, for each control point or for each corner. Indices
+/// start at 1. `kNoLine` means that the control point or corner has none.
 using KLineNumbers = std::vector<int64_t>;
 constexpr int64_t kNoLine = 0;
 
-/// What a polygon wears, and which UVs lie under the texture: their place in the list of all.
+/// The material and the texture of a polygon. `mUVSet` is the index of the texture's UVs in
+/// `KAppearances::GetUVSets`.
 struct KAppearance {
     KZemSurfaceMaterial* mMaterial = nullptr;
     KZemTexture* mTexture = nullptr;
     size_t mUVSet = 0;
 };
 
-/// The looks of the polygons of a mesh.
+/// Finds the material, the texture and the UVs for each polygon of a mesh.
 class KAppearances {
 public:
     KAppearances(const KZemExportMesh& mesh, const KZemNode& node)
         : mMesh(mesh), mMaterials(mesh.ReadMaterials())
     {
         std::vector<std::string> setNames;
-        // Any number of layers may share an element.
+        // Several layers can share an element. Remember the elements, so that each one is added only once.
         std::unordered_map<const KElement*, size_t> places;
         std::unordered_set<const KElement*> known;
         for (int i = 0; const KZemLayer* layer = mesh.GetMesh()->GetLayer(i); ++i) {
@@ -61,7 +63,8 @@ public:
             mUVSets.emplace_back(uvs);
             setNames.push_back(uvs->GetName());
         }
-        // The textures of surfaces don't fit the UVs of their triangles.
+        // Ignore the textures in the materials of NURBS surfaces and patches. These textures don't fit the
+        // UVs of the triangles that are written.
         const bool wearsTextures = node.GetGeometry()->GetAttributeType() == KZemNodeAttribute::eMesh;
         for (KZemSurfaceMaterial* material : mMaterials.GetValues()) {
             KAppearance appearance{material};
@@ -77,7 +80,8 @@ public:
 
     const std::vector<KZemCornerValues<KZemVector2>>& GetUVSets() const { return mUVSets; }
 
-    /// Asked without a corner, so only layers with textures for polygons or for the whole mesh answer.
+    /// Returns the material and the texture of a polygon. A texture in a layer has priority over the texture
+    /// of the material, but only if the layer assigns textures to polygons or to the whole mesh.
     KAppearance Get(int polygon) const
     {
         KAppearance appearance;
@@ -105,7 +109,7 @@ private:
     std::vector<KZemCornerValues<KZemVector2>> mUVSets;
 };
 
-/// `number` gets each corner in order, and answers the number of its line.
+/// Calls `number` for each corner of the mesh. Returns the results, which are indices in the OBJ file.
 template <class Number>
 KLineNumbers NumberCorners(const KZemExportMesh& source, Number number)
 {
@@ -121,8 +125,9 @@ KLineNumbers NumberCorners(const KZemExportMesh& source, Number number)
     return numbers;
 }
 
-/// The number of each point's line. Only those that a polygon uses have one, unless there are no polygons at
-/// all: a mesh in an older scene may have the points of a whole file of many groups.
+/// Writes the control points, and returns their indices in the file. Meshes in older scenes can contain the
+/// points of a whole OBJ file, so points that no polygon uses are skipped. If the mesh has no polygons,
+/// writes all points.
 KLineNumbers WritePoints(KZemWriterObjPrivate& state, const KZemXMatrix& place)
 {
     const KZemMesh& mesh = *state.mMesh->GetMesh();
@@ -144,7 +149,9 @@ KLineNumbers WritePoints(KZemWriterObjPrivate& state, const KZemXMatrix& place)
     return numbers;
 }
 
-/// Each UV once, when the first corner uses it, and once more for each way in which pictures lie on it.
+/// Writes the UVs, and returns the index of the UV for each corner. The material library doesn't contain the
+/// scaling, rotation and translation of textures, so they are applied to the UVs. If textures with different
+/// transforms use the same UV, the UV is written once for each transform.
 KLineNumbers WriteUVs(KZemWriterObjPrivate& state, const KAppearances& appearances)
 {
     const auto& sets = appearances.GetUVSets();
@@ -182,7 +189,8 @@ KLineNumbers WriteUVs(KZemWriterObjPrivate& state, const KAppearances& appearanc
     });
 }
 
-/// `points` has a line for those whose normals are needed.
+/// Writes the normals, and returns the index of the normal for each corner. `points` is the result of
+/// `WritePoints`. Control points that aren't in the file need no normals.
 KLineNumbers WriteNormals(KZemWriterObjPrivate& state, const KZemXMatrix& place, const KLineNumbers& points)
 {
     const KZemCornerValues<KZemVector4> normals = state.mMesh->ReadNormals();
@@ -217,7 +225,8 @@ KLineNumbers WriteNormals(KZemWriterObjPrivate& state, const KZemXMatrix& place,
     });
 }
 
-/// False for a polygon without corners, and for one whose numbers would name the points of another group.
+/// Whether the polygon can be written as a face: it needs at least one corner, and all of its control points
+/// have to exist. The index of a missing control point could belong to a point of another group.
 bool IsFace(const KZemMesh& mesh, const KZemMesh::KPolygon& polygon)
 {
     const int* points = mesh.GetPolygonVertices() + polygon.mStart;
@@ -230,7 +239,8 @@ void WriteFace(KZemWriterObjPrivate& state, const KZemMesh::KPolygon& polygon, c
                const KLineNumbers& uvs, const KLineNumbers& normals)
 {
     const int start = polygon.mStart, end = start + polygon.mSize;
-    // All corners of a face have the same form.
+    // In an OBJ file, either all corners of a face have a UV, or none of them. The same rule applies to
+    // normals.
     const auto hasAll = [&](const KLineNumbers& numbers) {
         return !numbers.empty() && std::count(numbers.begin() + start, numbers.begin() + end, kNoLine) == 0;
     };
@@ -279,7 +289,7 @@ KZemWriterObj::~KZemWriterObj()
     KZemWriterObj::FileClose();
 }
 
-// The file.
+// Opening and closing the file.
 
 bool KZemWriterObj::FileCreate(char* name)
 {
@@ -313,7 +323,7 @@ KZemStreamOptions* KZemWriterObj::GetWriteOptions()
     return nullptr;
 }
 
-// The scene.
+// Writing the scene.
 
 bool KZemWriterObj::PreprocessScene(KZemScene& scene)
 {
@@ -335,7 +345,7 @@ bool KZemWriterObj::Write(KZemDocument* document, KZemStreamOptions*)
 
     const KZemOneGeometryPerNode parts(*scene);
     const KZemNameRestorer names(*scene);
-    // On every way out, an exception included.
+    // Clean up even if an exception is thrown.
     const auto tidy = [](KZemWriterObj* writer) {
         KZemWriterObjPrivate& state = *writer->mPrivate;
         state.mMesh.reset();
@@ -375,7 +385,8 @@ bool KZemWriterObj::WriteScene(KZemScene& scene)
         GetError().SetLastErrorID(eOutOfDiskSpace);
         return false;
     }
-    // What the library lacks, the shapes don't need.
+    // Ignore the result, because the OBJ file is useful even without the library. The export fails only if
+    // the disk is full.
     if (state.mUsesMaterials) StoreLibrary();
     return GetLastErrorID() != eOutOfDiskSpace;
 }
@@ -414,7 +425,8 @@ bool KZemWriterObj::CheckMaterials(KZemNode* node)
     for (const KZemTexture* texture : textures) {
         if (!texture) continue;
         state.mUsesMaterials = true;
-        // One that lies beside the file keeps its name: a namesake from elsewhere would pass for its copy.
+        // If the texture file is already in the folder of the OBJ file, reserve its name. Otherwise the copy
+        // of a texture from another folder could get this name.
         const KString path = KZemFindTextureFile(*texture);
         if (platform::IsSameFile(path.Buffer(), state.GetPathBeside(ExtractFileName(path).Buffer())))
             state.GetTextureName(path);

@@ -12,63 +12,77 @@ class KZemSurfaceMaterial;
 class KZemTexture;
 struct KZemWriterObjPrivate;
 
-/// Writes the meshes, NURBS and patches of a scene as the groups of an OBJ file, in world space, with a
-/// material library and copies of the diffuse textures beside it.
+/// Writes the meshes, NURBS surfaces and patches of a scene to an OBJ file. The geometry of each node becomes
+/// a group with points in world space.
 ///
-/// Afterwards the scene is what it was before, names included. What the format has no place for is told in
-/// the message text.
+/// If the scene has materials or textures, the writer also creates a material library, and copies the diffuse
+/// textures to the folder of the OBJ file.
+///
+/// The message (`GetMessage`) names content that the writer has left out, such as vertex colors.
 class ZEMSDK_API KZemWriterObj : public KZemBakingWriter {
 public:
-    /// The library is named after the exporter's file: an exporter has it written under another name.
+    /// `exporter` is the exporter that uses this writer, or null. If there is one, the material library is
+    /// named after the exporter's file, because the exporter can pass a temporary file name to `FileCreate`.
     KZemWriterObj(KZemSdkManager& manager, int pluginID, KZemExporter* exporter = nullptr);
     ~KZemWriterObj() override;
 
-    /// Makes the folders that are missing.
+    /// Creates the file, and any missing folders in its path.
     bool FileCreate(char* name) override;
     using KZemWriter::FileCreate;
     bool FileClose() override;
     bool IsFileOpen() override;
 
-    /// Null: the options are those of the IO settings.
+    /// Returns null: the options are in the IO settings (`KZemIOSettings`).
     KZemStreamOptions* GetWriteOptions() override;
-    /// False also when the file or its library could not be stored; an old library then stays as it was. A
-    /// library that can't even be begun doesn't stop the file: that is told as `eEmbeddedOutOfSpace` and in
-    /// the message text.
+    /// Writes the scene without changing it. Returns false if the OBJ file or its material library can't be
+    /// written completely, for example because the disk is full. An existing material library then keeps its
+    /// content.
+    ///
+    /// If the material library can't even be created, for example because it is write-protected, the function
+    /// returns true. It then records the error `eEmbeddedOutOfSpace` and adds the reason to the message.
     bool Write(KZemDocument* document, KZemStreamOptions* options) override;
-    /// Encodes the names. `Write`, which calls it, gives the scene its own back.
+    /// Replaces special characters in names, and makes the names unique. `Write` calls this function, and
+    /// restores the names at the end.
     bool PreprocessScene(KZemScene& scene) override;
-    /// Does nothing, and answers false.
+    /// Does nothing and returns false. `Write` restores the names itself.
     bool PostprocessScene(KZemScene& scene) override;
 
-    // The steps of `Write`: nodes.
+    // Steps of `Write` for nodes.
 
-    /// `CheckMaterials` for the node and all below it; false for null.
+    /// Calls `CheckMaterials` for the node and all its descendants. Returns false if `node` is null.
     bool InitNodes(KZemNode* node);
-    /// Whether the attribute is a mesh, a NURBS or a patch.
+    /// Whether the node has a mesh, a NURBS surface or a patch.
     bool IsGeometryNode(KZemNode* node);
-    /// Notes that the file needs a library when the node has a material or a diffuse texture. Always true.
+    /// Checks whether the node has a material or a diffuse texture. If so, `Write` creates a material
+    /// library. Always returns true.
     bool CheckMaterials(KZemNode* node);
-    /// Makes the copy of the node's geometry from which its group is written; false when there is no mesh.
+    /// Prepares the mesh that is written for the node. Depending on the export options, this mesh is
+    /// triangulated and deformed. The geometry in the scene doesn't change. Returns false if the node has no
+    /// geometry that can be written.
     bool TriangulateGeometry(KZemNode* node);
     void WriteNode(KZemNode* node, bool recursive);
 
-    // The steps of `Write`: the library, which is gathered in memory until the file is complete.
+    // Steps of `Write` for the material library, which is kept in memory until the OBJ file is complete.
 
-    /// Begins the library; false without an open file.
+    /// Starts a new material library. Returns false if no OBJ file is open.
     bool InitMtlLib();
-    /// One block; false when no library is begun.
+    /// Adds a material to the library. Returns false if `InitMtlLib` hasn't been called, or if `name` or
+    /// `material` is null.
     bool WriteMaterial(const char* name, KZemSurfaceMaterial* material, KZemTexture* texture);
-    /// The number of the block for exactly that pair, or -1.
+    /// Returns the index of the library entry for this combination of material and texture, or -1 if there is
+    /// none.
     int FindObjMaterial(KZemSurfaceMaterial* material, KZemTexture* texture);
-    /// Forgets the library and its blocks. Always true.
+    /// Deletes the material library from memory. Always returns true.
     bool DestroyObjMaterials();
-    /// Puts a copy beside the file, unless there is one. A failure is told in the message text.
+    /// Copies the texture file `path` to the folder of the OBJ file, unless the copy already exists. If this
+    /// fails, adds the reason to the message and returns false.
     bool CopyTextureFile(const char* path);
 
 private:
     bool WriteScene(KZemScene& scene);
     void WriteGroup(KZemNode& node);
-    /// Switches to the block of the pair, which is made when it is the first use.
+    /// Selects the material and the texture for the following faces in the file. If this combination is new,
+    /// adds it to the material library.
     void UseMaterial(KZemSurfaceMaterial* material, KZemTexture* texture);
     bool StoreLibrary();
 

@@ -17,9 +17,10 @@
 
 namespace zemsdk_vq_infra {
 
-/// The lines of an OBJ file or of its library.
+/// Builds the text of an OBJ file or a material library.
 struct KZemObjText {
-    /// A line break in the name would begin a line that says whatever the name likes.
+    /// Adds a line with a keyword and a name. Replaces line breaks in the name with "_". Otherwise the rest
+    /// of the name would become a line of its own.
     void AddName(const char* keyword, const char* name)
     {
         (mBytes += keyword) += ' ';
@@ -47,13 +48,15 @@ struct KZemObjLibrary {
         }
     };
 
-    /// `wanted`, or that with the first number that makes it a name which nothing has had.
+    /// Returns a material name that hasn't been used in the library yet: `wanted` if possible, otherwise
+    /// `wanted` followed by a number.
     std::string ReserveName(const std::string& wanted);
 
-    /// Without the folder; empty until the library is begun.
+    /// The file name of the library, without the folder. Empty until `InitMtlLib` starts the library.
     std::string mName;
     KZemObjText mText;
-    /// The block of each pair, and the name of each block.
+    /// Each combination of material and texture has an entry in the library. `mBlocks` maps the combination
+    /// to the index of its entry, and `mBlockNames` contains the names of the entries.
     std::unordered_map<KPair, int, KPairHash> mBlocks;
     std::vector<std::string> mBlockNames;
     KNumberRenamingStrategy mUniquifier;
@@ -62,13 +65,15 @@ struct KZemObjLibrary {
 };
 
 struct KZemWriterObjPrivate {
-    /// The path of a file in the OBJ file's folder.
+    /// Returns the path of the file `name` in the folder of the OBJ file.
     std::string GetPathBeside(const std::string& name) const { return KZemGetPathBeside(mFileName, name); }
 
-    /// The name that a texture's file has there.
+    /// Returns the name that the copy of a texture file has in the folder of the OBJ file. Creates the copy
+    /// if it doesn't exist yet, so that no other texture gets the same name.
     const std::string& GetTextureName(const char* path);
 
-    /// Hands the text to the file once there is enough of it. Failures stay in the stream's error flag.
+    /// Writes `mText` to the file and clears it, but only if it has at least `enough` bytes. If writing
+    /// fails, the error flag of `mFile` is set.
     void FlushText(size_t enough = 1 << 16);
 
     KZemExporter* mExporter = nullptr;
@@ -80,19 +85,22 @@ struct KZemWriterObjPrivate {
     bool mDeformation = true;
     bool mUsesMaterials = false;
 
-    /// Readers call a group without a name "default", and would make one of all that are called so.
+    /// Returns the name of the node. If the node has no name, returns a unique one such as "default1",
+    /// because programs that read the file would merge all groups without a name.
     std::string GetGroupName(const KZemNode& node);
-    /// In lower case letters, since readers don't tell them apart.
+    /// The names of all nodes, and those that `GetGroupName` has created. They are in lower case, because
+    /// programs that read the file might treat names that differ only in case as equal.
     std::unordered_set<std::string> mGroupNames;
 
-    // Faces count these lines over the whole file.
+    // Indices of the next vertex, UV and normal. They increase over the whole file, and aren't reset for each
+    // group.
     int64_t mNextVertex = 1;
     int64_t mNextUV = 1;
     int64_t mNextNormal = 1;
 
-    /// Of the node at hand.
+    /// The mesh of the node that is being written.
     std::optional<KZemExportMesh> mMesh;
-    /// Lives during `Write`.
+    /// The material for faces without one. Exists only while `Write` runs.
     KZemSurfaceMaterial* mDefaultMaterial = nullptr;
     std::unique_ptr<KZemObjLibrary> mLibrary = std::make_unique<KZemObjLibrary>();
 };
