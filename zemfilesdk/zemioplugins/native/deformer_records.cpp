@@ -21,11 +21,11 @@ namespace {
 
 constexpr int kDeformerVersion = 100;
 constexpr int kMatrixSize = 16;
-// Misspelt in every file.
+// The misspelling is part of the file format.
 constexpr const char* kAccuracyName = "Link_DeformAcuracy";
 constexpr const char* kMultiLayerName = "MultiLayer";
 
-// `eNormalize` has no record.
+// If the mode is `eNormalize`, files contain no record "Mode".
 constexpr struct {
     KZemCluster::ELinkMode mMode;
     const char* mWord;
@@ -36,7 +36,7 @@ void WriteMatrix(KZem& file, RecordWriteForm& form, const char* name, const KZem
     WriteNumberRecord<double>(file, form, name, matrix, kMatrixSize);
 }
 
-/// All sixteen elements; a missing record leaves the matrix alone.
+/// Returns false if there is no such record. The matrix then doesn't change.
 bool ReadMatrix(KZem& file, const char* name, KZemXMatrix& matrix)
 {
     const KReadRecord record(file, name);
@@ -50,15 +50,16 @@ void WriteIndices(KZem& file, const KZemCluster& cluster, EClusterForm clusterFo
 {
     const int* own = cluster.GetControlPointIndices();
     std::vector<int> indices(own, own + cluster.GetControlPointIndicesCount());
-    // A "Link" record stands in that of its geometry, which is the flipped copy already.
+    // `ApplyFlipLinks` adapts the indices if a surface is written with U and V exchanged. "Link" records
+    // don't need this: they are written from a copy of the surface whose indices are already correct.
     auto* skin = KZemCheckedCast<KZemSkin>(cluster.GetDstObject(KZemSkin::ClassId, 0));
     const KZemGeometry* geometry = skin ? skin->GetGeometry() : nullptr;
     if (geometry && clusterForm == eClusterRecord) ApplyFlipLinks(*geometry, indices);
     WriteNumberRecord(file, form, "Indexes", indices.data(), int(indices.size()));
 }
 
-/// Files hold matrices relative to the link. The two products differ only where the fourth column of a
-/// matrix isn't (0, 0, 0, 1): that of "Link" records ignores it.
+/// Converts a matrix from a file, which is relative to the link, to a global matrix. Ignores the fourth
+/// column of both matrices in "Link" records, but not in the records of clusters.
 KZemXMatrix ToGlobal(const KZemXMatrix& link, const KZemXMatrix& relative, EClusterForm clusterForm)
 {
     if (clusterForm == eLinkRecord) return link * relative;
@@ -96,7 +97,6 @@ void WriteClusterContent(KZem& file, KZemCluster& cluster, EClusterForm clusterF
         WriteMatrix(file, form, "TransformParent", cluster.GetTransformParentMatrix(matrix));
 }
 
-/// Only where it is set: older readers pass over the record.
 template <class Deformer>
 void WriteMultiLayer(KZem& file, const Deformer& deformer)
 {
@@ -169,7 +169,8 @@ KZemSkin* GetOrAddSkin(KZemGeometry& geometry, KZemSdkManager& manager)
     return skin;
 }
 
-/// Writers have stored the name with and without the prefix of nodes.
+/// Finds a node by its name in a file. Some files contain the name with a prefix such as "Model::", others
+/// without it.
 KZemNode* FindNode(const KNodesByName& nodes, const char* storedName)
 {
     if (!*storedName) return nullptr;
@@ -177,14 +178,15 @@ KZemNode* FindNode(const KNodesByName& nodes, const char* storedName)
     return node ? node : nodes.Find(KZemObject::StripPrefix(storedName));
 }
 
-/// Whether the cluster knows a node by nothing but its name.
+/// Whether the cluster has the name of a link or of an associate model, but isn't connected to that node.
 bool MissesNode(const KZemCluster& cluster)
 {
     return (*cluster.GetLinkName() && !cluster.GetLink()) ||
            (*cluster.GetAssociateModelName() && !cluster.GetAssociateModel());
 }
 
-/// How many control points all the geometries that the cluster deforms have at least.
+/// Returns the number of control points of the smallest geometry that the cluster deforms. Ignores geometries
+/// that aren't loaded.
 int GetCommonPointCount(const KZemCluster& cluster)
 {
     int count = INT_MAX;
