@@ -22,8 +22,8 @@ ZEMSDK_API void WriteAnimCurve(KZem& file, KZemAnimCurve& curve, RecordWriteForm
 
 ZEMSDK_API void ReadAnimCurve(KZem& file, KZemAnimCurve& curve, RecordReadForm& form);
 
-/// If the last error of `file` reports damaged keys, replaces it with `before`, the error from before the
-/// keys were read. Damaged keys then don't make the whole import fail. Keeps all other errors.
+/// Prevents damaged keys from making the whole import fail. If the last error of `file` reports them,
+/// replaces it with `before`, the error from before the keys were read. Keeps all other errors.
 void IgnoreDamagedKeys(KZem& file, const KError& before);
 
 }  // namespace native

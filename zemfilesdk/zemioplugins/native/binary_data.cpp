@@ -34,8 +34,8 @@ bool KZemBinaryFileReader::ReadChunk(const void*& data, int& length, int maxChun
         mUsed = mBuffer.size();
     }
     if (mUsed == mBuffer.size()) {
-        // The size of the buffer is a multiple of the chunk size. Otherwise the last chunk of each buffer
-        // would be shorter than the others.
+        // Make the size of the buffer a multiple of the chunk size, so that only the last chunk of the file
+        // can be shorter than the others.
         mBuffer.resize(size_t(kFileBufferSize - kFileBufferSize % std::min(maxChunk, kFileBufferSize)));
         mBuffer.resize(mFile.Read(mBuffer.data(), mBuffer.size()));
         mUsed = 0;

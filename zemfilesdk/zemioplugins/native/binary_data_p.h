@@ -1,7 +1,7 @@
 #pragma once
 
-// Reads and writes binary data of any length, such as the content of an embedded file. Files store it in
-// records called "BinaryData".
+// Reads and writes binary data, such as the content of an embedded file. Scene files store the data in
+// chunks, in a record called "BinaryData".
 
 #include <vector>
 
@@ -14,7 +14,7 @@ namespace zemsdk_vq_infra {
 class KError;
 class KZem;
 
-/// Provides the binary data that is written to a file.
+/// Provides the binary data that `WriteBinaryData` writes to a file.
 class ZEMSDK_API KZemBinaryDataReader {
 public:
     virtual ~KZemBinaryDataReader();
@@ -54,13 +54,13 @@ private:
     int mUsed = 0;
 };
 
-/// Receives the binary data that is read from a file.
+/// Receives the binary data that `ReadBinaryData` reads from a file.
 class ZEMSDK_API KZemBinaryTarget {
 public:
     virtual ~KZemBinaryTarget();
 
-    /// Called before the first chunk. `total` is the size according to the file, but fewer bytes can follow.
-    /// Returns false if the data can't be stored.
+    /// Called before the first chunk. `total` is the number of bytes according to the file, but fewer can
+    /// follow if the file is damaged. Returns false if the data can't be stored.
     virtual bool Begin(int total) = 0;
     virtual bool Write(const void* data, int length) = 0;
     /// Called after the last chunk. Returns false if the data couldn't be stored completely.
@@ -81,8 +81,9 @@ private:
     int mRoom = 0;
 };
 
-/// Writes the data to a file, and creates the folders in its path. The caller must make sure that the path is
-/// safe, and must delete the file after a failure.
+/// Writes the data to a file, and creates the folders in its path. The caller must check the path, so that a
+/// scene can't overwrite other files. If a function returns false, the caller must delete the incomplete
+/// file.
 class ZEMSDK_API KZemBinaryFileTarget final : public KZemBinaryTarget {
 public:
     explicit KZemBinaryFileTarget(const char* path) : mPath(path) {}
@@ -103,8 +104,8 @@ namespace native {
 /// record is valid even then.
 ZEMSDK_API bool WriteBinaryData(KZem& file, KZemBinaryDataReader& source);
 
-/// Reads data that `WriteBinaryData` has written, and passes it to `target`. If this fails, returns false and
-/// records errors in `file` and `readerError`.
+/// Reads data that `WriteBinaryData` has written, and passes it to `target`. If the data is damaged or
+/// `target` can't store it, returns false and records errors in `file` and `readerError`.
 ZEMSDK_API bool ReadBinaryData(KZem& file, KZemBinaryTarget& target, KError& readerError);
 
 }  // namespace native

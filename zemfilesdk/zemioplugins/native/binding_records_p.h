@@ -18,14 +18,14 @@ namespace native {
 /// implementations and caches contain nothing else.
 ZEMSDK_API void WriteSimpleObject(KZem& file, KZemObject& object, RecordWriteForm& form);
 
-/// Reads a cache. If its absolute path doesn't lead to a file, tries its relative path, starting from the
-/// folder of the scene file. If that leads to a file, corrects the absolute path.
+/// Reads a cache. If its absolute path doesn't lead to a file, but its relative path does, corrects the
+/// absolute path. The relative path starts at the folder of the scene file.
 ZEMSDK_API void ReadCache(KZem& file, KZemCache& cache, RecordReadForm& form);
 
 /// Writes a binding table or a binding operator.
 ZEMSDK_API void WriteBindingTable(KZem& file, KZemBindingTableBase& table, RecordWriteForm& form);
-/// Reads a binding table or a binding operator. Removes the entries that a reference clone has copied from
-/// its original.
+/// Reads a binding table or a binding operator. Replaces all existing entries, such as those that a reference
+/// clone has copied from its original.
 ZEMSDK_API void ReadBindingTable(KZem& file, KZemBindingTableBase& table, RecordReadForm& form);
 
 ZEMSDK_API void WriteLayeredTexture(KZem& file, KZemLayeredTexture& texture, RecordWriteForm& form);

@@ -18,10 +18,10 @@ ZEMSDK_API bool ReadCharacterPoseScene(KZem& file, KZemCharacterPose& pose, Reco
 /// Writes the scene of a pose into the open block "PoseScene". If this fails, sets the error of `form`.
 ZEMSDK_API void WriteCharacterPoseScene(KZem& file, KZemCharacterPose& pose, RecordWriteForm& form);
 
-/// Reads the open block of a pose's record, which contains the block "PoseScene". If this returns false, the
+/// Reads the properties and the scene of a pose from the open block of its record. If this returns false, the
 /// caller must destroy the pose.
 ZEMSDK_API bool ReadCharacterPose(KZem& file, KZemCharacterPose& pose, RecordReadForm& form);
-/// Writes the open block of a pose's record, which contains only the block "PoseScene".
+/// Writes the scene of a pose, including the block "PoseScene", into the open block of the pose's record.
 ZEMSDK_API void WriteCharacterPose(KZem& file, KZemCharacterPose& pose, RecordWriteForm& form);
 
 }  // namespace native

@@ -28,8 +28,9 @@ const KConnectionCode* FindConnectionCode(const char* letters)
     return nullptr;
 }
 
-// The functions below first check whether there are any sources at all, which is fast. Most objects and
-// properties have none. Selecting sources by class is slower, because it creates a list.
+// `ForEachSourceObject` and `ForEachOtherSource` first check whether there are any sources at all, which is
+// fast. Most objects and properties have none. Selecting sources by class is slower, because it creates a
+// list.
 
 void ForEachSourceObject(const KZemObject& object, const std::function<bool(const KZemObject&)>& isWritten,
                          const KConnectionVisitor& visit)
@@ -69,8 +70,8 @@ KString GetConnectedName(const KZemProperty& property)
 {
     const KZemObject& object = *property.GetZemObject();
     const KString hierarchical = property.GetHierarchicalName();
-    // Create `KPropertyNames` only if necessary. It lists the names of all sources, which would be slow for
-    // each connection of a large constraint.
+    // Create `KPropertyNames` only if necessary, because it lists the names of all sources. Doing this for
+    // each connection would be slow for a constraint with many sources.
     if (!IsSourcePropertyName(object, hierarchical.Buffer())) return hierarchical;
     const KPropertyNames names(object);
     const char* name = names.Find(property);
@@ -105,7 +106,7 @@ void ReportLinksOutside(const KZemDocument& document, KString& message)
         const KZemObject* mUser;
     };
     // Walk through the objects only once, because this is slow in large scenes. Check the links after the
-    // walk, when all documents within this one are known.
+    // walk, when all documents nested in `document` are known.
     std::vector<KLink> links;
     std::unordered_set<const KZemObject*> inside = {&document};
     const auto check = [&](const KZemObject* source, const KZemObject& user) {

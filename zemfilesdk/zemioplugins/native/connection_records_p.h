@@ -1,7 +1,7 @@
 #pragma once
 
-// Functions to read and write the connections between objects, which files store in the section
-// "Connections".
+// Helps to read and write the section "Connections" of a file, which contains the connections between
+// objects.
 
 #include <functional>
 
@@ -37,10 +37,11 @@ inline constexpr KConnectionCode kPropertyToProperty = {"PP", ePropertyEnd, ePro
 inline constexpr KConnectionCode kDocumentToProperty = {"EP", eDocumentEnd, ePropertyEnd};
 inline constexpr KConnectionCode kObjectToDocument = {"OD", eObjectEnd, eObjectEnd};
 
-/// Returns the code with these letters, such as "OP", or null if there is none.
+/// Returns the code with these letters, such as "OP", or null if there is no such code.
 const KConnectionCode* FindConnectionCode(const char* letters);
 
-/// A connection to write. If an end is an object, `mSource` or `mDestination` is its root property.
+/// A connection to write. If its source or destination is an object, `mSource` or `mDestination` is the root
+/// property of this object.
 struct KConnection {
     const KConnectionCode& mCode;
     KZemProperty mSource;
@@ -48,33 +49,37 @@ struct KConnection {
 };
 using KConnectionVisitor = std::function<void(const KConnection&)>;
 
-/// Calls `visit` for each source object of `object` for which `isWritten` returns true. Ignores objects that
-/// are connected only to a property of `object`.
+/// Calls `visit` for each connection from another object to `object` itself. Skips sources for which
+/// `isWritten` returns false, and connections to the properties of `object`.
 void ForEachSourceObject(const KZemObject& object, const std::function<bool(const KZemObject&)>& isWritten,
                          const KConnectionVisitor& visit);
-/// Calls `visit` for each source of the properties of `object`. Then calls it for each property that is a
-/// source of `object` itself.
+/// Calls `visit` for all other connections that lead to `object`. The connections to its properties come
+/// first, and those from properties to `object` itself come last.
 void ForEachOtherSource(const KZemObject& object, const KZemDocument& document,
                         const KConnectionVisitor& visit);
 
 /// Returns the name that identifies the property in connection records.
 KString GetConnectedName(const KZemProperty& property);
-/// Whether the object is a node that is marked as not saved. Files still contain the node and the connections
-/// from its children, because the children need a parent. They don't contain the connections from its other
-/// sources.
+/// Whether the object is a node with the flag `eObjectNotSaved`. Files still contain the node and the
+/// connections from its children, because the children need a parent. Connections from other sources of the
+/// node aren't written.
 bool KeepsOnlyChildren(const KZemObject& object);
-/// Whether the object is a producer camera of the scene `document`, or the node of one. Files contain these
-/// cameras although they don't belong to a document.
+/// Whether the object is a producer camera of the scene `document`, or the node of such a camera. Files
+/// contain these cameras although they don't belong to a document.
 bool IsViewerCamera(const KZemObject& object, const KZemDocument& document);
-/// Adds a warning to `message` about objects that the document's members use, but that don't belong to the
-/// document. The file doesn't contain the connections to these objects.
+/// Adds a warning to `message` if members of the document use objects from outside the document. The file
+/// doesn't contain the connections to these objects.
 void ReportLinksOutside(const KZemDocument& document, KString& message);
 
-/// Returns the property that has this name in connection records. The result is invalid if there is none.
+/// Returns the property of `object` that has this name in connection records, or an invalid property if there
+/// is none.
 KZemProperty FindConnectedProperty(const KZemObject& object, const char* name);
 
-/// Removes the document from all documents except `home`. A connection in a file can put the document into
-/// one of its own nested documents. Destroying the nested document would then destroy both.
+/// Makes `home` the only document that contains `document`. If `home` is null, no document contains it
+/// afterwards.
+///
+/// Call this after the connections of a file have been read. They can put the document into one of its own
+/// nested documents. Destroying the nested document would then destroy both.
 void ReturnToOwner(KZemDocument& document, KZemDocument* home);
 
 }  // namespace native

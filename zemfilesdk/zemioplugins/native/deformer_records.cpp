@@ -25,7 +25,7 @@ constexpr int kMatrixSize = 16;
 constexpr const char* kAccuracyName = "Link_DeformAcuracy";
 constexpr const char* kMultiLayerName = "MultiLayer";
 
-// If the mode is `eNormalize`, files contain no record "Mode".
+// The values of the record "Mode". Files don't contain this record if the mode is `eNormalize`.
 constexpr struct {
     KZemCluster::ELinkMode mMode;
     const char* mWord;
@@ -36,7 +36,8 @@ void WriteMatrix(KZem& file, RecordWriteForm& form, const char* name, const KZem
     WriteNumberRecord<double>(file, form, name, matrix, kMatrixSize);
 }
 
-/// Returns false if there is no such record. The matrix then doesn't change.
+/// Reads the record `name` into `matrix`. If there is no such record, returns false and doesn't change the
+/// matrix.
 bool ReadMatrix(KZem& file, const char* name, KZemXMatrix& matrix)
 {
     const KReadRecord record(file, name);
@@ -50,16 +51,17 @@ void WriteIndices(KZem& file, const KZemCluster& cluster, EClusterForm clusterFo
 {
     const int* own = cluster.GetControlPointIndices();
     std::vector<int> indices(own, own + cluster.GetControlPointIndicesCount());
-    // `ApplyFlipLinks` adapts the indices if a surface is written with U and V exchanged. "Link" records
-    // don't need this: they are written from a copy of the surface whose indices are already correct.
+    // A surface can be written with U and V exchanged, which changes the order of its control points.
+    // `ApplyFlipLinks` adapts the indices to this order. "Link" records don't need this: they are written
+    // from a copy of the surface whose clusters already have the new indices.
     auto* skin = KZemCheckedCast<KZemSkin>(cluster.GetDstObject(KZemSkin::ClassId, 0));
     const KZemGeometry* geometry = skin ? skin->GetGeometry() : nullptr;
     if (geometry && clusterForm == eClusterRecord) ApplyFlipLinks(*geometry, indices);
     WriteNumberRecord(file, form, "Indexes", indices.data(), int(indices.size()));
 }
 
-/// Converts a matrix from a file, which is relative to the link, to a global matrix. Ignores the fourth
-/// column of both matrices in "Link" records, but not in the records of clusters.
+/// Converts `relative` to a global matrix. Files contain this matrix relative to the bone, whose global
+/// matrix is `link`. For "Link" records, the calculation ignores the fourth column of both matrices.
 KZemXMatrix ToGlobal(const KZemXMatrix& link, const KZemXMatrix& relative, EClusterForm clusterForm)
 {
     if (clusterForm == eLinkRecord) return link * relative;
@@ -178,7 +180,7 @@ KZemNode* FindNode(const KNodesByName& nodes, const char* storedName)
     return node ? node : nodes.Find(KZemObject::StripPrefix(storedName));
 }
 
-/// Whether the cluster has the name of a link or of an associate model, but isn't connected to that node.
+/// Whether the cluster has the name of a bone or of an associate model, but isn't connected to this node.
 bool MissesNode(const KZemCluster& cluster)
 {
     return (*cluster.GetLinkName() && !cluster.GetLink()) ||
@@ -186,7 +188,7 @@ bool MissesNode(const KZemCluster& cluster)
 }
 
 /// Returns the number of control points of the smallest geometry that the cluster deforms. Ignores geometries
-/// that aren't loaded.
+/// that aren't loaded. Returns `INT_MAX` if there is no loaded geometry.
 int GetCommonPointCount(const KZemCluster& cluster)
 {
     int count = INT_MAX;

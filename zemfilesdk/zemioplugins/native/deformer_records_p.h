@@ -30,27 +30,27 @@ ZEMSDK_API void WriteVertexCacheDeformer(KZem& file, KZemVertexCacheDeformer& de
                                          RecordWriteForm& form);
 ZEMSDK_API void ReadVertexCacheDeformer(KZem& file, KZemVertexCacheDeformer& deformer, RecordReadForm& form);
 
-// In older files, the record of a geometry contains a record "Link" for each of its clusters. `WriteLink`,
+// Older versions of the format store clusters as "Link" records in the record of their geometry. `WriteLink`,
 // `ReadLink` and `ReadLinks` write and read these records.
 
-/// Writes a record "Link". Does nothing if the cluster has no link.
+/// Writes the record "Link" of a cluster. Does nothing if the cluster isn't connected to a bone.
 ZEMSDK_API void WriteLink(KZem& file, KZemCluster& cluster, RecordWriteForm& form);
 /// Reads a cluster from the open record "Link".
 ZEMSDK_API void ReadLink(KZem& file, KZemCluster& cluster);
 
-/// Reads the "Link" records in the open block of a geometry's record. Adds a cluster for each of them to the
-/// skin of the geometry, and appends it to `clusters`. Does nothing if the import option "Link" is off.
+/// Creates a cluster for each "Link" record in the open block of a geometry's record. Adds it to the skin of
+/// the geometry and to `clusters`. Does nothing if the import option "Link" is off.
 ///
-/// The clusters contain only the names of their links and associate models. Pass them to `FinishClusters`
-/// later, which finds these nodes.
+/// The clusters contain only the names of their bones and associate models. Pass `clusters` to
+/// `FinishClusters` later, which finds these nodes.
 ZEMSDK_API void ReadLinks(KZem& file, KZemGeometry& geometry, RecordReadForm& form, KReadClusters& clusters);
 
-/// Finds the link and the associate model of the cluster by their names, unless the cluster is already
-/// connected to them.
+/// Connects the cluster to its bone and its associate model, unless it is already connected to them. Finds
+/// them by their names among `nodes`.
 ZEMSDK_API void LinkCluster(KZemCluster& cluster, const KNodesByName& nodes);
-/// Completes the clusters after all connections have been read. Finds missing links and associate models by
-/// their names, among the nodes of each cluster's document. Removes the weights of control points that don't
-/// exist.
+/// Completes the clusters. Call this after all connections have been read. If a cluster isn't connected to
+/// its bone or its associate model, finds them by their names among the nodes of the cluster's document.
+/// Removes the weights of control points that don't exist.
 ZEMSDK_API void FinishClusters(const KReadClusters& clusters);
 
 }  // namespace native

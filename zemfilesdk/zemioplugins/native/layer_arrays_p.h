@@ -62,8 +62,8 @@ public:
         }
     }
 
-    /// Writes the direct array of an element. If the element contains user data, writes the array of one of
-    /// its fields.
+    /// Writes `array` into the record `name`. The array is the direct array of `element`, or that of one
+    /// field if the element contains user data.
     template <class T>
     void WriteValues(const KElement& element, const char* name, KItems<T>& array, int components = 1) const
     {
@@ -72,8 +72,8 @@ public:
             Write(name, items.begin(), items.GetCount(), components, HasValuesByPolygon(element));
     }
 
-    /// Writes an array of normals, binormals or tangents, depending on `type`. Applies the geometry's pivot
-    /// to them, as writers also do with the control points.
+    /// Writes an array of normals, binormals or tangents, depending on `type`. Transforms them by the
+    /// geometry's pivot, because writers also transform the control points by it.
     void WriteDirections(const KElement& element, KElement::ELayerElementType type, const char* name,
                          KItems<KZemVector4>& array) const
     {
@@ -85,8 +85,9 @@ public:
         Write(name, turned.data(), items.GetCount(), 3, HasValuesByPolygon(element));
     }
 
-    /// Writes an array after calling `convert` for each item. If the element is mapped by polygon, the array
-    /// must contain one item for each polygon.
+    /// Writes the results of calling `convert` for each item of the array. If the element is mapped by
+    /// polygon, the array must contain one item for each polygon. Items for polygons without corners are then
+    /// left out.
     template <class T, class Convert>
     void WriteConverted(const KElement& element, const char* name, KItems<T>& array, Convert convert) const
     {

@@ -103,8 +103,7 @@ constexpr auto ReadLayerElementsVertexColor = &ReadWholeItems<KZemColor>;
 constexpr auto WriteLayerElementsVisibility = &WriteWholeItems<bool>;
 constexpr auto ReadLayerElementsVisibility = &ReadWholeItems<bool>;
 
-/// Converts the index that a material has in its node to the index that it has in the file. Also does this
-/// for textures.
+/// Converts indices of the materials or textures of a node to the indices that the file uses.
 ///
 /// The indices differ if a material is connected to the node twice, because readers connect it only once.
 /// They also differ if a material belongs to another scene, because the file doesn't contain it.
@@ -128,7 +127,8 @@ public:
         const auto found = mIndexOf.find(source);
         return found != mIndexOf.end() ? found->second : -1;
     }
-    /// Returns an index unchanged if it is out of range.
+    /// Converts an index. Returns -1 if the file doesn't contain the material or texture. Doesn't change an
+    /// index that is out of range.
     int GetPlaceInFile(int index) const
     {
         return size_t(index) < mListIndices.size() ? mListIndices[size_t(index)] : index;
@@ -183,8 +183,9 @@ bool IsWrittenAsBools(const KArrayWriter& out, const KElement& smoothing)
     return out.mForm.WritesSmoothingAsBools() && smoothing.GetMappingMode() == KElement::eByEdge;
 }
 
-/// Converts smoothing groups to hard and soft edges for versions that can't store groups. Returns a temporary
-/// mesh with the converted element in layer 0. Returns null if the element is written unchanged.
+/// Converts smoothing groups to hard and soft edges, for native versions that can't store groups. Returns a
+/// temporary mesh with the converted element in layer 0. Returns null if the element must be written
+/// unchanged.
 KTemporaryMesh ConvertSmoothingGroups(const KArrayWriter& out, const KKind& kind, const KElement& element,
                                       const KZemGeometry& geometry)
 {
@@ -272,8 +273,8 @@ bool HasValues(const KZemDataType& type)
     return code == eZemBool || code == eZemInteger || code == eZemFloat || code == eZemDouble;
 }
 
-/// Calls `action` with the array of a field, converted to its actual class. Does nothing if the type of the
-/// field isn't supported.
+/// Calls `action` with the values of a field of user data, as an array of their actual type. Does nothing if
+/// this type isn't supported.
 template <class Action>
 void VisitField(const KZemLayerElementUserData& data, int field, Action action)
 {
@@ -347,7 +348,7 @@ void ReadLayerElementsUserData(KZem& file, const KKind& kind, KElement& element,
             total += values.GetCount();
         });
     }
-    // All fields share one array of indices, so their own arrays need the same length.
+    // All fields of user data share one array of indices, so their arrays of values need the same length.
     const int64_t padding = int64_t(longest) * field - total;
     if (padding > 0 && padding <= kMaxUserDataPadding) data.ResizeAllDirectArrays(longest);
     if (data.GetReferenceMode() == KElement::eIndexToDirect)

@@ -124,11 +124,12 @@ std::vector<const KKind*> ListKinds(KZemGeometry& geometry)
     return kinds;
 }
 
-/// Writes the layer elements of one kind. Elements that readers ignore come last, because they would
-/// otherwise change the indices that readers assign to the other elements.
+/// Writes the layer elements of one kind. Elements that readers ignore come last: readers don't count them,
+/// so the indices of elements after them would be wrong.
 ///
-/// If more than `kManyLayers` layers share an element, writes only one record for it. A record for each of
-/// these layers would make the file much larger.
+/// Normally, an element that several layers share gets a record for each of these layers. If more than
+/// `kManyLayers` layers share it, writes only one record, because the file would otherwise become much
+/// larger.
 void WriteElements(const KArrayWriter& out, const KKind& kind, KZemGeometry& geometry, KTypedIndices& indices)
 {
     int typedIndex = 0;
@@ -171,8 +172,8 @@ struct KReadElements {
     /// The elements in the order of their records. Null for user data records without a block.
     std::vector<KElement*> mElements;
     std::vector<bool> mHasEntry;
-    /// For each layer, the index of its element in `mElements`, or `kNoEntry`. If there is no element at this
-    /// index, the layer gets a new one.
+    /// For each layer, the index of its element in `mElements`, or `kNoEntry`. If `mElements` has no element
+    /// at this index, a new one is created for the layer.
     std::vector<int> mByLayer;
 
     void Assign(int layer, int typedIndex)
@@ -188,8 +189,8 @@ using KReadKinds = std::map<const KKind*, KReadElements>;
 /// Returns the kinds of layer elements for which the open block contains records.
 std::vector<const KKind*> ListKinds(const KZem& file)
 {
-    // All record names start with this prefix. The map below contains only the rest of each name, so that a
-    // search compares fewer characters.
+    // All names in `kKinds` start with this prefix. The map below contains only the rest of each name, so
+    // that a search compares fewer characters.
     static constexpr std::string_view kPrefix = "LayerElement";
     const auto isBefore = [](const char* a, const char* b) { return KCompareNoCase(a, b) < 0; };
     static const auto& byName = *new auto([isBefore] {
@@ -224,8 +225,9 @@ KReadElements ReadElements(KZem& file, const KKind& kind, KZemGeometry& geometry
     return read;
 }
 
-/// Returns the maximum number of layers that the geometry can have. Files can skip indices of layers, but a
-/// high index in a small file must not create millions of layers.
+/// Returns the maximum number of layers for the geometry whose block is open. Files can skip indices, so a
+/// geometry can have more layers than "Layer" records. But a single high index in a damaged file must not
+/// create millions of layers.
 int GetMaxLayerCount(const KZem& file)
 {
     constexpr int kFew = 256;
@@ -342,7 +344,8 @@ void WriteLayers(KZem& file, KZemGeometry& geometry, RecordWriteForm& form)
         if (isMesh || kind->IsShading()) WriteElements(out, *kind, geometry, indices);
     }
     WriteLayerRecords(file, geometry, indices);
-    // A trimmed surface returns the shapes of its NURBS surface, which are written with the NURBS surface.
+    // Don't write the shapes of a trimmed surface. They belong to its NURBS surface, whose own record
+    // contains them.
     if (geometry.GetAttributeType() != KZemNodeAttribute::eTrimNurbsSurface)
         WriteShapes(file, geometry, form);
 }
@@ -377,8 +380,8 @@ void WriteLayerRecords(KZem& file, KZemGeometry& geometry, const KTypedIndices& 
         for (const size_t place : GetEntryOrder()) {
             const KKind& kind = kKinds[place];
             if (!kind.Find(layer)) continue;
-            // Skip an element without a record if the file contains records for other elements of this kind.
-            // The entry would refer to one of these.
+            // If this element has no record, but others of its kind do, leave out the entry. It would refer
+            // to one of the others.
             const auto written = indices.find(kind.mRecord);
             const int typedIndex = written != indices.end() ? written->second[i] : 0;
             if (typedIndex == kNoRecord) continue;

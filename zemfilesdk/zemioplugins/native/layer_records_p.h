@@ -30,12 +30,13 @@ ZEMSDK_API void WriteLayers(KZem& file, KZemGeometry& geometry, RecordWriteForm&
 ZEMSDK_API void ReadLayers(KZem& file, KZemGeometry& geometry, RecordReadForm& form,
                            const std::vector<std::string_view>& recordNames = {});
 
-// The functions below perform single steps of `WriteLayers` and `ReadLayers`. `recordName` selects the kind
-// of layer element, such as "LayerElementUV". The functions do nothing if the name is unknown.
+// The functions from here to `ReadLayerElements` perform single steps of `WriteLayers` and `ReadLayers`.
+// `recordName` selects the kind of layer element, such as "LayerElementUV". The functions do nothing if the
+// name is unknown.
 
-/// Maps a record name, such as "LayerElementUV", to a list with an item for each layer of the geometry. The
-/// item is the index of the layer's element among the records with this name, or -1 if the layer's element
-/// has no record.
+/// Maps a record name, such as "LayerElementUV", to a list with an index for each layer of the geometry. This
+/// is the index of the layer's element among the records with this name. It is -1 if the layer has no such
+/// element, or if the element has no record.
 using KTypedIndices = std::map<std::string_view, std::vector<int>>;
 
 /// Writes the layer elements of one kind, and adds their indices to `indices`.
@@ -43,10 +44,12 @@ ZEMSDK_API void WriteLayerElements(KZem& file, KZemGeometry& geometry, const cha
                                    KTypedIndices& indices, RecordWriteForm& form);
 /// Selects what `WriteChannelElements` writes.
 enum EChannelElements { eChannelTextures, eChannelUVs };
-/// Writes the textures or the UVs of all texture channels, and adds their indices to `indices`.
+/// Writes the textures or the UVs of all texture channels, such as diffuse and specular. Adds their indices
+/// to `indices`.
 ZEMSDK_API void WriteChannelElements(KZem& file, KZemGeometry& geometry, EChannelElements elements,
                                      KTypedIndices& indices, RecordWriteForm& form);
-/// Writes the "Layer" records. They contain the indices of each layer's elements.
+/// Writes a "Layer" record for each layer that has elements. The record contains the indices of these
+/// elements.
 ZEMSDK_API void WriteLayerRecords(KZem& file, KZemGeometry& geometry, const KTypedIndices& indices);
 
 /// Reads the layer elements of one kind and appends them to `elements`, but doesn't add them to a layer.

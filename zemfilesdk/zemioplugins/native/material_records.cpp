@@ -30,7 +30,7 @@ struct KOldTerm {
 
     const char* mName;
     EKind mKind;
-    /// Invalid for the shininess, which has no color.
+    /// The color that the factor scales. Invalid for the shininess, which has no color.
     KZemTypedProperty<KTriple> mColor;
     KZemTypedProperty<double> mFactor;
 };
@@ -101,8 +101,8 @@ void TakeApart(const KZemProperty& property, KOldTerm& term)
     }
 }
 
-/// Whether the property only has the same name as `term`, but is unrelated to it. Saving must not change such
-/// a property.
+/// Whether the property is unrelated to `term`, although it has the same name. Saving must not change such a
+/// property.
 bool HasOwnMeaning(const KZemProperty& property, const KOldTerm& term)
 {
     return property.GetFlag(ZemPropertyFlags::eFlagUserDefined) ||
@@ -110,11 +110,11 @@ bool HasOwnMeaning(const KZemProperty& property, const KOldTerm& term)
            property.GetSrcObjectCount() > 0;
 }
 
-/// Sets the old properties of a material before it is written, and creates those that are missing. The new
-/// properties are added to `made`, so that the caller can remove them after the write.
+/// Sets the old properties of a material before it is written, and creates those that are missing. Adds the
+/// new properties to `made`, so that the caller can remove them after the write.
 ///
-/// If the material is a reference clone, `reference` is its original. Removes old properties that are equal
-/// in both.
+/// If the material is a reference clone, `reference` is its original. The clone doesn't need old properties
+/// that are equal in both materials, so the function removes them from the clone.
 void AddOldTerms(KZemSurfaceMaterial& material, const KZemSurfaceMaterial* reference,
                  std::vector<KZemProperty>& made)
 {
@@ -150,10 +150,10 @@ bool IsLambertModel(const KString& model)
     return model.CompareNoCase("Lambert") == 0;
 }
 
-/// Makes sure that a plain material with the shading model Lambert or Phong stays transparent. Readers create
-/// a `KZemSurfaceLambert` or `KZemSurfacePhong` for it, which is opaque if the transparent color or the
-/// transparency factor is missing. If only one of these exists, adds the other, and appends the new property
-/// to `made`.
+/// If a material has only one of the properties for the transparent color and the transparency factor, adds
+/// the other, and appends it to `made`. Otherwise, the material would be opaque after reading: readers create
+/// a `KZemSurfaceLambert` or `KZemSurfacePhong`, whose default color and factor are 0. Does nothing for
+/// shading models other than Lambert, Phong and Blinn.
 void CompleteTransparency(KZemSurfaceMaterial& material, std::vector<KZemProperty>& made)
 {
     const KString model = material.GetShadingModel().Get();
@@ -172,9 +172,9 @@ void CompleteTransparency(KZemSurfaceMaterial& material, std::vector<KZemPropert
     }
 }
 
-/// Adds black for each missing color of a plain material with the shading model Lambert or Phong, and appends
-/// the new properties to `made`. Readers would otherwise use the default colors of `KZemSurfaceLambert` or
-/// `KZemSurfacePhong`.
+/// Adds missing colors as black, and appends the new properties to `made`. Otherwise, readers would use the
+/// default colors of `KZemSurfaceLambert` or `KZemSurfacePhong`. Skips colors whose default is already black.
+/// Does nothing for shading models other than Lambert, Phong and Blinn.
 void CompleteColors(KZemSurfaceMaterial& material, std::vector<KZemProperty>& made)
 {
     const struct {
@@ -223,7 +223,8 @@ KZemSurfaceMaterial* CreateMaterial(const KString& model, const char* name, Reco
         material = Zem7CreateOrCloneObject<KZemSurfaceMaterial>(name, nullptr, form,
                                                                 "QMARSurfaceMaterialDefinition");
     }
-    // Files contain the shading model in lower case, so compare it without regard to case.
+    // Ignore the case, because files contain the shading model in lower case. The material should keep the
+    // usual spelling, such as "Phong".
     if (material && model.CompareNoCase(material->GetShadingModel().Get()) != 0)
         material->GetShadingModel().Set(model);
     return material;
@@ -242,7 +243,7 @@ constexpr KWordRecord<8> kMappingType = {
 constexpr KWordRecord<3> kPlanarNormal = {
     "Texture_Planar_Mapping_Normal", KZemTexture::eNormalX, {"X", "Y", "Z"}};
 
-// The functions below return the values in the records of a texture, in the order of these records.
+// The `Get...` functions return the values of a texture in the order in which its records contain them.
 
 std::array<double, 2> GetUVTranslation(const KZemTexture& texture)
 {
@@ -284,7 +285,7 @@ void WriteMaterial(KZem& file, KZemSurfaceMaterial& material, RecordWriteForm& f
     });
     AddOldTerms(material, reference, temporary);
     CompleteTransparency(material, temporary);
-    // A reference clone gets missing colors from its original.
+    // A reference clone doesn't need the missing colors, because it gets them from its original.
     if (!reference) CompleteColors(material, temporary);
     form.WriteProperties(material);
 }
@@ -304,8 +305,8 @@ KZemSurfaceMaterial* ReadMaterial(KZem& file, const char* name, const char* subT
 
 void ReadMaterialValues(KZem& file, KZemSurfaceMaterial& material, int version, RecordReadForm& form)
 {
-    // Set the property only if the value differs. Otherwise the material would get a value of its own, and
-    // the next save would write it.
+    // Set the property only if the value differs. Otherwise, the material would store the value itself
+    // instead of inheriting it, and the next save would write it.
     const bool wasMultiLayer = material.GetMultiLayer().Get();
     if ((file.FieldReadI("MultiLayer", wasMultiLayer) != 0) != wasMultiLayer)
         material.GetMultiLayer().Set(!wasMultiLayer);
@@ -374,8 +375,8 @@ void ReadTexture(KZem& file, KZemTexture& texture, RecordReadForm& form)
     if (const KReadRecord record{file, "RelativeFilename"}) texture.SetRelativeFileName(file.FieldReadS());
     if (const KReadRecord record{file, "Media"})
         texture.SetMediaName(KZemObject::StripPrefix(file.FieldReadS()));
-    // This also changes the property "CurrentMappingType". Call it before `ReadProperties`, because the value
-    // in the file takes precedence.
+    // `ReadTextureMapping` also sets the property "CurrentMappingType". Call it before `ReadProperties`, so
+    // that the value of this property in the file takes precedence.
     ReadTextureMapping(file, texture);
     form.ReadProperties(texture);
     ReadTextureTransform(file, texture);
