@@ -10,7 +10,8 @@ namespace zemsdk_vq_infra::native {
 
 namespace {
 
-/// Damaged keys share their id with damaged arrays; only the text tells them apart.
+/// Whether the error reports damaged keys. Compares the message too, because damaged arrays have the same
+/// error id.
 bool ReportsDamagedKeys(const KError& error)
 {
     return error.GetLastErrorID() == KZem::eFileCorrupted &&

@@ -1,6 +1,7 @@
 #pragma once
 
-// The bodies of animation objects. Those of layers and curve nodes are their property block alone.
+// Reads and writes the records of animation stacks and animation curves. Animation layers and curve nodes
+// need no functions here, because their records contain only properties.
 
 #include "zemfilesdk/zemioplugins/native/record_form.h"
 
@@ -16,13 +17,13 @@ namespace native {
 ZEMSDK_API void WriteAnimStack(KZem& file, KZemAnimStack& stack, RecordWriteForm& form);
 ZEMSDK_API void ReadAnimStack(KZem& file, KZemAnimStack& stack, RecordReadForm& form);
 
-/// The caller writes no record for a curve without keys.
+/// Writes a curve. Don't call this for curves without keys: files contain no records for them.
 ZEMSDK_API void WriteAnimCurve(KZem& file, KZemAnimCurve& curve, RecordWriteForm& form);
 
 ZEMSDK_API void ReadAnimCurve(KZem& file, KZemAnimCurve& curve, RecordReadForm& form);
 
-/// Damaged keys don't fail a read: unlike any other body, those of curves put the file's error record back as
-/// it was before them when that is all that is wrong. A damaged array or an unreadable value stays in it.
+/// Prevents damaged keys from making the whole import fail. If the last error of `file` reports them,
+/// replaces it with `before`, the error from before the keys were read. Keeps all other errors.
 void IgnoreDamagedKeys(KZem& file, const KError& before);
 
 }  // namespace native

@@ -34,7 +34,8 @@ bool KZemBinaryFileReader::ReadChunk(const void*& data, int& length, int maxChun
         mUsed = mBuffer.size();
     }
     if (mUsed == mBuffer.size()) {
-        // Whole chunks, so that only the last one of the file is short.
+        // Make the size of the buffer a multiple of the chunk size, so that only the last chunk of the file
+        // can be shorter than the others.
         mBuffer.resize(size_t(kFileBufferSize - kFileBufferSize % std::min(maxChunk, kFileBufferSize)));
         mBuffer.resize(mFile.Read(mBuffer.data(), mBuffer.size()));
         mUsed = 0;
@@ -82,8 +83,8 @@ bool KZemBinaryFileTarget::Begin(int)
 
 bool KZemBinaryFileTarget::Write(const void* data, int length)
 {
-    // A stream that has just written fills its small buffer first. That splits a large chunk in two writes,
-    // which take longer than one.
+    // `Flush` and `Seek` make the stream write a large chunk at once. Otherwise it would first fill its small
+    // buffer, and then write the chunk in two parts, which takes longer.
     if (length == kFileBufferSize && mFile.IsOpened()) {
         if (!mFile.Flush()) return false;
         mFile.Seek(KZemFile::eSeekEnd, 0);
@@ -111,7 +112,7 @@ bool WriteBinaryData(KZem& file, KZemBinaryDataReader& source)
     int length = 0;
     int left = total;
     while (left > 0 && source.ReadChunk(data, length, file.GetFieldRMaxChunkSize())) {
-        // A file may have grown since it was measured.
+        // The source can be a file that has grown since its size was written. Ignore the additional bytes.
         const int taken = std::min(length, left);
         file.FieldWriteR(data, taken);
         left -= taken;
@@ -122,7 +123,8 @@ bool WriteBinaryData(KZem& file, KZemBinaryDataReader& source)
 bool ReadBinaryData(KZem& file, KZemBinaryTarget& target, KError& readerError)
 {
     const auto fail = [&](KZem::EError fileID, KZemReader::EError readerID) {
-        // Damage that was met before fails the read at its end, and must still be there then.
+        // Keep an earlier error that reports damage: the reader checks for it at the end, to report that the
+        // import has failed.
         const KZem::EError previous = file.GetLastErrorID();
         if (previous != KZem::eFileCorrupted && previous != KZem::eReadError)
             file.GetError().SetLastError(fileID, "Error decoding binary data chunk.");

@@ -1,6 +1,7 @@
 #pragma once
 
-// Bytes of any length, as the value of a record and a block of "BinaryData" chunks: blobs and embedded files.
+// Reads and writes binary data, such as the content of an embedded file. Scene files store the data in
+// chunks, in a record called "BinaryData".
 
 #include <vector>
 
@@ -13,20 +14,20 @@ namespace zemsdk_vq_infra {
 class KError;
 class KZem;
 
-/// Where the bytes come from.
+/// Provides the binary data that `WriteBinaryData` writes to a file.
 class ZEMSDK_API KZemBinaryDataReader {
 public:
     virtual ~KZemBinaryDataReader();
 
-    /// Negative for more bytes than a record can count.
+    /// Returns the number of bytes, or a negative number if there are too many for an `int`.
     virtual int GetSize() const = 0;
 
-    /// Moves from the chunk that `data` and `length` hold to the next one, from null to the first. False when
-    /// no byte is left.
+    /// Sets `data` and `length` to the next chunk of at most `maxChunk` bytes. Starts with the first chunk if
+    /// `data` is null. Returns false if no bytes are left.
     virtual bool ReadChunk(const void*& data, int& length, int maxChunk) = 0;
 };
 
-/// Streams an open file, which stays the caller's.
+/// Provides the content of an open file. Doesn't close the file.
 class ZEMSDK_API KZemBinaryFileReader final : public KZemBinaryDataReader {
 public:
     explicit KZemBinaryFileReader(KZemFile& file);
@@ -53,19 +54,21 @@ private:
     int mUsed = 0;
 };
 
-/// Where the bytes go.
+/// Receives the binary data that `ReadBinaryData` reads from a file.
 class ZEMSDK_API KZemBinaryTarget {
 public:
     virtual ~KZemBinaryTarget();
 
-    /// The total is what the file claims: fewer bytes may follow.
+    /// Called before the first chunk. `total` is the number of bytes according to the file, but fewer can
+    /// follow if the file is damaged. Returns false if the data can't be stored.
     virtual bool Begin(int total) = 0;
     virtual bool Write(const void* data, int length) = 0;
-    /// After the last chunk; false when the bytes could not be stored after all.
+    /// Called after the last chunk. Returns false if the data couldn't be stored completely.
     virtual bool End() { return true; }
 };
 
-/// Grows with the bytes that arrive, up to the total.
+/// Stores the data in memory. Allocates memory only for bytes that arrive, because a damaged file can claim
+/// any size.
 class ZEMSDK_API KZemBinaryBlobTarget final : public KZemBinaryTarget {
 public:
     bool Begin(int total) override;
@@ -78,7 +81,9 @@ private:
     int mRoom = 0;
 };
 
-/// Makes the file and its folders. The caller has made the path safe, and removes the file after a failure.
+/// Writes the data to a file, and creates the folders in its path. The caller must check the path, so that a
+/// scene can't overwrite other files. If a function returns false, the caller must delete the incomplete
+/// file.
 class ZEMSDK_API KZemBinaryFileTarget final : public KZemBinaryTarget {
 public:
     explicit KZemBinaryFileTarget(const char* path) : mPath(path) {}
@@ -94,11 +99,13 @@ private:
 
 namespace native {
 
-/// The size as the next value of the open record, and the record's block. False when the source gave fewer
-/// bytes than its size, or has too many; the record is well formed all the same.
+/// Writes the size of the data as the next value of the open record, and the data into the record's block.
+/// Returns false if the source provides fewer bytes than `GetSize` returns, or has too many for a record. The
+/// record is valid even then.
 ZEMSDK_API bool WriteBinaryData(KZem& file, KZemBinaryDataReader& source);
 
-/// Reads that value and block. A failure is recorded in the file and in the reader's error record.
+/// Reads data that `WriteBinaryData` has written, and passes it to `target`. If the data is damaged or
+/// `target` can't store it, returns false and records errors in `file` and `readerError`.
 ZEMSDK_API bool ReadBinaryData(KZem& file, KZemBinaryTarget& target, KError& readerError);
 
 }  // namespace native

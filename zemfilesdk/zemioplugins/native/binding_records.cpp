@@ -30,7 +30,7 @@ void ReadCache(KZem& file, KZemCache& cache, RecordReadForm& form)
     KZemTypedProperty<KString> absolute = cache.FindProperty(KZemCache::CacheFileAbsolutePathPropertyName);
     const KString relative = KZemGet<KString>(cache.FindProperty(KZemCache::CacheFilePropertyName));
     if (relative.IsEmpty() || (!KZemIsRelativePath(absolute.Get()) && KZemFileExist(absolute.Get()))) return;
-    // Nothing lies beside a scene without a place.
+    // If the scene is read from memory, there is no folder to which the path could be relative.
     if (KZemIsRelativePath(relative) && file.GetSourceFile().IsEmpty()) return;
 
     const KString candidate = KZemCleanPath(KZemFullPath(file.GetFullPath(relative)));
@@ -69,12 +69,14 @@ void WriteLayeredTexture(KZem& file, KZemLayeredTexture& texture, RecordWriteFor
     file.FieldWriteI("LayeredTexture", kVersion);
     form.WriteProperties(texture);
     const KWriteRecord record(file, "BlendModes");
-    // An input that is an asset has a stand-in for the time of a write, which is no texture.
+    // While a scene is written, temporary objects replace the input textures that are assets. These objects
+    // aren't textures, but the file must still contain a blend mode for each of them.
     const int count = std::max(texture.GetSrcObjectCount(KZemTexture::ClassId),
                                std::min(texture.GetSrcObjectCount(), texture.GetBlendModes().GetCount()));
     std::unordered_set<const KZemObject*> written;
     for (int i = 0; i < count; ++i) {
-        // Readers make no connection twice. The mode of an input that comes again would go to the next one.
+        // If an input texture is connected several times, write only one mode for it. Readers connect it only
+        // once, and would assign the second mode to the next input texture.
         const KZemObject* input = texture.GetSrcObject(KZemTexture::ClassId, i);
         if (input && !written.insert(input).second) continue;
         KZemLayeredTexture::EBlendMode mode = KZemLayeredTexture::eTranslucent;

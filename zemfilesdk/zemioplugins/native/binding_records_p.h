@@ -1,7 +1,7 @@
 #pragma once
 
-// The bodies of binding tables and operators, of layered textures, and of objects that are little more than
-// their properties.
+// Reads and writes the records of binding tables, binding operators, layered textures and caches. Also writes
+// objects whose records contain only properties.
 
 #include "zemfilesdk/zemioplugins/native/record_form.h"
 
@@ -14,20 +14,23 @@ class KZemLayeredTexture;
 
 namespace native {
 
-/// "Version" and the property block, which is all that a reader needs. For collections, generic nodes,
-/// implementations, caches and the deformers that play them.
+/// Writes the record "Version" and the properties of an object. The records of collections, generic nodes,
+/// implementations and caches contain nothing else.
 ZEMSDK_API void WriteSimpleObject(KZem& file, KZemObject& object, RecordWriteForm& form);
 
-/// A cache whose file isn't at its absolute name finds it by the relative one, from the file that is read.
+/// Reads a cache. If its absolute path doesn't lead to a file, but its relative path does, corrects the
+/// absolute path. The relative path starts at the folder of the scene file.
 ZEMSDK_API void ReadCache(KZem& file, KZemCache& cache, RecordReadForm& form);
 
-/// For operators too.
+/// Writes a binding table or a binding operator.
 ZEMSDK_API void WriteBindingTable(KZem& file, KZemBindingTableBase& table, RecordWriteForm& form);
-/// The record's entries replace those that a clone brought from its original.
+/// Reads a binding table or a binding operator. Replaces all existing entries, such as those that a reference
+/// clone has copied from its original.
 ZEMSDK_API void ReadBindingTable(KZem& file, KZemBindingTableBase& table, RecordReadForm& form);
 
 ZEMSDK_API void WriteLayeredTexture(KZem& file, KZemLayeredTexture& texture, RecordWriteForm& form);
-/// The inputs find their modes when they are connected.
+/// Reads a layered texture, including the blend modes of its input textures. The input textures are connected
+/// later.
 ZEMSDK_API void ReadLayeredTexture(KZem& file, KZemLayeredTexture& texture, RecordReadForm& form);
 
 }  // namespace native

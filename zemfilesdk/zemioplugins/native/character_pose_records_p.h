@@ -1,6 +1,7 @@
 #pragma once
 
-// Character poses. Each is a scene of its own, which every version stores in the form of version 5.
+// Reads and writes the records of character poses. A character pose contains a scene, which all native
+// versions store in the format of version 5.
 
 #include "zemfilesdk/zemioplugins/native/record_form.h"
 
@@ -11,15 +12,16 @@ class KZemCharacterPose;
 
 namespace native {
 
-/// Fills the scene of the pose from the open block "PoseScene". False when it could not be read: the caller
-/// destroys the pose. The mark of the file is afterwards as it was before.
+/// Reads the scene of a pose from the open block "PoseScene". If this returns false, the caller must destroy
+/// the pose.
 ZEMSDK_API bool ReadCharacterPoseScene(KZem& file, KZemCharacterPose& pose, RecordReadForm& form);
-/// Into the open block; the same holds for the mark. A failure goes into the form's error record.
+/// Writes the scene of a pose into the open block "PoseScene". If this fails, sets the error of `form`.
 ZEMSDK_API void WriteCharacterPoseScene(KZem& file, KZemCharacterPose& pose, RecordWriteForm& form);
 
-// The record "PoseScene" around these, which is all that the open block of a pose holds.
-
+/// Reads the properties and the scene of a pose from the open block of its record. If this returns false, the
+/// caller must destroy the pose.
 ZEMSDK_API bool ReadCharacterPose(KZem& file, KZemCharacterPose& pose, RecordReadForm& form);
+/// Writes the scene of a pose, including the block "PoseScene", into the open block of the pose's record.
 ZEMSDK_API void WriteCharacterPose(KZem& file, KZemCharacterPose& pose, RecordWriteForm& form);
 
 }  // namespace native

@@ -28,7 +28,9 @@ const KConnectionCode* FindConnectionCode(const char* letters)
     return nullptr;
 }
 
-// Asking by kind makes filtered lists, which most objects and properties can do without.
+// `ForEachSourceObject` and `ForEachOtherSource` first check whether there are any sources at all, which is
+// fast. Most objects and properties have none. Selecting sources by class is slower, because it creates a
+// list.
 
 void ForEachSourceObject(const KZemObject& object, const std::function<bool(const KZemObject&)>& isWritten,
                          const KConnectionVisitor& visit)
@@ -43,7 +45,7 @@ void ForEachSourceObject(const KZemObject& object, const std::function<bool(cons
 void ForEachOtherSource(const KZemObject& object, const KZemDocument& document,
                         const KConnectionVisitor& visit)
 {
-    // A property without an object can't be found again.
+    // Skip properties without an object, because readers couldn't find them.
     const auto visitProperties = [&](const KConnectionCode& code, const KZemProperty& destination) {
         for (int i = 0, count = destination.GetSrcPropertyCount(); i < count; ++i) {
             const KZemProperty source = destination.GetSrcProperty(i);
@@ -68,7 +70,8 @@ KString GetConnectedName(const KZemProperty& property)
 {
     const KZemObject& object = *property.GetZemObject();
     const KString hierarchical = property.GetHierarchicalName();
-    // A constraint has one connection for each source, so that listing them all each time would take long.
+    // Create `KPropertyNames` only if necessary, because it lists the names of all sources. Doing this for
+    // each connection would be slow for a constraint with many sources.
     if (!IsSourcePropertyName(object, hierarchical.Buffer())) return hierarchical;
     const KPropertyNames names(object);
     const char* name = names.Find(property);
@@ -102,7 +105,8 @@ void ReportLinksOutside(const KZemDocument& document, KString& message)
         const KZemDocument* mOwner;
         const KZemObject* mUser;
     };
-    // One walk has to do: it takes long in large scenes. Documents that come later in it may hold some.
+    // Walk through the objects only once, because this is slow in large scenes. Check the links after the
+    // walk, when all documents nested in `document` are known.
     std::vector<KLink> links;
     std::unordered_set<const KZemObject*> inside = {&document};
     const auto check = [&](const KZemObject* source, const KZemObject& user) {

@@ -1,6 +1,7 @@
 #pragma once
 
-// What the sections of connections have in common: their codes, and the walk over what an object is fed by.
+// Helps to read and write the section "Connections" of a file, which contains the connections between
+// objects.
 
 #include <functional>
 
@@ -14,12 +15,12 @@ class KZemObject;
 
 namespace native {
 
-/// What a record holds for one end of its connection.
+/// What the source or the destination of a connection can be.
 enum EConnectionEnd {
     eObjectEnd,
-    /// An object and the hierarchical name of its property.
+    /// A property, identified by its object and its name.
     ePropertyEnd,
-    /// The document that is written or read.
+    /// The document that is saved in the file.
     eDocumentEnd,
 };
 
@@ -36,10 +37,11 @@ inline constexpr KConnectionCode kPropertyToProperty = {"PP", ePropertyEnd, ePro
 inline constexpr KConnectionCode kDocumentToProperty = {"EP", eDocumentEnd, ePropertyEnd};
 inline constexpr KConnectionCode kObjectToDocument = {"OD", eObjectEnd, eObjectEnd};
 
-/// Null for any other letters.
+/// Returns the code with these letters, such as "OP", or null if there is no such code.
 const KConnectionCode* FindConnectionCode(const char* letters);
 
-/// An end that is an object is given by its root property.
+/// A connection to write. If its source or destination is an object, `mSource` or `mDestination` is the root
+/// property of this object.
 struct KConnection {
     const KConnectionCode& mCode;
     KZemProperty mSource;
@@ -47,29 +49,37 @@ struct KConnection {
 };
 using KConnectionVisitor = std::function<void(const KConnection&)>;
 
-/// The objects that the object itself has as sources, where `isWritten` agrees.
+/// Calls `visit` for each connection from another object to `object` itself. Skips sources for which
+/// `isWritten` returns false, and connections to the properties of `object`.
 void ForEachSourceObject(const KZemObject& object, const std::function<bool(const KZemObject&)>& isWritten,
                          const KConnectionVisitor& visit);
-/// The sources of the object's properties, and then the properties that the object itself has as sources.
+/// Calls `visit` for all other connections that lead to `object`. The connections to its properties come
+/// first, and those from properties to `object` itself come last.
 void ForEachOtherSource(const KZemObject& object, const KZemDocument& document,
                         const KConnectionVisitor& visit);
 
-/// By which a record names a property that is an end.
+/// Returns the name that identifies the property in connection records.
 KString GetConnectedName(const KZemProperty& property);
-/// Whether it is a node that isn't to be saved. Its children would leave the tree without it, so these links
-/// are in the file; its others aren't.
+/// Whether the object is a node with the flag `eObjectNotSaved`. Files still contain the node and the
+/// connections from its children, because the children need a parent. Connections from other sources of the
+/// node aren't written.
 bool KeepsOnlyChildren(const KZemObject& object);
-/// Whether it is a camera of the viewer, or its node. These have records, though they are in no document.
+/// Whether the object is a producer camera of the scene `document`, or the node of such a camera. Files
+/// contain these cameras although they don't belong to a document.
 bool IsViewerCamera(const KZemObject& object, const KZemDocument& document);
-/// Names what members of the document are linked to in other documents, or in none. Its file holds no such
-/// links.
+/// Adds a warning to `message` if members of the document use objects from outside the document. The file
+/// doesn't contain the connections to these objects.
 void ReportLinksOutside(const KZemDocument& document, KString& message);
 
-/// The property that a record names; invalid when there is none.
+/// Returns the property of `object` that has this name in connection records, or an invalid property if there
+/// is none.
 KZemProperty FindConnectedProperty(const KZemObject& object, const char* name);
 
-/// Takes a document that was read out of those within it, which a connection may have made its holders: it
-/// would be destroyed with them.
+/// Makes `home` the only document that contains `document`. If `home` is null, no document contains it
+/// afterwards.
+///
+/// Call this after the connections of a file have been read. They can put the document into one of its own
+/// nested documents. Destroying the nested document would then destroy both.
 void ReturnToOwner(KZemDocument& document, KZemDocument* home);
 
 }  // namespace native

@@ -21,11 +21,11 @@ namespace {
 
 constexpr int kDeformerVersion = 100;
 constexpr int kMatrixSize = 16;
-// Misspelt in every file.
+// The misspelling is part of the file format.
 constexpr const char* kAccuracyName = "Link_DeformAcuracy";
 constexpr const char* kMultiLayerName = "MultiLayer";
 
-// `eNormalize` has no record.
+// The values of the record "Mode". Files don't contain this record if the mode is `eNormalize`.
 constexpr struct {
     KZemCluster::ELinkMode mMode;
     const char* mWord;
@@ -36,7 +36,8 @@ void WriteMatrix(KZem& file, RecordWriteForm& form, const char* name, const KZem
     WriteNumberRecord<double>(file, form, name, matrix, kMatrixSize);
 }
 
-/// All sixteen elements; a missing record leaves the matrix alone.
+/// Reads the record `name` into `matrix`. If there is no such record, returns false and doesn't change the
+/// matrix.
 bool ReadMatrix(KZem& file, const char* name, KZemXMatrix& matrix)
 {
     const KReadRecord record(file, name);
@@ -50,15 +51,17 @@ void WriteIndices(KZem& file, const KZemCluster& cluster, EClusterForm clusterFo
 {
     const int* own = cluster.GetControlPointIndices();
     std::vector<int> indices(own, own + cluster.GetControlPointIndicesCount());
-    // A "Link" record stands in that of its geometry, which is the flipped copy already.
+    // A surface can be written with U and V exchanged, which changes the order of its control points.
+    // `ApplyFlipLinks` adapts the indices to this order. "Link" records don't need this: they are written
+    // from a copy of the surface whose clusters already have the new indices.
     auto* skin = KZemCheckedCast<KZemSkin>(cluster.GetDstObject(KZemSkin::ClassId, 0));
     const KZemGeometry* geometry = skin ? skin->GetGeometry() : nullptr;
     if (geometry && clusterForm == eClusterRecord) ApplyFlipLinks(*geometry, indices);
     WriteNumberRecord(file, form, "Indexes", indices.data(), int(indices.size()));
 }
 
-/// Files hold matrices relative to the link. The two products differ only where the fourth column of a
-/// matrix isn't (0, 0, 0, 1): that of "Link" records ignores it.
+/// Converts `relative` to a global matrix. Files contain this matrix relative to the bone, whose global
+/// matrix is `link`. For "Link" records, the calculation ignores the fourth column of both matrices.
 KZemXMatrix ToGlobal(const KZemXMatrix& link, const KZemXMatrix& relative, EClusterForm clusterForm)
 {
     if (clusterForm == eLinkRecord) return link * relative;
@@ -96,7 +99,6 @@ void WriteClusterContent(KZem& file, KZemCluster& cluster, EClusterForm clusterF
         WriteMatrix(file, form, "TransformParent", cluster.GetTransformParentMatrix(matrix));
 }
 
-/// Only where it is set: older readers pass over the record.
 template <class Deformer>
 void WriteMultiLayer(KZem& file, const Deformer& deformer)
 {
@@ -169,7 +171,8 @@ KZemSkin* GetOrAddSkin(KZemGeometry& geometry, KZemSdkManager& manager)
     return skin;
 }
 
-/// Writers have stored the name with and without the prefix of nodes.
+/// Finds a node by its name in a file. Some files contain the name with a prefix such as "Model::", others
+/// without it.
 KZemNode* FindNode(const KNodesByName& nodes, const char* storedName)
 {
     if (!*storedName) return nullptr;
@@ -177,14 +180,15 @@ KZemNode* FindNode(const KNodesByName& nodes, const char* storedName)
     return node ? node : nodes.Find(KZemObject::StripPrefix(storedName));
 }
 
-/// Whether the cluster knows a node by nothing but its name.
+/// Whether the cluster has the name of a bone or of an associate model, but isn't connected to this node.
 bool MissesNode(const KZemCluster& cluster)
 {
     return (*cluster.GetLinkName() && !cluster.GetLink()) ||
            (*cluster.GetAssociateModelName() && !cluster.GetAssociateModel());
 }
 
-/// How many control points all the geometries that the cluster deforms have at least.
+/// Returns the number of control points of the smallest geometry that the cluster deforms. Ignores geometries
+/// that aren't loaded. Returns `INT_MAX` if there is no loaded geometry.
 int GetCommonPointCount(const KZemCluster& cluster)
 {
     int count = INT_MAX;

@@ -1,6 +1,6 @@
 #pragma once
 
-// The bodies of skins, clusters and vertex caches.
+// Reads and writes the records of skins, clusters and vertex cache deformers.
 
 #include <vector>
 
@@ -17,7 +17,7 @@ class KZemVertexCacheDeformer;
 
 namespace native {
 
-/// The clusters that a read has made, in whatever document.
+/// The clusters that were created while a file was read. They can belong to different documents.
 using KReadClusters = std::vector<KZemCluster*>;
 
 ZEMSDK_API void WriteSkin(KZem& file, KZemSkin& skin, RecordWriteForm& form);
@@ -30,22 +30,27 @@ ZEMSDK_API void WriteVertexCacheDeformer(KZem& file, KZemVertexCacheDeformer& de
                                          RecordWriteForm& form);
 ZEMSDK_API void ReadVertexCacheDeformer(KZem& file, KZemVertexCacheDeformer& deformer, RecordReadForm& form);
 
-// Old files have a record "Link" in each geometry for each of its clusters, which names the node.
+// Older versions of the format store clusters as "Link" records in the record of their geometry. `WriteLink`,
+// `ReadLink` and `ReadLinks` write and read these records.
 
-/// The whole record; nothing for a cluster without a node. The names are those that the nodes have now.
+/// Writes the record "Link" of a cluster. Does nothing if the cluster isn't connected to a bone.
 ZEMSDK_API void WriteLink(KZem& file, KZemCluster& cluster, RecordWriteForm& form);
-/// From the open record.
+/// Reads a cluster from the open record "Link".
 ZEMSDK_API void ReadLink(KZem& file, KZemCluster& cluster);
 
-/// Turns the "Link" records in the open block of a geometry into a skin with its clusters, unless the
-/// import option "Link" is off. The clusters are appended, and keep the names of their nodes for
-/// `FinishClusters`.
+/// Creates a cluster for each "Link" record in the open block of a geometry's record. Adds it to the skin of
+/// the geometry and to `clusters`. Does nothing if the import option "Link" is off.
+///
+/// The clusters contain only the names of their bones and associate models. Pass `clusters` to
+/// `FinishClusters` later, which finds these nodes.
 ZEMSDK_API void ReadLinks(KZem& file, KZemGeometry& geometry, RecordReadForm& form, KReadClusters& clusters);
 
-/// A cluster that knows its link or associate model by name alone takes that node.
+/// Connects the cluster to its bone and its associate model, unless it is already connected to them. Finds
+/// them by their names among `nodes`.
 ZEMSDK_API void LinkCluster(KZemCluster& cluster, const KNodesByName& nodes);
-/// Once the connections are read: clusters that know their link or associate model by name take that node
-/// of their document, and entries past the control points of their geometry go.
+/// Completes the clusters. Call this after all connections have been read. If a cluster isn't connected to
+/// its bone or its associate model, finds them by their names among the nodes of the cluster's document.
+/// Removes the weights of control points that don't exist.
 ZEMSDK_API void FinishClusters(const KReadClusters& clusters);
 
 }  // namespace native

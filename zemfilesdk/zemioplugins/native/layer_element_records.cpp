@@ -19,14 +19,15 @@ namespace zemsdk_vq_infra::native {
 namespace {
 
 constexpr int kCreaseVersion = 100;
-/// The first with names.
+/// The first version in which the record contains the name of the element.
 constexpr int kElementVersion = 101;
 constexpr int kIntSmoothingVersion = 102;
 
-/// The most values that are made up to give all fields of user data one length.
+/// The maximum number of values that are added to user data to make the arrays of all fields equally long.
 constexpr int64_t kMaxUserDataPadding = 1 << 24;
 
-// Words by the numbers that they stand for. The first also serves for what the table doesn't have.
+// The words that files contain for mapping modes, reference modes and blend modes. The index of a word is the
+// value of the mode. The first word also represents unknown modes.
 
 constexpr const char* kMappingWords[] = {
     "NoMappingInformation", "ByVertice", "ByPolygonVertex", "ByPolygon", "ByEdge", "AllSame"};
@@ -56,7 +57,7 @@ KElement* Create(KZem&, KZemGeometry& geometry, bool)
     return element;
 }
 
-// Normals, binormals and tangents, without their w.
+// Normals, binormals and tangents. Files contain only x, y and z of each vector.
 
 using KVectors = KZemLayerElementTemplate<KZemVector4>;
 
@@ -75,7 +76,7 @@ void ReadLayerElementsNormal(KZem& file, const KKind& kind, KElement& element, i
         ReadItems(file, kind.mIndices, vectors.GetIndexArray());
 }
 
-// Whole items, and indices where the kind has a record for them and they lead to the items.
+// Elements whose items are stored with all their components, such as UVs and vertex colors.
 
 template <class T>
 void WriteWholeItems(const KArrayWriter& out, const KKind& kind, const KElement& element)
@@ -102,9 +103,10 @@ constexpr auto ReadLayerElementsVertexColor = &ReadWholeItems<KZemColor>;
 constexpr auto WriteLayerElementsVisibility = &WriteWholeItems<bool>;
 constexpr auto ReadLayerElementsVisibility = &ReadWholeItems<bool>;
 
-/// The materials or the textures of a node, which the indices of its geometry count. Readers make no
-/// connection twice, so a file counts what a node has twice only once. What belongs to another scene isn't in
-/// the file.
+/// Converts indices of the materials or textures of a node to the indices that the file uses.
+///
+/// The indices differ if a material is connected to the node twice, because readers connect it only once.
+/// They also differ if a material belongs to another scene, because the file doesn't contain it.
 class KIndexedSources {
 public:
     KIndexedSources(const KZemNode* node, const kZemClassId& classId)
@@ -118,14 +120,15 @@ public:
         }
     }
 
-    /// Whether the places in the file are others than in the scene.
+    /// Whether some indices in the file differ from those in the scene.
     bool HasGaps() const { return mIndexOf.size() < mListIndices.size(); }
     int GetPlaceInFile(const KZemObject* source) const
     {
         const auto found = mIndexOf.find(source);
         return found != mIndexOf.end() ? found->second : -1;
     }
-    /// An index that leads to nothing stays as it is.
+    /// Converts an index. Returns -1 if the file doesn't contain the material or texture. Doesn't change an
+    /// index that is out of range.
     int GetPlaceInFile(int index) const
     {
         return size_t(index) < mListIndices.size() ? mListIndices[size_t(index)] : index;
@@ -145,7 +148,7 @@ void WriteSourceIndices(const KArrayWriter& out, const KKind& kind,
                        [&](int index) { return sources.GetPlaceInFile(index); });
 }
 
-// Materials and polygon groups: indices alone.
+// Materials and polygon groups. Files contain only their indices.
 
 void WriteLayerElementsMaterial(const KArrayWriter& out, const KKind& kind, const KElement& element)
 {
@@ -180,8 +183,9 @@ bool IsWrittenAsBools(const KArrayWriter& out, const KElement& smoothing)
     return out.mForm.WritesSmoothingAsBools() && smoothing.GetMappingMode() == KElement::eByEdge;
 }
 
-/// A form of bools has no room for smoothing groups. The answer is a mesh with the same polygons, whose layer
-/// 0 has the element as hard and soft edges; null where the element goes out as it is.
+/// Converts smoothing groups to hard and soft edges, for native versions that can't store groups. Returns a
+/// temporary mesh with the converted element in layer 0. Returns null if the element must be written
+/// unchanged.
 KTemporaryMesh ConvertSmoothingGroups(const KArrayWriter& out, const KKind& kind, const KElement& element,
                                       const KZemGeometry& geometry)
 {
@@ -269,7 +273,8 @@ bool HasValues(const KZemDataType& type)
     return code == eZemBool || code == eZemInteger || code == eZemFloat || code == eZemDouble;
 }
 
-/// Calls `action` with the array of a field as the class that it has; not for a field without values.
+/// Calls `action` with the values of a field of user data, as an array of their actual type. Does nothing if
+/// this type isn't supported.
 template <class Action>
 void VisitField(const KZemLayerElementUserData& data, int field, Action action)
 {
@@ -343,7 +348,7 @@ void ReadLayerElementsUserData(KZem& file, const KKind& kind, KElement& element,
             total += values.GetCount();
         });
     }
-    // One index array serves all fields.
+    // All fields of user data share one array of indices, so their arrays of values need the same length.
     const int64_t padding = int64_t(longest) * field - total;
     if (padding > 0 && padding <= kMaxUserDataPadding) data.ResizeAllDirectArrays(longest);
     if (data.GetReferenceMode() == KElement::eIndexToDirect)

@@ -1,7 +1,7 @@
 #pragma once
 
-// The records of single layer elements. The layers that they belong to are written and read in
-// `layer_records.cpp`.
+// Reads and writes the records of layer elements. `layer_records.cpp` reads and writes the layers that
+// contain these elements.
 
 #include "zemfilesdk/geometry/layer.h"
 #include "zemfilesdk/zemioplugins/native/layer_arrays_p.h"
@@ -12,15 +12,17 @@ using EType = KElement::ELayerElementType;
 
 struct KKind;
 
-/// What an element's record holds after its name and its modes, in both directions.
+/// The functions that create, write and read one kind of layer element. `WriteElement` and `ReadElement`
+/// process the name, the mapping mode and the reference mode before they call `mWrite` or `mRead`.
 struct KBody {
-    /// For a record, with its block open when it has one. Null when the record gives no element.
+    /// Creates an element. `hasBlock` is true if the block of the element's record is open. Returns null for
+    /// user data that has no block or contains an unsupported data type.
     KElement* (*mCreate)(KZem& file, KZemGeometry& geometry, bool hasBlock);
     void (*mWrite)(const KArrayWriter& out, const KKind& kind, const KElement& element);
     void (*mRead)(KZem& file, const KKind& kind, KElement& element, int version);
 };
 
-/// A slot of a layer, as files know it.
+/// Describes how files store one kind of layer element, such as normals or the UVs of diffuse textures.
 struct KKind {
     const char* mRecord;
     EType mType;
@@ -31,7 +33,9 @@ struct KKind {
 
     bool IsTexture() const { return mType >= KElement::eDiffuseTextures && !mIsUV; }
     bool IsCrease() const { return mType == KElement::eEdgeCrease || mType == KElement::eVertexCrease; }
-    /// Materials and textures: every geometry has them written, and an entry alone makes one.
+    /// Whether the elements contain materials or textures. Files can contain these for any geometry, but
+    /// other layer elements only for meshes. If a "Layer" record refers to materials or textures that have no
+    /// record, the reader creates the element.
     bool IsShading() const { return mType == KElement::eMaterial || IsTexture(); }
     KElement* Find(KZemLayer& layer) const { return layer.GetLayerElementOfType(mType, mIsUV); }
 };
@@ -41,13 +45,13 @@ extern const KBody kNormals, kBinormals, kTangents, kGroups, kColors, kUVs, kSmo
 
 bool GetsRecord(const KArrayWriter& out, const KKind& kind, const KElement& element);
 
-/// User data with a field that has no values.
+/// Whether readers ignore the element, because it contains user data with a field of an unsupported type.
 bool IsSkippedByReaders(const KKind& kind, const KElement& element);
 
 void WriteElement(const KArrayWriter& out, const KKind& kind, KZemGeometry& geometry, const KElement& element,
                   int typedIndex);
 
-/// What the block of a record tells of an element that `mCreate` has made.
+/// Reads the open block of a record into `element`, which `mCreate` has created.
 void ReadElement(KZem& file, const KKind& kind, KElement& element);
 
 }  // namespace zemsdk_vq_infra::native

@@ -28,7 +28,7 @@ constexpr const char* kLayer = "Layer";
 constexpr KKind UVs(const char* record, EType channel)      { return {record, channel, true,  kUVs,      "UV",    "UVIndex"}; }
 constexpr KKind Textures(const char* record, EType channel) { return {record, channel, false, kTextures, nullptr, "TextureId"}; }
 
-/// In the order of their records.
+/// All kinds of layer elements, in the order in which files contain their records.
 constexpr KKind kKinds[] = {
     {"LayerElementNormal",       EType::eNormal,       false, kNormals,    "Normals",      "NormalsIndex"},
     {"LayerElementBinormal",     EType::eBinormal,     false, kBinormals,  "Binormals",    "BinormalsIndex"},
@@ -78,7 +78,7 @@ constexpr KKind kKinds[] = {
 
 constexpr size_t kKindCount = std::size(kKinds);
 
-/// The places in `kKinds`, in the order of the entries of a "Layer" record.
+/// Returns the indices of all kinds in `kKinds`, in the order in which a "Layer" record lists the elements.
 const std::vector<size_t>& GetEntryOrder()
 {
     static const auto& order = *new auto([] {
@@ -108,7 +108,7 @@ const std::vector<size_t>& GetEntryOrder()
 
 constexpr int kNoRecord = -1;
 
-/// The kinds of which a layer has an element, in the order of their records. Most geometries have few.
+/// Returns the kinds of layer elements that the geometry contains, in the order of `kKinds`.
 std::vector<const KKind*> ListKinds(KZemGeometry& geometry)
 {
     bool isThere[kKindCount] = {};
@@ -124,8 +124,12 @@ std::vector<const KKind*> ListKinds(KZemGeometry& geometry)
     return kinds;
 }
 
-/// Readers number the records by their positions, so those that they skip come last. An element that hundreds
-/// of layers share has one record: small files would become large ones.
+/// Writes the layer elements of one kind. Elements that readers ignore come last: readers don't count them,
+/// so the indices of elements after them would be wrong.
+///
+/// Normally, an element that several layers share gets a record for each of these layers. If more than
+/// `kManyLayers` layers share it, writes only one record, because the file would otherwise become much
+/// larger.
 void WriteElements(const KArrayWriter& out, const KKind& kind, KZemGeometry& geometry, KTypedIndices& indices)
 {
     int typedIndex = 0;
@@ -161,14 +165,15 @@ const KKind* FindKind(const char* recordName)
 
 // Reading.
 
-/// One kind's elements on their way from the records to the layers.
+/// The layer elements of one kind that were read, and the layers to which they will be added.
 struct KReadElements {
     static constexpr int kNoEntry = -1;
 
-    /// By typed index; null for a record that holds a place and nothing else.
+    /// The elements in the order of their records. Null for user data records without a block.
     std::vector<KElement*> mElements;
     std::vector<bool> mHasEntry;
-    /// The typed index that each layer gets. It is past the elements where an entry alone makes one.
+    /// For each layer, the index of its element in `mElements`, or `kNoEntry`. If `mElements` has no element
+    /// at this index, a new one is created for the layer.
     std::vector<int> mByLayer;
 
     void Assign(int layer, int typedIndex)
@@ -178,13 +183,14 @@ struct KReadElements {
     }
 };
 
-/// Most geometries have few kinds. Their places in `kKinds` keep them in order.
+/// The elements that were read, by their kind. The keys point into `kKinds`, so the map has the same order.
 using KReadKinds = std::map<const KKind*, KReadElements>;
 
-/// The kinds of which the open block has records.
+/// Returns the kinds of layer elements for which the open block contains records.
 std::vector<const KKind*> ListKinds(const KZem& file)
 {
-    // What all have in common is compared once.
+    // All names in `kKinds` start with this prefix. The map below contains only the rest of each name, so
+    // that a search compares fewer characters.
     static constexpr std::string_view kPrefix = "LayerElement";
     const auto isBefore = [](const char* a, const char* b) { return KCompareNoCase(a, b) < 0; };
     static const auto& byName = *new auto([isBefore] {
@@ -219,7 +225,9 @@ KReadElements ReadElements(KZem& file, const KKind& kind, KZemGeometry& geometry
     return read;
 }
 
-/// A layer's number may lie beyond the records, but not so far that a small file asks for much.
+/// Returns the maximum number of layers for the geometry whose block is open. Files can skip indices, so a
+/// geometry can have more layers than "Layer" records. But a single high index in a damaged file must not
+/// create millions of layers.
 int GetMaxLayerCount(const KZem& file)
 {
     constexpr int kFew = 256;
@@ -291,7 +299,8 @@ void Store(KZemLayer& layer, const KKind& kind, KElement* element)
             return layer.SetVisibility(static_cast<KZemLayerElementVisibility*>(element));
         default:
             layer.SetTextures(kind.mType, static_cast<KZemLayerElementTexture*>(element));
-            // However many layers name it, it ends with its geometry.
+            // `SetTextures` increases the reference count of the element. Undo this, so that the element is
+            // deleted with its geometry.
             element->DecRefCount();
     }
 }
@@ -315,7 +324,8 @@ void StoreElements(KZem& file, KZemGeometry& geometry, const KKind& kind, const 
         Store(*layer, kind, element);
     }
 
-    // What a clone brought from its original would double the memory of every instance.
+    // Destroy elements that a reference clone has copied from its original and that no layer contains
+    // anymore. They would double the memory that each clone needs.
     for (int i = 0; i < geometry.GetLayerCount() && !replaced.empty(); ++i) {
         for (const KKind& other : kKinds) replaced.erase(other.Find(*geometry.GetLayer(i)));
     }
@@ -334,7 +344,8 @@ void WriteLayers(KZem& file, KZemGeometry& geometry, RecordWriteForm& form)
         if (isMesh || kind->IsShading()) WriteElements(out, *kind, geometry, indices);
     }
     WriteLayerRecords(file, geometry, indices);
-    // The shapes of a trimmed surface are those of its NURBS surface.
+    // Don't write the shapes of a trimmed surface. They belong to its NURBS surface, whose own record
+    // contains them.
     if (geometry.GetAttributeType() != KZemNodeAttribute::eTrimNurbsSurface)
         WriteShapes(file, geometry, form);
 }
@@ -369,7 +380,8 @@ void WriteLayerRecords(KZem& file, KZemGeometry& geometry, const KTypedIndices& 
         for (const size_t place : GetEntryOrder()) {
             const KKind& kind = kKinds[place];
             if (!kind.Find(layer)) continue;
-            // Without a record of its own, an entry would name that of another layer if there is one.
+            // If this element has no record, but others of its kind do, leave out the entry. It would refer
+            // to one of the others.
             const auto written = indices.find(kind.mRecord);
             const int typedIndex = written != indices.end() ? written->second[i] : 0;
             if (typedIndex == kNoRecord) continue;

@@ -23,18 +23,19 @@ using KTriple = zemVectorTemplate3<double>;
 
 enum EMaterialVersion : int { eFirstMaterial = 100, eMaterialWithFactors = 102 };
 
-/// Before it had factors, a material held each term as one property. Older readers still look for those.
+/// An old material property, such as "Diffuse". Most of these properties combine a color with its factor.
+/// Files still contain them for older readers, which ignore the factors.
 struct KOldTerm {
     enum EKind { eColor, eOpacity, eShininess, eReflectivity };
 
     const char* mName;
     EKind mKind;
-    /// Invalid for the shininess.
+    /// The color that the factor scales. Invalid for the shininess, which has no color.
     KZemTypedProperty<KTriple> mColor;
     KZemTypedProperty<double> mFactor;
 };
 
-/// None for a material that is neither Lambert nor Phong.
+/// Returns the old properties of a Lambert or Phong material, and an empty list for other materials.
 std::vector<KOldTerm> GetOldTerms(const KZemObject* material)
 {
     const KZemSurfacePhong* phong = KZemCheckedCast<KZemSurfacePhong>(material);
@@ -78,7 +79,8 @@ void Combine(const KOldTerm& term, KZemProperty& property)
             value = 1.0 - (color[0] + color[1] + color[2]) / 3.0 * factor;
             break;
         case KOldTerm::eReflectivity:
-            // The factor counts twice, in all files.
+            // `scaled` already contains the factor, but existing files contain the reflectivity multiplied by
+            // it twice.
             value = (scaled[0] + scaled[1] + scaled[2]) / 3.0 * factor;
             break;
         case KOldTerm::eShininess:
@@ -99,7 +101,8 @@ void TakeApart(const KZemProperty& property, KOldTerm& term)
     }
 }
 
-/// Whether a property only shares its name with the term, so that a save must not touch it.
+/// Whether the property is unrelated to `term`, although it has the same name. Saving must not change such a
+/// property.
 bool HasOwnMeaning(const KZemProperty& property, const KOldTerm& term)
 {
     return property.GetFlag(ZemPropertyFlags::eFlagUserDefined) ||
@@ -107,8 +110,11 @@ bool HasOwnMeaning(const KZemProperty& property, const KOldTerm& term)
            property.GetSrcObjectCount() > 0;
 }
 
-/// Gives the material the old terms in which it differs from the reference. The properties that it had to
-/// make for them go into `made`.
+/// Sets the old properties of a material before it is written, and creates those that are missing. Adds the
+/// new properties to `made`, so that the caller can remove them after the write.
+///
+/// If the material is a reference clone, `reference` is its original. The clone doesn't need old properties
+/// that are equal in both materials, so the function removes them from the clone.
 void AddOldTerms(KZemSurfaceMaterial& material, const KZemSurfaceMaterial* reference,
                  std::vector<KZemProperty>& made)
 {
@@ -119,7 +125,7 @@ void AddOldTerms(KZemSurfaceMaterial& material, const KZemSurfaceMaterial* refer
     made.reserve(terms.size());
     for (size_t i = 0; i < terms.size(); ++i) {
         const KOldTerm& term = terms[i];
-        // A material that came from a file has them already.
+        // A material that was read from a file already has the old properties.
         KZemProperty property = material.FindProperty(term.mName);
         if (property.IsValid() && HasOwnMeaning(property, term)) continue;
         if (isSameKind && HaveEqualInputs(term, referenceTerms[i])) {
@@ -144,9 +150,10 @@ bool IsLambertModel(const KString& model)
     return model.CompareNoCase("Lambert") == 0;
 }
 
-/// A plain material whose model is that of a class comes back as one, whose defaults are solid. Gives it the
-/// colour or the factor that its transparency goes without. The property that it had to make goes into
-/// `made`.
+/// If a material has only one of the properties for the transparent color and the transparency factor, adds
+/// the other, and appends it to `made`. Otherwise, the material would be opaque after reading: readers create
+/// a `KZemSurfaceLambert` or `KZemSurfacePhong`, whose default color and factor are 0. Does nothing for
+/// shading models other than Lambert, Phong and Blinn.
 void CompleteTransparency(KZemSurfaceMaterial& material, std::vector<KZemProperty>& made)
 {
     const KString model = material.GetShadingModel().Get();
@@ -165,7 +172,9 @@ void CompleteTransparency(KZemSurfaceMaterial& material, std::vector<KZemPropert
     }
 }
 
-/// Such a material also comes back with the colours of the class. Those that it lacks are black.
+/// Adds missing colors as black, and appends the new properties to `made`. Otherwise, readers would use the
+/// default colors of `KZemSurfaceLambert` or `KZemSurfacePhong`. Skips colors whose default is already black.
+/// Does nothing for shading models other than Lambert, Phong and Blinn.
 void CompleteColors(KZemSurfaceMaterial& material, std::vector<KZemProperty>& made)
 {
     const struct {
@@ -214,7 +223,8 @@ KZemSurfaceMaterial* CreateMaterial(const KString& model, const char* name, Reco
         material = Zem7CreateOrCloneObject<KZemSurfaceMaterial>(name, nullptr, form,
                                                                 "QMARSurfaceMaterialDefinition");
     }
-    // Files hold the model in small letters.
+    // Ignore the case, because files contain the shading model in lower case. The material should keep the
+    // usual spelling, such as "Phong".
     if (material && model.CompareNoCase(material->GetShadingModel().Get()) != 0)
         material->GetShadingModel().Set(model);
     return material;
@@ -233,7 +243,7 @@ constexpr KWordRecord<8> kMappingType = {
 constexpr KWordRecord<3> kPlanarNormal = {
     "Texture_Planar_Mapping_Normal", KZemTexture::eNormalX, {"X", "Y", "Z"}};
 
-// What the records of a texture hold, in the order of the file.
+// The `Get...` functions return the values of a texture in the order in which its records contain them.
 
 std::array<double, 2> GetUVTranslation(const KZemTexture& texture)
 {
@@ -275,7 +285,7 @@ void WriteMaterial(KZem& file, KZemSurfaceMaterial& material, RecordWriteForm& f
     });
     AddOldTerms(material, reference, temporary);
     CompleteTransparency(material, temporary);
-    // A clone has them from its original.
+    // A reference clone doesn't need the missing colors, because it gets them from its original.
     if (!reference) CompleteColors(material, temporary);
     form.WriteProperties(material);
 }
@@ -295,7 +305,8 @@ KZemSurfaceMaterial* ReadMaterial(KZem& file, const char* name, const char* subT
 
 void ReadMaterialValues(KZem& file, KZemSurfaceMaterial& material, int version, RecordReadForm& form)
 {
-    // An equal value is not set: it would become the material's own, and be written with the next save.
+    // Set the property only if the value differs. Otherwise, the material would store the value itself
+    // instead of inheriting it, and the next save would write it.
     const bool wasMultiLayer = material.GetMultiLayer().Get();
     if ((file.FieldReadI("MultiLayer", wasMultiLayer) != 0) != wasMultiLayer)
         material.GetMultiLayer().Set(!wasMultiLayer);
@@ -364,7 +375,8 @@ void ReadTexture(KZem& file, KZemTexture& texture, RecordReadForm& form)
     if (const KReadRecord record{file, "RelativeFilename"}) texture.SetRelativeFileName(file.FieldReadS());
     if (const KReadRecord record{file, "Media"})
         texture.SetMediaName(KZemObject::StripPrefix(file.FieldReadS()));
-    // Its setters write "CurrentMappingType", on which the properties have the last word.
+    // `ReadTextureMapping` also sets the property "CurrentMappingType". Call it before `ReadProperties`, so
+    // that the value of this property in the file takes precedence.
     ReadTextureMapping(file, texture);
     form.ReadProperties(texture);
     ReadTextureTransform(file, texture);
