@@ -874,7 +874,7 @@ void KZemWriterColladaPrivate::ExportAmbientLight(xmlNode* visualScene)
     xmlNode* light = ExportLight(nullptr);
     if (!light) return;
     xmlAddChild(mLibraryLights.Get(), light);
-    // This is the ambient color of a new scene. Don't add a node for it, because nobody has chosen this
+    // Each new scene has this ambient color. Don't add a node for it, because the user hasn't chosen this
     // color.
     constexpr double kUsual = 0.4;
     if (!DiffersFrom({color.red, color.green, color.blue}, kUsual)) return;

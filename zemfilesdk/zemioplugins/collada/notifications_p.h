@@ -6,7 +6,8 @@ namespace zemsdk_vq_infra {
 
 class KZemSdkManager;
 
-// `DaeNotifyError` and `DaeNotifyWarning` add a detail to the SDK manager's user notification, if it has one.
+// `DaeNotifyError` and `DaeNotifyWarning` add `text` to the user notification of the SDK manager, if it has
+// one.
 
 void DaeNotifyError(KZemSdkManager& manager, const KString& text);
 void DaeNotifyWarning(KZemSdkManager& manager, const KString& text);
