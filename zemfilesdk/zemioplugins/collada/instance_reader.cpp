@@ -1,4 +1,4 @@
-// Reads nodes that a Collada file instantiates several times.
+// Reads the nodes that Collada files instantiate with `instance_node` elements.
 
 #include <algorithm>
 #include <cstring>
@@ -19,8 +19,8 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-// `kObjectWeight` to `kKeyWeight` are the approximate numbers of bytes that the reader needs for an object,
-// an element, a control point and so on.
+// Approximate memory in bytes that the reader needs for an object, an XML element, a control point, the
+// animation of a property, and an animation key.
 constexpr uint64_t kObjectWeight = 10'000;
 constexpr uint64_t kElementWeight = 500;
 constexpr uint64_t kPointWeight = 100;
@@ -53,8 +53,8 @@ uint64_t GetTextLength(const xmlNode* element)
     return length;
 }
 
-/// Returns the approximate memory that a node needs for the geometry or controller with this id. Returns 0 if
-/// there is none.
+/// Returns the approximate memory in bytes that a node needs for the geometry or controller with this id.
+/// Returns 0 if there is none.
 uint64_t WeighObject(KZemReaderColladaPrivate& document, KString id)
 {
     constexpr int kMaxControllers = 16;
@@ -167,8 +167,8 @@ bool KZemReaderColladaPrivate::FindNodeElement(xmlNode* child, bool isBelowInsta
         const ColladaUrl url = DaeGetUrl(child);
         if (mNodeContents.empty()) ListNodeElements(child->doc);
         xmlNode** target = mNodeElements.Find(url.fragment);
-        // A reference with a file name can mean this file only if the node is in `library_nodes`. All other
-        // nodes are part of a visual scene, so they are shown without an instance.
+        // A reference with an unknown file name can still mean this file, but only if the node is in
+        // `library_nodes`. All other nodes are part of a visual scene, so they are shown without an instance.
         if (IsElsewhere(url.url, target && DaeIsNamed((*target)->parent, "library_nodes"))) return true;
         if (!target) return fail("instanced node not found: " + url.url);
         element = *target;
@@ -231,7 +231,7 @@ void KZemReaderColladaPrivate::ListNodeElements(xmlDoc* document)
         std::reverse(pending.begin() + std::ptrdiff_t(first), pending.end());
     }
     // `IsAffordable` always uses the limit `kMaxRepeatedWeight`. If the limit for this file is lower, start
-    // with the difference.
+    // `mRepeatedWeight` with the difference.
     mRepeatedWeight = kMaxRepeatedWeight - std::min(repeatable, kMaxRepeatedWeight);
     // Replace each `instance_node` with the node to which it refers. This isn't possible in the loop above,
     // because an instance can precede its node in the file.

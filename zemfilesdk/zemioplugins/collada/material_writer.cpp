@@ -119,7 +119,8 @@ void KZemWriterColladaPrivate::MarkAlpha(xmlNode* shading)
 {
     const KString factorText = DaeGetContent(DaeFindChild(shading, "transparency"));
     const char* factor = factorText;
-    // If the factor is 0, the material is opaque. With "A_ONE", the same factor would make it invisible.
+    // If the factor is 0, the material is opaque. Don't set "A_ONE" then, because the same factor would make
+    // the material invisible.
     if (!factorText.IsEmpty() && DaeParseDouble(factor) == 0) return;
     SetOpaque(DaeFindChild(shading, "transparent"), "A_ONE");
 }
@@ -167,7 +168,8 @@ void KZemWriterColladaPrivate::ExportEffect(KZemSurfaceMaterial* material, const
     for (const KParameter* parameter = parameters; parameter != parameters + count; ++parameter) {
         const EUse use = parameter->uses[model];
         const bool isPresent = has(parameter->property);
-        // A material that has only a factor is transparent too. Write white as its color.
+        // A material with a transparency factor but no transparent color is transparent too. Write white as
+        // its color.
         const bool isWhite = !isPresent && parameter->property == KZemSurfaceMaterial::sTransparentColor &&
                              has(KZemSurfaceMaterial::sTransparencyFactor);
         if (use == eNever || (use == eIfPresent && !isPresent && !isWhite)) continue;

@@ -37,7 +37,7 @@ constexpr double kEpsilon = 1e-6;
 constexpr double kCentimetresInInch = 2.54;
 constexpr const char* kAmbient = "SceneAmbient";
 /// Suffix of an additional node with the transform of a skinned mesh. The node of the mesh itself is written
-/// without a transform, but its children and the skins that follow it need one.
+/// without a transform. But its children need the transform, and so do skins that use the node as a joint.
 constexpr const char* kTransformSuffix = "-Children";
 constexpr const char* kFillerSuffix = "-Filler";
 
@@ -48,8 +48,8 @@ struct KAxis {
 
 constexpr KAxis kAxes[] = {{"X", "1 0 0 "}, {"Y", "0 1 0 "}, {"Z", "0 0 1 "}};
 
-/// The axes of the `rotate` elements for each `ERotationOrder`. The last rotation in the file is applied
-/// first.
+/// The axes of the `rotate` elements for each `ERotationOrder`, in the order of the file. The last rotation
+/// is applied first.
 constexpr int kAxisSequences[][3] = {{2, 1, 0}, {1, 2, 0}, {0, 2, 1}, {2, 0, 1}, {1, 0, 2}, {0, 1, 2}};
 
 std::string ToText(const KZemVector4& vector, int digits = kDaeDigits)
@@ -488,12 +488,13 @@ void KZemWriterColladaPrivate::FindMatrixNodes(KZemNode* root)
 {
     struct KScaling {
         KScalingAnimation own;
-        // The following members describe the scaling that the node inherits. `isUneven` means that it differs
-        // between the axes.
+        // The following members describe the scaling that the node inherits. `isUneven` means that this
+        // scaling differs between the axes.
         bool isUneven = false;
         /// Whether the inherited scaling is along other axes than those of the node.
         bool isTurned = false;
-        /// The topmost node whose animation changes the inherited scaling. Null if it isn't animated.
+        /// The topmost node whose animation changes the inherited scaling. Null if this scaling isn't
+        /// animated.
         const KZemNode* scaler = nullptr;
     };
     std::unordered_map<const KZemNode*, KScaling> known;
@@ -502,7 +503,7 @@ void KZemWriterColladaPrivate::FindMatrixNodes(KZemNode* root)
         if (IsAiming(*node) || (areTopmostMoved && IsTopmost(*node))) mMatrixNodes.emplace(node, nullptr);
         const KScaling above = known[node->GetParent()];
         const int type = node->mInheritType.Get();
-        // With this type, the node inherits the scaling of its ancestors, but not the scaling of its parent.
+        // With this type, the node inherits the scaling of all its ancestors except its parent.
         const bool skipsParent = type == eInheritRrs;
         const KZemNode* scaler = above.scaler || !above.own.IsMoving() ? above.scaler : node->GetParent();
         KScaling& scaling = known[node];
@@ -516,8 +517,8 @@ void KZemWriterColladaPrivate::FindMatrixNodes(KZemNode* root)
         const bool isTurning = IsAnimated(node->mLclRotation);
         const bool isTurned = above.isTurned || isTurning || !IsWithoutRotation(local);
         if (isOther) {
-            // Without rotations, multiplying the scale factors has the same result as multiplying the
-            // matrices, which Collada does. The node then doesn't need a matrix.
+            // With `eInheritRrSs`, the scale factors are multiplied, while Collada multiplies matrices.
+            // Without rotations, both have the same result, and the node doesn't need a matrix.
             const bool staysSame = !isTurning && (!scaler || (!skipsParent && !isTurned));
             if (!staysSame || GetLocalMatrix(*node, KTime(0)) != local) mMatrixNodes[node] = scaler;
         }
@@ -874,7 +875,7 @@ void KZemWriterColladaPrivate::ExportAmbientLight(xmlNode* visualScene)
     xmlNode* light = ExportLight(nullptr);
     if (!light) return;
     xmlAddChild(mLibraryLights.Get(), light);
-    // Each new scene has this ambient color. Don't add a node for it, because the user hasn't chosen this
+    // Don't add a node if the ambient color is the default of new scenes, because the user hasn't chosen this
     // color.
     constexpr double kUsual = 0.4;
     if (!DiffersFrom({color.red, color.green, color.blue}, kUsual)) return;
