@@ -1,4 +1,4 @@
-// The Collada reader: nodes that a document shows in several places.
+// Reads the nodes that Collada files instantiate with `instance_node` elements.
 
 #include <algorithm>
 #include <cstring>
@@ -19,20 +19,23 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-// What things take in memory until the document is read, in bytes and roughly.
+// Approximate memory in bytes that the reader needs for an object, an XML element, a control point, the
+// animation of a property, and an animation key.
 constexpr uint64_t kObjectWeight = 10'000;
 constexpr uint64_t kElementWeight = 500;
 constexpr uint64_t kPointWeight = 100;
 constexpr uint64_t kCurvesWeight = 1000;
 constexpr uint64_t kKeyWeight = 50;
 
-/// A few lines can stand for any number of nodes. These are a million, or fewer with large meshes.
+/// Limits the size of the nodes that a file can instantiate. This is enough for one million nodes, or for
+/// fewer if they have large meshes. Without a limit, a file of a few lines could create billions of nodes.
 constexpr uint64_t kMaxRepeatedWeight = 1'000'000 * kObjectWeight;
-/// What any document may repeat, such as a hundred thousand chairs, and what its elements and letters add.
+/// Small files have a lower limit. It is the sum of `kAlwaysRepeated`, `kRepeatedByElement` for each XML
+/// element, and `kRepeatedByLetter` for each character of text.
 constexpr uint64_t kAlwaysRepeated = 300'000 * kObjectWeight;
 constexpr uint64_t kRepeatedByElement = 100 * kObjectWeight;
 constexpr uint64_t kRepeatedByLetter = 1000;
-/// Looking for what is too much mustn't take long either.
+/// Limits the time that `IsAffordable` spends on calculating sizes.
 constexpr uint64_t kMaxExaminedWeight = 4 * kMaxRepeatedWeight;
 
 bool IsNodeInstance(xmlNode* element)
@@ -50,7 +53,8 @@ uint64_t GetTextLength(const xmlNode* element)
     return length;
 }
 
-/// A geometry or controller of a library, as a node gets it. Nothing for an id that is none of theirs.
+/// Returns the approximate memory in bytes that a node needs for the geometry or controller with this id.
+/// Returns 0 if there is none.
 uint64_t WeighObject(KZemReaderColladaPrivate& document, KString id)
 {
     constexpr int kMaxControllers = 16;
@@ -69,7 +73,8 @@ uint64_t WeighObject(KZemReaderColladaPrivate& document, KString id)
     return (objects + meshes) * kObjectWeight + meshes * points * kPointWeight;
 }
 
-/// Whether a file that a document names may be this one. The name may mean what it says, or be encoded.
+/// Whether `file` and `path` end in the same file name. `file` comes from a reference and can contain percent
+/// codes.
 bool IsNameOf(const KString& path, const std::string& file)
 {
     const KString name = ExtractFileName(path);
@@ -77,7 +82,8 @@ bool IsNameOf(const KString& path, const std::string& file)
            ExtractFileName(DaeDecodePercentCodes(file).c_str()) == name;
 }
 
-/// Whether it lies in the folder, or from there where the name leads.
+/// Whether `folder` contains the file, either directly or at the relative path in `file`. `file` comes from a
+/// reference and can contain percent codes.
 bool IsBeside(const KString& folder, const std::string& file)
 {
     if (folder.IsEmpty()) return false;
@@ -89,7 +95,7 @@ bool IsBeside(const KString& folder, const std::string& file)
     return false;
 }
 
-/// The properties of an object that move.
+/// Returns the properties of the object that have animation keys.
 std::vector<KZemProperty> ListMoving(KZemObject& object)
 {
     std::vector<KZemProperty> moving;
@@ -106,7 +112,8 @@ bool KZemReaderColladaPrivate::IsElsewhere(const KString& reference, bool canBeH
 {
     const std::string text = reference.Buffer();
     const size_t end = text.find('#');
-    // Only a node may stand for a whole document.
+    // A reference without "#" is usually an id of this file. Only an `instance_node` can refer to a whole
+    // file.
     if (end == 0 || (end == text.npos && canBeHere) || text.empty()) return false;
     const std::string file = text.substr(0, end);
     if (IsNameOf(mFileName, file) || (canBeHere && file == GetPreviousName())) return false;
@@ -119,7 +126,8 @@ const std::string& KZemReaderColladaPrivate::GetPreviousName()
     if (mPreviousName) return *mPreviousName;
     mPreviousName.emplace();
     std::unordered_set<std::string> ids;
-    // By the file in front of them, which most references lack.
+    // Maps each file name in the references to the ids that follow it. The key is empty for references
+    // without a file name.
     std::map<std::string, std::unordered_set<std::string>> references;
     std::vector<xmlNode*> pending = {xmlDocGetRootElement(mXmlDocument)};
     while (!pending.empty()) {
@@ -134,7 +142,8 @@ const std::string& KZemReaderColladaPrivate::GetPreviousName()
         for (xmlNode* child : DaeChildren(element)) pending.push_back(child);
     }
 
-    // A program names an element in one way: what is named in two ways is in two documents.
+    // Programs always refer to an element in the same way. If an id is referenced both with and without a
+    // file name, the reference with the file name means an element of another file. So ignore these ids.
     for (const std::string& id : references[""]) ids.erase(id);
     references.erase("");
     if (references.size() != 1) return *mPreviousName;
@@ -149,7 +158,7 @@ const std::string& KZemReaderColladaPrivate::GetPreviousName()
 bool KZemReaderColladaPrivate::FindNodeElement(xmlNode* child, bool isBelowInstance, xmlNode*& found)
 {
     const auto fail = [this](const KString& text) {
-        // The element may be repeated itself.
+        // Report the error only once, even if the element is instantiated several times.
         if (mWarnedElements.insert(text.Buffer()).second) mReader.AddNotificationError(text);
         return false;
     };
@@ -158,7 +167,8 @@ bool KZemReaderColladaPrivate::FindNodeElement(xmlNode* child, bool isBelowInsta
         const ColladaUrl url = DaeGetUrl(child);
         if (mNodeContents.empty()) ListNodeElements(child->doc);
         xmlNode** target = mNodeElements.Find(url.fragment);
-        // What is in a scene is shown already.
+        // A reference with an unknown file name can still mean this file, but only if the node is in
+        // `library_nodes`. All other nodes are part of a visual scene, so they are shown without an instance.
         if (IsElsewhere(url.url, target && DaeIsNamed((*target)->parent, "library_nodes"))) return true;
         if (!target) return fail("instanced node not found: " + url.url);
         element = *target;
@@ -191,12 +201,13 @@ void KZemReaderColladaPrivate::ListNodeElements(xmlDoc* document)
 {
     struct KPending {
         xmlNode* element;
-        /// Of the node around it.
+        /// Content of the closest `node` element around `element`. Null if there is none.
         ColladaNodeContent* content;
     };
     std::vector<KPending> pending = {{xmlDocGetRootElement(document), nullptr}};
     uint64_t repeatable = kAlwaysRepeated + mFreedWeight;
-    // Listed once, even if there are none.
+    // Add an entry even if the file contains no nodes. Otherwise, `FindNodeElement` would call this function
+    // again and again.
     mNodeContents.try_emplace(nullptr);
     while (!pending.empty()) {
         auto [element, content] = pending.back();
@@ -219,9 +230,11 @@ void KZemReaderColladaPrivate::ListNodeElements(xmlDoc* document)
         for (xmlNode* child : DaeChildren(element)) pending.push_back({child, content});
         std::reverse(pending.begin() + std::ptrdiff_t(first), pending.end());
     }
-    // The rest counts as repeated already.
+    // `IsAffordable` always uses the limit `kMaxRepeatedWeight`. If the limit for this file is lower, start
+    // `mRepeatedWeight` with the difference.
     mRepeatedWeight = kMaxRepeatedWeight - std::min(repeatable, kMaxRepeatedWeight);
-    // Those further down may be instanced further up.
+    // Replace each `instance_node` with the node to which it refers. This isn't possible in the loop above,
+    // because an instance can precede its node in the file.
     for (auto& [element, content] : mNodeContents) {
         for (xmlNode*& node : content.nodes) {
             if (!IsNodeInstance(node)) continue;
@@ -243,7 +256,8 @@ void KZemReaderColladaPrivate::CountUses(xmlDoc* document)
         xmlNode* element = pending.back();
         pending.pop_back();
         if (IsNodeInstance(element)) mRepeatsNodes = true;
-        // With those that have no url: what has no id is never used only once.
+        // Elements without a URL count as uses of the empty id. So `IsUsedOnce` returns false for objects
+        // without an id.
         ++mUses[DaeGetUrl(element).fragment.Buffer()];
         for (xmlNode* child : DaeChildren(element)) pending.push_back(child);
     }
@@ -333,7 +347,7 @@ bool KZemReaderColladaPrivate::RepeatAnimation()
         for (size_t i = 1; i < nodes.size(); ++i) {
             KZemNode* node = findMerged(nodes[i].node);
             if (!node) continue;
-            // Motion may have changed how the node stands.
+            // Copy the static transform too, because reading the animation can have changed it.
             CopyNodeTransforms(node, first);
             node->SetRotationOrder(KZemNode::eSourceSet, order);
             if (shear) mShears[node] = *shear;

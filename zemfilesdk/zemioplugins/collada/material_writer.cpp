@@ -1,4 +1,4 @@
-// The Collada writer: materials and effects.
+// Writes the materials and effects of Collada files.
 
 #include <algorithm>
 #include <cstring>
@@ -28,14 +28,15 @@ enum EUse { eNever, eIfPresent, eAlways };
 struct KParameter {
     const char* name;
     const char* property;
-    /// What a colour is multiplied with.
+    /// Name of the factor by which the color is multiplied. Null if there is none.
     const char* factor;
     bool isColor;
-    /// By model.
+    /// When to write the parameter, for each `EModel`.
     EUse uses[4];
 };
 
-/// In the order of the format.
+/// Returns a table of the effect parameters, in the order that the format requires. Sets `count` to its
+/// length.
 const KParameter* GetParameters(size_t& count)
 {
     using Material = KZemSurfaceMaterial;
@@ -56,7 +57,7 @@ const KParameter* GetParameters(size_t& count)
     return kParameters;
 }
 
-/// With the name of its element.
+/// Returns the shading model of the material, and the name of the element for this model.
 std::pair<EModel, const char*> GetModel(const KZemSurfaceMaterial& material)
 {
     if (KZemCheckedCast<KZemSurfacePhong>(&material)) return {ePhong, "phong"};
@@ -66,7 +67,8 @@ std::pair<EModel, const char*> GetModel(const KZemSurfaceMaterial& material)
     return {eOther, name == "blinn" ? "blinn" : "phong"};
 }
 
-/// Without colour or factor, a colour is black and a factor 1.
+/// Returns the color multiplied by its factor. If the material doesn't have these properties, the color is
+/// black and the factor is 1.
 KColor ComputeColor(const KZemSurfaceMaterial& material, const KParameter& parameter)
 {
     KColor color(0, 0, 0);
@@ -78,7 +80,8 @@ KColor ComputeColor(const KZemSurfaceMaterial& material, const KParameter& param
     return {color[0] * factor, color[1] * factor, color[2] * factor};
 }
 
-/// What tells how solid a material is.
+/// Sets the attribute `opaque`, which defines how programs calculate the opacity from the color and the
+/// factor.
 void SetOpaque(xmlNode* transparent, const char* mode)
 {
     if (xmlAttr* opaque = xmlHasProp(transparent, reinterpret_cast<const xmlChar*>("opaque")))
@@ -86,7 +89,7 @@ void SetOpaque(xmlNode* transparent, const char* mode)
     DaeAddAttribute(transparent, "opaque", mode);
 }
 
-/// It follows from the luminance of the transparent colour: black is solid.
+/// If the element is `transparent`, specifies that black means opaque. Does nothing for other elements.
 void MarkTransparent(xmlNode* parameter)
 {
     if (DaeIsNamed(parameter, "transparent")) SetOpaque(parameter, "RGB_ZERO");
@@ -116,7 +119,8 @@ void KZemWriterColladaPrivate::MarkAlpha(xmlNode* shading)
 {
     const KString factorText = DaeGetContent(DaeFindChild(shading, "transparency"));
     const char* factor = factorText;
-    // Without its factor the texture makes nothing transparent, but without alpha everything would be.
+    // If the factor is 0, the material is opaque. Don't set "A_ONE" then, because the same factor would make
+    // the material invisible.
     if (!factorText.IsEmpty() && DaeParseDouble(factor) == 0) return;
     SetOpaque(DaeFindChild(shading, "transparent"), "A_ONE");
 }
@@ -164,7 +168,8 @@ void KZemWriterColladaPrivate::ExportEffect(KZemSurfaceMaterial* material, const
     for (const KParameter* parameter = parameters; parameter != parameters + count; ++parameter) {
         const EUse use = parameter->uses[model];
         const bool isPresent = has(parameter->property);
-        // A factor alone makes a material transparent too.
+        // A material with a transparency factor but no transparent color is transparent too. Write white as
+        // its color.
         const bool isWhite = !isPresent && parameter->property == KZemSurfaceMaterial::sTransparentColor &&
                              has(KZemSurfaceMaterial::sTransparencyFactor);
         if (use == eNever || (use == eIfPresent && !isPresent && !isWhite)) continue;

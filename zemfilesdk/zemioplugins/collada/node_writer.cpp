@@ -1,4 +1,4 @@
-// The Collada writer: nodes, their transforms, cameras and lights.
+// Writes the nodes of Collada files with their transforms, cameras and lights.
 
 #include <algorithm>
 #include <cmath>
@@ -36,7 +36,8 @@ constexpr KZemNode::EPivotSet kSet = KZemNode::eSourceSet;
 constexpr double kEpsilon = 1e-6;
 constexpr double kCentimetresInInch = 2.54;
 constexpr const char* kAmbient = "SceneAmbient";
-/// Of the node that has the transform of a skinned mesh, for its children and for the skins that it moves.
+/// Suffix of an additional node with the transform of a skinned mesh. The node of the mesh itself is written
+/// without a transform. But its children need the transform, and so do skins that use the node as a joint.
 constexpr const char* kTransformSuffix = "-Children";
 constexpr const char* kFillerSuffix = "-Filler";
 
@@ -47,7 +48,8 @@ struct KAxis {
 
 constexpr KAxis kAxes[] = {{"X", "1 0 0 "}, {"Y", "0 1 0 "}, {"Z", "0 0 1 "}};
 
-/// By `ERotationOrder`: the axes as they are listed, of which the last acts first.
+/// The axes of the `rotate` elements for each `ERotationOrder`, in the order of the file. The last rotation
+/// is applied first.
 constexpr int kAxisSequences[][3] = {{2, 1, 0}, {1, 2, 0}, {0, 2, 1}, {2, 0, 1}, {1, 0, 2}, {0, 1, 2}};
 
 std::string ToText(const KZemVector4& vector, int digits = kDaeDigits)
@@ -56,7 +58,8 @@ std::string ToText(const KZemVector4& vector, int digits = kDaeDigits)
            DaeFormat(vector.z, digits);
 }
 
-/// Parts of a millimetre count in a scene of kilometres too.
+/// Whether the translation isn't 0. The tolerance is very small, because fractions of a millimeter are
+/// visible even if the unit of the scene is a kilometer.
 bool IsMoved(const KZemVector4& translation)
 {
     constexpr double kRounding = 1e-12;
@@ -69,7 +72,8 @@ KZemVector4 Negate(const KZemVector4& vector)
     return {0 - vector.x, 0 - vector.y, 0 - vector.z};
 }
 
-/// The value, unless the current take has a single key for it: that makes no channel.
+/// Returns the value to write for a property. If the property has a single key in the current take, this is
+/// the value of the key, because a single key isn't written as animation. Otherwise, it is `value`.
 double GetConstantValue(KZemProperty& property, double value, int component = -1)
 {
     KFCurveNode* node = property.GetKFCurveNode();
@@ -91,7 +95,8 @@ double GetConstantValue(KZemTypedProperty<double>& property)
     return GetConstantValue(property, property.Get());
 }
 
-/// The format has cameras and lights look along -Z, while here cameras look along X and lights along -Y.
+/// Returns the additional rotation that a camera or light needs in the file. In Collada, both look along the
+/// negative Z axis. In a scene, cameras look along the X axis, and lights along the negative Y axis.
 KZemVector4 GetAxisRotation(const KZemNode& node)
 {
     const KZemLight* light = node.GetLight();
@@ -100,7 +105,8 @@ KZemVector4 GetAxisRotation(const KZemNode& node)
     return {0, 0, 0};
 }
 
-/// A camera is turned by it about its line of sight, after its node.
+/// Returns the rotation of a camera about its viewing direction in degrees. It is applied in addition to the
+/// rotation of the node.
 double GetRoll(KZemCamera& camera, KTime time)
 {
     KFCurveNode* curves = camera.Roll.GetKFCurveNode();
@@ -120,7 +126,8 @@ bool UsesRotationSpace(const KZemNode& node)
     return node.GetRotationActive() && !node.GetUseRotationSpaceForLimitOnly(kSet);
 }
 
-/// From the transform of the node alone.
+/// Calculates the local matrix from the node's own translation, rotation and scaling, without the matrices of
+/// its parents.
 KZemXMatrix ComputeLocalMatrix(KZemNode& node, KTime time)
 {
     const KQDTransform& engine = KZemNodePrivate::Of(node).mTransform;
@@ -137,7 +144,7 @@ KZemXMatrix ComputeLocalMatrix(KZemNode& node, KTime time)
     return matrix;
 }
 
-/// Of the numbers in the first rows, whatever their signs.
+/// Returns the largest absolute value in the first `rowCount` rows of the matrix.
 double GetLargest(const KZemXMatrix& matrix, int rowCount)
 {
     double largest = 0;
@@ -145,14 +152,15 @@ double GetLargest(const KZemXMatrix& matrix, int rowCount)
     return largest;
 }
 
-/// What leads from the parent to the node, as both stand in the document.
+/// Returns the transform of the node relative to its parent in the file.
 KZemXMatrix GetLocalMatrix(KZemNode& node, KTime time)
 {
     const KZemXMatrix global =
         node.GetGlobalFromCurrentTake(time, kSet, KZemWriterColladaPrivate::IsAiming(node));
     const KZemXMatrix above = KZemWriterColladaPrivate::GetParentTransform(node, time);
     KZemXMatrix inverse;
-    // Below a parent that has all but vanished, there would be nothing but rounding.
+    // If the scaling of the parent is almost 0, its inverse matrix contains only rounding errors, so don't
+    // use it.
     constexpr double kMaxGrowth = 1e12;
     const bool isInvertible =
         KgeAffineInverse(inverse, above) && GetLargest(inverse, 3) * GetLargest(above, 4) < kMaxGrowth;
@@ -184,13 +192,15 @@ bool IsWithoutRotation(const KZemXMatrix& matrix)
     return true;
 }
 
-/// Whether something holds at the keys of a property or between them.
+/// Whether `test` returns true for the time of any key of the property, or for any of the tested times
+/// between the keys.
 template <class TEST>
 bool FindMoment(const KZemProperty& property, const TEST& test)
 {
     const KFCurveNode* curves = KZemProperty(property).GetKFCurveNode();
     if (!curves || curves->KeyGetCount(true) == 0) return false;
-    // Two places between keys, since a curve may pass its ends' value halfway.
+    // Test each key, and two times between it and the next one. Halfway, a curve can have the same value as
+    // at both keys although it changes in between.
     constexpr double kPlaces[] = {0, 0.3, 0.7};
     for (KTime time = curves->GetFirstKeyTime(nullptr, true);;) {
         const KTime next = curves->GetNextKeyTime(time, nullptr, true);
@@ -202,8 +212,8 @@ bool FindMoment(const KZemProperty& property, const TEST& test)
     }
 }
 
-/// What the scaling of a node does in the current take. Many programs give each node keys for it that never
-/// change it, or factors that are next to 1: those are no scaling.
+/// Describes the scaling of a node in the current take. Ignores scale factors that are almost 1, and keys
+/// that don't change the scaling, because many programs write both for each node.
 class KScalingAnimation {
 public:
     KScalingAnimation() = default;
@@ -246,7 +256,7 @@ void AddStep(xmlNode* element, const char* name, const std::string& sid, const s
     if (!sid.empty()) DaeAddAttribute(step, "sid", sid.c_str());
 }
 
-/// XYZ angles as one rotation about an axis of its own.
+/// Adds a single `rotate` element with the same effect as the XYZ Euler angles.
 void AddRotation(xmlNode* element, const KZemVector4& angles)
 {
     KZemXMatrix matrix;
@@ -260,7 +270,7 @@ void AddRotation(xmlNode* element, const KZemVector4& angles)
     AddStep(element, "rotate", "", ToText(axis, kDaeMatrixDigits) + ' ' + DaeFormat(angle, kDaeMatrixDigits));
 }
 
-/// The order in which the elements stand is that of the product, so the last one acts first.
+/// Adds the transform elements of a node. The last element is applied first, as in a product of matrices.
 class KTransformStack {
 public:
     KTransformStack(xmlNode* element, KZemNode& node) : mElement(element), mNode(node) {}
@@ -277,13 +287,13 @@ public:
                 kAxes[axis].text + DaeFormat(angle, kDaeMatrixDigits));
     }
 
-    /// XYZ angles.
+    /// Adds rotations for XYZ Euler angles.
     void Rotate(const char* sid, const KZemVector4& angles)
     {
         for (const int axis : kAxisSequences[eEulerXYZ]) Rotate(sid, axis, angles[axis]);
     }
 
-    /// In the order of the node.
+    /// Adds rotations in the rotation order of the node.
     void Rotate(const KZemVector4& angles)
     {
         ERotationOrder order = eEulerXYZ;
@@ -300,7 +310,11 @@ private:
     KZemNode& mNode;
 };
 
-/// `sets` tells what the channels of the effect are; others are the UV set of the same number.
+/// Binds a material to an instance of a mesh, together with UV sets. `uvSets` contains the indices of all UV
+/// sets in the mesh.
+///
+/// `sets` maps the names of UV sets in the effect to these indices. If it doesn't contain a name such as
+/// "CHANNEL1", this name means the UV set 1.
 void AddBinding(xmlNode* instance, const std::string& material, const std::vector<std::string>& uvSets,
                 const std::map<std::string, int>& sets)
 {
@@ -321,7 +335,8 @@ void AddBinding(xmlNode* instance, const std::string& material, const std::vecto
     }
 }
 
-/// All polygons of a mesh have the same ones.
+/// Returns the indices of the UV sets in a `geometry` element. Reads them from the first element with
+/// polygons, because all such elements have the same UV sets.
 std::vector<std::string> ListUVSets(xmlNode* geometry)
 {
     std::vector<std::string> sets;
@@ -371,7 +386,7 @@ xmlNode* AddOwnTechnique(xmlNode* parent)
     return technique;
 }
 
-/// For our own reader.
+/// Adds a mark to the element, such as `kDaeBone`. Only this library's reader uses it.
 void MarkNode(xmlNode* element, const char* mark, const char* text)
 {
     DaeAddElement(AddOwnTechnique(DaeAddElement(element, "extra")), mark, text);
@@ -379,7 +394,7 @@ void MarkNode(xmlNode* element, const char* mark, const char* text)
 
 }  // namespace
 
-// How elements stand for nodes.
+// Elements and transforms that represent a node.
 
 bool KZemWriterColladaPrivate::IsSkinned(const KZemNode& node)
 {
@@ -428,7 +443,7 @@ bool KZemWriterColladaPrivate::MovesScene(KZemNode& root)
 
 const char* KZemWriterColladaPrivate::FindTransformId(KZemNode& node)
 {
-    // The visual scene stands for the root.
+    // The root node is written as the visual scene, which has no transform.
     if (!node.GetParent()) return nullptr;
     if (!IsSkinned(node)) return mIds.Get(node).c_str();
     const bool isNeeded = MovesSkin(node) || (node.GetChildCount() > 0 && HasLocalTransform(node));
@@ -439,13 +454,13 @@ void KZemWriterColladaPrivate::AddSkeletons(xmlNode* instance, KZemNode& node)
 {
     std::vector<KZemNode*> joints;
     for (KZemCluster* cluster : KZemListSkinClusters(node.GetGeometry())) {
-        // The visual scene stands for the root.
+        // Skip the root node, because it is written as the visual scene, which can't be a joint.
         if (GetJoint(node, *cluster) && cluster->GetLink()->GetParent()) joints.push_back(cluster->GetLink());
     }
     if (mNodesAsJoints.count(&node) > 0) joints.push_back(&node);
 
     const std::unordered_set<const KZemNode*> known(joints.begin(), joints.end());
-    // By the nodes that have been passed on the way up.
+    // Stores for each visited node whether any of its ancestors is a joint.
     std::unordered_map<const KZemNode*, bool> answers;
     const auto isBelowJoint = [&](const KZemNode& joint) {
         std::vector<const KZemNode*> way;
@@ -473,11 +488,13 @@ void KZemWriterColladaPrivate::FindMatrixNodes(KZemNode* root)
 {
     struct KScaling {
         KScalingAnimation own;
-        // What comes from above, as the node hands it down.
+        // The following members describe the scaling that the node inherits. `isUneven` means that this
+        // scaling differs between the axes.
         bool isUneven = false;
-        /// Whether it goes along other axes than the node's.
+        /// Whether the inherited scaling is along other axes than those of the node.
         bool isTurned = false;
-        /// The topmost node that changes it in time.
+        /// The topmost node whose animation changes the inherited scaling. Null if this scaling isn't
+        /// animated.
         const KZemNode* scaler = nullptr;
     };
     std::unordered_map<const KZemNode*, KScaling> known;
@@ -486,7 +503,7 @@ void KZemWriterColladaPrivate::FindMatrixNodes(KZemNode* root)
         if (IsAiming(*node) || (areTopmostMoved && IsTopmost(*node))) mMatrixNodes.emplace(node, nullptr);
         const KScaling above = known[node->GetParent()];
         const int type = node->mInheritType.Get();
-        // All but what the parent adds.
+        // With this type, the node inherits the scaling of all its ancestors except its parent.
         const bool skipsParent = type == eInheritRrs;
         const KZemNode* scaler = above.scaler || !above.own.IsMoving() ? above.scaler : node->GetParent();
         KScaling& scaling = known[node];
@@ -500,7 +517,8 @@ void KZemWriterColladaPrivate::FindMatrixNodes(KZemNode* root)
         const bool isTurning = IsAnimated(node->mLclRotation);
         const bool isTurned = above.isTurned || isTurning || !IsWithoutRotation(local);
         if (isOther) {
-            // Unturned, a node that takes over factor by factor is stretched as in the format.
+            // With `eInheritRrSs`, the scale factors are multiplied, while Collada multiplies matrices.
+            // Without rotations, both have the same result, and the node doesn't need a matrix.
             const bool staysSame = !isTurning && (!scaler || (!skipsParent && !isTurned));
             if (!staysSame || GetLocalMatrix(*node, KTime(0)) != local) mMatrixNodes[node] = scaler;
         }
@@ -520,7 +538,7 @@ std::optional<KZemMatrix> KZemWriterColladaPrivate::FindMirror(const KZemScene* 
 
 KColladaMatrix::KColladaMatrix(KZemNode& node) : mNode(&node)
 {
-    // What is below follows.
+    // Mirror only the topmost nodes. Their descendants are mirrored with them.
     if (IsTopmost(node)) mMirror = KZemWriterColladaPrivate::FindMirror(node.GetParent()->GetScene());
     if (node.GetChildCount() > 0) return;
     const KZemVector4 turn = GetAxisRotation(node);
@@ -544,7 +562,7 @@ KZemXMatrix KColladaMatrix::Get(KTime time) const
 xmlNode* KZemWriterColladaPrivate::ExportNodeRecursive(xmlNode* parent, KZemNode* node)
 {
     xmlNode* first = nullptr;
-    // The nodes above the next one, with the elements for their children.
+    // The ancestors of the current node, each with the element that contains its children.
     std::vector<std::pair<const KZemNode*, xmlNode*>> path;
     for (KZemNodeWalk walk(node); KZemNode* next = walk.Next();) {
         while (!path.empty() && path.back().first != next->GetParent()) path.pop_back();
@@ -558,14 +576,14 @@ xmlNode* KZemWriterColladaPrivate::ExportNodeRecursive(xmlNode* parent, KZemNode
         }
         if (next->GetChildCount() > 0) path.emplace_back(next, element);
     }
-    // Behind the children.
+    // Add the marks last, because they must come after the child nodes in each element.
     for (xmlNode* joint : std::exchange(mJointsWithoutBone, {})) MarkNode(joint, kDaeBone, "FALSE");
     return first;
 }
 
 void KZemWriterColladaPrivate::MakeJoint(xmlNode* element)
 {
-    // Skins name their joints by it.
+    // Skins refer to their joints by `sid`.
     DaeAddAttribute(element, "sid", DaeGetAttribute(element, "id"));
     if (!DaeGetAttribute(element, "type").IsEmpty()) return;
     DaeAddAttribute(element, "type", "JOINT");
@@ -580,7 +598,8 @@ xmlNode* KZemWriterColladaPrivate::ExportNode(xmlNode* parent, KZemNode* node)
                                        ").");
     if (const KZemNode* target = node->GetTarget()) {
         const KString name = node->GetName(), targetName = target->GetName();
-        // The texts start differently, since the message has only one line for each start.
+        // The two warnings start with different words, because `DaeAddToMessage` ignores a line if the
+        // message already contains one with the same start.
         KString text = "Targets are not written: node " + name + " will not aim at " + targetName + ".";
         if (IsAiming(*node))
             text = "Targets are written as rotations: node " + name + " will not follow if you move " +
@@ -619,8 +638,8 @@ xmlNode* KZemWriterColladaPrivate::ExportNode(xmlNode* parent, KZemNode* node)
     mStatus = ExportNodeContent(content, node);
     if (!IsJoint(*node) || IsSkinned(*node)) return element;
     MakeJoint(element);
-    // Some viewers take an element with a single thing in it for that thing. They would miss the joint, and
-    // refuse the document.
+    // If a node contains only a single object, some viewers replace the node with the object. They then don't
+    // find the joint, and reject the file. An additional empty node prevents this.
     bool showsSomething = false;
     for (const char* kind : {"instance_geometry", "instance_camera", "instance_light"})
         showsSomething |= DaeFindChild(element, kind) != nullptr;
@@ -646,7 +665,7 @@ void KZemWriterColladaPrivate::AddTransforms(xmlNode* element, KZemNode& node)
         return;
     }
 
-    // The time of the matrices that nodes below it may have.
+    // Use the values at time 0, because the matrices of descendants are calculated for this time.
     const KZemVector4 translation = node.GetLocalTFromCurrentTake(KTime(0));
     const KZemVector4 rotation = node.GetLocalRFromCurrentTake(KTime(0));
     const KZemVector4 scaling = node.GetLocalSFromCurrentTake(KTime(0));
@@ -676,7 +695,8 @@ bool KZemWriterColladaPrivate::IsAxisRotationUndone(const KZemNode& node)
     const KZemVector4 turn = GetAxisRotation(node);
     if (node.GetChildCount() > 0 || !IsNonZero(turn) || !UsesRotationSpace(node)) return false;
     if (KZemCamera* camera = node.GetCamera(); camera && IsRolled(*camera)) return false;
-    // Pivots would come between the two.
+    // The post-rotation and the axis rotation cancel each other out only if there is no pivot or offset
+    // between them.
     return !IsNonZero(node.GetPostRotation(kSet) - turn) && !IsMoved(node.GetRotationPivot(kSet)) &&
            !IsMoved(node.GetScalingOffset(kSet)) && !IsMoved(node.GetScalingPivot(kSet));
 }
@@ -723,7 +743,8 @@ bool KZemWriterColladaPrivate::ExportNodeContent(xmlNode* element, KZemNode* nod
 
     switch (attribute->GetAttributeType()) {
         case KZemNodeAttribute::eNull:
-            // It has nothing to lose, and comes back.
+            // Don't add this warning to the message of the writer: nothing is lost, because the reader adds a
+            // `KZemNull` to the node again.
             DaeNotifyWarning(mManager, describeLoss("Null not supported by COLLADA. "));
             return true;
         case KZemNodeAttribute::eMarker:
@@ -754,8 +775,9 @@ bool KZemWriterColladaPrivate::ExportGeometryInstance(xmlNode* element, KZemNode
 {
     const bool isSkinned = IsSkinned(*node);
     const bool isDeformed = isSkinned || node->GetGeometry()->GetShapeCount() > 0;
-    // Skins and morphs have the ids and the motion of their nodes, and surfaces have pictures only where the
-    // node has a mesh too: those share nothing.
+    // Only meshes without skins and shapes can be shared by several nodes. Skins and shapes are written with
+    // the ids and the animation of their node, and the textures of NURBS surfaces and patches also depend on
+    // the node.
     const bool isShared = !isDeformed && KZemCheckedCast<KZemMesh>(node->GetGeometry());
     const KZemObject* source = isShared ? static_cast<const KZemObject*>(node->GetGeometry()) : node;
     std::string offset;
@@ -809,7 +831,7 @@ xmlNode* KZemWriterColladaPrivate::ExportCamera(KZemNode* node)
                                         isOrthogonal ? "orthographic" : "perspective");
     const double width = camera->GetApertureWidth(), height = camera->GetApertureHeight();
     if (isOrthogonal) {
-        // Half of what the view shows.
+        // `xmag` is half the width of the visible area.
         AddValue(projection, "xmag", "xmag", camera->OrthoZoom.Get() * width * kCentimetresInInch / 2);
     } else if (type == KZemCamera::ePerspective) {
         switch (camera->GetApertureMode()) {
@@ -836,7 +858,7 @@ xmlNode* KZemWriterColladaPrivate::ExportCamera(KZemNode* node)
     AddValue(projection, "znear", "znear", camera->GetNearPlane());
     AddValue(projection, "zfar", "zfar", camera->GetFarPlane());
 
-    // Cut, not rounded.
+    // Truncates the size to five decimals. The reader restores the exact size in inches by rounding.
     const auto toCentimetres = [](double inches) { return std::floor(inches * double(2.54f) * 1e5) / 1e5; };
     xmlNode* technique = AddOwnTechnique(optics);
     AddValue(technique, "vertical_aperture", nullptr, toCentimetres(height));
@@ -853,7 +875,8 @@ void KZemWriterColladaPrivate::ExportAmbientLight(xmlNode* visualScene)
     xmlNode* light = ExportLight(nullptr);
     if (!light) return;
     xmlAddChild(mLibraryLights.Get(), light);
-    // Each new scene has that colour, without anybody having asked for it.
+    // Don't add a node if the ambient color is the default of new scenes, because the user hasn't chosen this
+    // color.
     constexpr double kUsual = 0.4;
     if (!DiffersFrom({color.red, color.green, color.blue}, kUsual)) return;
     const std::string& id = mIds.Get(mScene, kAmbient, "");

@@ -30,7 +30,7 @@ void DaeNotifyWarning(KZemSdkManager& manager, const KString& text)
 
 void DaeAddToMessage(KString& message, const KString& text)
 {
-    // A document can have any number of things without a kind.
+    // Limit the length of the message. A damaged file can cause thousands of lines that aren't similar.
     constexpr size_t kMaxMessageLength = 16 * 1024;
     if (message.GetLen() > kMaxMessageLength) return;
     const std::string line = text.Buffer();

@@ -6,13 +6,16 @@ namespace zemsdk_vq_infra {
 
 class KZemSdkManager;
 
-// What the reader and the writer tell the manager's user notification, if it has one.
+// `DaeNotifyError` and `DaeNotifyWarning` add `text` to the user notification of the SDK manager, if it has
+// one.
 
 void DaeNotifyError(KZemSdkManager& manager, const KString& text);
 void DaeNotifyWarning(KZemSdkManager& manager, const KString& text);
 
-/// Adds a line to the message of a reader or writer, unless it has one of that kind. Texts of a kind are
-/// alike up to the first name or number in them.
+/// Adds `text` to the message of a reader or writer, unless the message already contains a similar line. This
+/// keeps the message short if the same problem occurs many times.
+///
+/// Two lines are similar if they are equal up to the first name or number.
 void DaeAddToMessage(KString& message, const KString& text);
 
 }  // namespace zemsdk_vq_infra

@@ -11,10 +11,11 @@ namespace zemsdk_vq_infra {
 
 struct KZemReaderColladaPrivate;
 
-/// Reads Collada 1.4 documents: meshes, materials, textures, cameras, lights, skins, shapes and animation are
-/// added to the scene. Hosts usually reach it through `KZemImporter`.
+/// Reads Collada 1.4 files. Adds their meshes, materials, textures, cameras, lights, skins, shapes and
+/// animation to a scene. Hosts usually use this class through `KZemImporter`.
 ///
-/// Problems are told as details of the entry "Reading or writing file." of the manager's user notification.
+/// Problems are reported as details of the entry "Reading or writing file." in the SDK manager's
+/// `KZemUserNotification`.
 class ZEMSDK_API KZemReaderCollada : public KZemReader {
 public:
     KZemReaderCollada(KZemSdkManager& manager, int pluginID);
@@ -24,9 +25,13 @@ public:
     bool FileOpen(char* name) override;
     bool FileClose() override;
     bool IsFileOpen() override;
-    /// Null: the format has no options.
+    /// Returns null, because the format has no options.
     KZemStreamOptions* GetReadOptions(bool parseFile = true) override;
-    /// What the scene held before is still there when it fails.
+    /// Adds the content of the file to the scene. Existing content of the scene is kept, even if reading
+    /// fails.
+    ///
+    /// Returns false after a failure. The error `eIncomplete` means that the file is damaged, and that its
+    /// intact parts were added to the scene.
     bool Read(KZemDocument* document, KZemStreamOptions* options) override;
     bool HasLateAxisInfo() const override { return true; }
 
@@ -36,7 +41,7 @@ public:
 private:
     FILE* mFile = nullptr;
     KString mFileName;
-    /// There only while `Read` runs.
+    /// Exists only while `Read` is running.
     std::unique_ptr<KZemReaderColladaPrivate> mPrivate;
 };
 
