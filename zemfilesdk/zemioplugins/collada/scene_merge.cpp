@@ -255,8 +255,8 @@ KZemNode* KZemReaderColladaPrivate::FindJoint(KZemScene* scene, const std::vecto
             });
         if (isInSkeleton || FindDescendant({own}, namesakes) == node) joint = node;
     }
-    // If the skeletons don't contain the joint, use a node outside of them. But only if all nodes with this
-    // `sid` come from the same element: otherwise the `sid` is ambiguous.
+    // If the skeletons don't contain the joint, use a node outside of them, provided that all nodes with this
+    // `sid` come from the same element. Otherwise the `sid` is ambiguous.
     KZemNode* first = namesakes->front().node;
     if (!joint && namesakes->size() == mNodesByElement[mBranches.at(first).element].size())
         joint = FindClosest(first, user);

@@ -206,7 +206,7 @@ bool KZemWriterCollada::Write(KZemDocument* document, KZemStreamOptions*)
         const std::unique_ptr<KZemWriterColladaPrivate> state = std::move(writer->mPrivate);
         if (!state) return;
         const KZemPropertyPage::KTeardown teardown;
-        // Some entries have no object: memory ran out while it was created.
+        // An entry has no object if memory ran out while the object was created.
         for (const KZemWriterColladaPrivate::KPendingShape& pending : state->mShapeGeometryList) {
             if (pending.mOwner) pending.mOwner->Destroy();
         }
@@ -251,14 +251,16 @@ bool KZemWriterColladaPrivate::WriteScene(KZemScene& scene, FILE* file)
         // start with the same words.
         KZemReportNotWritten(mWriter.GetMessage(), kind);
     }
-    // Readers ignore cameras with the ids of default cameras. If a camera of the scene has such a name,
-    // reserve the id for nothing, so that the camera gets a different one.
+    // Readers ignore cameras with certain ids, such as "persp", because these are the default cameras of
+    // other programs. If a camera of the scene has such a name, reserve the id here. The camera then gets a
+    // different one.
     for (const char* id : kDaeDefaultCameras) {
         const KZemNode* node = scene.GetRootNode()->FindChild(id);
         if (node && node->GetCamera()) mIds.Get(id, id, "");
     }
-    // Create ids first for names that contain only ASCII letters, digits and "_", so that these names become
-    // ids unchanged. In other names, some characters are replaced, which can result in the same id.
+    // First create the ids for names that contain only ASCII letters, digits and "_", so that these names
+    // become ids unchanged. In other names, "_" replaces the special characters, which can result in the same
+    // ids.
     for (const bool isPlain : {true, false}) {
         for (KZemNodeWalk walk(scene.GetRootNode()); const KZemNode* node = walk.Next();) {
             if ((DaeMakePlain(node->GetName()) == node->GetName()) == isPlain) mIds.Get(*node);

@@ -127,9 +127,9 @@ struct KColladaPolygons {
     std::vector<KZemSurfaceMaterial*> mMaterials;
     /// The polygons of each material. Polygons without a material have the key null.
     std::unordered_map<const KZemSurfaceMaterial*, std::vector<int>> mByMaterial;
-    /// For each material from `GetTextureMaterial`, the materials that it replaces on polygons. Their
-    /// textures for other channels are added to it. The inner map is sorted by unique id, so that repeated
-    /// exports write the textures in the same order.
+    /// For each temporary material from `GetTextureMaterial`, the materials that it replaces on polygons. The
+    /// temporary material also gets their textures for other channels. The inner map is sorted by unique id,
+    /// so that repeated exports write the textures in the same order.
     std::unordered_map<const KZemSurfaceMaterial*, std::map<uint64_t, const KZemSurfaceMaterial*>> mReplaced;
 };
 
@@ -138,8 +138,8 @@ struct KColladaPolygons {
 int DaeFindOrAddUVLayer(KZemMesh& mesh, KZemLayerElementUV& uvs, int ownLayer);
 
 /// Calculates the matrix of a node that is written with a single `matrix` element. If the node has no
-/// children, the matrix includes rotations that apply only to the node itself: towards its target, the roll
-/// of a camera, and the rotation that makes cameras and lights point along -Z, as Collada requires.
+/// children, the matrix includes rotations that must not affect children: the rotation towards a target, the
+/// roll of a camera, and the rotation that makes cameras and lights point along -Z, as Collada requires.
 class KColladaMatrix {
 public:
     explicit KColladaMatrix(KZemNode& node);
@@ -200,14 +200,14 @@ struct ZEMSDK_API KZemWriterColladaPrivate {
     static bool DiffersFrom(const KZemVector4& vector, double value);
     static bool IsNonZero(const KZemVector4& vector);
     xmlNode* ExportCamera(KZemNode* node);
-    /// Writes the ambient color of the scene as a light, unless it is black. Other programs ignore lights
-    /// without a node, so this also adds a node if the color isn't the default one.
+    /// Writes the ambient color of the scene as a light, unless the color is black. Also adds a node with
+    /// this light if the color isn't the default one, because other programs ignore lights without a node.
     void ExportAmbientLight(xmlNode* visualScene);
     /// Creates the `light` element for the light of the node. If `node` is null, creates it for the ambient
     /// color of the scene.
     xmlNode* ExportLight(KZemNode* node);
 
-    // The representation of nodes, transforms and joints in the file: node_writer.cpp.
+    // The representation of nodes, transforms and joints in the file: mostly node_writer.cpp.
 
     /// Whether the node has a skin that can be written, with at least one joint in the same tree. The element
     /// of such a node has no transform, since only the joints move the geometry.
@@ -261,8 +261,8 @@ struct ZEMSDK_API KZemWriterColladaPrivate {
     /// are descendants of these.
     void AddSkeletons(xmlNode* instance, KZemNode& node);
 
-    // Meshes: geometry_writer.cpp. The ids of the elements start with the name of `owner`. This is the node
-    // or, for a morph target, `KPendingShape::mOwner`.
+    // Meshes: geometry_writer.cpp. The ids of the elements start with the name of `owner`. The owner is the
+    // node or, for a morph target, `KPendingShape::mOwner`.
 
     xmlNode* ExportGeometry(KZemNode* node);
     xmlNode* ExportMesh(KZemNode* node);
