@@ -1,5 +1,6 @@
-// Imports sheared matrices of Collada files. Nodes have no property for a shear. But if the parent has a
-// non-uniform scaling, some values of `ETransformInheritType` have the effect of a shear.
+// Imports Collada matrices that contain a shear. Nodes have no property for a shear. But if the parent has a
+// non-uniform scaling, a shear can result from the way in which the node inherits this scaling (see
+// `ETransformInheritType`).
 
 #include <algorithm>
 #include <cmath>
@@ -25,13 +26,13 @@ struct KParentScaling {
     KgeSVector own{1, 1, 1};
     /// Whether the scaling of the node or of an ancestor is non-uniform or animated.
     bool isUneven = false;
-    /// The number of nodes from the topmost ancestor with an animated rotation or scaling down to this node,
-    /// including both. 0 if neither the node nor an ancestor is animated.
+    /// The number of nodes on the path to this node, starting with the topmost node whose rotation or scaling
+    /// is animated. 0 if there is no such node.
     size_t movingCount = 0;
 };
 
-/// Calculates the scaling that a node passes on to its children if it has these angles and scale factors.
-/// `above` is the scaling that it gets from its parent.
+/// Calculates the scaling that `node` passes on to its children if it has the rotation `angles` and the scale
+/// factors `scale`. `above` is the scaling that its parent passes on.
 KParentScaling ComputeChildScaling(const KZemNode& node, const KParentScaling& above,
                                    const KZemVector4& angles, const KZemVector4& scale)
 {
@@ -44,10 +45,10 @@ KParentScaling ComputeChildScaling(const KZemNode& node, const KParentScaling& a
     return below;
 }
 
-/// Describes how a node inherits scaling with a certain `ETransformInheritType`.
+/// The scaling that a node inherits with the type `eInheritRrSs` or `eInheritRrs`.
 ///
-/// If the type is right for the node, the product of `above` and the node's matrix from the file has no
-/// shear. The scale factors of this product, divided by `factors`, are those of the node.
+/// If the node's matrix in the file results from this type, the product `above * matrix` has no shear. The
+/// scale factors of the node are those of the product, divided by `factors`.
 struct KInheritance {
     KZemXMatrix above;
     KgeSVector factors;
@@ -83,8 +84,8 @@ KZemVector4 GetScale(const KInheritance& inheritance, const KZemXMatrix& straigh
     return scale;
 }
 
-/// Returns the curve of a component in the current take. Returns null if the curve doesn't have keys at
-/// exactly these times.
+/// Returns the curve of a component of the property in the current take. Returns null if there is no curve,
+/// or if its keys aren't at exactly these times.
 KFCurve* FindCurve(KZemProperty& property, int component, const std::vector<KTime>& times)
 {
     KFCurveNode* node = property.GetKFCurveNode();
@@ -97,20 +98,20 @@ KFCurve* FindCurve(KZemProperty& property, int component, const std::vector<KTim
     return curve;
 }
 
-/// Finds out which `ETransformInheritType` gives a node the sheared matrices from the file, and sets this
-/// type.
+/// A node with sheared matrices in the file. Calculates how much shear is lost with each
+/// `ETransformInheritType`, and converts the matrices for the type that the caller chooses.
 class KShearedNode {
 public:
-    /// `above` is the scaling of the parent. `staticParent` is the scaling of the closest ancestor above all
-    /// animated ones.
+    /// `above` is the scaling of the parent. `staticParent` is the scaling of the closest ancestor that isn't
+    /// animated and has no animated ancestors.
     KShearedNode(KZemNode& node, const ColladaShear& shear, const KParentScaling& above,
                  const KParentScaling& staticParent)
         : mNode(node), mShear(shear), mParent(above), mStaticParent(staticParent)
     {
     }
 
-    /// Calculates the scaling of the parent at each key of the matrix. Returns false if the rotation or
-    /// scaling of the node has keys that don't come from the matrix.
+    /// Calculates the scaling of the parent at each key of the matrix. `GetShear(type)` and `Take` need these
+    /// values. Returns false if the node's rotation or scaling is animated by anything other than the matrix.
     bool FindKeys()
     {
         const std::vector<KTime>& times = mShear.times;
@@ -138,8 +139,8 @@ public:
         return true;
     }
 
-    /// Returns the largest shear of the matrices from the file. This shear is lost if the inherit type isn't
-    /// changed.
+    /// Returns the largest shear of the node's matrices in the file. This shear is lost if the node keeps its
+    /// inherit type.
     double GetShear() const
     {
         double shear = DaeGetShear(mShear.matrix);
@@ -147,7 +148,7 @@ public:
         return shear;
     }
 
-    /// Returns the largest shear that is lost with this inherit type.
+    /// Returns the largest shear that is lost if the node gets this inherit type.
     double GetShear(ETransformInheritType type) const
     {
         double shear =
@@ -184,7 +185,7 @@ public:
             for (int i = 0; i < kAxisCount; ++i) curves[i]->KeyModifyEnd();
         }
         DaeUnroll(mRotationCurves);
-        // Set the values that the curves have if a host removes their keys.
+        // Also update the values that the curves have without keys, because a host can remove the keys.
         for (KZemProperty* property : {&mNode.mLclRotation, &mNode.mLclScaling})
             mNode.UpdateFCurveFromProperty(*property, mNode.GetCurrentTakeNode());
     }
@@ -226,11 +227,11 @@ void KZemReaderColladaPrivate::NoteShear(const KZemNode& node, std::vector<KTime
 
 void KZemReaderColladaPrivate::SetScalingInheritance()
 {
-    // Limits the time for files with many keys and deep trees, since each animated ancestor is evaluated at
-    // each key.
+    // Limits the time for files with many keys and deep trees, since the animated ancestors of a node are
+    // evaluated at each key of its matrix. Beyond this limit, shears are removed.
     constexpr size_t kMaxSteps = 5'000'000;
-    // Another inherit type is used only if it reduces the shear to less than this fraction. A smaller
-    // improvement can result from rounding errors.
+    // The inherit type of a node is changed only if this reduces the shear to less than this fraction. A
+    // smaller improvement can result from rounding errors.
     constexpr double kImprovement = 0.1;
     // A smaller shear is invisible, so it can be removed without a warning.
     constexpr double kTolerance = 1e-3;

@@ -1,4 +1,4 @@
-// Moves or copies the nodes of Collada files to the scene of the host.
+// Moves or copies the nodes of Collada files into the host's scene.
 
 #include <algorithm>
 #include <string>
@@ -24,9 +24,9 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-/// Returns the first node in `namesakes` that belongs to one of the branches, or null if there is none. Both
-/// lists are sorted by the position in the document, so binary searches can skip nodes and branches that
-/// don't match.
+/// Returns the first of the nodes `namesakes` that is in one of the subtrees `branches`, or null if there is
+/// none. Both lists are sorted by the position in the document, so binary searches can skip nodes and
+/// subtrees that don't match.
 const KZemNode* FindDescendant(const std::vector<ColladaBranch>& branches,
                                const std::vector<ColladaNamesake>* namesakes)
 {
@@ -48,9 +48,10 @@ bool HasMesh(const KZemNode* node)
     return node->GetMesh() != nullptr;
 }
 
-/// Adds `node` to `parent`, and thereby to the scene. The mesh is added to the scene before its shapes and
-/// textures. If several objects have the same name, only the first one in the scene keeps it, and this should
-/// be the mesh.
+/// Adds `node` to `parent`, and thereby to the scene.
+///
+/// The mesh is added to the scene before its shapes. If several of them have the same name, the reader later
+/// renames all but the first one. So the mesh keeps its name.
 void MoveWithMesh(KZemNode& parent, KZemNode& node)
 {
     KZemMesh* mesh = node.GetMesh();
@@ -78,7 +79,7 @@ void KZemReaderColladaPrivate::MergeScene(KZemScene* target, KZemNode* visualSce
     KZemNode* root = target->GetRootNode();
     mMergedNodes[visualScene] = root;
     mMergedInOrder.push_back(root);
-    // If the host's scene has content already, its root node stays unchanged.
+    // If the host's scene already had content, its root node stays unchanged.
     if (!mHadContent) CopyNode(root, visualScene);
     if (isOnly) {
         MoveNodes(root, visualScene, nodes);
@@ -118,12 +119,12 @@ void KZemReaderColladaPrivate::MoveNodes(KZemNode* destination, KZemNode* source
     std::vector<KZemNode*> parents;
     for (KZemNode* node : nodes) parents.push_back(mMergedNodes.at(node->GetParent()));
     for (size_t i = 0; i < nodes.size(); ++i) {
-        // Move each node without its children. The children belong to `source` until it is their turn, so
-        // that `DestroyTemporaries` can destroy them if memory runs out.
+        // Move one node at a time, without its children. Until the children are moved too, they belong to
+        // `source`. If memory runs out, `DestroyTemporaries` finds and destroys them there.
         for (KZemNode* child : KZemListSources<KZemNode>(*nodes[i])) source->AddChild(child);
         if (HasMesh(nodes[i])) {
-            // `MoveWithMesh` temporarily removes the mesh from its node. If memory runs out meanwhile,
-            // `DestroyTemporaries` destroys the mesh.
+            // `MoveWithMesh` temporarily removes the mesh from its node. If memory runs out at this moment,
+            // `DestroyTemporaries` destroys the mesh. It keeps meshes that have a node.
             AddTemporary(nodes[i]->GetMesh());
             MoveWithMesh(*parents[i], *nodes[i]);
         } else {
@@ -157,8 +158,8 @@ bool KZemReaderColladaPrivate::CopyNodeAttribute(KZemNode* destination, KZemNode
 
 KZemNodeAttribute* KZemReaderColladaPrivate::AddAttributeCopy(KZemNode* node, KZemNodeAttribute* source)
 {
-    // Add the attribute to the node before its content is copied. A mesh creates the properties for the
-    // weights of its shapes only if it has a node.
+    // Add the attribute to the node before its content is copied. Only then does a copied mesh create the
+    // animation channels for the weights of its shapes.
     const auto add = [node](auto* attribute) {
         node->SetNodeAttribute(attribute);
         return attribute;
@@ -208,8 +209,8 @@ void KZemReaderColladaPrivate::RelinkClusters(KZemScene* scene, KZemNode* node)
     if (bound == mBindPoses.end()) return;
     auto& copies = mMergedNodes;
     const std::vector<ColladaBranch> skeletons = ListSkeletons(bound->second.instance, node);
-    // Stores the joint for each name, because the search can take long and many clusters can have links with
-    // the same name.
+    // Caches the joint for each name: the search can take long, and many clusters can have links with the
+    // same name.
     std::unordered_map<std::string, KZemNode*> joints;
     for (KZemCluster* cluster : KZemListSkinClusters(copies.at(node)->GetGeometry())) {
         KZemNode* link = cluster->GetLink();
@@ -230,8 +231,8 @@ void KZemReaderColladaPrivate::RelinkClusters(KZemScene* scene, KZemNode* node)
         cluster->SetLink(joint);
     }
 
-    // Copy the bind pose now, while `mMergedNodes` maps the links to the joints of this node. For the next
-    // node, the same links can represent joints of another skeleton.
+    // Copy the bind pose now, while `mMergedNodes` maps the links of the clusters to the joints of this skin.
+    // For the next skin, the same links can represent joints of another skeleton.
     KZemPose* source = bound->second.pose;
     KZemPose* pose = KZemPose::Create(&mManager, source->GetName());
     pose->SetIsBindPose(true);
@@ -255,8 +256,8 @@ KZemNode* KZemReaderColladaPrivate::FindJoint(KZemScene* scene, const std::vecto
             });
         if (isInSkeleton || FindDescendant({own}, namesakes) == node) joint = node;
     }
-    // If the skeletons don't contain the joint, use a node outside of them, provided that all nodes with this
-    // `sid` come from the same element. Otherwise the `sid` is ambiguous.
+    // If the joint isn't in the skeletons, use a node outside of them. This requires that all nodes with this
+    // `sid` were created from the same `node` element. Otherwise, the `sid` is ambiguous.
     KZemNode* first = namesakes->front().node;
     if (!joint && namesakes->size() == mNodesByElement[mBranches.at(first).element].size())
         joint = FindClosest(first, user);
@@ -284,7 +285,7 @@ std::vector<ColladaBranch> KZemReaderColladaPrivate::ListSkeletons(xmlNode* inst
     }
     std::sort(found.begin(), found.end(),
               [](const ColladaBranch& a, const ColladaBranch& b) { return a.begin < b.begin; });
-    // If two branches overlap, the first one contains the second one. Keep only the first one.
+    // Skip subtrees that are inside of another one. Since `found` is sorted, the outer subtree comes first.
     for (const ColladaBranch& branch : found) {
         if (skeletons.empty() || branch.begin >= skeletons.back().end) skeletons.push_back(branch);
     }

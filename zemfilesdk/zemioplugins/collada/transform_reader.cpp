@@ -19,9 +19,9 @@ constexpr KZemNode::EPivotSet kSet = KZemNode::eSourceSet;
 
 using KSetPivot = void (KZemNode::*)(KZemNode::EPivotSet, const KZemVector4&);
 
-/// A kind of `translate` element that is identified by its `sid`. `set` is the function that stores the
-/// translation in a node. It is null for elements that only undo another translation, because nodes do this
-/// automatically.
+/// A `translate` element with a special meaning, which its `sid` specifies. `set` is the function that stores
+/// the translation in a node. It is null for elements that only undo the translation by a pivot, because
+/// nodes do this automatically.
 struct KPivotKind {
     const char* sid;
     KSetPivot set;
@@ -97,8 +97,8 @@ int FindAxis(const KZemVector4& direction)
     return -1;
 }
 
-/// Returns the rotation by `angle` degrees about `axis`. Also normalizes `axis`, and corrects small
-/// deviations from the X, Y or Z axis. If the length of `axis` is 0, returns the identity.
+/// Returns the rotation by `angle` degrees about `axis`, or the identity if the length of `axis` is 0. Also
+/// normalizes `axis`. If it is almost equal to the X, Y or Z axis, sets it to exactly this axis.
 KZemQuaternion GetRotation(KZemVector4& axis, double angle)
 {
     axis.Normalize();
@@ -128,8 +128,8 @@ KZemXMatrix GetMatrix(const KZemNode& node)
     return matrix;
 }
 
-/// Whether the matrices are equal except for rounding errors. The tolerance for each row depends on the
-/// largest number in the row.
+/// Whether the matrices are equal except for rounding errors. The tolerance for each row is relative to the
+/// largest absolute value in the row.
 bool IsSame(const KZemXMatrix& a, const KZemXMatrix& b)
 {
     constexpr double kRounding = 1e-9;
@@ -144,7 +144,7 @@ bool IsSame(const KZemXMatrix& a, const KZemXMatrix& b)
     return true;
 }
 
-/// Finds the rotation order that corresponds to the order of `rotate` elements. The last of these elements is
+/// Finds the rotation order of a node from the order of its `rotate` elements. The last of these elements is
 /// applied first.
 class KRotationOrder {
 public:
@@ -161,7 +161,8 @@ public:
         for (int& position : positions) {
             if (position < 0) position = next++;
         }
-        // With only two rotations, several rotation orders are equivalent. Prefer XYZ if it is one of them.
+        // With only two rotations, several rotation orders have the same result. Prefer XYZ if it is one of
+        // them.
         if (mCount == 2 && (mPositions[0] == 1 || (mPositions[0] < 0 && mPositions[1] == 1))) {
             return eEulerXYZ;
         }
@@ -198,8 +199,8 @@ void DaeParseLookAt(xmlNode* lookAt, KZemVector4& eye, KZemVector4& interest, KZ
         SetRow(orientation, 1, z.CrossProduct(x));
         SetRow(orientation, 2, z);
     } else {
-        // The up vector is parallel to the viewing direction and can't define the roll. Use the shortest
-        // rotation from the Z axis.
+        // The up vector doesn't define the roll, because it is parallel to the viewing direction. Use the
+        // shortest rotation from the Z axis to `z`.
         KZemQuaternion rotation;
         rotation.GetKZemQuaternionFromPositionToPosition(KZemVector4(0, 0, 1), z);
         KgeQuaternionToMatrix(orientation, rotation);
@@ -255,14 +256,14 @@ KZemVector4 DaeGetAngles(const KZemXMatrix& matrix)
     double scale[3], rotation[16];
     KgeMatrixGetScale(scale, matrix);
     KgeMatrixRemoveScale(rotation, matrix, scale);
-    // The Z angle is calculated to match the X angle. If the Y angle is close to 90 degrees, rounding errors
+    // Calculate the Z angle from the X angle. If the Y angle is close to 90 or -90 degrees, rounding errors
     // in the file can change the X angle considerably, and the Z angle has to compensate for this.
     constexpr double kNothing = 1e-6;
     const auto at = [&](int row, int column) { return rotation[row * 4 + column]; };
     const double length = std::hypot(at(0, 0), at(0, 1));
     const double x = length > kNothing ? std::atan2(at(1, 2), at(2, 2)) : 0;
     // In a gimbal lock, the Y angle has to be exactly 90 or -90 degrees. `DaeUnroll` recognizes the gimbal
-    // lock by this value, and then adapts the X and Z angles to those of the previous key.
+    // lock by this value, and then adapts the X and Z angles to those of adjacent keys.
     const double y = std::atan2(-at(0, 2), length > kNothing ? length : 0);
     const double sine = std::sin(x), cosine = std::cos(x);
     const double z = std::atan2(sine * at(2, 0) - cosine * at(1, 0), cosine * at(1, 1) - sine * at(2, 1));
@@ -273,8 +274,9 @@ void DaeUnroll(KFCurve** curves)
 {
     KFCurveFilterUnroll().Apply(curves, 3);
     // In a gimbal lock, the X and Z angles rotate about the same axis, so only their sum or difference
-    // matters. The filter has chosen angles that are close to those of the previous key. If the first keys
-    // are in a gimbal lock, choose angles that are close to those of the first key after the gimbal lock.
+    // matters. The filter has chosen angles that are close to those of the previous key. But if the curves
+    // start in a gimbal lock, only a later key defines both angles. So go back from the first key without a
+    // gimbal lock, and choose angles that are close to those of the next key.
     const auto getAngles = [curves](int key) {
         return KgeRVector(curves[0]->KeyGetValue(key), curves[1]->KeyGetValue(key),
                           curves[2]->KeyGetValue(key));
@@ -326,8 +328,8 @@ bool DaeHasPropertyForEach(const KZemNode& node, xmlNode* nodeElement,
     // The transforms of a node for each `ERotationOrder`, in the order in which documents list them:
     // translation (T), rotations about the axes (X, Y, Z) and scaling (S).
     constexpr const char* kPlaces[] = {"TZYXS", "TYZXS", "TXZYS", "TZXYS", "TYXZS", "TXYZS"};
-    // Elements with more transforms don't occur in practice. It would take too long to multiply all their
-    // matrices for each sample of an animation.
+    // Limits the time for `node` elements with very many transforms, which don't occur in practice.
+    // Otherwise, the matrices of all transforms would be multiplied for each sample of an animation.
     constexpr size_t kMaxCount = 100;
     if (DaeHasPivots(nodeElement) || transforms.size() > kMaxCount) return true;
     if (transforms.size() == 1 && DaeIsNamed(transforms.front(), "matrix")) return true;
@@ -366,7 +368,8 @@ bool KZemReaderColladaPrivate::ImportNodeTransforms(xmlNode* element, KZemNode* 
     KZemVector4 origin(0, 0, 0);
     KRotationOrder order;
     KZemXMatrix product;
-    // The initial name of a node is its id, to which animations refer. Its current name can be different.
+    // Animations refer to the node by its id. This is the initial name of the node. The current name can be
+    // different.
     const KString id = node->GetInitialName();
     for (xmlNode* child : DaeChildren(element)) {
         const KString name = DaeGetName(child), sid = DaeGetAttribute(child, "sid");
@@ -423,7 +426,7 @@ bool KZemReaderColladaPrivate::ImportNodeTransforms(xmlNode* element, KZemNode* 
     }
     node->SetRotationOrder(kSet, order.Get());
 
-    // An element can have any number of transforms in any order. If the properties of the node can't
+    // A `node` element can contain many transforms in any order. If the properties of the node can't
     // represent them, set the node to the product of their matrices.
     if (!DaeHasPivots(element) && !IsSame(GetMatrix(*node), product)) {
         DaeSetTransform(*node, product);

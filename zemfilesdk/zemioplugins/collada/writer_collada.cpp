@@ -46,12 +46,12 @@ constexpr const char* kEncoding = "utf-8";
 constexpr const char* kTool = "ZEM COLLADA exporter";
 constexpr double kDefaultFrameRate = 30;
 /// Scenes with this frame rate measure time in milliseconds instead of frames. Their animation is sampled at
-/// the default frame rate.
+/// the default frame rate, since a sample for each millisecond would be too much.
 constexpr double kTooFastToSample = 1000;
 constexpr double kCentimetresInMetre = 100;
 
-/// Returns the time between two samples of an animation. It depends on the option "FrameRate" or, if this has
-/// its default value, on the frame rate of the scene.
+/// Returns the time between two samples of an animation. It follows from the option "FrameRate". If this
+/// option has its default value, it follows from the frame rate of the scene.
 KTime GetSamplingPeriod(const KZemScene& scene)
 {
     double rate = KZemIOSettings::IOSettingsRef().GetDoubleProp("Export|AdvOptGrp|Collada|FrameRate",
@@ -89,7 +89,7 @@ int WriteBytes(void* file, const char* bytes, int count)
     return std::fwrite(bytes, 1, size_t(count), static_cast<FILE*>(file)) == size_t(count) ? count : -1;
 }
 
-/// Writes an XML document element by element. Each function returns false if this or an earlier step has
+/// Writes an XML document element by element. Each function returns false if this call or an earlier one has
 /// failed, since libxml2 remembers errors.
 class KElementOutput {
 public:
@@ -111,7 +111,8 @@ public:
         return xmlOutputBufferWrite(mBuffer, 1, "\n") >= 0;
     }
 
-    /// Writes an element with its descendants, indented by `level`.
+    /// Writes an element with its descendants. `level` is the depth of the element, which determines its
+    /// indentation.
     bool Write(xmlNode& element, int level)
     {
         xmlOutputBufferWriteString(mBuffer, std::string(2 * size_t(level), ' ').c_str());
@@ -201,7 +202,7 @@ bool KZemWriterCollada::Write(KZemDocument* document, KZemStreamOptions*)
                                        KZemOneGeometryPerNode::eRootIsLeftOut,
                                        KZemOneGeometryPerNode::eWithLightsAndCameras);
     const KZemNameRestorer names(*scene);
-    // Destroys the temporary objects when this function returns or throws an exception.
+    // Destroys the temporary objects of the export when this function returns or throws an exception.
     const auto tidy = [](KZemWriterCollada* writer) {
         const std::unique_ptr<KZemWriterColladaPrivate> state = std::move(writer->mPrivate);
         if (!state) return;
@@ -247,20 +248,20 @@ bool KZemWriterColladaPrivate::WriteScene(KZemScene& scene, FILE* file)
     mScene = &scene;
     for (const char* kind : KZemListUnwrittenAnimation(scene)) {
         DaeNotifyWarning(mManager, KString("Object not supported : ") + kind);
-        // `AddNotificationWarning` would add only the first of these texts to the message, since they all
-        // start with the same words.
+        // Add the text to the message here. `AddNotificationWarning` would add only the first of these texts,
+        // since they all start with the same words.
         KZemReportNotWritten(mWriter.GetMessage(), kind);
     }
-    // Readers ignore cameras with certain ids, such as "persp", because these are the default cameras of
-    // other programs. If a camera of the scene has such a name, reserve the id here. The camera then gets a
-    // different one.
+    // The reader ignores cameras with certain ids, such as "persp", because these are the default cameras of
+    // other programs. If a camera of the scene has such a name, reserve the id here, so that the camera gets
+    // a different one.
     for (const char* id : kDaeDefaultCameras) {
         const KZemNode* node = scene.GetRootNode()->FindChild(id);
         if (node && node->GetCamera()) mIds.Get(id, id, "");
     }
     // First create the ids for names that contain only ASCII letters, digits and "_", so that these names
-    // become ids unchanged. In other names, "_" replaces the special characters, which can result in the same
-    // ids.
+    // become ids unchanged. In the ids for other names, "_" replaces the special characters. Such an id can
+    // be equal to one of the simple names, and then gets a number.
     for (const bool isPlain : {true, false}) {
         for (KZemNodeWalk walk(scene.GetRootNode()); const KZemNode* node = walk.Next();) {
             if ((DaeMakePlain(node->GetName()) == node->GetName()) == isPlain) mIds.Get(*node);
@@ -269,8 +270,8 @@ bool KZemWriterColladaPrivate::WriteScene(KZemScene& scene, FILE* file)
     FindMatrixNodes(scene.GetRootNode());
 
     const KXmlSilence silence;
-    // Create the document first, and add each `node` element directly to it. If a finished tree is added to a
-    // document, libxml2 recurses into the elements, and a deep tree would overflow the stack.
+    // Create the document first, and add each `node` element directly to it. If a finished tree were added to
+    // a document, libxml2 would process its elements recursively, and a deep tree would overflow the stack.
     const std::unique_ptr<xmlDoc, decltype(&xmlFreeDoc)> document(xmlNewDoc(nullptr), &xmlFreeDoc);
     if (!document) throw std::bad_alloc();
     document->encoding = xmlStrdup(BAD_CAST kEncoding);

@@ -14,19 +14,20 @@ struct KZemWriterColladaPrivate;
 /// Writes a scene as a Collada 1.4 file. Hosts usually use `KZemExporter` instead of this class. The options
 /// are in `KZemIOSettings`, under "Export|AdvOptGrp|Collada".
 ///
-/// `Write` leaves the scene unchanged, except that it connects materials from layer elements to the nodes
-/// (see `KZemScene::ConnectMaterials`).
+/// `Write` leaves the scene unchanged, except that it copies materials from layer elements to the nodes (see
+/// `KZemScene::ConnectMaterials`).
 ///
-/// Errors and warnings, for example about content that Collada can't contain, are added to the SDK manager's
-/// user notification, as details of the entry "Reading or writing file.". `GetMessage` returns a shorter text
-/// for users.
+/// The SDK manager's user notification lists errors and warnings, for example about content that isn't
+/// written. They are details of the entry "Reading or writing file.". `GetMessage` returns a shorter text for
+/// users.
 class ZEMSDK_API KZemWriterCollada : public KZemWriter {
 public:
     KZemWriterCollada(KZemSdkManager& manager, int pluginID);
     ~KZemWriterCollada() override;
 
     using KZemWriter::FileCreate;
-    /// Creates the file and its folder, or replaces an existing file.
+    /// Creates the file and missing folders in its path. Replaces an existing file. Returns false if the file
+    /// can't be created.
     bool FileCreate(char* name) override;
     bool FileClose() override;
     bool IsFileOpen() override;
@@ -35,7 +36,7 @@ public:
     /// Writes the scene `document` to the file and ignores `options`. Returns false if writing fails, for
     /// example because the disk is full.
     bool Write(KZemDocument* document, KZemStreamOptions* options) override;
-    /// Changes the names in the scene to names that Collada supports, and connects materials from layer
+    /// Changes the names in the scene to names that Collada supports, and copies materials from layer
     /// elements to the nodes. `Write` calls this function, and restores the names at the end.
     bool PreprocessScene(KZemScene& scene) override;
     /// Does nothing and returns false.
@@ -47,7 +48,7 @@ public:
 private:
     FILE* mFile = nullptr;
     KString mFileName;
-    /// The state of the current export. Created by `PreprocessScene` and destroyed at the end of `Write`.
+    /// The state of the current export. `PreprocessScene` creates it, and `Write` destroys it at the end.
     std::unique_ptr<KZemWriterColladaPrivate> mPrivate;
 };
 
