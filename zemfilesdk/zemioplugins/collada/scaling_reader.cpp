@@ -1,4 +1,6 @@
-// The Collada reader: how nodes take over the scaling of their parents.
+// Imports Collada matrices that contain a shear. Nodes have no property for a shear. But if the parent has a
+// non-uniform scaling, a shear can result from the way in which the node inherits this scaling (see
+// `ETransformInheritType`).
 
 #include <algorithm>
 #include <cmath>
@@ -16,17 +18,21 @@ namespace {
 
 constexpr int kAxisCount = 3;
 
-/// What a node hands down to its children.
+/// The scaling that a node passes on to its children.
 struct KParentScaling {
+    /// The global scaling, which includes that of the ancestors.
     KgeSMatrix scaling;
+    /// The scale factors of the node itself.
     KgeSVector own{1, 1, 1};
-    /// Whether it may be uneven, at rest or in motion.
+    /// Whether the scaling of the node or of an ancestor is non-uniform or animated.
     bool isUneven = false;
-    /// The nodes from the topmost one that turns or grows down to this one; 0 when none does.
+    /// The number of nodes on the path to this node, starting with the topmost node whose rotation or scaling
+    /// is animated. 0 if there is no such node.
     size_t movingCount = 0;
 };
 
-/// What a node hands down that stands in this way, below `above`.
+/// Calculates the scaling that `node` passes on to its children if it has the rotation `angles` and the scale
+/// factors `scale`. `above` is the scaling that its parent passes on.
 KParentScaling ComputeChildScaling(const KZemNode& node, const KParentScaling& above,
                                    const KZemVector4& angles, const KZemVector4& scale)
 {
@@ -39,8 +45,10 @@ KParentScaling ComputeChildScaling(const KZemNode& node, const KParentScaling& a
     return below;
 }
 
-/// One way of taking over the scaling above: a matrix of the document, seen behind `above`, has no shear, and
-/// the factors of the node are its lengths without `factors`.
+/// The scaling that a node inherits with the type `eInheritRrSs` or `eInheritRrs`.
+///
+/// If the node's matrix in the file results from this type, the product `above * matrix` has no shear. The
+/// scale factors of the node are those of the product, divided by `factors`.
 struct KInheritance {
     KZemXMatrix above;
     KgeSVector factors;
@@ -76,7 +84,8 @@ KZemVector4 GetScale(const KInheritance& inheritance, const KZemXMatrix& straigh
     return scale;
 }
 
-/// That of a component in the current take, if it has the keys of the matrix.
+/// Returns the curve of a component of the property in the current take. Returns null if there is no curve,
+/// or if its keys aren't at exactly these times.
 KFCurve* FindCurve(KZemProperty& property, int component, const std::vector<KTime>& times)
 {
     KFCurveNode* node = property.GetKFCurveNode();
@@ -89,17 +98,20 @@ KFCurve* FindCurve(KZemProperty& property, int component, const std::vector<KTim
     return curve;
 }
 
-/// A node with a shear, while one looks for the way in which it takes over the scaling above.
+/// A node with sheared matrices in the file. Calculates how much shear is lost with each
+/// `ETransformInheritType`, and converts the matrices for the type that the caller chooses.
 class KShearedNode {
 public:
-    /// `staticParent` is what lies above the topmost node that moves.
+    /// `above` is the scaling of the parent. `staticParent` is the scaling of the closest ancestor that isn't
+    /// animated and has no animated ancestors.
     KShearedNode(KZemNode& node, const ColladaShear& shear, const KParentScaling& above,
                  const KParentScaling& staticParent)
         : mNode(node), mShear(shear), mParent(above), mStaticParent(staticParent)
     {
     }
 
-    /// Looks at what lies above at each key. False when something else than the matrix moves the node.
+    /// Calculates the scaling of the parent at each key of the matrix. `GetShear(type)` and `Take` need these
+    /// values. Returns false if the node's rotation or scaling is animated by anything other than the matrix.
     bool FindKeys()
     {
         const std::vector<KTime>& times = mShear.times;
@@ -114,7 +126,8 @@ public:
              node = node->GetParent())
             moving.push_back(node);
         std::vector<KParentScaling> above(times.size(), mStaticParent);
-        // Node by node, whose curves are then at hand.
+        // Evaluate one node at all times, then the next node. This is faster, because the curves of each node
+        // stay in the processor's cache.
         for (auto node = moving.rbegin(); node != moving.rend(); ++node) {
             for (size_t i = 0; i < times.size(); ++i) {
                 const KZemVector4 angles = (*node)->GetLocalRFromCurrentTake(times[i]);
@@ -126,7 +139,8 @@ public:
         return true;
     }
 
-    /// The largest that is left when the matrices are taken as they are.
+    /// Returns the largest shear of the node's matrices in the file. This shear is lost if the node keeps its
+    /// inherit type.
     double GetShear() const
     {
         double shear = DaeGetShear(mShear.matrix);
@@ -134,6 +148,7 @@ public:
         return shear;
     }
 
+    /// Returns the largest shear that is lost if the node gets this inherit type.
     double GetShear(ETransformInheritType type) const
     {
         double shear =
@@ -170,7 +185,7 @@ public:
             for (int i = 0; i < kAxisCount; ++i) curves[i]->KeyModifyEnd();
         }
         DaeUnroll(mRotationCurves);
-        // What the curves show once a host has cleared their keys.
+        // Also update the values that the curves have without keys, because a host can remove the keys.
         for (KZemProperty* property : {&mNode.mLclRotation, &mNode.mLclScaling})
             mNode.UpdateFCurveFromProperty(*property, mNode.GetCurrentTakeNode());
     }
@@ -187,7 +202,7 @@ private:
     const KParentScaling& mStaticParent;
     KFCurve* mRotationCurves[kAxisCount] = {};
     KFCurve* mScales[kAxisCount] = {};
-    /// The scaling that the parent hands down at each key, and its own factors.
+    /// The global scaling and the local scale factors of the parent at each key.
     std::vector<std::pair<KgeSMatrix, KgeSVector>> mParentAtKeys;
 };
 
@@ -212,11 +227,13 @@ void KZemReaderColladaPrivate::NoteShear(const KZemNode& node, std::vector<KTime
 
 void KZemReaderColladaPrivate::SetScalingInheritance()
 {
-    // Each key asks the moving parents how they stand.
+    // Limits the time for files with many keys and deep trees, since the animated ancestors of a node are
+    // evaluated at each key of its matrix. Beyond this limit, shears are removed.
     constexpr size_t kMaxSteps = 5'000'000;
-    // It has to be the better way, not just another rounding.
+    // The inherit type of a node is changed only if this reduces the shear to less than this fraction. A
+    // smaller improvement can result from rounding errors.
     constexpr double kImprovement = 0.1;
-    // As far as the eye sees it.
+    // A smaller shear is invisible, so it can be removed without a warning.
     constexpr double kTolerance = 1e-3;
     if (mShears.empty()) return;
 

@@ -1,4 +1,4 @@
-// The Collada reader: the transforms of a node.
+// Reads the transforms of nodes in Collada files.
 
 #include <algorithm>
 #include <array>
@@ -19,7 +19,9 @@ constexpr KZemNode::EPivotSet kSet = KZemNode::eSourceSet;
 
 using KSetPivot = void (KZemNode::*)(KZemNode::EPivotSet, const KZemVector4&);
 
-/// A `translate` whose `sid` says what it is. One that undoes another has nothing to set.
+/// A `translate` element with a special meaning, which its `sid` specifies. `set` is the function that stores
+/// the translation in a node. It is null for elements that only undo the translation by a pivot, because
+/// nodes do this automatically.
 struct KPivotKind {
     const char* sid;
     KSetPivot set;
@@ -37,7 +39,7 @@ constexpr const char* kOrigin = "origin";
 constexpr const char* kPreRotations[] = {"jointOrientX", "jointOrientY", "jointOrientZ"};
 constexpr const char* kPostRotations[] = {"post-rotationX", "post-rotationY", "post-rotationZ"};
 
-/// The children of a node that are no transforms.
+/// Children of a `node` element that aren't transforms.
 constexpr const char* kOtherElements[] = {
     "asset",
     "boundingbox",
@@ -84,7 +86,7 @@ void SetRow(KZemXMatrix& matrix, int row, const KZemVector4& vector)
     for (int i = 0; i < 3; ++i) matrix[row][i] = vector[i];
 }
 
-/// 0 to 2 for X to Z; -1 for any other direction.
+/// Returns 0, 1 or 2 if the direction is the X, Y or Z axis, otherwise -1.
 int FindAxis(const KZemVector4& direction)
 {
     for (int i = 0; i < 3; ++i) {
@@ -95,7 +97,8 @@ int FindAxis(const KZemVector4& direction)
     return -1;
 }
 
-/// Normalises the axis, and takes one next to X, Y or Z for that. No rotation about one of length 0.
+/// Returns the rotation by `angle` degrees about `axis`, or the identity if the length of `axis` is 0. Also
+/// normalizes `axis`. If it is almost equal to the X, Y or Z axis, sets it to exactly this axis.
 KZemQuaternion GetRotation(KZemVector4& axis, double angle)
 {
     axis.Normalize();
@@ -109,7 +112,8 @@ KZemQuaternion GetRotation(KZemVector4& axis, double angle)
     return {axis.x * sine, axis.y * sine, axis.z * sine, std::cos(half)};
 }
 
-/// The matrix of a node without pivots and further rotations.
+/// Calculates the local matrix of a node from its translation, rotation and scaling. Ignores pivots,
+/// pre-rotation and post-rotation.
 KZemXMatrix GetMatrix(const KZemNode& node)
 {
     KZemVector4 translation, angles, scale;
@@ -124,7 +128,8 @@ KZemXMatrix GetMatrix(const KZemNode& node)
     return matrix;
 }
 
-/// But for rounding. Each row is measured by its own size.
+/// Whether the matrices are equal except for rounding errors. The tolerance for each row is relative to the
+/// largest absolute value in the row.
 bool IsSame(const KZemXMatrix& a, const KZemXMatrix& b)
 {
     constexpr double kRounding = 1e-9;
@@ -139,7 +144,8 @@ bool IsSame(const KZemXMatrix& a, const KZemXMatrix& b)
     return true;
 }
 
-/// The order of the rotations about the axes: the one listed last acts first.
+/// Finds the rotation order of a node from the order of its `rotate` elements. The last of these elements is
+/// applied first.
 class KRotationOrder {
 public:
     void Add(int axis)
@@ -155,7 +161,8 @@ public:
         for (int& position : positions) {
             if (position < 0) position = next++;
         }
-        // Two leave a choice, which is XYZ wherever that does.
+        // With only two rotations, several rotation orders have the same result. Prefer XYZ if it is one of
+        // them.
         if (mCount == 2 && (mPositions[0] == 1 || (mPositions[0] < 0 && mPositions[1] == 1))) {
             return eEulerXYZ;
         }
@@ -166,7 +173,7 @@ public:
     }
 
 private:
-    /// -1 for an axis without a rotation.
+    /// The position of the `rotate` element for each axis, or -1 if there is none.
     std::array<int, 3> mPositions = {-1, -1, -1};
     int mCount = 0;
 };
@@ -192,7 +199,8 @@ void DaeParseLookAt(xmlNode* lookAt, KZemVector4& eye, KZemVector4& interest, KZ
         SetRow(orientation, 1, z.CrossProduct(x));
         SetRow(orientation, 2, z);
     } else {
-        // An up vector along the line of sight says nothing.
+        // The up vector doesn't define the roll, because it is parallel to the viewing direction. Use the
+        // shortest rotation from the Z axis to `z`.
         KZemQuaternion rotation;
         rotation.GetKZemQuaternionFromPositionToPosition(KZemVector4(0, 0, 1), z);
         KgeQuaternionToMatrix(orientation, rotation);
@@ -248,13 +256,14 @@ KZemVector4 DaeGetAngles(const KZemXMatrix& matrix)
     double scale[3], rotation[16];
     KgeMatrixGetScale(scale, matrix);
     KgeMatrixRemoveScale(rotation, matrix, scale);
-    // The last angle is that of what the first one leaves: next to 90 degrees the numbers of a text say
-    // little of either, and only the two together turn as the matrix does.
+    // Calculate the Z angle from the X angle. If the Y angle is close to 90 or -90 degrees, rounding errors
+    // in the file can change the X angle considerably, and the Z angle has to compensate for this.
     constexpr double kNothing = 1e-6;
     const auto at = [&](int row, int column) { return rotation[row * 4 + column]; };
     const double length = std::hypot(at(0, 0), at(0, 1));
     const double x = length > kNothing ? std::atan2(at(1, 2), at(2, 2)) : 0;
-    // Exactly, where the two are one: only then can curves share it between them as the key before does.
+    // In a gimbal lock, the Y angle has to be exactly 90 or -90 degrees. `DaeUnroll` recognizes the gimbal
+    // lock by this value, and then adapts the X and Z angles to those of adjacent keys.
     const double y = std::atan2(-at(0, 2), length > kNothing ? length : 0);
     const double sine = std::sin(x), cosine = std::cos(x);
     const double z = std::atan2(sine * at(2, 0) - cosine * at(1, 0), cosine * at(1, 1) - sine * at(2, 1));
@@ -264,8 +273,10 @@ KZemVector4 DaeGetAngles(const KZemXMatrix& matrix)
 void DaeUnroll(KFCurve** curves)
 {
     KFCurveFilterUnroll().Apply(curves, 3);
-    // In a gimbal lock the first and the last angle share a turn, and each key does it like the one before.
-    // Those at the beginning can only go by the first one that is free.
+    // In a gimbal lock, the X and Z angles rotate about the same axis, so only their sum or difference
+    // matters. The filter has chosen angles that are close to those of the previous key. But if the curves
+    // start in a gimbal lock, only a later key defines both angles. So go back from the first key without a
+    // gimbal lock, and choose angles that are close to those of the next key.
     const auto getAngles = [curves](int key) {
         return KgeRVector(curves[0]->KeyGetValue(key), curves[1]->KeyGetValue(key),
                           curves[2]->KeyGetValue(key));
@@ -314,9 +325,11 @@ std::vector<xmlNode*> DaeListTransforms(xmlNode* nodeElement, const std::unorder
 bool DaeHasPropertyForEach(const KZemNode& node, xmlNode* nodeElement,
                            const std::vector<xmlNode*>& transforms)
 {
-    // For each rotation order what a node has, as a document lists it.
+    // The transforms of a node for each `ERotationOrder`, in the order in which documents list them:
+    // translation (T), rotations about the axes (X, Y, Z) and scaling (S).
     constexpr const char* kPlaces[] = {"TZYXS", "TYZXS", "TXZYS", "TZXYS", "TYXZS", "TXYZS"};
-    // No program writes more, and a product of very many takes long.
+    // Limits the time for `node` elements with very many transforms, which don't occur in practice.
+    // Otherwise, the matrices of all transforms would be multiplied for each sample of an animation.
     constexpr size_t kMaxCount = 100;
     if (DaeHasPivots(nodeElement) || transforms.size() > kMaxCount) return true;
     if (transforms.size() == 1 && DaeIsNamed(transforms.front(), "matrix")) return true;
@@ -355,7 +368,8 @@ bool KZemReaderColladaPrivate::ImportNodeTransforms(xmlNode* element, KZemNode* 
     KZemVector4 origin(0, 0, 0);
     KRotationOrder order;
     KZemXMatrix product;
-    // Nodes are made with their ids, which animations name, and may have got other names since.
+    // Animations refer to the node by its id. This is the initial name of the node. The current name can be
+    // different.
     const KString id = node->GetInitialName();
     for (xmlNode* child : DaeChildren(element)) {
         const KString name = DaeGetName(child), sid = DaeGetAttribute(child, "sid");
@@ -412,7 +426,8 @@ bool KZemReaderColladaPrivate::ImportNodeTransforms(xmlNode* element, KZemNode* 
     }
     node->SetRotationOrder(kSet, order.Get());
 
-    // Elements may come in any number and order, of which a node has only one.
+    // A `node` element can contain many transforms in any order. If the properties of the node can't
+    // represent them, set the node to the product of their matrices.
     if (!DaeHasPivots(element) && !IsSame(GetMatrix(*node), product)) {
         DaeSetTransform(*node, product);
         if (DaeGetShear(product) > kDaeMinShear) mShears[node].matrix = product;

@@ -45,11 +45,13 @@ constexpr const char* kVersion = "1.4.0";
 constexpr const char* kEncoding = "utf-8";
 constexpr const char* kTool = "ZEM COLLADA exporter";
 constexpr double kDefaultFrameRate = 30;
-/// Scenes with such a rate count in milliseconds rather than frames.
+/// Scenes with this frame rate measure time in milliseconds instead of frames. Their animation is sampled at
+/// the default frame rate, since a sample for each millisecond would be too much.
 constexpr double kTooFastToSample = 1000;
 constexpr double kCentimetresInMetre = 100;
 
-/// The default of the option stands for the scene's own frame rate.
+/// Returns the time between two samples of an animation. It follows from the option "FrameRate". If this
+/// option has its default value, it follows from the frame rate of the scene.
 KTime GetSamplingPeriod(const KZemScene& scene)
 {
     double rate = KZemIOSettings::IOSettingsRef().GetDoubleProp("Export|AdvOptGrp|Collada|FrameRate",
@@ -62,7 +64,7 @@ KTime GetSamplingPeriod(const KZemScene& scene)
     return period > KTime(0) ? period : KFCurveGetFramePeriod(kDefaultFrameRate);
 }
 
-/// With six decimals where they tell it all.
+/// Formats the number with six decimals, or with 15 digits if six decimals would change its value.
 std::string FormatUnit(double metres)
 {
     constexpr int kDigits = 15;
@@ -72,7 +74,7 @@ std::string FormatUnit(double metres)
     return isExact ? text : FormatGeneral(metres, kDigits);
 }
 
-/// UTC.
+/// Returns the current date and time in UTC, such as "2024-01-31T12:00:00Z".
 std::string GetCurrentTime()
 {
     const std::time_t now = std::time(nullptr);
@@ -87,8 +89,8 @@ int WriteBytes(void* file, const char* bytes, int count)
     return std::fwrite(bytes, 1, size_t(count), static_cast<FILE*>(file)) == size_t(count) ? count : -1;
 }
 
-/// A document that is saved element by element. Each step answers whether all was written so far: libxml2
-/// remembers a failure.
+/// Writes an XML document element by element. Each function returns false if this call or an earlier one has
+/// failed, since libxml2 remembers errors.
 class KElementOutput {
 public:
     explicit KElementOutput(FILE* file) : mBuffer(xmlOutputBufferCreateIO(WriteBytes, nullptr, file, nullptr))
@@ -102,14 +104,15 @@ public:
         xmlIndentTreeOutput = mOldIndent;
     }
 
-    /// A line as it stands.
+    /// Writes a line of markup without escaping it.
     bool Write(const std::string& line)
     {
         xmlOutputBufferWrite(mBuffer, int(line.size()), line.data());
         return xmlOutputBufferWrite(mBuffer, 1, "\n") >= 0;
     }
 
-    /// With all below it.
+    /// Writes an element with its descendants. `level` is the depth of the element, which determines its
+    /// indentation.
     bool Write(xmlNode& element, int level)
     {
         xmlOutputBufferWriteString(mBuffer, std::string(2 * size_t(level), ' ').c_str());
@@ -199,12 +202,12 @@ bool KZemWriterCollada::Write(KZemDocument* document, KZemStreamOptions*)
                                        KZemOneGeometryPerNode::eRootIsLeftOut,
                                        KZemOneGeometryPerNode::eWithLightsAndCameras);
     const KZemNameRestorer names(*scene);
-    // On every way out, an exception included.
+    // Destroys the temporary objects of the export when this function returns or throws an exception.
     const auto tidy = [](KZemWriterCollada* writer) {
         const std::unique_ptr<KZemWriterColladaPrivate> state = std::move(writer->mPrivate);
         if (!state) return;
         const KZemPropertyPage::KTeardown teardown;
-        // The last of each may not have come to be.
+        // An entry has no object if memory ran out while the object was created.
         for (const KZemWriterColladaPrivate::KPendingShape& pending : state->mShapeGeometryList) {
             if (pending.mOwner) pending.mOwner->Destroy();
         }
@@ -245,15 +248,20 @@ bool KZemWriterColladaPrivate::WriteScene(KZemScene& scene, FILE* file)
     mScene = &scene;
     for (const char* kind : KZemListUnwrittenAnimation(scene)) {
         DaeNotifyWarning(mManager, KString("Object not supported : ") + kind);
-        // `AddNotificationWarning` would add only the first kind to the message.
+        // Add the text to the message here. `AddNotificationWarning` would add only the first of these texts,
+        // since they all start with the same words.
         KZemReportNotWritten(mWriter.GetMessage(), kind);
     }
-    // A camera that somebody called like these gets another id.
+    // The reader ignores cameras with certain ids, such as "persp", because these are the default cameras of
+    // other programs. If a camera of the scene has such a name, reserve the id here, so that the camera gets
+    // a different one.
     for (const char* id : kDaeDefaultCameras) {
         const KZemNode* node = scene.GetRootNode()->FindChild(id);
         if (node && node->GetCamera()) mIds.Get(id, id, "");
     }
-    // Names that are plain are ids as they stand, whatever others look like in ASCII.
+    // First create the ids for names that contain only ASCII letters, digits and "_", so that these names
+    // become ids unchanged. In the ids for other names, "_" replaces the special characters. Such an id can
+    // be equal to one of the simple names, and then gets a number.
     for (const bool isPlain : {true, false}) {
         for (KZemNodeWalk walk(scene.GetRootNode()); const KZemNode* node = walk.Next();) {
             if ((DaeMakePlain(node->GetName()) == node->GetName()) == isPlain) mIds.Get(*node);
@@ -262,7 +270,8 @@ bool KZemWriterColladaPrivate::WriteScene(KZemScene& scene, FILE* file)
     FindMatrixNodes(scene.GetRootNode());
 
     const KXmlSilence silence;
-    // All is built inside of the document: libxml2 takes a finished tree over by recursion.
+    // Create the document first, and add each `node` element directly to it. If a finished tree were added to
+    // a document, libxml2 would process its elements recursively, and a deep tree would overflow the stack.
     const std::unique_ptr<xmlDoc, decltype(&xmlFreeDoc)> document(xmlNewDoc(nullptr), &xmlFreeDoc);
     if (!document) throw std::bad_alloc();
     document->encoding = xmlStrdup(BAD_CAST kEncoding);
@@ -319,7 +328,7 @@ bool KZemWriterColladaPrivate::SaveDocument(FILE* file, xmlNode* root)
 
 xmlNode* KZemWriterColladaPrivate::ExportAsset(xmlNode* root, KZemDocumentInfo* info)
 {
-    // The elements stand in the order of the schema.
+    // The schema requires this order of elements.
     xmlNode* asset = DaeAddElement(root, "asset");
     xmlNode* contributor = DaeAddElement(asset, "contributor");
     if (info) DaeAddElement(contributor, "author", info->mAuthor);

@@ -11,28 +11,35 @@ namespace zemsdk_vq_infra {
 
 struct KZemWriterColladaPrivate;
 
-/// Writes a scene as a Collada 1.4 document. Hosts usually reach it through `KZemExporter`; its options stand
-/// under "Export|AdvOptGrp|Collada" of the IO settings.
+/// Writes a scene as a Collada 1.4 file. Hosts usually use `KZemExporter` instead of this class. The options
+/// are in `KZemIOSettings`, under "Export|AdvOptGrp|Collada".
 ///
-/// Afterwards the scene is what it was before, names included. What isn't written is told as details of the
-/// entry "Reading or writing file." of the manager's user notification.
+/// `Write` leaves the scene unchanged, except that it copies materials from layer elements to the nodes (see
+/// `KZemScene::ConnectMaterials`).
+///
+/// The SDK manager's user notification lists errors and warnings, for example about content that isn't
+/// written. They are details of the entry "Reading or writing file.". `GetMessage` returns a shorter text for
+/// users.
 class ZEMSDK_API KZemWriterCollada : public KZemWriter {
 public:
     KZemWriterCollada(KZemSdkManager& manager, int pluginID);
     ~KZemWriterCollada() override;
 
     using KZemWriter::FileCreate;
-    /// Makes the folders that are missing.
+    /// Creates the file and missing folders in its path. Replaces an existing file. Returns false if the file
+    /// can't be created.
     bool FileCreate(char* name) override;
     bool FileClose() override;
     bool IsFileOpen() override;
-    /// Null: the options are those of the IO settings.
+    /// Returns null, since the options are in `KZemIOSettings`.
     KZemStreamOptions* GetWriteOptions() override;
-    /// False also when the document could not be stored.
+    /// Writes the scene `document` to the file and ignores `options`. Returns false if writing fails, for
+    /// example because the disk is full.
     bool Write(KZemDocument* document, KZemStreamOptions* options) override;
-    /// Encodes the names. `Write`, which calls it, gives the scene its own back.
+    /// Changes the names in the scene to names that Collada supports, and copies materials from layer
+    /// elements to the nodes. `Write` calls this function, and restores the names at the end.
     bool PreprocessScene(KZemScene& scene) override;
-    /// Does nothing, and answers false.
+    /// Does nothing and returns false.
     bool PostprocessScene(KZemScene& scene) override;
 
     void AddNotificationError(const KString& text);
@@ -41,7 +48,7 @@ public:
 private:
     FILE* mFile = nullptr;
     KString mFileName;
-    /// Of one document: there from `PreprocessScene` until `Write` ends.
+    /// The state of the current export. `PreprocessScene` creates it, and `Write` destroys it at the end.
     std::unique_ptr<KZemWriterColladaPrivate> mPrivate;
 };
 
