@@ -1,6 +1,6 @@
 #pragma once
 
-// What stands for missing originals while their clones are written.
+// Creates temporary objects that replace missing originals while their clones are written.
 
 #include <string>
 #include <unordered_map>
@@ -13,11 +13,14 @@ class KZemObject;
 
 namespace native {
 
-/// Objects that stand for missing originals during a write. They are as new, so that a clone is held against
-/// the defaults of its class, and only what its file said of it is written again.
+/// Creates placeholders for the missing originals of reference clones while a document is written. A
+/// placeholder is a new object with default values. Writers compare a clone with its placeholder to find the
+/// clone's own values, and write only these.
 class KMissingOriginals {
 public:
-    /// The same object for clones of one original and class; null when none can be made.
+    /// Returns the placeholder for the original of `clone`, and creates it if necessary. `location` describes
+    /// where the original was. Clones share a placeholder if they have the same original and the same class.
+    /// Returns null if no placeholder can be created.
     const KZemObject* Add(const KZemObject& clone, const KZemOriginalLocation& location);
     KZemObject* Find(const KZemObject& clone) const
     {

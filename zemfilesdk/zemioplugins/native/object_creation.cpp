@@ -16,7 +16,7 @@ namespace zemsdk_vq_infra::native {
 
 namespace {
 
-/// Type words whose objects a host may define by a class of its own.
+/// Classes that hosts can register to represent the objects in records of certain types.
 const struct {
     const char* mTypeName;
     const char* mClass;
@@ -39,8 +39,8 @@ bool LoadContent(KZemObject& object)
     return object.ContentIsLoaded() || object.ContentLoad() != 0;
 }
 
-/// A file tells how an instance differs from the properties of its original, and gives it its connections.
-/// What `Clone` adds to these would stand in the way.
+/// Removes what `Clone` has copied from the original, so that the clone only inherits property values. The
+/// file contains the clone's own connections, and the properties that differ from the original.
 void KeepOnlyInherited(KZemNode& clone)
 {
     clone.Reset();
@@ -60,8 +60,9 @@ void KeepOnlyInherited(KZemGeometry& clone)
     }
 }
 
-/// A clone that is of the kind, for a record of the class. One whose original's content can't be loaded
-/// inherits its properties.
+/// Returns a reference clone of `reference` for a record of the class `classId`. If the content of
+/// `reference` can't be loaded, the clone only inherits its properties. Returns null if the clone can't be
+/// created, or if it doesn't belong to the class `kind`.
 KZemObject* CloneAs(const kZemClassId& kind, const kZemClassId& classId, KZemObject& reference,
                     const char* name)
 {
@@ -69,8 +70,8 @@ KZemObject* CloneAs(const kZemClassId& kind, const kZemClassId& classId, KZemObj
     const bool canClone = LoadContent(reference) || IsAssetInstance(reference);
     KZemObject* clone =
         canClone ? Keep(reference.Clone(nullptr, KZemObject::eReferenceClone), kind) : nullptr;
-    // A class without a `Clone` of its own has instances all the same, and a file leaves out what they
-    // inherit.
+    // If `Clone` can't be used, create an object that inherits the properties of `reference`. The file
+    // doesn't contain inherited values.
     if (!clone && (reference.Is(classId) || reference.GetRuntimeClassId() == classId)) {
         clone = Keep(reference.GetZemSdkManager()->CreateClassFrom(reference.GetClassId(), name, &reference),
                      kind);
@@ -78,7 +79,7 @@ KZemObject* CloneAs(const kZemClassId& kind, const kZemClassId& classId, KZemObj
     if (!clone) return nullptr;
     clone->SetInitialName(name);
     clone->SetObjectFlags(KZemObject::eObjectContentLoaded, true);
-    // The keys of its original, take by take.
+    // Remove the animation that was copied from the original.
     if (auto* animated = KZemCheckedCast<KZemTakeNodeContainer>(clone)) animated->Reset();
     if (auto* cluster = KZemCheckedCast<KZemCluster>(clone)) cluster->Reset();
     if (auto* node = KZemCheckedCast<KZemNode>(clone)) KeepOnlyInherited(*node);
@@ -92,8 +93,9 @@ KZemObject* WithTemplate(KZemObject* object, RecordReadForm& form)
     return object;
 }
 
-/// Reads of this thread that have begun, each within the one before.
+/// The number of `KRigBudget` objects that exist in this thread.
 thread_local int sReadCount = 0;
+/// How many characters, character poses and control sets can still be created.
 thread_local int64_t sRoom = 0;
 
 }  // namespace
@@ -101,7 +103,7 @@ thread_local int64_t sRoom = 0;
 KRigBudget::KRigBudget(uint64_t fileSize)
 {
     constexpr int kFreeRigs = 4096;
-    // Those that were ever saved take three times as much.
+    // A character takes about 3 * `kBytesPerRig` bytes in a saved file, so such files never reach the limit.
     constexpr uint64_t kBytesPerRig = 8192;
     if (sReadCount++ == 0) sRoom = kFreeRigs;
     sRoom += int64_t(fileSize / kBytesPerRig);
@@ -141,8 +143,9 @@ kZemClassId ResolveClassId(const char* typeName, const char* subType, KZemSdkMan
 {
     if (const kZemClassId found = FindClassId(typeName, subType, manager)) return found;
 
-    // The file key doesn't lead to a class that another manager has registered, nor to one whose key belongs
-    // to a class that was passed over.
+    // This function can have registered the class earlier. `FindClassId` doesn't find it if it was registered
+    // for another SDK manager. The same happens if an unusable class has the same type name and sub-type. So
+    // also search for the name.
     const KString name = KString(typeName) + "_" + subType;
     const kZemClassId earlier = manager.FindClass(name);
     if (earlier.Is(base) && std::strcmp(earlier.GetZemFileTypeName(), typeName) == 0) return earlier;

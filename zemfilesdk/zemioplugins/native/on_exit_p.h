@@ -6,7 +6,8 @@
 
 namespace zemsdk_vq_infra::native {
 
-/// Calls a function when the scope is left, also by an exception. Where memory runs out it begins again.
+/// Calls a function at the end of the scope, even if an exception is thrown. If the function runs out of
+/// memory, calls it again. So the function must work correctly even if a previous call has stopped halfway.
 template <class Function>
 class KOnExit {
 public:
