@@ -11,37 +11,45 @@ namespace native {
 class KReaderState;
 }
 
-/// What the readers of all native versions have in common.
+/// The base class of the readers for all versions of the native format.
 class ZEMSDK_API KZemReaderNative : public KZemReader {
 public:
     using KZemReader::FileOpen;
     using KZemReader::KZemReader;
 
     void GetVersion(int& major, int& minor, int& revision) override;
-    /// The flags ask for the axis system and unit, and for the statistics, to be read while opening. They
-    /// hold for later files too.
+    /// Opens a file. `flags` specify what to read from it immediately: the axis system and the unit, the
+    /// statistics, or both. If you open other files without flags later, the same flags apply.
     bool FileOpen(char* fileName, EFileOpenSpecialFlags flags) override;
     bool FileOpen(KFile* stream, EFileOpenSpecialFlags flags) override;
     bool FileOpen(char* fileName) override;
     bool FileClose() override;
-    /// True also after an opening that failed.
+    /// Returns true after each call of `FileOpen`, even if it failed, until `FileClose` is called.
     bool IsFileOpen() override;
 
-    /// New options with the takes and the scene information of the file, or null. The caller destroys them.
+    /// Returns new options with the takes and the scene information of the file, or null if reading them
+    /// fails. The caller must destroy them. If `parseFile` is false, also returns null for files without a
+    /// summary.
     KZemStreamOptions* GetReadOptions(bool parseFile = true) override;
-    /// A scene is cleared first. After a failure the document keeps what was read.
+    /// Reads the file into a document. If the document is a scene, clears it first. If reading fails, the
+    /// document keeps what has been read.
     bool Read(KZemDocument* document, KZemStreamOptions* options) override;
 
     bool GetAxisInfo(KZemAxisSystem* axisSystem, KZemSystemUnit* systemUnit) override;
     bool GetStatistics(KZemStatistics* statistics) override;
 
-    // The same on a file that the caller has opened; null stands for the reader's own.
+    // Reading from a file that the caller has opened.
 
+    /// Does the same as the overload without `file`. If `file` is null, uses the file that the reader has
+    /// opened.
     virtual KZemStreamOptions* GetReadOptions(KZem* file, bool parseFile = true);
+    /// Does the same as the overload without `file`. If `file` is null, uses the file that the reader has
+    /// opened.
     virtual bool Read(KZemDocument* document, KZemStreamOptions* options, KZem* file);
 
 protected:
-    /// The one that was found while opening, in place of that of an earlier file.
+    /// Sets the default render resolution to that of the file that was just opened, or removes it if the file
+    /// contains none.
     void TakeRenderResolution();
 
 private:
