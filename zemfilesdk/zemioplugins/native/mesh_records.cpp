@@ -31,8 +31,8 @@ std::vector<int> EncodePolygons(const KZemMesh& mesh)
 {
     const int* corners = mesh.GetPolygonVertices();
     std::vector<int> entries(mesh.GetPolygonVertexCount());
-    // Replace invalid negative indices with 0. Readers would see the end of a polygon there, and would assign
-    // the data of all later polygons, such as materials, to the wrong polygons.
+    // Replace invalid negative indices with 0. Readers would mistake them for the end of a polygon, and would
+    // assign the data of all later polygons, such as materials, to the wrong polygons.
     std::transform(corners, corners + entries.size(), entries.begin(),
                    [](int point) { return std::max(point, 0); });
     for (int i = 0, count = mesh.GetPolygonCount(); i < count; ++i) {
@@ -61,8 +61,8 @@ void WriteControlPoints(KZem& file, const char* name, int count, const KZemVecto
 
 void WriteMeshSmoothness(KZem& file, const KZemMesh& mesh, RecordWriteForm& form)
 {
-    // A clone that isn't smoothed needs these records if its original is smoothed. Otherwise, it would get
-    // the smoothness of the original when it is read.
+    // A clone needs these records even if only its original is smoothed. Otherwise, readers would give the
+    // clone the smoothness of the original.
     if (!IsSmoothed(&mesh) && !IsSmoothed(KZemCheckedCast<KZemMesh>(form.GetWrittenReference(mesh)))) return;
     file.FieldWriteI(kSmoothness, mesh.GetMeshSmoothness());
     file.FieldWriteI(kPreviewDivisionLevels, mesh.GetMeshPreviewDivisionLevels());

@@ -20,7 +20,8 @@ ZEMSDK_API void WriteMesh(KZem& file, KZemMesh& mesh, RecordWriteForm& form);
 
 // The steps of `WriteMesh`.
 
-/// Does nothing if the mesh isn't smoothed, unless readers will create it as a clone of a smoothed mesh.
+/// Does nothing if the smoothness is below 2, unless the file stores the mesh as a clone of a mesh with a
+/// smoothness of 2 or more.
 ZEMSDK_API void WriteMeshSmoothness(KZem& file, const KZemMesh& mesh, RecordWriteForm& form);
 ZEMSDK_API void WriteMeshVertices(KZem& file, const KZemMesh& mesh, RecordWriteForm& form);
 /// Leaves out polygons without corners, because the record marks the end of a polygon at its last corner.
@@ -40,9 +41,9 @@ ZEMSDK_API void ReadMeshVertices(KZem& file, KZemMesh& mesh);
 ZEMSDK_API void ReadMeshPolygonVertexIndex(KZem& file, KZemMesh& mesh);
 ZEMSDK_API void ReadMeshEdges(KZem& file, KZemMesh& mesh);
 
-/// Replaces invalid indices in polygons and edges with 0. If polygons refer to missing control points, adds
-/// these points instead, until there are as many points as corners. Without this limit, a small file could
-/// use up the memory.
+/// Makes sure that all indices in polygons and edges are valid. If polygons refer to missing control points,
+/// adds these points, as long as the mesh gets no more points than corners. Without this limit, a small file
+/// could use up the memory. Replaces all other invalid indices with 0.
 ZEMSDK_API void RepairIndices(KZemMesh& mesh);
 
 /// Writes a record with the control points, transformed by `pivot`. Also writes their weights if `withWeight`

@@ -13,9 +13,11 @@ class KZemObject;
 
 namespace native {
 
-/// Creates placeholders for the missing originals of reference clones while a document is written. A
-/// placeholder is a new object with default values. Writers compare a clone with its placeholder to find the
-/// clone's own values, and write only these.
+/// Creates placeholders for missing originals while their reference clones are written. A placeholder is a
+/// new object with default values.
+///
+/// Writers treat the placeholder as the original. This way, the record of the clone still refers to the
+/// missing original, and contains only the clone's own values.
 class KMissingOriginals {
 public:
     /// Returns the placeholder for the original of `clone`, and creates it if necessary. `location` describes

@@ -9,13 +9,13 @@
 
 namespace zemsdk_vq_infra::native {
 
-/// An object that was moved, with the data that `ReturnObjects` needs to undo the move.
+/// An object that is moved temporarily, with the data that `ReturnObjects` needs to undo the move.
 struct KMovedObject {
     KZemObject* mObject;
     KZemDocument* mOwner;
     bool mIsRootMember;
     /// The file names in the object's properties. Moving the object can make relative names absolute, so
-    /// `ReturnObjects` restores them.
+    /// `ReturnObjects` restores the names.
     KZemNamedPaths mPaths = KZemNamedPaths(*mObject);
 };
 

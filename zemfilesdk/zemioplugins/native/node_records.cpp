@@ -31,27 +31,27 @@ namespace {
 
 using KTriple = zemVectorTemplate3<double>;
 
-/// The current version of "Model" records. Nodes from older versions can have a wrong inherit type, which
-/// `KZemScene::FixInheritType` corrects.
+/// The current version of "Model" records. In files with an older version, the topmost joints can have a
+/// wrong inherit type, which `KZemScene::FixInheritType` corrects.
 constexpr int kModelVersion = 232;
 constexpr int kOldestModelVersion = 100;
 constexpr int kGeometryVersion = 124;
 constexpr int kSwitcherVersion = 101;
 constexpr int kSwitcherNameVersion = 100;
 constexpr const char* kSceneSwitcher = "Model::Camera Switcher";
-/// The last version of light records that don't contain the color, intensity, cone angle and fog.
+/// Light records up to this version don't contain the color, intensity, cone angle and fog.
 constexpr int kLastPlainLightVersion = 201;
-/// Converts the size of joints from very old files. There, the default size is 1 instead of 100.
+/// Converts the size of joints in very old files, where the default size is 1 instead of 100.
 constexpr double kOldJointSizeFactor = 100.0;
 
-/// The letters of the shading modes from `eWireFrame` to `eLightTextureShading`. `eHardShading` has no
-/// letter.
+/// The letters of the shading modes from `eWireFrame` to `eLightTextureShading`, in this order.
+/// `eHardShading` has no letter: nodes with this mode get no "Shading" record.
 constexpr std::string_view kShadingLetters = "WFYTU";
-/// Indexed by `KZemNode::ECullingMode`.
+/// The names of the culling modes in files, in the order of `KZemNode::ECullingMode`.
 constexpr std::string_view kCullingWords[] = {"CullingOff", "CullingOnCCW", "CullingOnCW"};
 
-// The `Read` functions read the value of a property from a single record. If the record is missing, they
-// don't change the value, because it can come from a template or from the original of a clone.
+// The `Read` functions read the value of a property from a single record. If the record is missing, they keep
+// the current value, which can come from a template or from the original of a clone.
 
 bool ReadTriple(KZem& file, const char* name, KTriple& value)
 {
@@ -122,8 +122,8 @@ void WriteCameraSwitcher(KZem& file, const KZemCameraSwitcher& switcher, RecordW
 {
     const KCameraCuts cuts = form.GetCuts(switcher);
     file.FieldWriteI("Version", kSwitcherVersion);
-    // A file can contain several camera switchers. Readers recognize the one that belongs to the scene by
-    // this name.
+    // A file can contain several camera switchers. Readers recognize the scene's own switcher by this name,
+    // so the others get an empty name.
     file.FieldWriteC("Name", cuts.mIsOfScene ? kSceneSwitcher : "");
     file.FieldWriteI("CameraId", switcher.GetDefaultCameraIndex());
     file.FieldWriteI("CameraName", kSwitcherNameVersion);
@@ -234,11 +234,11 @@ void ProvideReachProperty(KZemMarker& marker, const char* name, const KZemDataTy
     if (!wasFound) property.ModifyFlag(ZemPropertyFlags::eFlagAnimatable, true);
 }
 
-/// A sub-type of "NodeAttribute" records that has a predefined class.
+/// A sub-type of "NodeAttribute" records, and the class that `ReadNodeAttribute` creates for it.
 struct KSubType {
     std::string_view mWord;
     const kZemClassId* mClassId;
-    /// The type of a marker or a skeleton. Other classes ignore it.
+    /// A `KZemMarker::EType` or a `KZemSkeleton::ESkeletonType`. Unused for other classes.
     int mType = 0;
     const char* mClassHint = "";
 };
@@ -459,8 +459,8 @@ KCameraCuts ReadCameraSwitcher(KZem& file, KZemCameraSwitcher& switcher)
     if (const KReadRecord names{file, "CameraIndexName"}) {
         for (int left = file.FieldReadGetRemain(); left > 0; --left) {
             cuts.mCameras.push_back({KZemObject::StripPrefix(file.FieldReadS()), 0});
-            // Don't call `AddCameraName`, which searches the scene for the camera. The camera is read later,
-            // and another camera could already have the name.
+            // Don't call `AddCameraName`: it would search the scene for a camera with this name. The right
+            // camera may not have been read yet, so the search could find another one.
             switcher.AddCamera(cuts.mCameras.back().mName, nullptr);
         }
     }

@@ -41,7 +41,7 @@ void ReadModelCulling(KZem& file, KZemNode& node);
 void ReadModelTargets(KZem& file, KZemNode& node);
 void ReadModelMultiLayer(KZem& file, KZemNode& node);
 
-/// Writes the type flags of the object in the record "TypeFlags".
+/// Writes the record "TypeFlags" with the type flags of the object.
 void WriteTypeFlags(KZem& file, const KZemObject& object);
 
 /// Reports that the attribute can't be written, because its content can't be loaded.
@@ -52,8 +52,9 @@ void ReportMissingContent(const KZemNodeAttribute& attribute, RecordWriteForm& f
 void WithLoadedContent(KZemNodeAttribute& attribute, RecordWriteForm& form,
                        const std::function<void()>& write);
 
-/// Writes the record of an attribute, except for the properties. Loads the content of the attribute
-/// temporarily if necessary. If the export option "Model" is off, writes geometries as nulls.
+/// Writes the content of an attribute's record, except for the properties. Loads the content of the attribute
+/// into memory temporarily if necessary. If the export option "Model" is off, replaces geometries and camera
+/// switchers with the content of a `KZemNull`.
 void WriteAttributeContent(KZem& file, KZemNodeAttribute& attribute, RecordWriteForm& form);
 
 /// The type name and the sub-type in the header of an attribute's record.
@@ -63,25 +64,27 @@ struct KAttributeRecordNames {
 };
 KAttributeRecordNames GetAttributeRecordNames(const KZemNodeAttribute& attribute);
 
-/// Whether the sub-type has a predefined class, such as `KZemCamera` for "Camera". For all other sub-types,
-/// `ReadNodeAttribute` uses a class that the host has registered, or registers a new one.
+/// Whether `ReadNodeAttribute` uses a fixed class for the sub-type, such as `KZemCamera` for "Camera". For
+/// other sub-types, `ReadNodeAttribute` calls `ResolveClassId` to find or register a class.
 bool IsKnownAttribute(const char* subType);
 
 /// Creates the attribute of a "NodeAttribute" record, and reads everything except for the properties. The
-/// caller must read the properties afterwards. The sub-type determines the class. If `reference` isn't null,
-/// the attribute is a reference clone of it if possible. Returns null if the attribute can't be created.
+/// caller must read the properties afterwards. The sub-type determines the class.
+///
+/// If `reference` isn't null, tries to create the attribute as a reference clone of `reference`. Returns null
+/// if the attribute can't be created.
 KZemObject* ReadNodeAttribute(KZem& file, const char* subType, const char* name, KZemObject* reference,
                               RecordReadForm& form);
 
-// The functions that `ReadNodeAttribute` calls for some of the classes.
+// `ReadNodeAttribute` calls these functions for cameras, lights, markers and camera switchers.
 
 void ReadCamera(KZem& file, KZemCamera& camera);
 void ReadLight(KZem& file, KZemLight& light);
-/// Set the type of the marker first, because IK effectors have additional records.
+/// Call `KZemMarker::SetType` first: IK effectors have additional records, which are ignored for other types.
 void ReadMarker(KZem& file, KZemMarker& marker);
-/// Reads a camera switcher from the open block. This is the block of the attribute's record, or the section
-/// "Switcher". Returns the names and indices of the cameras, which are needed to find them after the whole
-/// scene has been read.
+/// Reads a camera switcher from the open block, which belongs to the attribute's record or to the section
+/// "Switcher". Returns the names and numbers of the cameras. Readers use them to find the cameras after the
+/// whole scene has been read.
 KCameraCuts ReadCameraSwitcher(KZem& file, KZemCameraSwitcher& switcher);
 
 }  // namespace native

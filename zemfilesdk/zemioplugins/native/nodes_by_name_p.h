@@ -16,8 +16,8 @@ namespace native {
 /// the nodes is renamed or destroyed.
 class ZEMSDK_API KNodesByName {
 public:
-    /// Contains all descendants of `root`, but not `root` itself. Their order is the same as in
-    /// `KZemNode::FindChild`.
+    /// Contains all descendants of `root`, but not `root` itself. If several nodes have the same name, `Find`
+    /// returns the same node as `KZemNode::FindChild`.
     explicit KNodesByName(const KZemNode* root);
     /// If the document is a scene, contains all descendants of its root node. Otherwise contains all nodes
     /// that are members of the document.

@@ -16,7 +16,8 @@ namespace zemsdk_vq_infra::native {
 
 namespace {
 
-/// Classes that hosts can register to represent the objects in records of certain types.
+/// If a host has registered the class `mClass`, the objects of all records with the type name `mTypeName`
+/// belong to that class.
 const struct {
     const char* mTypeName;
     const char* mClass;
@@ -40,7 +41,7 @@ bool LoadContent(KZemObject& object)
 }
 
 /// Removes what `Clone` has copied from the original, so that the clone only inherits property values. The
-/// file contains the clone's own connections, and the properties that differ from the original.
+/// file contains everything else that belongs to the clone, such as its connections.
 void KeepOnlyInherited(KZemNode& clone)
 {
     clone.Reset();
@@ -70,8 +71,9 @@ KZemObject* CloneAs(const kZemClassId& kind, const kZemClassId& classId, KZemObj
     const bool canClone = LoadContent(reference) || IsAssetInstance(reference);
     KZemObject* clone =
         canClone ? Keep(reference.Clone(nullptr, KZemObject::eReferenceClone), kind) : nullptr;
-    // If `Clone` can't be used, create an object that inherits the properties of `reference`. The file
-    // doesn't contain inherited values.
+    // `Clone` returns null if the class doesn't override it, and isn't called if the content of `reference`
+    // can't be loaded. In both cases, create an object that inherits the properties of `reference`: the file
+    // doesn't contain inherited values, so they would be lost otherwise.
     if (!clone && (reference.Is(classId) || reference.GetRuntimeClassId() == classId)) {
         clone = Keep(reference.GetZemSdkManager()->CreateClassFrom(reference.GetClassId(), name, &reference),
                      kind);
@@ -103,7 +105,8 @@ thread_local int64_t sRoom = 0;
 KRigBudget::KRigBudget(uint64_t fileSize)
 {
     constexpr int kFreeRigs = 4096;
-    // A character takes about 3 * `kBytesPerRig` bytes in a saved file, so such files never reach the limit.
+    // In a saved file, a character takes up about 3 * `kBytesPerRig` bytes. So the limit never affects files
+    // that were saved by a writer.
     constexpr uint64_t kBytesPerRig = 8192;
     if (sReadCount++ == 0) sRoom = kFreeRigs;
     sRoom += int64_t(fileSize / kBytesPerRig);
@@ -143,9 +146,8 @@ kZemClassId ResolveClassId(const char* typeName, const char* subType, KZemSdkMan
 {
     if (const kZemClassId found = FindClassId(typeName, subType, manager)) return found;
 
-    // This function can have registered the class earlier. `FindClassId` doesn't find it if it was registered
-    // for another SDK manager. The same happens if an unusable class has the same type name and sub-type. So
-    // also search for the name.
+    // An earlier call can have registered the class under this name. `FindClassId` doesn't find the class if
+    // the call was for another SDK manager, or if an unusable class has the same type name and sub-type.
     const KString name = KString(typeName) + "_" + subType;
     const kZemClassId earlier = manager.FindClass(name);
     if (earlier.Is(base) && std::strcmp(earlier.GetZemFileTypeName(), typeName) == 0) return earlier;

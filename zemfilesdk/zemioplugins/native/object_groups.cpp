@@ -47,9 +47,9 @@ namespace zemsdk_vq_infra::native {
 
 namespace {
 
-/// Writes a record for each object of a class, and calls `writeBody` for its content. The class is `Class`,
-/// or by default the parameter type of `writeBody`. If `subType` is null, the sub-type of each record is the
-/// type name of its object.
+/// Writes a record for each object of the class `Class`, and calls `writeBody` to write its content. If
+/// `Class` is void, uses the class that `writeBody` expects. If `subType` is null, the sub-type of each
+/// record is the type name of its object.
 template <class Class = void, class Base>
 void WriteRecordsOfClass(KZem& file, const KObjectList& objects, ObjectWriteForm& form, const char* typeName,
                          void (*writeBody)(KZem&, Base&, RecordWriteForm&), const char* subType = nullptr)

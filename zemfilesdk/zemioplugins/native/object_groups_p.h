@@ -31,9 +31,9 @@ namespace native {
 struct KListedObject {
     KZemObject* mObject;
     kZemClassId mClassId;
-    /// The number of originals on which the object depends: 0 if it isn't a clone, 1 for the clone of such an
-    /// object, 2 for a clone of a clone, and so on. In version 6, a node has at least the depth of its
-    /// attribute, because its record contains the attribute.
+    /// The number of originals on which the object depends: 0 if it isn't a clone, 1 for a clone, 2 for a
+    /// clone of a clone, and so on. In version 6, the record of a node also contains its attribute. So if the
+    /// attribute has a greater depth, the node gets this depth.
     int mDepth;
 };
 using KObjectList = std::vector<KListedObject>;
@@ -106,7 +106,8 @@ void WriteRigs(KZem& file, const KZemScene& scene, const KObjectList& objects, O
 void WriteSceneParts(KZem& file, const KObjectList& objects, ObjectWriteForm& form);
 /// Writes animation stacks, their layers, curve nodes and curves. Leaves out curves without keys.
 void WriteAnimationStacksAndLayers(KZem& file, const KObjectList& objects, ObjectWriteForm& form);
-/// Writes the objects that have no record type of their own. Their records contain only properties.
+/// Writes the objects for whose classes there is no special function, such as classes of the host. Their
+/// records contain only properties.
 void WriteGenericObjects(const KObjectList& objects, const KTypeDefinitions& types, ObjectWriteForm& form);
 
 }  // namespace native

@@ -64,8 +64,8 @@ struct KObjectType {
     /// Null matches every sub-type.
     const char* mSubType;
     EAllowedDocument mAllowedDocument;
-    /// The class of the object. `ReadUnknown` registers a new class for the record instead, and derives it
-    /// from this one.
+    /// The class of the object. `ReadUnknown` uses the class that is registered for the record instead. If
+    /// there is none, it registers a new class derived from `mClass`.
     const char* mClass;
     /// Creates the object and reads its content. Returns null if the caller has no object to register.
     KZemObject* (*mRead)(const KRecord& record);
@@ -121,7 +121,7 @@ KZemObject* ReadAttribute(const KRecord& record)
 template <class T, auto ReadBody>
 KZemObject* ReadAfterProperties(const KRecord& record)
 {
-    // Ignore errors that `ReadBody` reports. The geometry then contains the data that could be read.
+    // Keep the geometry even if `ReadBody` reports an error: it contains the data that could be read.
     T* geometry = KZemCheckedCast<T>(ReadPlain(record));
     if (geometry) ReadBody(record.mFile, *geometry, record.mForm);
     return geometry;
@@ -160,7 +160,7 @@ KZemObject* ReadPoseRecord(const KRecord& record)
     return pose;
 }
 
-/// Returns the record without its original. Used for classes whose objects are never created as clones.
+/// Returns a copy of the record without its original, for classes whose objects are never created as clones.
 KRecord WithoutReference(KRecord record)
 {
     record.mReference = nullptr;
@@ -221,8 +221,8 @@ KZemObject* ReadSettings(const KRecord& record)
     return nullptr;
 }
 
-/// The first matching row applies. If objects of its class can't be created, a later matching row with
-/// `ReadUnknown` applies, or otherwise `kUnknownType`. `ReadUnknown` reads only the properties of the object.
+/// The first matching row applies. If no objects of its class can be created, the next matching row with
+/// `ReadUnknown` applies, or `kUnknownType` if there is none. `ReadUnknown` reads only the properties.
 // clang-format off
 const KObjectType kObjectTypes[] = {
     {"Model",              nullptr,               eAnyDocument, "KZemNode",                Read<KZemNode, ReadModel>},

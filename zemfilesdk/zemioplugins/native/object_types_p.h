@@ -23,11 +23,12 @@ struct KObjectRecord {
     const char* mTypeName;
     const char* mSubType;
     const char* mName;
-    /// The original if the record contains a reference clone, otherwise null.
+    /// The original if the record contains a reference clone. Null if the object isn't a clone, or if the
+    /// original is missing.
     KZemObject* mReference;
 };
 
-/// Data that is collected from all object records of a file.
+/// Data that is collected while the object records of a file are read.
 struct KReadGatherings {
     KReadClusters& mClusters;
     std::vector<KZemCharacter*>& mCharacters;

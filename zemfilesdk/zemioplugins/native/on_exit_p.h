@@ -7,7 +7,8 @@
 namespace zemsdk_vq_infra::native {
 
 /// Calls a function at the end of the scope, even if an exception is thrown. If the function runs out of
-/// memory, calls it again. So the function must work correctly even if a previous call has stopped halfway.
+/// memory, calls it again, and gives up after 100 attempts. So the function must be able to start over after
+/// it has stopped halfway.
 template <class Function>
 class KOnExit {
 public:

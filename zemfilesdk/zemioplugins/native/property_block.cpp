@@ -57,8 +57,8 @@ private:
         mFile.FieldReadResetPosition();
     }
 
-    /// Reads a property without `kAttributeLetter`. Older files never use this letter, so the property can
-    /// belong to the object, to its attribute or to both.
+    /// Reads a property that isn't marked with `kAttributeLetter`. Older files never use this letter. So if
+    /// no property in the block has it, the property can belong to the object, to its attribute or to both.
     void ReadOwn(const KPropertyHead& head)
     {
         const char* name = head.mName.c_str();
@@ -86,8 +86,8 @@ private:
             property = KZemProperty::Create(&object, head.mName.c_str(), head.mType, "", true);
         if (!property.IsValid()) return;
         ReadPropertyRecord(mFile, head, property, mForm.GetError());
-        // The object is a clone whose original is missing, and the original can have a different value. So
-        // store the value in the clone, even if it is the default.
+        // The missing original of a clone can have other values than the default ones. So store each value in
+        // the clone itself, even if it is the default.
         if (mLacksOriginal && &object == &mObject) property.SetValueInheritType(eInheritTypeLocal);
     }
 

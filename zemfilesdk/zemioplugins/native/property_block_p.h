@@ -15,7 +15,8 @@ struct KPropertyBlockForm {
 inline constexpr KPropertyBlockForm kProperties60 = {"Properties60", {"Property", nullptr, true}};
 inline constexpr KPropertyBlockForm kProperties70 = {"Properties70", {"Property", KCompareNoCase, true}};
 
-/// Marks properties that belong to the attribute of a node. The letter follows those of the property's flags.
+/// Marks properties that belong to the attribute of a node. This letter stands after those of the property's
+/// flags.
 inline constexpr const char* kAttributeLetter = "N";
 
 /// Reads the next block "Properties70" or "Properties60". Returns false if there is none. If

@@ -67,8 +67,8 @@ private:
 
     bool ContainOfClone(const KZemProperty& property) const
     {
-        // Always write URIs that the clone has set itself. `CompareValue` ignores upper and lower case in
-        // some of them, although the URIs can lead to different files.
+        // Always write URIs that the clone has set itself. For `CompareValue`, some URIs are equal if they
+        // differ only in upper and lower case, but they can lead to different files.
         if (HasOwnValue(property) && property.GetPropertyDataType().GetType() == eZemURI) return false;
 
         const KString name = property.GetHierarchicalName();
@@ -79,8 +79,9 @@ private:
         if (HasOwnValue(property) || !mDefaults.FindHierarchical(name).IsValid() ||
             HasNoTemplateDefault(property))
             return false;
-        // If an original has set the value, the clone doesn't have the default value, so write it. The same
-        // applies to the flags, unless readers get them by cloning the original.
+        // If an original has set the value, the clone doesn't have the default value, so write it. Also write
+        // the property if an original has set its flags, unless readers get the flags by cloning the
+        // original.
         for (const KZemObject* object = mReference; object; object = object->GetReferenceTo()) {
             const KZemProperty original = object->FindPropertyHierarchical(name);
             if (HasOwnValue(original) || (!mWrittenReference && HasOwnFlags(original))) return false;
@@ -90,7 +91,8 @@ private:
 
     const KZemObject* mWrittenReference;
     const KZemObject* mReference;
-    /// The default values of a class that the host has registered. Null for classes of the library.
+    /// Describes the properties that objects must write even if they have their default values. Null if there
+    /// are none, as in the library's own classes.
     const KTemplateDefaults* mOfHost;
     /// The default properties of the class. Invalid if the file doesn't contain them.
     KZemProperty mDefaults;
@@ -109,8 +111,9 @@ KZemDataType GetTypeOfNewProperty(const KZemDataType& type, const char* typeName
     return isBool ? type : DTVisibility;
 }
 
-/// Creates a property with a hierarchical name. If the name contains a parent property that doesn't exist,
-/// the result is invalid.
+/// Creates a property with a hierarchical name. The result is invalid if the name contains a parent property
+/// that doesn't exist. The weights and offsets of a constraint's sources are an exception: their names can
+/// contain the separator, so they become top-level properties.
 KZemProperty CreateProperty(const KZemProperty& root, const std::string& name, const KZemDataType& type)
 {
     const size_t separator = name.rfind(KZemProperty::sHierarchicalSeparator);
@@ -171,7 +174,7 @@ void ForEachWrittenProperty(KZemObject& object, const KZemObject* writtenReferen
     const auto writeIfSaid = [&](KZemProperty property) {
         const bool isSaid = !implied.Contain(property) || (showDiffers && property == node->mShow) ||
                             (isNeeded && isNeeded(property));
-        // Do these slow checks last, because few properties get this far.
+        // `IsTaken` and `IsHidden` are slow, so call them only for the few properties that remain.
         if (isSaid && !names.IsTaken(property) && !(isClone && IsHidden(property)))
             write(property, names.Find(property));
     };
@@ -213,9 +216,9 @@ KPropertyHead::KPropertyHead(KZem& file, const KPropertyLayout& layout, const KZ
 {
     const std::string dataTypeName = layout.mCompareTypeNames ? file.FieldReadS() : "";
     mLetters = file.FieldReadS();
-    // If the record has no field for the data type name, `mTypeName` contains this name only for animatable
-    // properties. For others, it contains a more general type word. Some type words are also the names of
-    // other data types, so don't search for them as names.
+    // In records with a single type name, only animatable properties have the name of their data type. Others
+    // have a type word, such as "Vector3D" for `DTDouble3`. Another data type can have this word as its name,
+    // so don't search for it by name.
     if (!layout.mCompareTypeNames && mLetters.find('A') == mLetters.npos)
         mType = FormatPropertyTypeToZemDataType(mTypeName.c_str());
     if (!mType.Valid())

@@ -16,12 +16,11 @@ class KZemSdkManager;
 
 namespace native {
 
-/// Describes how the property records of a native version differ from those of other versions.
+/// Describes the layout of property records, which depends on the native version.
 struct KPropertyLayout {
     const char* mRecordName;
-    /// Compares the type name in a record with the name of the data type. If they are equal, the record
-    /// contains an empty string instead of the data type name. Null if the records have no field for the data
-    /// type name.
+    /// Compares the two type names in a record, and returns 0 if they are equal. The record then contains an
+    /// empty string instead of the second name. Null if records contain only one type name.
     int (*mCompareTypeNames)(const char*, const char*);
     /// Whether the list of enumeration texts can end with a separator.
     bool mMayCloseEnumTexts;
@@ -29,16 +28,18 @@ struct KPropertyLayout {
 
 class KTemplateDefaults;
 
-/// Returns the property whose value in a new object isn't the default of the class. Only markers have such a
-/// property: "Color", which is red at first. For other objects, the result is invalid.
+/// Returns the property that new objects set to another value than the default of their class. Only markers
+/// have such a property: "Color", which is red in new markers. Returns an invalid property for other objects.
+///
+/// `ForEachWrittenProperty` always includes this property, unless the file stores the object as a clone.
 KZemProperty GetPresetProperty(const KZemObject& object);
 
-/// Calls `write` for each property that the file must contain. Leaves out properties if readers can get the
+/// Calls `write` for each property that the file must contain. Leaves out properties if readers get the same
 /// values from `writtenReference`, the original that they clone, or from `defaults`, the default values in
 /// the file. Both can be null.
 ///
-/// Also writes the properties for which `isNeeded` returns true. The argument `name` of `write` is the name
-/// of the property in the file, or null if this is the hierarchical name.
+/// If `isNeeded` is given, also writes the properties for which it returns true. The argument `name` of
+/// `write` is the name of the property in the file, or null if this is the hierarchical name.
 void ForEachWrittenProperty(KZemObject& object, const KZemObject* writtenReference,
                             const KTemplateDefaults* defaults,
                             const std::function<bool(const KZemProperty&)>& isNeeded,
@@ -55,8 +56,7 @@ struct KPropertyHead {
 
     std::string mName;
     std::string mTypeName;
-    /// The data type, or an invalid one if the type names in the record are unknown. Callers then skip the
-    /// record.
+    /// The data type. Invalid if the type names in the record are unknown: callers then skip the record.
     KZemDataType mType;
     std::string mLetters;
     bool mMayCloseEnumTexts;

@@ -14,8 +14,8 @@ namespace {
 
 constexpr int32_t kLastFlag = 0x8000;
 
-/// Returns the properties that a new object has set itself. Leaves out the result of `GetPresetProperty`,
-/// because templates must not replace its value.
+/// Returns the properties that a new object has set itself. Leaves out the color of markers, which templates
+/// must not replace.
 std::vector<KZemProperty> ListOwnValues(KZemObject& object)
 {
     const KZemProperty preset = GetPresetProperty(object);
@@ -28,8 +28,7 @@ std::vector<KZemProperty> ListOwnValues(KZemObject& object)
     return own;
 }
 
-/// Whether the value is the default of the class, apart from rounding errors. Text files contain rounded
-/// numbers.
+/// Whether the value is the default of the class, apart from the rounding errors in text files.
 bool IsRoundedDefault(const KZemProperty& property, KZemObject& object)
 {
     constexpr double kPrecision = 1e-14;

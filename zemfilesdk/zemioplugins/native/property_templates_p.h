@@ -25,12 +25,15 @@ public:
     /// an object has set, but it replaces the values of these properties.
     void Add(const kZemClassId& classId, KZemObject* templateObject,
              const std::vector<KZemProperty>& presets = {});
-    /// Destroys the template objects. Readers call this at the end of each read, because the SDK manager can
-    /// be destroyed before the reader.
+    /// Destroys the template objects. Readers must call this at the end of each read. Otherwise, the reader's
+    /// destructor could destroy objects that the SDK manager has already destroyed.
     void Clear() { mTemplates.clear(); }
 
-    /// Sets the properties of an object to the values and flags in the template of its class. Keeps what the
-    /// object has set itself, except for the values of presets. Returns false if there is no template.
+    /// Sets the properties of an object to the values and flags in the template of its class, and creates
+    /// missing properties. Returns false if there is no template.
+    ///
+    /// Keeps values and flags that the object has set itself, except for the values of the `presets` that
+    /// were passed to `Add`. Clones keep these values too.
     bool ApplyTo(KZemObject* object) const;
 
 private:

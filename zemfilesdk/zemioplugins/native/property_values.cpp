@@ -86,8 +86,8 @@ void Take(KZem& file, KMatrix& matrix)
 
 void Put(KZem& file, const zemDistance& distance)
 {
-    // Files contain the name of the unit, and readers replace unknown units with centimeters. So convert
-    // distances in custom units to centimeters.
+    // Files contain the name of the unit. Readers would mistake custom units for centimeters, so convert
+    // distances in these units to centimeters.
     const KZemSystemUnit* const first = KZemSystemUnit::sPredefinedUnits;
     const bool named =
         std::any_of(first, first + KZemSystemUnit::kPredefinedUnitCount, [&](const auto& unit) {
@@ -121,7 +121,7 @@ void Put(KZem& file, const zemURI& uris)
     for (size_t i = 0; i < uris.GetNumberOfURIs(); ++i) file.FieldWriteS(uris.GetURI(i));
 }
 
-/// Older files contain a file name instead of the number of URIs.
+/// Reads the number of URIs, and then the URIs. Older files contain only a file name.
 void Take(KZem& file, zemURI& uris)
 {
     const KString first = file.FieldReadS();
@@ -222,8 +222,8 @@ double ReadLimit(KZem& file)
     return double(limit);
 }
 
-/// The functions that write and read a type of value. They are null for types without a value. The functions
-/// for limits are also null for types without limits.
+/// The functions that write and read the values and limits of properties with a certain data type. Null for
+/// types without values or without limits.
 struct KValueKind {
     void (*mWriteValue)(KZem&, const KZemProperty&, EZemType) = nullptr;
     void (*mReadValue)(KZem&, KZemProperty&, EZemType, KError&) = nullptr;
@@ -236,7 +236,7 @@ constexpr KValueKind kPlain = {WriteValue<T>, ReadValue<T>};
 template <class T, class Limit = T>
 constexpr KValueKind kLimited = {WriteValue<T>, ReadValue<T>, WriteLimit<Limit>, ReadLimit<Limit>};
 
-/// Indexed by `EZemType`.
+/// Has an entry for each `EZemType`, in the order of the enumeration.
 constexpr KValueKind kValueKinds[] = {
     {},
     kLimited<signed char>,
@@ -301,7 +301,8 @@ bool IsReadWithoutValue(const KZemDataType& type)
 void WriteLimits(KZem& file, KZemProperty& property, const KValueKind& kind)
 {
     constexpr double infinity = std::numeric_limits<double>::infinity();
-    // Don't set the limits of a clone. It can share them with its original, which can be in another scene.
+    // If a property has no limits, set both limits to its value. Don't do this in a clone: it can share the
+    // limits with its original, which can be in another scene.
     if (!property.GetZemObject()->IsAReferenceTo() && property.GetMinLimit() == -infinity &&
         property.GetMaxLimit() == infinity) {
         double value = 0;
@@ -312,8 +313,8 @@ void WriteLimits(KZem& file, KZemProperty& property, const KValueKind& kind)
     kind.mWriteLimit(file, property.GetMaxLimit());
 }
 
-/// Sets the limits that the record contains. Doesn't set an infinite limit if the property has none, because
-/// both mean the same.
+/// Sets the limits that the record contains. Skips limits that are already correct, so that a property
+/// without limits doesn't get infinite ones.
 void ReadLimits(KZem& file, KZemProperty& property, const KValueKind& kind)
 {
     if (file.FieldReadGetRemain() < 1) return;

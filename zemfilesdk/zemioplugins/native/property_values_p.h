@@ -22,18 +22,18 @@ inline constexpr ZemPropertyFlags::eZemPropertyFlags kLetteredFlags =
 
 /// Returns the letters of the flags that are set, in the order "A+UPL".
 std::string GetFlagLetters(const KZemProperty& property);
-/// Sets the flags whose letters are in `letters`, and clears the others. Doesn't change flags that already
-/// have the right value, because an inherited flag would then become a flag of the object itself.
+/// Sets the flags whose letters are in `letters`, and clears the others. Skips flags that already have the
+/// right value: setting an inherited flag would store it in the object itself.
 void SetFlagLetters(KZemProperty& property, std::string_view letters);
 
 /// Writes the rest of the open record: the value and, for some user-defined properties, limits or enumeration
 /// texts. If the record needs limits and the property has none, sets both limits of the property to its
-/// value.
+/// value, except in clones.
 void WritePropertyValues(KZem& file, KZemProperty& property);
 
 /// Reads the rest of the open record. Call `SetFlagLetters` first, because the flags determine what the
-/// record contains. `recordType` is the data type in the record. If binary data is damaged, sets an error in
-/// `readerError`.
+/// record contains. `recordType` is the data type in the record. If `mayCloseEnumTexts` is true, ignores a
+/// separator at the end of the enumeration texts. If binary data is damaged, sets an error in `readerError`.
 void ReadPropertyValues(KZem& file, KZemProperty& property, const KZemDataType& recordType,
                         bool mayCloseEnumTexts, KError& readerError);
 

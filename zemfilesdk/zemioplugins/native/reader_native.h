@@ -19,17 +19,16 @@ public:
 
     void GetVersion(int& major, int& minor, int& revision) override;
     /// Opens a file. `flags` specify what to read from it immediately: the axis system and the unit, the
-    /// statistics, or both. If you open other files without flags later, the same flags apply.
+    /// statistics, or both. The flags also apply to files that you open later without flags.
     bool FileOpen(char* fileName, EFileOpenSpecialFlags flags) override;
     bool FileOpen(KFile* stream, EFileOpenSpecialFlags flags) override;
     bool FileOpen(char* fileName) override;
     bool FileClose() override;
-    /// Returns true after each call of `FileOpen`, even if it failed, until `FileClose` is called.
+    /// Whether `FileOpen` was called since the last `FileClose`, even if the file couldn't be opened.
     bool IsFileOpen() override;
 
-    /// Returns new options with the takes and the scene information of the file, or null if reading them
-    /// fails. The caller must destroy them. If `parseFile` is false, also returns null for files without a
-    /// summary.
+    /// Returns new options with the takes and the scene information of the file. The caller must destroy the
+    /// options. Returns null if reading them fails, or if `parseFile` is false and the file has no summary.
     KZemStreamOptions* GetReadOptions(bool parseFile = true) override;
     /// Reads the file into a document. If the document is a scene, clears it first. If reading fails, the
     /// document keeps what has been read.
@@ -40,15 +39,15 @@ public:
 
     // Reading from a file that the caller has opened.
 
-    /// Does the same as the overload without `file`. If `file` is null, uses the file that the reader has
-    /// opened.
+    /// Does the same as the overload without `file`, but reads from `file`. If `file` is null, reads from the
+    /// file that `FileOpen` has opened.
     virtual KZemStreamOptions* GetReadOptions(KZem* file, bool parseFile = true);
-    /// Does the same as the overload without `file`. If `file` is null, uses the file that the reader has
-    /// opened.
+    /// Does the same as the overload without `file`, but reads from `file`. If `file` is null, reads from the
+    /// file that `FileOpen` has opened.
     virtual bool Read(KZemDocument* document, KZemStreamOptions* options, KZem* file);
 
 protected:
-    /// Sets the default render resolution to that of the file that was just opened, or removes it if the file
+    /// Sets the default render resolution to the one in the file that was just opened. Removes it if the file
     /// contains none.
     void TakeRenderResolution();
 
