@@ -25,12 +25,14 @@ bool IsSmoothed(const KZemMesh* mesh)
     return mesh && mesh->GetMeshSmoothness() >= kMinWrittenSmoothness;
 }
 
-/// The corners, with the last of each polygon as its complement.
+/// Returns the control point index of each corner. For the last corner of a polygon, returns the bitwise
+/// complement of the index, which marks the end of the polygon.
 std::vector<int> EncodePolygons(const KZemMesh& mesh)
 {
     const int* corners = mesh.GetPolygonVertices();
     std::vector<int> entries(mesh.GetPolygonVertexCount());
-    // A negative control point would end its polygon early, and shift all that is mapped by polygon.
+    // Replace invalid negative indices with 0. Readers would mistake them for the end of a polygon, and would
+    // assign the data of all later polygons, such as materials, to the wrong polygons.
     std::transform(corners, corners + entries.size(), entries.begin(),
                    [](int point) { return std::max(point, 0); });
     for (int i = 0, count = mesh.GetPolygonCount(); i < count; ++i) {
@@ -59,7 +61,8 @@ void WriteControlPoints(KZem& file, const char* name, int count, const KZemVecto
 
 void WriteMeshSmoothness(KZem& file, const KZemMesh& mesh, RecordWriteForm& form)
 {
-    // Without the records, a clone would come back as smooth as its original.
+    // A clone needs these records even if only its original is smoothed. Otherwise, readers would give the
+    // clone the smoothness of the original.
     if (!IsSmoothed(&mesh) && !IsSmoothed(KZemCheckedCast<KZemMesh>(form.GetWrittenReference(mesh)))) return;
     file.FieldWriteI(kSmoothness, mesh.GetMeshSmoothness());
     file.FieldWriteI(kPreviewDivisionLevels, mesh.GetMeshPreviewDivisionLevels());
@@ -109,7 +112,8 @@ void ReadMeshVertices(KZem& file, KZemMesh& mesh)
     mesh.SetControlPointCount(numbers.GetCount());
     if (numbers.GetCount() > 0)
         numbers.CopyTo(&mesh.GetControlPoints()[0][0], int(sizeof(KZemVector4) / sizeof(double)));
-    // The points went out through the pivot: one that a clone has from its original would move them again.
+    // The control points in the file are already transformed by the pivot. Remove a pivot that a clone has
+    // copied from its original, because it would transform them again.
     if (KZemXMatrix pivot; mesh.GetPivot(pivot) != KZemXMatrix()) mesh.SetPivot(KZemXMatrix());
 }
 
@@ -122,18 +126,19 @@ void ReadMeshPolygonVertexIndex(KZem& file, KZemMesh& mesh)
     if (count < 1) return;
 
     const std::vector<int> previous = EncodePolygons(mesh);
-    // Should memory run out, no polygon may be left without its corners.
+    // Remove the polygons first. If memory runs out below, they would otherwise refer to missing corners.
     mesh.mPolygons.Clear();
     mesh.mPolygonVertices.Resize(count);
     int* corners = mesh.mPolygonVertices.GetArray();
     entries.CopyTo(corners, 1);
-    // Edges and layers describe the polygons that they came with.
+    // The existing edges and layers belong to the previous polygons, so remove them if the new polygons are
+    // different.
     if (!previous.empty() && !std::equal(previous.begin(), previous.end(), corners, corners + count)) {
         mesh.SetMeshEdgeCount(0);
         mesh.ClearLayers();
     }
 
-    // The last entry ends a polygon, marked or not.
+    // The last corner always ends a polygon, even if it isn't marked as the end of one.
     const auto isEnd = [](int entry) { return entry < 0; };
     mesh.mPolygons.Resize(int(std::count_if(corners, corners + count - 1, isEnd)) + 1);
     KZemMesh::KPolygon* polygon = mesh.mPolygons.GetArray();
@@ -145,7 +150,7 @@ void ReadMeshPolygonVertexIndex(KZem& file, KZemMesh& mesh)
             start = i + 1;
         }
     }
-    // Every mesh with polygons has one, and hosts rely on it.
+    // Hosts expect that a mesh with polygons has a layer 0.
     mesh.GetOrCreateLayer(0);
 }
 
@@ -161,7 +166,7 @@ void ReadMeshEdges(KZem& file, KZemMesh& mesh)
 
 void RepairIndices(KZemMesh& mesh)
 {
-    // Hosts use corners and edges as indices of raw arrays.
+    // Hosts use these indices to access arrays without checking them, so correct invalid ones here.
     const int cornerCount = mesh.mPolygonVertices.GetCount();
     int* corners = mesh.mPolygonVertices.GetArray();
     const int pointCount = mesh.GetControlPointsCount();

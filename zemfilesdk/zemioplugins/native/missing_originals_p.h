@@ -1,6 +1,6 @@
 #pragma once
 
-// What stands for missing originals while their clones are written.
+// Creates temporary objects that replace missing originals while their clones are written.
 
 #include <string>
 #include <unordered_map>
@@ -13,11 +13,16 @@ class KZemObject;
 
 namespace native {
 
-/// Objects that stand for missing originals during a write. They are as new, so that a clone is held against
-/// the defaults of its class, and only what its file said of it is written again.
+/// Creates placeholders for missing originals while their reference clones are written. A placeholder is a
+/// new object with default values.
+///
+/// Writers treat the placeholder as the original. This way, the record of the clone still refers to the
+/// missing original, and contains only the clone's own values.
 class KMissingOriginals {
 public:
-    /// The same object for clones of one original and class; null when none can be made.
+    /// Returns the placeholder for the original of `clone`, and creates it if necessary. `location` describes
+    /// where the original was. Clones share a placeholder if they have the same original and the same class.
+    /// Returns null if no placeholder can be created.
     const KZemObject* Add(const KZemObject& clone, const KZemOriginalLocation& location);
     KZemObject* Find(const KZemObject& clone) const
     {

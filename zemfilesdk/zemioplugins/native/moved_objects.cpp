@@ -11,7 +11,7 @@ void MoveObject(KZemObject& object, KZemDocument* document)
     if (home == document) return;
     auto* animated = KZemCheckedCast<KZemTakeNodeContainer>(&object);
     const int take = animated ? animated->GetCurrentTakeNodeIndex() : 0;
-    // Connections that are asked of the object move nothing else.
+    // Don't call `ConnectSrcObject` on the document: it would also move the sources of the object.
     if (home) object.DisconnectDstObject(home);
     if (document) object.ConnectDstObject(document);
     if (animated) animated->SetCurrentTakeNode(take);

@@ -1,6 +1,6 @@
 #pragma once
 
-// Objects that change their document for the time of a write.
+// Temporarily moves objects to other documents while a file is written.
 
 #include <vector>
 
@@ -9,19 +9,21 @@
 
 namespace zemsdk_vq_infra::native {
 
-/// An object, and where it belonged before.
+/// An object that is moved temporarily, with the data that `ReturnObjects` needs to undo the move.
 struct KMovedObject {
     KZemObject* mObject;
     KZemDocument* mOwner;
     bool mIsRootMember;
-    /// Whole ones would stay behind from a short absence.
+    /// The file names in the object's properties. Moving the object can make relative names absolute, so
+    /// `ReturnObjects` restores the names.
     KZemNamedPaths mPaths = KZemNamedPaths(*mObject);
 };
 
-/// The object moves alone, and plays the take that it played before. Null stands for no document.
+/// Moves an object to another document, but not the objects that are connected to it. The object keeps its
+/// current take. If `document` is null, the object no longer belongs to a document.
 void MoveObject(KZemObject& object, KZemDocument* document);
 
-/// All go home.
+/// Moves the objects back to their previous documents.
 void ReturnObjects(const std::vector<KMovedObject>& moved);
 
 }  // namespace zemsdk_vq_infra::native

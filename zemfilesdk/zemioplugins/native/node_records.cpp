@@ -31,25 +31,27 @@ namespace {
 
 using KTriple = zemVectorTemplate3<double>;
 
-/// Models of earlier versions have the wrong inherit type on their topmost joints.
+/// The current version of "Model" records. In files with an older version, the topmost joints can have a
+/// wrong inherit type, which `KZemScene::FixInheritType` corrects.
 constexpr int kModelVersion = 232;
 constexpr int kOldestModelVersion = 100;
 constexpr int kGeometryVersion = 124;
 constexpr int kSwitcherVersion = 101;
 constexpr int kSwitcherNameVersion = 100;
 constexpr const char* kSceneSwitcher = "Model::Camera Switcher";
-/// The last version of a light that had no records for colour, intensity, cone and fog.
+/// Light records up to this version don't contain the color, intensity, cone angle and fog.
 constexpr int kLastPlainLightVersion = 201;
-/// The oldest joints give their size as a share of 1.
+/// Converts the size of joints in very old files, where the default size is 1 instead of 100.
 constexpr double kOldJointSizeFactor = 100.0;
 
-/// From `eWireFrame` on; hard shading has no letter.
+/// The letters of the shading modes from `eWireFrame` to `eLightTextureShading`, in this order.
+/// `eHardShading` has no letter: nodes with this mode get no "Shading" record.
 constexpr std::string_view kShadingLetters = "WFYTU";
-/// By `KZemNode::ECullingMode`.
+/// The names of the culling modes in files, in the order of `KZemNode::ECullingMode`.
 constexpr std::string_view kCullingWords[] = {"CullingOff", "CullingOnCCW", "CullingOnCW"};
 
-// Single records. One that is missing leaves the value alone: a clone has it from its original, and any
-// object from the file's template, and the property block leaves out what equals those.
+// The `Read` functions read the value of a property from a single record. If the record is missing, they keep
+// the current value, which can come from a template or from the original of a clone.
 
 bool ReadTriple(KZem& file, const char* name, KTriple& value)
 {
@@ -78,7 +80,7 @@ void Read(KZem& file, const char* name, KZemTypedProperty<bool>& property)
     if (const KReadRecord record{file, name}) property.Set(file.FieldReadB());
 }
 
-// Models.
+// Vectors of nodes that aim at a target.
 
 void WriteAimVector(KZem& file, const char* name, const KZemVector4& vector)
 {
@@ -120,7 +122,8 @@ void WriteCameraSwitcher(KZem& file, const KZemCameraSwitcher& switcher, RecordW
 {
     const KCameraCuts cuts = form.GetCuts(switcher);
     file.FieldWriteI("Version", kSwitcherVersion);
-    // Of several, a reader knows by it which is that of the scene.
+    // A file can contain several camera switchers. Readers recognize the scene's own switcher by this name,
+    // so the others get an empty name.
     file.FieldWriteC("Name", cuts.mIsOfScene ? kSceneSwitcher : "");
     file.FieldWriteI("CameraId", switcher.GetDefaultCameraIndex());
     file.FieldWriteI("CameraName", kSwitcherNameVersion);
@@ -177,7 +180,7 @@ void WriteLoadedContent(KZem& file, KZemNodeAttribute& attribute, RecordWriteFor
     }
 }
 
-// Reading attributes. Most of these records are of older files, which had no property block.
+// Reading attributes. Most of these records exist only in older files, which have no property blocks.
 
 void ReadNull(KZem& file, KZemNull& null)
 {
@@ -202,7 +205,8 @@ void ReadSkeleton(KZem& file, KZemSkeleton& skeleton)
     }
 }
 
-/// The oldest markers keep their colour as the defaults of three channels.
+/// Reads the color of a marker from very old files, which store it as the default values of three animation
+/// channels.
 void ReadColorChannels(KZem& file, KZemMarker& marker)
 {
     constexpr std::string_view kComponents[] = {"X", "Y", "Z"};
@@ -230,11 +234,11 @@ void ProvideReachProperty(KZemMarker& marker, const char* name, const KZemDataTy
     if (!wasFound) property.ModifyFlag(ZemPropertyFlags::eFlagAnimatable, true);
 }
 
-/// An attribute that has a class of its own.
+/// A sub-type of "NodeAttribute" records, and the class that `ReadNodeAttribute` creates for it.
 struct KSubType {
     std::string_view mWord;
     const kZemClassId* mClassId;
-    /// Of a marker or a skeleton.
+    /// A `KZemMarker::EType` or a `KZemSkeleton::ESkeletonType`. Unused for other classes.
     int mType = 0;
     const char* mClassHint = "";
 };
@@ -324,7 +328,8 @@ void WriteModel(KZem& file, KZemNode& node, RecordWriteForm& form)
 
 void ReadModelShading(KZem& file, KZemNode& node)
 {
-    // A node that is right already keeps the degree of visibility that it inherits.
+    // Don't set the visibility if it is already correct. `SetVisibility` would replace an inherited value
+    // such as 0.5 with 1.
     const bool visible = KCompareNoCase(file.FieldReadC("Hidden", ""), "True") != 0;
     if (node.GetVisibility() != visible) node.SetVisibility(visible);
 
@@ -454,7 +459,8 @@ KCameraCuts ReadCameraSwitcher(KZem& file, KZemCameraSwitcher& switcher)
     if (const KReadRecord names{file, "CameraIndexName"}) {
         for (int left = file.FieldReadGetRemain(); left > 0; --left) {
             cuts.mCameras.push_back({KZemObject::StripPrefix(file.FieldReadS()), 0});
-            // The cameras come later; one of that name may be in the scene already.
+            // Don't call `AddCameraName`: it would search the scene for a camera with this name. The right
+            // camera may not have been read yet, so the search could find another one.
             switcher.AddCamera(cuts.mCameras.back().mName, nullptr);
         }
     }

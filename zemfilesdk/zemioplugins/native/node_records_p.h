@@ -1,6 +1,6 @@
 #pragma once
 
-// The bodies of nodes and of their attributes.
+// Reads and writes the records of nodes and node attributes.
 
 #include <functional>
 
@@ -18,65 +18,73 @@ class KZemNodeAttribute;
 
 namespace native {
 
-/// The body of a "Model" record, with its property block.
+/// `WriteModel` and `ReadModel` write and read the content of a "Model" record, including the properties of
+/// the node.
 void WriteModel(KZem& file, KZemNode& node, RecordWriteForm& form);
 void ReadModel(KZem& file, KZemNode& node, RecordReadForm& form);
 
-/// The same with another way to the property block.
+/// Does the same as `ReadModel`, but calls `readProperties` to read the properties of the node.
 void ReadModelBody(KZem& file, KZemNode& node, const std::function<void()>& readProperties);
 
-// The steps of these. The pivots and limits of a node go into its properties before they are written.
+// The steps of `WriteModel` and `ReadModelBody`.
 
 void WriteModelVersion(KZem& file);
+/// Copies the pivots and limits of the node into its properties, and writes the properties.
 void WriteModelProperties(KZemNode& node, RecordWriteForm& form);
 void WriteModelMultiLayer(KZem& file, const KZemNode& node);
 void WriteModelShading(KZem& file, const KZemNode& node);
 void WriteModelCulling(KZem& file, const KZemNode& node);
-/// Nothing for a node that doesn't aim.
+/// Writes the post-target rotation and the target up vector. Does nothing if the node has no target.
 void WriteModelTargets(KZem& file, const KZemNode& node);
 void ReadModelShading(KZem& file, KZemNode& node);
 void ReadModelCulling(KZem& file, KZemNode& node);
 void ReadModelTargets(KZem& file, KZemNode& node);
 void ReadModelMultiLayer(KZem& file, KZemNode& node);
 
-/// The record "TypeFlags" with those of the object.
+/// Writes the record "TypeFlags" with the type flags of the object.
 void WriteTypeFlags(KZem& file, const KZemObject& object);
 
-/// A failure of the write.
+/// Reports that the attribute can't be written, because its content can't be loaded.
 void ReportMissingContent(const KZemNodeAttribute& attribute, RecordWriteForm& form);
 
-/// Loads content that isn't in memory for the time of `write`. Content that can't be loaded is an error of
-/// the writer, and nothing is written.
+/// Loads the content of the attribute into memory, calls `write`, and unloads the content again if it wasn't
+/// loaded before. If the content can't be loaded, calls `ReportMissingContent` instead of `write`.
 void WithLoadedContent(KZemNodeAttribute& attribute, RecordWriteForm& form,
                        const std::function<void()>& write);
 
-/// What follows the property block of an attribute, by its type; a geometry goes on to its own body
-/// (`WriteMesh`). It stands within `WithLoadedContent`. Without the export option "Model", geometry goes out
-/// as nulls.
+/// Writes the content of an attribute's record, except for the properties. Loads the content of the attribute
+/// into memory temporarily if necessary. If the export option "Model" is off, replaces geometries and camera
+/// switchers with the content of a `KZemNull`.
 void WriteAttributeContent(KZem& file, KZemNodeAttribute& attribute, RecordWriteForm& form);
 
-/// What the record of an attribute that has one of its own is called, and its sub-type.
+/// The type name and the sub-type in the header of an attribute's record.
 struct KAttributeRecordNames {
     KString mTypeName;
     KString mSubType;
 };
 KAttributeRecordNames GetAttributeRecordNames(const KZemNodeAttribute& attribute);
 
-/// Whether the sub-type is that of a class which `ReadNodeAttribute` knows a body for.
+/// Whether `ReadNodeAttribute` uses a fixed class for the sub-type, such as `KZemCamera` for "Camera". For
+/// other sub-types, `ReadNodeAttribute` calls `ResolveClassId` to find or register a class.
 bool IsKnownAttribute(const char* subType);
 
-/// Makes the attribute of a "NodeAttribute" record by its sub-type, applies the template and reads the body;
-/// null when nothing could be made. The caller reads the property block afterwards.
+/// Creates the attribute of a "NodeAttribute" record, and reads everything except for the properties. The
+/// caller must read the properties afterwards. The sub-type determines the class.
+///
+/// If `reference` isn't null, tries to create the attribute as a reference clone of `reference`. Returns null
+/// if the attribute can't be created.
 KZemObject* ReadNodeAttribute(KZem& file, const char* subType, const char* name, KZemObject* reference,
                               RecordReadForm& form);
 
-// The bodies that `ReadNodeAttribute` chooses from.
+// `ReadNodeAttribute` calls these functions for cameras, lights, markers and camera switchers.
 
 void ReadCamera(KZem& file, KZemCamera& camera);
 void ReadLight(KZem& file, KZemLight& light);
-/// The marker has its type.
+/// Call `KZemMarker::SetType` first: IK effectors have additional records, which are ignored for other types.
 void ReadMarker(KZem& file, KZemMarker& marker);
-/// The records of the open block: that of an attribute, or the section "Switcher".
+/// Reads a camera switcher from the open block, which belongs to the attribute's record or to the section
+/// "Switcher". Returns the names and numbers of the cameras. Readers use them to find the cameras after the
+/// whole scene has been read.
 KCameraCuts ReadCameraSwitcher(KZem& file, KZemCameraSwitcher& switcher);
 
 }  // namespace native

@@ -12,16 +12,18 @@ class KZemNode;
 
 namespace native {
 
-/// Nodes by the names that they have when it is made; it serves until one of them is renamed or goes. Of
-/// namesakes it finds the first.
+/// Finds nodes by name. If several nodes have the same name, finds the first one. Becomes invalid when one of
+/// the nodes is renamed or destroyed.
 class ZEMSDK_API KNodesByName {
 public:
-    /// All nodes below this one, as `KZemNode::FindChild` goes through them.
+    /// Contains all descendants of `root`, but not `root` itself. If several nodes have the same name, `Find`
+    /// returns the same node as `KZemNode::FindChild`.
     explicit KNodesByName(const KZemNode* root);
-    /// The tree of a scene, or the nodes of any other document.
+    /// If the document is a scene, contains all descendants of its root node. Otherwise contains all nodes
+    /// that are members of the document.
     explicit KNodesByName(const KZemDocument& document);
 
-    /// Null for an unknown name.
+    /// Returns null if there is no node with this name.
     KZemNode* Find(const char* name) const;
 
 private:

@@ -16,7 +16,8 @@ namespace zemsdk_vq_infra::native {
 
 namespace {
 
-/// Type words whose objects a host may define by a class of its own.
+/// If a host has registered the class `mClass`, the objects of all records with the type name `mTypeName`
+/// belong to that class.
 const struct {
     const char* mTypeName;
     const char* mClass;
@@ -39,8 +40,8 @@ bool LoadContent(KZemObject& object)
     return object.ContentIsLoaded() || object.ContentLoad() != 0;
 }
 
-/// A file tells how an instance differs from the properties of its original, and gives it its connections.
-/// What `Clone` adds to these would stand in the way.
+/// Removes what `Clone` has copied from the original, so that the clone only inherits property values. The
+/// file contains everything else that belongs to the clone, such as its connections.
 void KeepOnlyInherited(KZemNode& clone)
 {
     clone.Reset();
@@ -60,8 +61,9 @@ void KeepOnlyInherited(KZemGeometry& clone)
     }
 }
 
-/// A clone that is of the kind, for a record of the class. One whose original's content can't be loaded
-/// inherits its properties.
+/// Returns a reference clone of `reference` for a record of the class `classId`. If the content of
+/// `reference` can't be loaded, the clone only inherits its properties. Returns null if the clone can't be
+/// created, or if it doesn't belong to the class `kind`.
 KZemObject* CloneAs(const kZemClassId& kind, const kZemClassId& classId, KZemObject& reference,
                     const char* name)
 {
@@ -69,8 +71,9 @@ KZemObject* CloneAs(const kZemClassId& kind, const kZemClassId& classId, KZemObj
     const bool canClone = LoadContent(reference) || IsAssetInstance(reference);
     KZemObject* clone =
         canClone ? Keep(reference.Clone(nullptr, KZemObject::eReferenceClone), kind) : nullptr;
-    // A class without a `Clone` of its own has instances all the same, and a file leaves out what they
-    // inherit.
+    // `Clone` returns null if the class doesn't override it, and isn't called if the content of `reference`
+    // can't be loaded. In both cases, create an object that inherits the properties of `reference`: the file
+    // doesn't contain inherited values, so they would be lost otherwise.
     if (!clone && (reference.Is(classId) || reference.GetRuntimeClassId() == classId)) {
         clone = Keep(reference.GetZemSdkManager()->CreateClassFrom(reference.GetClassId(), name, &reference),
                      kind);
@@ -78,7 +81,7 @@ KZemObject* CloneAs(const kZemClassId& kind, const kZemClassId& classId, KZemObj
     if (!clone) return nullptr;
     clone->SetInitialName(name);
     clone->SetObjectFlags(KZemObject::eObjectContentLoaded, true);
-    // The keys of its original, take by take.
+    // Remove the animation that was copied from the original.
     if (auto* animated = KZemCheckedCast<KZemTakeNodeContainer>(clone)) animated->Reset();
     if (auto* cluster = KZemCheckedCast<KZemCluster>(clone)) cluster->Reset();
     if (auto* node = KZemCheckedCast<KZemNode>(clone)) KeepOnlyInherited(*node);
@@ -92,8 +95,9 @@ KZemObject* WithTemplate(KZemObject* object, RecordReadForm& form)
     return object;
 }
 
-/// Reads of this thread that have begun, each within the one before.
+/// The number of `KRigBudget` objects that exist in this thread.
 thread_local int sReadCount = 0;
+/// How many characters, character poses and control sets can still be created.
 thread_local int64_t sRoom = 0;
 
 }  // namespace
@@ -101,7 +105,8 @@ thread_local int64_t sRoom = 0;
 KRigBudget::KRigBudget(uint64_t fileSize)
 {
     constexpr int kFreeRigs = 4096;
-    // Those that were ever saved take three times as much.
+    // In a saved file, a character takes up about 3 * `kBytesPerRig` bytes. So the limit never affects files
+    // that were saved by a writer.
     constexpr uint64_t kBytesPerRig = 8192;
     if (sReadCount++ == 0) sRoom = kFreeRigs;
     sRoom += int64_t(fileSize / kBytesPerRig);
@@ -141,8 +146,8 @@ kZemClassId ResolveClassId(const char* typeName, const char* subType, KZemSdkMan
 {
     if (const kZemClassId found = FindClassId(typeName, subType, manager)) return found;
 
-    // The file key doesn't lead to a class that another manager has registered, nor to one whose key belongs
-    // to a class that was passed over.
+    // An earlier call can have registered the class under this name. `FindClassId` doesn't find the class if
+    // the call was for another SDK manager, or if an unusable class has the same type name and sub-type.
     const KString name = KString(typeName) + "_" + subType;
     const kZemClassId earlier = manager.FindClass(name);
     if (earlier.Is(base) && std::strcmp(earlier.GetZemFileTypeName(), typeName) == 0) return earlier;

@@ -47,8 +47,9 @@ namespace zemsdk_vq_infra::native {
 
 namespace {
 
-/// For classes whose block is one body. The class is that of the body unless one is given; without a
-/// sub-type, each object's type name serves.
+/// Writes a record for each object of the class `Class`, and calls `writeBody` to write its content. If
+/// `Class` is void, uses the class that `writeBody` expects. If `subType` is null, the sub-type of each
+/// record is the type name of its object.
 template <class Class = void, class Base>
 void WriteRecordsOfClass(KZem& file, const KObjectList& objects, ObjectWriteForm& form, const char* typeName,
                          void (*writeBody)(KZem&, Base&, RecordWriteForm&), const char* subType = nullptr)
@@ -231,7 +232,7 @@ void WriteConstraints(KZem& file, const KZemScene& scene, const KObjectList& obj
     const KWriteSettings& settings = form.GetSettings();
     WriteObjectsOfClass<KZemConstraint>(objects, [&](KZemConstraint& constraint) {
         const bool isCharacter = constraint.GetConstraintType() == KZemConstraint::eCharacter;
-        // A scene within the one that is written has nodes of its own.
+        // The constraint can belong to a nested scene. A character then uses the nodes of that scene.
         const KZemScene* own = constraint.GetScene();
         if (isCharacter ? settings.mCharacter : settings.mConstraint)
             WriteConstraintRecord(file, constraint, own ? *own : scene, form);

@@ -1,6 +1,6 @@
 #pragma once
 
-// Whole records of objects, class by class, and every original before its clones.
+// Writes the records of objects, class by class. Originals come before their clones.
 
 #include <functional>
 #include <vector>
@@ -18,11 +18,10 @@ class KZemScene;
 class KZemSurfaceMaterial;
 class KZemTexture;
 
-/// The form of a version, with the headers of its records.
+/// Writes the records of objects, including their headers, in the form of a native version.
 class ZEMSDK_API ObjectWriteForm : public RecordWriteForm {
 public:
-    /// The header, the block with what `writeBody` puts there, and the end of both. No record for an empty
-    /// type word or a null sub-type.
+    /// Writes the header of a record, calls `writeBody` to write the content, and closes the record.
     virtual void WriteRecord(KZemObject& object, const char* typeName, const char* subType,
                              const std::function<void()>& writeBody) = 0;
 };
@@ -32,26 +31,31 @@ namespace native {
 struct KListedObject {
     KZemObject* mObject;
     kZemClassId mClassId;
-    /// The length of its chain of references.
+    /// The number of originals on which the object depends: 0 if it isn't a clone, 1 for a clone, 2 for a
+    /// clone of a clone, and so on. In version 6, the record of a node also contains its attribute. So if the
+    /// attribute has a greater depth, the node gets this depth.
     int mDepth;
 };
 using KObjectList = std::vector<KListedObject>;
 
-/// Equal depths keep their order.
+/// Sorts the objects so that originals come before their clones. Objects with the same depth keep their
+/// order.
 void SortByReferenceDepth(KObjectList& objects);
 
-/// Whether a reader makes an object of what the file holds for this one. If not, the clones of the object are
-/// written whole.
+/// Whether readers can create the object again from its record. If not, they can't use it as an original, so
+/// the records of its clones must contain all values.
 bool CanBeReadBack(KZemObject& object, const KTypeDefinitions& types);
 
-/// Whether readers make an object of this kind as a clone of the one that its record refers to.
+/// Whether readers create the object as a clone if its record names an original. Returns false for
+/// constraints, poses and some others, which are always created as new objects.
 bool IsCloned(const KZemObject& object);
 
-/// Whether objects of the class are collections and nothing more: documents, stacks and layers have records
-/// of their own.
+/// Whether objects of the class are written as "Collection" records. Documents, animation stacks and
+/// animation layers are collections too, but have record types of their own.
 bool HasCollectionRecord(const kZemClassId& classId);
 
-/// The nodes of the viewer's cameras that aren't members of the scene: those have their records already.
+/// Returns the nodes of the producer cameras, except for those that are members of the scene. Members are
+/// written together with the other nodes of the scene.
 ZEMSDK_API std::vector<KZemNode*> GetProducerCameraNodes(const KZemScene& scene);
 
 template <class T, class Write>
@@ -63,15 +67,16 @@ void WriteObjectsOfClass(const KObjectList& objects, Write write)
     }
 }
 
-// Single records.
+// Records of single objects.
 
 void WriteMaterialRecord(KZem& file, KZemSurfaceMaterial& material, ObjectWriteForm& form);
 void WriteTextureRecord(KZem& file, KZemTexture& texture, ObjectWriteForm& form);
-/// The scene is the one whose nodes a character names.
+/// Writes a constraint or a character. `scene` is the scene that contains the nodes of the character. Other
+/// constraints don't need it.
 ZEMSDK_API void WriteConstraintRecord(KZem& file, KZemConstraint& constraint, const KZemScene& scene,
                                       ObjectWriteForm& form);
 
-// The records of all objects of a kind, in the order of the list.
+// Records of all objects of a class, in the order of `objects`.
 
 void WriteGeometryWeightedMaps(KZem& file, const KObjectList& objects, ObjectWriteForm& form);
 void WriteGenericNodes(KZem& file, const KObjectList& objects, ObjectWriteForm& form);
@@ -79,7 +84,7 @@ void WritePoses(KZem& file, const KObjectList& objects, ObjectWriteForm& form);
 void WriteMaterials(KZem& file, const KObjectList& objects, ObjectWriteForm& form);
 void WriteDeformers(KZem& file, const KObjectList& objects, ObjectWriteForm& form);
 void WriteVideos(KZem& file, const KObjectList& objects, ObjectWriteForm& form);
-/// Without the layered ones.
+/// Writes all textures except for layered textures, which have a record type of their own.
 void WriteTextures(KZem& file, const KObjectList& objects, ObjectWriteForm& form);
 void WriteLayeredTextures(KZem& file, const KObjectList& objects, ObjectWriteForm& form);
 void WriteCaches(KZem& file, const KObjectList& objects, ObjectWriteForm& form);
@@ -90,16 +95,19 @@ void WriteCollections(KZem& file, const KObjectList& objects, ObjectWriteForm& f
 void WriteThumbnails(KZem& file, const KObjectList& objects, ObjectWriteForm& form);
 void WriteCharacterPoses(KZem& file, const KObjectList& objects, ObjectWriteForm& form);
 void WriteControlSetPlugs(KZem& file, const KObjectList& objects, ObjectWriteForm& form);
-/// As far as the export options "Character" and "Constraint" ask for them.
+/// Writes characters if the export option "Character" is on, and all other constraints if the export option
+/// "Constraint" is on.
 void WriteConstraints(KZem& file, const KZemScene& scene, const KObjectList& objects, ObjectWriteForm& form);
-/// All of these, by these options.
+/// Calls `WriteConstraints`. If the export option "Character" is on, also writes character poses and control
+/// sets.
 void WriteRigs(KZem& file, const KZemScene& scene, const KObjectList& objects, ObjectWriteForm& form);
-/// What belongs into scenes, for a document that is none: weighted maps, generic nodes, caches, plugs, and
-/// constraints but for characters, which need a scene.
+/// Writes weighted maps, generic nodes, caches, control sets and constraints for a document that isn't a
+/// scene. Leaves out characters, which need a scene.
 void WriteSceneParts(KZem& file, const KObjectList& objects, ObjectWriteForm& form);
-/// Stacks, layers, curve nodes, and curves with keys.
+/// Writes animation stacks, their layers, curve nodes and curves. Leaves out curves without keys.
 void WriteAnimationStacksAndLayers(KZem& file, const KObjectList& objects, ObjectWriteForm& form);
-/// The properties of what no record writer serves.
+/// Writes the objects for whose classes there is no special function, such as classes of the host. Their
+/// records contain only properties.
 void WriteGenericObjects(const KObjectList& objects, const KTypeDefinitions& types, ObjectWriteForm& form);
 
 }  // namespace native

@@ -60,13 +60,14 @@ struct KRecord : KObjectRecord {
 enum EAllowedDocument { eAnyDocument, eSceneOnly };
 
 struct KObjectType {
-    /// Null stands for any.
     const char* mTypeName;
+    /// Null matches every sub-type.
     const char* mSubType;
     EAllowedDocument mAllowedDocument;
-    /// The class to make; for unknown types, the base of their runtime classes.
+    /// The class of the object. `ReadUnknown` uses the class that is registered for the record instead. If
+    /// there is none, it registers a new class derived from `mClass`.
     const char* mClass;
-    /// Makes the object and reads its body; answers what is to be registered.
+    /// Creates the object and reads its content. Returns null if the caller has no object to register.
     KZemObject* (*mRead)(const KRecord& record);
     const char* mClassHint = "";
 };
@@ -120,7 +121,7 @@ KZemObject* ReadAttribute(const KRecord& record)
 template <class T, auto ReadBody>
 KZemObject* ReadAfterProperties(const KRecord& record)
 {
-    // A geometry that fails a check stays, with what could be read.
+    // Keep the geometry even if `ReadBody` reports an error: it contains the data that could be read.
     T* geometry = KZemCheckedCast<T>(ReadPlain(record));
     if (geometry) ReadBody(record.mFile, *geometry, record.mForm);
     return geometry;
@@ -159,7 +160,7 @@ KZemObject* ReadPoseRecord(const KRecord& record)
     return pose;
 }
 
-/// For the classes that are never cloned.
+/// Returns a copy of the record without its original, for classes whose objects are never created as clones.
 KRecord WithoutReference(KRecord record)
 {
     record.mReference = nullptr;
@@ -220,8 +221,8 @@ KZemObject* ReadSettings(const KRecord& record)
     return nullptr;
 }
 
-/// The first row that fits counts. A row without a reader, or whose class can't be built, goes the way of the
-/// unknown types, which keeps the properties.
+/// The first matching row applies. If no objects of its class can be created, the next matching row with
+/// `ReadUnknown` applies, or `kUnknownType` if there is none. `ReadUnknown` reads only the properties.
 // clang-format off
 const KObjectType kObjectTypes[] = {
     {"Model",              nullptr,               eAnyDocument, "KZemNode",                Read<KZemNode, ReadModel>},

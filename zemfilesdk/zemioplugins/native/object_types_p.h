@@ -1,6 +1,6 @@
 #pragma once
 
-// The class and the body for each type of object record.
+// Creates the object of a record and reads its content, depending on the type of the record.
 
 #include <vector>
 
@@ -15,31 +15,34 @@ class KZemDocument;
 
 namespace native {
 
-/// Tells a library from other documents.
+/// The sub-type of "Document" records that contain a library.
 inline constexpr const char* kLibrarySubType = "Library";
 
-/// The values of a record whose block is open.
+/// The header of an object record. The block of the record is open.
 struct KObjectRecord {
     const char* mTypeName;
     const char* mSubType;
     const char* mName;
-    /// The object that the record stands for, or null.
+    /// The original if the record contains a reference clone. Null if the object isn't a clone, or if the
+    /// original is missing.
     KZemObject* mReference;
 };
 
-/// What one read gathers from the records of its objects.
+/// Data that is collected while the object records of a file are read.
 struct KReadGatherings {
     KReadClusters& mClusters;
     std::vector<KZemCharacter*>& mCharacters;
     KExtractedImages& mExtractedImages;
 };
 
-/// Makes the object and reads its body; the caller registers and connects it. Null for what gets no object,
-/// as the settings of the scene, or can't be made.
+/// Creates the object of a record and reads its content. The caller must register and connect the object.
+/// Returns null if the object can't be created. Also returns null for records without an object of their own,
+/// such as the settings of the scene.
 KZemObject* ReadObjectRecord(KZem& file, KZemDocument& document, const KObjectRecord& record,
                              RecordReadForm& form, const KReadGatherings& gatherings);
 
-/// The same for a record of which only the properties are known.
+/// Reads a record that contains only properties. Creates an object of the class `classId` for it, or returns
+/// null if this fails.
 KZemObject* ReadGenericRecord(const kZemClassId& classId, const KObjectRecord& record, RecordReadForm& form);
 
 }  // namespace native

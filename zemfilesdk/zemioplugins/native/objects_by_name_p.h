@@ -14,20 +14,21 @@ class KZemScene;
 
 namespace native {
 
-/// The name by which such files mean the root node of a scene.
+/// The name of a scene's root node in files that identify objects by name.
 constexpr const char* kRootNodeKey = "Model::Scene";
 
-/// What a read has made so far, in files that know objects by nothing but their names. The first object of a
-/// name keeps it.
+/// Finds objects by name while a file of version 5 or 6 is read. These files identify objects only by name.
+/// If several objects have the same name, finds the one that was added first.
 class ZEMSDK_API KObjectsByName {
 public:
-    /// An object may have several names. Nothing for null.
+    /// Adds an object, unless there already is one with this name. An object can be added under several
+    /// names. Does nothing if `object` is null.
     void Add(const std::string& name, KZemObject* object);
-    /// Takes the object out, under whatever names, before it is destroyed.
+    /// Removes an object and all its names. Must be called before the object is destroyed.
     void Remove(const KZemObject* object);
     void Clear();
 
-    /// Null for an unknown name.
+    /// Returns null if there is no object with this name.
     KZemObject* Find(const std::string& name) const;
     bool Contains(const KZemObject* object) const { return mNames.count(object) != 0; }
 
@@ -36,8 +37,12 @@ private:
     std::unordered_multimap<const KZemObject*, std::string> mNames;
 };
 
-/// The node of the scene's camera switcher, or null where it has none, for the two names that files call it
-/// by, unless the file itself has a switcher of that name. Nothing for any other name, and without a scene.
+/// Finds the camera switcher to which a file refers by the name "Camera Switcher" or "Model::Camera
+/// Switcher". `named` is the object with this name that was read from the file, or null.
+///
+/// Returns `named` if it is a node with a camera switcher. Otherwise returns the node of the scene's own
+/// camera switcher, or null if there is none. Returns `std::nullopt` for all other names, and if `scene` is
+/// null.
 std::optional<KZemObject*> FindCameraSwitcher(const KZemScene* scene, std::string_view name,
                                               KZemObject* named);
 

@@ -6,7 +6,9 @@
 
 namespace zemsdk_vq_infra::native {
 
-/// Calls a function when the scope is left, also by an exception. Where memory runs out it begins again.
+/// Calls a function at the end of the scope, even if an exception is thrown. If the function runs out of
+/// memory, calls it again, and gives up after 100 attempts. So the function must be able to start over after
+/// it has stopped halfway.
 template <class Function>
 class KOnExit {
 public:

@@ -1,6 +1,6 @@
 #pragma once
 
-// The bodies of bind and rest poses.
+// Reads and writes the records of bind poses and rest poses.
 
 #include "zemfilesdk/zemioplugins/native/record_form.h"
 
@@ -13,10 +13,11 @@ namespace native {
 
 ZEMSDK_API void WritePose(KZem& file, KZemPose& pose, RecordWriteForm& form);
 
-/// The entries, with their number before them.
+/// Writes the number of nodes in the pose, and a "PoseNode" record for each of them.
 ZEMSDK_API void WritePoseNodes(KZem& file, const KZemPose& pose, RecordWriteForm& form);
 
-/// The caller has told the pose whether it is a bind pose.
+/// Reads the properties and nodes of a pose. Call `KZemPose::SetIsBindPose` first, because only rest poses
+/// can contain local matrices.
 ZEMSDK_API void ReadPose(KZem& file, KZemPose& pose, RecordReadForm& form);
 
 }  // namespace native

@@ -17,14 +17,16 @@ bool IsOfAttribute(const native::KPropertyHead& head)
     return head.mLetters.find(kAttributeLetter) != head.mLetters.npos;
 }
 
-/// Puts the records of an open block where they belong.
+/// Reads the records in an open property block. Each record contains a property of the object or, if the
+/// object is a node, of its attribute.
 class KBlockReader {
 public:
     KBlockReader(KZem& file, const KPropertyLayout& layout, RecordReadForm& form, KZemObject& object)
         : mFile(file), mLayout(layout), mForm(form), mObject(object),
           mLacksOriginal(KZemFindMissingOriginal(object) != nullptr)
     {
-        // The block sets the index of the default attribute, which counts more attributes than there are yet.
+        // Find the attribute before reading the block. The block can change the index of the default
+        // attribute to one that hasn't been read yet, and `GetNodeAttribute` then returns null.
         if (KZemNode* node = KZemCheckedCast<KZemNode>(&object)) mAttribute = node->GetNodeAttribute();
         if (mAttribute) FindAttributeRecords();
     }
@@ -55,7 +57,8 @@ private:
         mFile.FieldReadResetPosition();
     }
 
-    /// Older files don't tell the properties of the attribute from those of the node.
+    /// Reads a property that isn't marked with `kAttributeLetter`. Older files never use this letter. So if
+    /// no property in the block has it, the property can belong to the object, to its attribute or to both.
     void ReadOwn(const KPropertyHead& head)
     {
         const char* name = head.mName.c_str();
@@ -77,12 +80,14 @@ private:
     {
         KZemProperty property = FindPropertyFor(mFile, head, object);
         if (!property.IsValid()) property = CreatePropertyFor(mFile, head, object);
-        // Without the parent that it asks for, the name stands as a whole.
+        // If the name contains a parent property that doesn't exist, create a top-level property with the
+        // complete name.
         if (!property.IsValid())
             property = KZemProperty::Create(&object, head.mName.c_str(), head.mType, "", true);
         if (!property.IsValid()) return;
         ReadPropertyRecord(mFile, head, property, mForm.GetError());
-        // The missing original may have another value.
+        // The missing original of a clone can have other values than the default ones. So store each value in
+        // the clone itself, even if it is the default.
         if (mLacksOriginal && &object == &mObject) property.SetValueInheritType(eInheritTypeLocal);
     }
 
@@ -92,7 +97,7 @@ private:
     KZemObject& mObject;
     const bool mLacksOriginal;
     KZemNodeAttribute* mAttribute = nullptr;
-    /// Whether some record is marked as the attribute's.
+    /// Whether the block contains properties that are marked with `kAttributeLetter`.
     bool mHasAttributeProperties = false;
 };
 

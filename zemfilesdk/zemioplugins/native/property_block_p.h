@@ -1,7 +1,7 @@
 #pragma once
 
-// The property block of files that keep an attribute in the record of its node: it holds the properties of
-// both.
+// Reads the property blocks of files in which the record of a node also contains the attribute of the node.
+// Such a block contains the properties of both.
 
 #include "zemfilesdk/zemioplugins/native/property_records_p.h"
 #include "zemfilesdk/zemioplugins/native/record_form.h"
@@ -15,14 +15,18 @@ struct KPropertyBlockForm {
 inline constexpr KPropertyBlockForm kProperties60 = {"Properties60", {"Property", nullptr, true}};
 inline constexpr KPropertyBlockForm kProperties70 = {"Properties70", {"Property", KCompareNoCase, true}};
 
-/// Among the letters of a property that belongs to the attribute.
+/// Marks properties that belong to the attribute of a node. This letter stands after those of the property's
+/// flags.
 inline constexpr const char* kAttributeLetter = "N";
 
-/// The next such block in either form, without "ObjectFlags". False when there is none.
+/// Reads the next block "Properties70" or "Properties60". Returns false if there is none. If
+/// `acceptsAttributeProperties` is false, ignores properties that are marked with `kAttributeLetter`. Doesn't
+/// read the record "ObjectFlags", which follows the block.
 bool ReadPropertyBlock(KZem& file, KZemObject& object, bool acceptsAttributeProperties, RecordReadForm& form);
 
-/// Whether the open node tells the index of its attribute, as all but the oldest do, and no property of one.
-/// The position is then the first again.
+/// Whether the open "Model" record belongs to a node without an attribute. If so, its block contains the
+/// property "DefaultAttributeIndex", but no properties that are marked with `kAttributeLetter`. Returns false
+/// for very old files, which don't contain this index. Resets the read position to the first nested record.
 bool IsOfNodeWithoutAttribute(KZem& file);
 
 }  // namespace zemsdk_vq_infra::native

@@ -1,6 +1,6 @@
 #pragma once
 
-// Property records: which properties of an object get one, what it opens with, and where a reader puts it.
+// Writes and reads the records of properties, and decides which properties need a record.
 
 #include <functional>
 #include <string>
@@ -16,59 +16,69 @@ class KZemSdkManager;
 
 namespace native {
 
-/// What differs between the property blocks of the versions.
+/// Describes the layout of property records, which depends on the native version.
 struct KPropertyLayout {
     const char* mRecordName;
-    /// Tells when the name of a data type follows from the type word, so that it is left empty. Null where
-    /// the records have no place for it.
+    /// Compares the two type names in a record, and returns 0 if they are equal. The record then contains an
+    /// empty string instead of the second name. Null if records contain only one type name.
     int (*mCompareTypeNames)(const char*, const char*);
-    /// Whether each enumeration text may have a separator behind it, the last one too.
+    /// Whether the list of enumeration texts can end with a separator.
     bool mMayCloseEnumTexts;
 };
 
 class KTemplateDefaults;
 
-/// The property in which a new object differs from its class, if any: a marker starts red. It is always
-/// written.
+/// Returns the property that new objects set to another value than the default of their class. Only markers
+/// have such a property: "Color", which is red in new markers. Returns an invalid property for other objects.
+///
+/// `ForEachWrittenProperty` always includes this property, unless the file stores the object as a clone.
 KZemProperty GetPresetProperty(const KZemObject& object);
 
-/// Calls `write` for the properties that a reader won't give the object by itself: neither does it find them
-/// in the reference that it clones, nor in the defaults that the file tells; null when it tells none. Those
-/// for which `isNeeded` answers true are always among them. The name to write is null for the hierarchical
-/// one.
+/// Calls `write` for each property that the file must contain. Leaves out properties if readers get the same
+/// values from `writtenReference`, the original that they clone, or from `defaults`, the default values in
+/// the file. Both can be null.
+///
+/// If `isNeeded` is given, also writes the properties for which it returns true. The argument `name` of
+/// `write` is the name of the property in the file, or null if this is the hierarchical name.
 void ForEachWrittenProperty(KZemObject& object, const KZemObject* writtenReference,
                             const KTemplateDefaults* defaults,
                             const std::function<bool(const KZemProperty&)>& isNeeded,
                             const std::function<void(KZemProperty&, const char* name)>& write);
 
-/// Nothing for a property that isn't saved. The name is the hierarchical one unless another is given; the
-/// letters go behind those of the flags.
+/// Writes the record of a property, unless the property is marked as not saved. If `name` is null, writes the
+/// hierarchical name of the property. Appends `letters` to the letters of the property's flags.
 void WritePropertyRecord(KZem& file, KZemProperty& property, const KPropertyLayout& layout,
                          const char* name = nullptr, const char* letters = "");
 
-/// What a property record opens with.
+/// The values at the start of a property record.
 struct KPropertyHead {
     KPropertyHead(KZem& file, const KPropertyLayout& layout, const KZemSdkManager& manager);
 
     std::string mName;
     std::string mTypeName;
-    /// Invalid when neither name is known; then the record is skipped.
+    /// The data type. Invalid if the type names in the record are unknown: callers then skip the record.
     KZemDataType mType;
     std::string mLetters;
     bool mMayCloseEnumTexts;
 };
 
-/// A new property for the open record; invalid when the parent that its name asks for doesn't exist.
+/// Creates the property that the open record describes. If the name contains a parent property that doesn't
+/// exist, the result is invalid.
 KZemProperty CreatePropertyFor(KZem& file, const KPropertyHead& head, KZemObject& object);
 
-/// The property that the open record means; invalid when there is none yet. A clone doesn't write into what
-/// it inherits a value of another type for: that is a later namesake on its original, beside its own.
+/// Finds the property that the open record describes. The result is invalid if the object has no such
+/// property.
+///
+/// A clone can inherit a property that has the same name as the one in the record, but a different type. This
+/// happens if the property was added to the original later. The result is then invalid too, so that the clone
+/// gets a property of its own.
 KZemProperty FindPropertyFor(KZem& file, const KPropertyHead& head, KZemObject& object);
 
-/// Flags and value, from the rest of the open record.
+/// Sets the flags of the property to those in `head`, and reads its value from the rest of the open record.
 void ReadPropertyRecord(KZem& file, const KPropertyHead& head, KZemProperty& property, KError& readerError);
 
-/// "ObjectFlags", unless they are 0 for the object and for the reference that a reader will clone.
+/// Writes the record "ObjectFlags". Leaves it out if the flags are 0 for the object and for
+/// `writtenReference`, the original that readers will clone.
 void WriteObjectFlags(KZem& file, const KZemObject& object, const KZemObject* writtenReference);
 void ReadObjectFlags(KZem& file, KZemObject& object);
 

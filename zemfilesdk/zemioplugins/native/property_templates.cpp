@@ -14,7 +14,8 @@ namespace {
 
 constexpr int32_t kLastFlag = 0x8000;
 
-/// Those that a template may replace.
+/// Returns the properties that a new object has set itself. Leaves out the color of markers, which templates
+/// must not replace.
 std::vector<KZemProperty> ListOwnValues(KZemObject& object)
 {
     const KZemProperty preset = GetPresetProperty(object);
@@ -27,7 +28,7 @@ std::vector<KZemProperty> ListOwnValues(KZemObject& object)
     return own;
 }
 
-/// Text files round: a value may differ from the default of the class in its last digits alone.
+/// Whether the value is the default of the class, apart from the rounding errors in text files.
 bool IsRoundedDefault(const KZemProperty& property, KZemObject& object)
 {
     constexpr double kPrecision = 1e-14;
@@ -68,7 +69,7 @@ void KPropertyTemplateMap::Add(const kZemClassId& classId, KZemObject* templateO
             IsRoundedDefault(property, *templateObject))
             property.SetValueInheritType(eInheritTypeInherit);
         const bool hasValue = property.GetValueInheritType() == eInheritTypeLocal;
-        // A compound holds no value, but what lies below it needs it.
+        // Compounds have no value, but their child properties can't be created without them.
         const bool isAddedCompound =
             property.GetChild().IsValid() && !templateObject->GetClassRootProperty()
                                                   .FindHierarchical(property.GetHierarchicalName())
@@ -88,7 +89,7 @@ bool KPropertyTemplateMap::ApplyTo(KZemObject* object) const
 {
     if (!object) return false;
     auto found = mTemplates.find(object->GetRuntimeClassId().GetClassIdInfo());
-    // A class that only the file knows has the properties of an ancestor.
+    // If there is no template for the runtime class, use that of the C++ class.
     if (found == mTemplates.end()) found = mTemplates.find(object->GetClassId().GetClassIdInfo());
     if (found == mTemplates.end()) return false;
 

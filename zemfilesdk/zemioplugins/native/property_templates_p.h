@@ -14,30 +14,37 @@ class KZem;
 
 namespace zemsdk_vq_infra::native {
 
-/// For each class, the values and flags that a file declares common to its objects.
+/// The default property values and flags that a file contains for each class.
 class ZEMSDK_API KPropertyTemplateMap {
 public:
     bool Contains(const kZemClassId& classId) const;
-    /// Takes over the template object, whose properties have been read, for a class that has none yet.
-    /// `presets` are those that it held itself before: construction sets them whatever the class defaults
-    /// are.
+    /// Adds the template of a class that has none yet. `templateObject` is an object of this class whose
+    /// properties have been read from the template. The map destroys it.
+    ///
+    /// `presets` lists the properties that every new object sets itself. `ApplyTo` usually keeps values that
+    /// an object has set, but it replaces the values of these properties.
     void Add(const kZemClassId& classId, KZemObject* templateObject,
              const std::vector<KZemProperty>& presets = {});
-    /// Destroys the template objects. Every read ends with it: the manager may go before the reader does.
+    /// Destroys the template objects. Readers must call this at the end of each read. Otherwise, the reader's
+    /// destructor could destroy objects that the SDK manager has already destroyed.
     void Clear() { mTemplates.clear(); }
 
-    /// Leaves alone what the object has modified. False when there is no template of its class.
+    /// Sets the properties of an object to the values and flags in the template of its class, and creates
+    /// missing properties. Returns false if there is no template.
+    ///
+    /// Keeps values and flags that the object has set itself, except for the values of the `presets` that
+    /// were passed to `Add`. Clones keep these values too.
     bool ApplyTo(KZemObject* object) const;
 
 private:
     struct KDestroy {
         void operator()(KZemObject* object) const { object->Destroy(); }
     };
-    /// A property in which the template differs from its class.
+    /// A property that `ApplyTo` changes or creates.
     struct KOverride {
         KZemProperty mProperty;
         KString mName;
-        /// Empty at the top.
+        /// Empty if the property is at the top level.
         KString mParentName;
         bool mHasValue;
         bool mIsPreset;
@@ -51,12 +58,14 @@ private:
     std::map<const KZemClassIdInfo*, KTemplate> mTemplates;
 };
 
-/// Reads the section: appends the type words, each once, and takes the first template of each class, whose
-/// property block `readProperties` reads.
+/// Reads the section "Definitions". Appends the name of each object type to `typeNames` if it isn't in the
+/// list yet. Adds the first template of each class to `templates`, and calls `readProperties` to read the
+/// properties of the template.
 void ReadDefinitions(KZem& file, KZemSdkManager& manager, std::vector<KString>& typeNames,
                      KPropertyTemplateMap& templates, const std::function<void(KZemObject&)>& readProperties);
 
-/// The record "PropertyTemplate" with the defaults of the class; none for a class without properties.
+/// Writes the record "PropertyTemplate" with the default values of a class. Does nothing if the class has no
+/// properties.
 void WritePropertyTemplate(KZem& file, kZemClassId classId, const char* blockName,
                            const std::function<void(KZemProperty&)>& writeProperty);
 

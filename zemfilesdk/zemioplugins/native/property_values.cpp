@@ -29,11 +29,12 @@ const struct {
 };
 
 constexpr char kEnumSeparator = '~';
-/// A separator within a text: U+FF5E, which looks like it, and U+2060, which nobody sees. Every reader splits
-/// at each "~", and shows these as they are.
+/// Replaces "~" within an enumeration text, because readers split the list of texts at each "~". The
+/// replacement consists of U+FF5E, which looks similar, and the invisible U+2060. `ReadEnumTexts` converts it
+/// back.
 constexpr std::string_view kEnumSeparatorInText = "\xEF\xBD\x9E\xE2\x81\xA0";
 
-// Single values, each kind in both directions.
+// `Put` writes a single value, and `Take` reads it.
 
 // clang-format off
 void Put(KZem& file, signed char value)     { file.FieldWriteByte(value); }
@@ -85,7 +86,8 @@ void Take(KZem& file, KMatrix& matrix)
 
 void Put(KZem& file, const zemDistance& distance)
 {
-    // The unit travels by its name, and a reader takes every name that it doesn't know for centimetres.
+    // Files contain the name of the unit. Readers would mistake custom units for centimeters, so convert
+    // distances in these units to centimeters.
     const KZemSystemUnit* const first = KZemSystemUnit::sPredefinedUnits;
     const bool named =
         std::any_of(first, first + KZemSystemUnit::kPredefinedUnitCount, [&](const auto& unit) {
@@ -119,7 +121,7 @@ void Put(KZem& file, const zemURI& uris)
     for (size_t i = 0; i < uris.GetNumberOfURIs(); ++i) file.FieldWriteS(uris.GetURI(i));
 }
 
-/// Older files hold a file name in the place of the count.
+/// Reads the number of URIs, and then the URIs. Older files contain only a file name.
 void Take(KZem& file, zemURI& uris)
 {
     const KString first = file.FieldReadS();
@@ -133,11 +135,12 @@ void Take(KZem& file, zemURI& uris)
         uris.AddURI(file.FieldReadS());
 }
 
-// Lists: a count, then the elements.
+// Lists. Files contain the number of elements, followed by the elements.
 
-/// What an element is in the file, and how many values that takes.
+/// The type of a list element in the file.
 template <class T>
 using KStoredElement = std::conditional_t<std::is_same_v<T, double>, float, T>;
+/// The number of values that a list element has in the file.
 template <class T>
 constexpr int kValuesOfElement = std::is_same_v<T, KVector4>   ? 4
                                  : std::is_same_v<T, KVector3> ? 3
@@ -162,7 +165,7 @@ void Take(KZem& file, zemListTemplate<T>& list)
     }
 }
 
-// The value of a property.
+// Values of properties.
 
 template <class T>
 void WriteValue(KZem& file, const KZemProperty& property, EZemType type)
@@ -196,13 +199,14 @@ void ReadValue<zemBlob>(KZem& file, KZemProperty& property, EZemType type, KErro
     property.Set(&value, type, true);
 }
 
-// Limits. A property answers them as doubles, and a missing one as infinite.
+// Limits of properties. If a property has no limits, `GetMinLimit` and `GetMaxLimit` return infinite values.
 
 template <class T>
 void WriteLimit(KZem& file, double limit)
 {
     if constexpr (std::is_integral_v<T>) {
-        // The highest value of a 64-bit type rounds up as a double, out of its range.
+        // The highest value of a 64-bit type is rounded up when it is converted to a double. Converting that
+        // double back would exceed the range of the type, so use `high` itself.
         constexpr T low = std::numeric_limits<T>::min(), high = std::numeric_limits<T>::max();
         Put(file, limit >= double(high) ? high : limit > double(low) ? T(limit) : low);
     } else {
@@ -218,7 +222,8 @@ double ReadLimit(KZem& file)
     return double(limit);
 }
 
-/// How a value type travels; all null for those without a value.
+/// The functions that write and read the values and limits of properties with a certain data type. Null for
+/// types without values or without limits.
 struct KValueKind {
     void (*mWriteValue)(KZem&, const KZemProperty&, EZemType) = nullptr;
     void (*mReadValue)(KZem&, KZemProperty&, EZemType, KError&) = nullptr;
@@ -231,7 +236,7 @@ constexpr KValueKind kPlain = {WriteValue<T>, ReadValue<T>};
 template <class T, class Limit = T>
 constexpr KValueKind kLimited = {WriteValue<T>, ReadValue<T>, WriteLimit<Limit>, ReadLimit<Limit>};
 
-/// Indexed by EZemType.
+/// Has an entry for each `EZemType`, in the order of the enumeration.
 constexpr KValueKind kValueKinds[] = {
     {},
     kLimited<signed char>,
@@ -296,7 +301,8 @@ bool IsReadWithoutValue(const KZemDataType& type)
 void WriteLimits(KZem& file, KZemProperty& property, const KValueKind& kind)
 {
     constexpr double infinity = std::numeric_limits<double>::infinity();
-    // A clone may share them with its original, which may be in another scene.
+    // If a property has no limits, set both limits to its value. Don't do this in a clone: it can share the
+    // limits with its original, which can be in another scene.
     if (!property.GetZemObject()->IsAReferenceTo() && property.GetMinLimit() == -infinity &&
         property.GetMaxLimit() == infinity) {
         double value = 0;
@@ -307,7 +313,8 @@ void WriteLimits(KZem& file, KZemProperty& property, const KValueKind& kind)
     kind.mWriteLimit(file, property.GetMaxLimit());
 }
 
-/// A limit that the record doesn't hold is not invented, and an infinite one stays missing.
+/// Sets the limits that the record contains. Skips limits that are already correct, so that a property
+/// without limits doesn't get infinite ones.
 void ReadLimits(KZem& file, KZemProperty& property, const KValueKind& kind)
 {
     if (file.FieldReadGetRemain() < 1) return;
@@ -356,7 +363,7 @@ std::string GetFlagLetters(const KZemProperty& property)
 {
     std::string letters;
     for (const auto& row : kFlagLetters) {
-        // Only what is animatable counts as animated.
+        // Files mark a property as animated only if it is also animatable.
         const bool counts = row.mFlag != ZemPropertyFlags::eFlagAnimated ||
                             property.GetFlag(ZemPropertyFlags::eFlagAnimatable);
         if (counts && property.GetFlag(row.mFlag)) letters += row.mLetter;
@@ -404,13 +411,14 @@ void ReadPropertyValues(KZem& file, KZemProperty& property, const KZemDataType& 
     if (!kind.mReadValue || IsReadWithoutValue(recordType) || IsReadWithoutValue(dataType)) return;
 
     if (type == eZemEnum && HasEnumTexts(property, type)) {
-        // The value is set when its text is known.
+        // Read the texts before setting the value. Otherwise, code that is notified of the new value couldn't
+        // find its text.
         const int value = file.FieldReadI();
         ReadEnumTexts(file, property, mayCloseEnumTexts);
         property.Set(&value, eZemInteger, true);
         return;
     }
-    // The limits of an inherited property are those of the original, which may be in another scene.
+    // Don't change limits that a clone inherits. They belong to its original, which can be in another scene.
     const bool hasOwnLimits =
         !property.GetZemObject()->IsAReferenceTo() || property.GetValueInheritType() != eInheritTypeInherit;
     ReadPropertyValue(file, property, readerError);

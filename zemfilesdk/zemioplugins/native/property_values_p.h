@@ -1,6 +1,7 @@
 #pragma once
 
-// What a property record holds behind its names: flag letters, value, limits and enumeration texts.
+// Writes and reads the parts of a property record that follow the names: flag letters, value, limits and
+// enumeration texts.
 
 #include <string>
 #include <string_view>
@@ -14,27 +15,29 @@ class KZem;
 
 namespace native {
 
-/// The flags that files carry.
+/// The property flags that files store, each as a letter.
 inline constexpr ZemPropertyFlags::eZemPropertyFlags kLetteredFlags =
     ZemPropertyFlags::eFlagAnimatable | ZemPropertyFlags::eFlagAnimated | ZemPropertyFlags::eFlagUserDefined |
     ZemPropertyFlags::eFlagP | ZemPropertyFlags::eFlagL;
 
-/// Of "A+UPL", those that the property has.
+/// Returns the letters of the flags that are set, in the order "A+UPL".
 std::string GetFlagLetters(const KZemProperty& property);
-/// Sets the flags whose letters are there and clears the others. A flag that is right already stays
-/// inherited.
+/// Sets the flags whose letters are in `letters`, and clears the others. Skips flags that already have the
+/// right value: setting an inherited flag would store it in the object itself.
 void SetFlagLetters(KZemProperty& property, std::string_view letters);
 
-/// The rest of the open record: the value, and what the flags ask for. An animatable user property without
-/// any limit gets its value as both.
+/// Writes the rest of the open record: the value and, for some user-defined properties, limits or enumeration
+/// texts. If the record needs limits and the property has none, sets both limits of the property to its
+/// value, except in clones.
 void WritePropertyValues(KZem& file, KZemProperty& property);
 
-/// Reads that rest by the property's own type and flags, so the letters are set first. `recordType` is the
-/// data type that the record names; `readerError` learns of a damaged blob.
+/// Reads the rest of the open record. Call `SetFlagLetters` first, because the flags determine what the
+/// record contains. `recordType` is the data type in the record. If `mayCloseEnumTexts` is true, ignores a
+/// separator at the end of the enumeration texts. If binary data is damaged, sets an error in `readerError`.
 void ReadPropertyValues(KZem& file, KZemProperty& property, const KZemDataType& recordType,
                         bool mayCloseEnumTexts, KError& readerError);
 
-// The value alone.
+// `WritePropertyValue` and `ReadPropertyValue` ignore limits and enumeration texts.
 void WritePropertyValue(KZem& file, const KZemProperty& property);
 void ReadPropertyValue(KZem& file, KZemProperty& property, KError& readerError);
 

@@ -11,37 +11,44 @@ namespace native {
 class KReaderState;
 }
 
-/// What the readers of all native versions have in common.
+/// The base class of the readers for all versions of the native format.
 class ZEMSDK_API KZemReaderNative : public KZemReader {
 public:
     using KZemReader::FileOpen;
     using KZemReader::KZemReader;
 
     void GetVersion(int& major, int& minor, int& revision) override;
-    /// The flags ask for the axis system and unit, and for the statistics, to be read while opening. They
-    /// hold for later files too.
+    /// Opens a file. `flags` specify what to read from it immediately: the axis system and the unit, the
+    /// statistics, or both. The flags also apply to files that you open later without flags.
     bool FileOpen(char* fileName, EFileOpenSpecialFlags flags) override;
     bool FileOpen(KFile* stream, EFileOpenSpecialFlags flags) override;
     bool FileOpen(char* fileName) override;
     bool FileClose() override;
-    /// True also after an opening that failed.
+    /// Whether `FileOpen` was called since the last `FileClose`, even if the file couldn't be opened.
     bool IsFileOpen() override;
 
-    /// New options with the takes and the scene information of the file, or null. The caller destroys them.
+    /// Returns new options with the takes and the scene information of the file. The caller must destroy the
+    /// options. Returns null if reading them fails, or if `parseFile` is false and the file has no summary.
     KZemStreamOptions* GetReadOptions(bool parseFile = true) override;
-    /// A scene is cleared first. After a failure the document keeps what was read.
+    /// Reads the file into a document. If the document is a scene, clears it first. If reading fails, the
+    /// document keeps what has been read.
     bool Read(KZemDocument* document, KZemStreamOptions* options) override;
 
     bool GetAxisInfo(KZemAxisSystem* axisSystem, KZemSystemUnit* systemUnit) override;
     bool GetStatistics(KZemStatistics* statistics) override;
 
-    // The same on a file that the caller has opened; null stands for the reader's own.
+    // Reading from a file that the caller has opened.
 
+    /// Does the same as the overload without `file`, but reads from `file`. If `file` is null, reads from the
+    /// file that `FileOpen` has opened.
     virtual KZemStreamOptions* GetReadOptions(KZem* file, bool parseFile = true);
+    /// Does the same as the overload without `file`, but reads from `file`. If `file` is null, reads from the
+    /// file that `FileOpen` has opened.
     virtual bool Read(KZemDocument* document, KZemStreamOptions* options, KZem* file);
 
 protected:
-    /// The one that was found while opening, in place of that of an earlier file.
+    /// Sets the default render resolution to the one in the file that was just opened. Removes it if the file
+    /// contains none.
     void TakeRenderResolution();
 
 private:
