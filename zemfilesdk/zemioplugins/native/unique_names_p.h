@@ -13,25 +13,29 @@ class KZemObject;
 
 namespace native {
 
-/// For files that know objects by nothing but their full names: while it lives, every member of the document
-/// has one of its own. A name that is taken gets the marker of a duplicate, which `RemoveNameMarkers` takes
-/// off again. The root node of a scene is called "Scene".
+/// Makes the names of all members of a document unique, and restores them in the destructor. Needed for
+/// versions of the native format in which objects refer to each other by name.
+///
+/// Objects with different prefixes, such as "Model::" and "Material::", can have the same name. Other
+/// duplicates get a marker, such as "_ncl1_2". Readers remove it with `RemoveNameMarkers`. The root node of a
+/// scene is renamed to "Scene".
 class ZEMSDK_API KUniqueNames {
 public:
     enum EUnnamedNodes {
         eStayUnnamed,
-        /// They get a marker too, for files in which an empty name stands for no node.
+        /// Unnamed nodes get a marker too, for files in which an empty name means "no node".
         eAreMarked,
     };
 
     explicit KUniqueNames(KZemDocument& document, EUnnamedNodes unnamedNodes = eStayUnnamed);
-    /// Gives the names back.
+    /// Restores the original names.
     ~KUniqueNames();
     KUniqueNames(const KUniqueNames&) = delete;
     KUniqueNames& operator=(const KUniqueNames&) = delete;
 
 private:
-    /// With the other constructor on top, names come back from one that fails too.
+    /// The public constructor delegates to this one. If it then throws, the destructor still restores the
+    /// names.
     KUniqueNames() = default;
 
     void Rename(KZemObject& object, const char* name);
@@ -39,7 +43,7 @@ private:
     std::vector<std::pair<KZemObject*, KString>> mOriginalNames;
 };
 
-/// For all members of the document and of those within it.
+/// Removes the markers from the names of all objects in the document and its nested documents.
 ZEMSDK_API void RemoveNameMarkers(KZemDocument& document);
 
 }  // namespace native

@@ -1,6 +1,7 @@
 #pragma once
 
-// The body of a "GeometryWeightedMap" record. Its two geometries are connections.
+// Reads and writes the content of "GeometryWeightedMap" records. These don't contain the two geometries of a
+// map, which are connected to it.
 
 #include "zemfilesdk/zemioplugins/native/record_form.h"
 
@@ -11,11 +12,13 @@ class KZemGeometryWeightedMap;
 
 namespace native {
 
-/// It has no property block.
 ZEMSDK_API void WriteGeometryWeightedMap(KZem& file, KZemGeometryWeightedMap& map, RecordWriteForm& form);
 
-/// Counts that are both 0 give no mapping; so do counts that are refused, which set the reader's error.
-/// Relations with an index outside their side are left out.
+/// Reads the properties and the mapping of `map`. The map gets no mapping if it has neither source nor
+/// destination elements. If one of these counts is negative or too large, it gets none either, and the
+/// reader's error is set.
+///
+/// Ignores relations with an index that is out of range.
 ZEMSDK_API void ReadGeometryWeightedMap(KZem& file, KZemGeometryWeightedMap& map, RecordReadForm& form);
 
 }  // namespace native
