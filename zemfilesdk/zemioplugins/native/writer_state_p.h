@@ -89,7 +89,7 @@ public:
     bool mIsMeasure = false;
     /// Whether the file has enough space to embed all media.
     bool mMediaFit = true;
-    /// The takes in the section "Takes". Empty until that section is written.
+    /// The takes that version 7 has written into the section "Takes". Empty for other versions.
     std::vector<KZemTakeInfo*> mTakes;
     /// The media files that `ReportLeftOut` has already reported.
     std::set<std::string> mLeftOut;
