@@ -10,7 +10,8 @@ bool KTakeFiles::Open(KZem& scene, const KString& name, KZem& takeFile)
 {
     KString path;
     takeFile.Zem7Support(true);
-    // Readers check this flag when they search for the animated objects by name.
+    // Readers search for the animated objects by name. This flag affects the search, so copy it from the
+    // scene file.
     takeFile.SetIsBeforeVersion6(scene.IsBeforeVersion6());
     if (scene.GetSourceFile().IsEmpty()) {
         takeFile.GetError().SetLastError(KZem::eFileNotOpened, "Can't look for the take file " + name +

@@ -18,16 +18,16 @@ namespace native {
 /// So `Open` fails if files would be read again too often.
 class KTakeFiles {
 public:
-    /// Opens `takeFile` for reading. `name` is its file name as stored in the scene file `scene`. Returns
-    /// false if the file can't be opened.
+    /// Uses `takeFile` to open the file `name`, to which the scene file `scene` refers. Returns false if the
+    /// file can't be opened.
     bool Open(KZem& scene, const KString& name, KZem& takeFile);
 
 private:
     bool HasRoomFor(const char* path);
 
     std::set<std::string> mKnown;
-    /// How many more bytes can be read from files that were already opened before. Increases by the size of
-    /// each new file.
+    /// How many more bytes can be read from files that have already been opened once. Increases by the size
+    /// of each new file.
     uint64_t mRoom = 8 << 20;
 };
 

@@ -32,8 +32,7 @@ void VisitNodes(KFCurveNode& node, const Visit& visit)
     if (KFCurveNode* layer = node.LayerGet()) VisitNodes(*layer, visit);
 }
 
-/// Returns the time warp of the node. Returns null if there is none, or if it has no curve and thus no
-/// effect.
+/// Returns the time warp of the node, or null. Ignores a time warp without a curve, because it has no effect.
 KFCurveNode* GetTimeWarp(const KFCurveNode& node)
 {
     KFCurveNode* timeWarp = node.TimeWarpGet();
@@ -67,7 +66,7 @@ private:
     std::vector<KFCurveNode*> mTimeWarps;
 };
 
-/// Bakes the layers of a node, and all time warps that affect it, into ordinary keys.
+/// Replaces the layers of a node, and all time warps that affect it, with ordinary keys.
 class KBaking {
 public:
     KBaking(KFCurveNode& node, const KTimeWarpChain& timeWarps)
@@ -97,8 +96,9 @@ public:
     }
 
 private:
-    /// Finds the time span to sample, from the first key to the last one. If time warps affect the whole
-    /// node, these are the keys of the outermost warp.
+    /// Finds the time span to sample. If a time warp affects the whole node, this is the span of the
+    /// outermost such warp. Otherwise, it is the span of all keys of the node, its channels and their time
+    /// warps.
     void FindSpan(KTime& start, KTime& stop) const
     {
         const KFCurveNode* outermost =
@@ -118,7 +118,7 @@ private:
         KTime start = KFCURVE_INFINITE_TIME, stop = KFCURVE_MINUS_INFINITE_TIME;
         FindSpan(start, stop);
         const KTime period = KFCURVE_GetPlotPeriod() < KTime(1) ? kDefaultPeriod : KFCURVE_GetPlotPeriod();
-        // There can be two more samples than periods: one at the start, and one after the stop.
+        // There can be two more samples than whole periods: one at the start, and one after the stop.
         const uint64_t periods =
             start <= stop ? (uint64_t(stop.Get()) - uint64_t(start.Get())) / uint64_t(period.Get()) : 0;
         if (periods > KFCurveUtils::kMaxSampleCount - 2) return false;
@@ -144,7 +144,8 @@ private:
         }
     }
 
-    /// Copies the sampled keys from `from` to `to`. Skips curves that are constant and so don't need keys.
+    /// Replaces the keys of `to` and its channels with the samples in `from`. Unless `mIsMixed` is true,
+    /// skips curves with at most one key: they are constant, so they don't need samples.
     void MoveCurves(KFCurveNode& to, KFCurveNode& from) const
     {
         KFCurve* curve = to.FCurveGet();
@@ -201,8 +202,8 @@ public:
     void Apply(KFCurveNode& node)
     {
         if (KFCurveNode* timeWarp = node.TimeWarpGet()) {
-            // Move the keys of a copy, because descendants can have the same time warp. They must keep the
-            // original: the copy already moves their animation.
+            // Descendants can have the same time warp, and must keep it unchanged: shifting the warp of this
+            // node already moves their animation. So shift a copy.
             KFCurveNode*& shifted = mShifted[timeWarp];
             if (!shifted) {
                 shifted = timeWarp->Copy();
@@ -245,7 +246,8 @@ bool ApplyTakeOffset(KZemScene& scene, KZemTakeInfo& take)
     const bool isRelative = take.mImportOffsetType == KZemTakeInfo::eImportOffsetRelative;
     if (isRelative && take.mImportOffset == KTime(0)) return true;
 
-    // Objects without this take use their take "Default", which must not be moved.
+    // List only takes with the imported name. Objects without such a take use their take "Default", which
+    // must not be moved.
     const KString& name = take.mImportName;
     std::vector<KFCurveNode*> roots;
     ForMembersWithin(scene, [&](const KZemObject* member) {

@@ -1,6 +1,6 @@
 #pragma once
 
-// Changes the curves of a take after a reader has read them.
+// Changes the animation of imported takes: removes layers and time warps, and moves takes in time.
 
 #include "zemfilesdk/export.h"
 
@@ -12,8 +12,8 @@ class KZemTakeInfo;
 
 namespace native {
 
-/// Bakes the layers and time warps of a node and its descendants into ordinary keys, and removes them.
-/// Samples the animation at intervals of `KFCURVE_GetPlotPeriod`.
+/// Replaces the layers and time warps of a node and its descendants with ordinary keys. Samples the animation
+/// at intervals of `KFCURVE_GetPlotPeriod`.
 ///
 /// Channels that would need more than `KFCurveUtils::kMaxSampleCount` keys aren't changed. If an ancestor of
 /// the node has a time warp, pass it as `inheritedTimeWarp`.

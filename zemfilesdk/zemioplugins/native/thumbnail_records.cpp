@@ -39,11 +39,11 @@ bool IsSide(int length)
     return length >= 1 && length <= kMaxSide;
 }
 
-/// Reads the image. Read the properties first: they contain the width and height of images with a custom
-/// size.
+/// Reads the image. Call this after reading the properties, which contain the width and height of images with
+/// a custom size.
 ///
-/// If there is no record "Size", the thumbnail keeps its image. This happens if it is a reference clone that
-/// has the same image as its original.
+/// A reference clone with the same image as its original has no record "Size", and keeps the image that was
+/// copied from the original.
 void ReadImage(KZem& file, KZemThumbnail& thumbnail)
 {
     thumbnail.SetDataFormat(KZemThumbnail::EDataFormat(file.FieldReadI("Format", thumbnail.GetDataFormat())));
@@ -56,7 +56,7 @@ void ReadImage(KZem& file, KZemThumbnail& thumbnail)
     }
     if (const KReadRecord record{file, "ImageData"}) {
         // Copy only the bytes that the file contains. The rest of the image is already 0, and uses no memory
-        // until it is written to. So a damaged file with a huge image size does no harm.
+        // until it is written to. So a damaged file with a huge image size can't use up the memory.
         const auto bytes = ReadNumbers<unsigned char>(file);
         std::copy_n(bytes.begin(), std::min(bytes.mCount, int(thumbnail.GetSizeInBytes())),
                     thumbnail.GetThumbnailImage());

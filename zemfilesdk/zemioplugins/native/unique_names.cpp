@@ -31,8 +31,8 @@ public:
         return mTaken.insert(prefix + std::string(name)).second;
     }
 
-    /// Adds the name with the next free marker, and returns it. Replaces a marker that the name already has,
-    /// because readers remove everything after the first one.
+    /// Adds the name with the next free marker, and returns it. If the name already has a marker, replaces
+    /// it, because readers cut off the name at the first marker.
     std::string AddMarked(const std::string& prefix, std::string_view name)
     {
         const std::string plain(name.substr(0, name.find(kDuplicateMarker)));

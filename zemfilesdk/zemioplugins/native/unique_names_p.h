@@ -13,12 +13,12 @@ class KZemObject;
 
 namespace native {
 
-/// Makes the names of all members of a document unique, and restores them in the destructor. Needed for
-/// versions of the native format in which objects refer to each other by name.
+/// Makes the names of all members of a document unique, for versions of the native format in which records
+/// refer to objects by name. The destructor restores the original names.
 ///
 /// Objects with different prefixes, such as "Model::" and "Material::", can have the same name. Other
-/// duplicates get a marker, such as "_ncl1_2". Readers remove it with `RemoveNameMarkers`. The root node of a
-/// scene is renamed to "Scene".
+/// duplicates get a marker, such as "_ncl1_1", which readers remove with `RemoveNameMarkers`. The root node
+/// of a scene is renamed to "Scene".
 class ZEMSDK_API KUniqueNames {
 public:
     enum EUnnamedNodes {
@@ -34,8 +34,8 @@ public:
     KUniqueNames& operator=(const KUniqueNames&) = delete;
 
 private:
-    /// The public constructor delegates to this one. If it then throws, the destructor still restores the
-    /// names.
+    /// The public constructor delegates to this one, so that the destructor restores the names even if the
+    /// public constructor throws.
     KUniqueNames() = default;
 
     void Rename(KZemObject& object, const char* name);
@@ -43,7 +43,8 @@ private:
     std::vector<std::pair<KZemObject*, KString>> mOriginalNames;
 };
 
-/// Removes the markers from the names of all objects in the document and its nested documents.
+/// Removes the markers of `KUniqueNames` from the names of all objects in the document and its nested
+/// documents.
 ZEMSDK_API void RemoveNameMarkers(KZemDocument& document);
 
 }  // namespace native

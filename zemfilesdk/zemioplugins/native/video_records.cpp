@@ -91,7 +91,7 @@ KString GetRelativeName(KZem& file, const KZemDocument* document, const KString&
 bool WriteContent(KZem& file, const KVideoContents::KContent& content, const KString& fileName)
 {
     const KWriteRecord record(file, "Content");
-    // `FieldWriteEmbeddedFile` embeds the file at its first argument, or at the second if the first file
+    // `FieldWriteEmbeddedFile` embeds the file at the first path, or at the second path if the first file
     // doesn't exist. If there is a different image at `fileName`, pass the path of the content twice.
     const bool namesAnother =
         content.mIsConverted || (platform::IsRegularFile(fileName.Buffer()) &&
@@ -99,8 +99,8 @@ bool WriteContent(KZem& file, const KVideoContents::KContent& content, const KSt
     return file.FieldWriteEmbeddedFile(namesAnother ? content.mPath : fileName, content.mPath);
 }
 
-/// Writes `fileName` and `relativeName`. If there is content, also embeds the image, and writes its original
-/// format and name.
+/// Writes `fileName` and `relativeName`. If `content` isn't null, also embeds the image, and writes its
+/// original format and name.
 void WriteImageFile(KZem& file, const KString& fileName, const KString& relativeName,
                     const KVideoContents::KContent* content, RecordWriteForm& form)
 {
@@ -321,7 +321,8 @@ void WriteVideo(KZem& file, KZemVideo& video, RecordWriteForm& form, KVideoConte
     const KZemDocument* home = KZemGetBaseDocument(video.mPath);
     const KString copy = KZemFindEmbeddedFile(fileName, home);
     const bool isInherited = video.mPath.GetValueInheritType() != eInheritTypeLocal;
-    // Set temporary file names through the property handle, which doesn't notify listeners.
+    // The video has other file names while it is written. Set these through the property handle, which
+    // doesn't notify listeners.
     KZemPropertyHandle path = video.GetPropertyHandle().Find(video.mPath.GetName(), true);
     const KOnExit inheritAgain([&] {
         if (isInherited) path.SetValueInheritType(eInheritTypeInherit);
@@ -361,15 +362,15 @@ void WriteVideo(KZem& file, KZemVideo& video, RecordWriteForm& form, KVideoConte
     if (isMissing) {
         const KString standIn = video.GetStandIn();
         const bool isBack = platform::IsRegularFile(missing.Buffer());
-        // Write the path where the missing file is expected, unless it is relative: the document then came
-        // from a stream, and the path leads nowhere. If the file name, this path and the substitute are
-        // equal, the usual records are enough.
+        // Write `placeOfMissing`, the path where the missing file is expected. There are two exceptions. If
+        // this path is relative, the document came from a stream, and the path leads nowhere. If the file
+        // name, this path and the substitute are equal, the usual records are enough.
         const bool isExpected = !isBack && !placeOfMissing.IsEmpty() && !KZemIsRelativePath(placeOfMissing) &&
                                 (standIn != missing || placeOfMissing != missing);
         if (isBack) relativeName = GetRelativeName(file, missing, form);
-        // Other programs and earlier versions show the file at the relative name. So write the path of the
-        // substitute there, even if the substitute is missing at the moment. Earlier versions also look for
-        // the missing file at the path in the properties.
+        // Other programs and earlier versions load the image from the path in `relativeName`. So write the
+        // path of the substitute there, even if the substitute is missing at the moment. Earlier versions
+        // also look for the missing file at the path in the properties.
         if (isExpected) {
             expectedName = GetRelativeName(file, placeOfMissing, form);
             relativeName = GetRelativeName(file, standIn, form);
@@ -411,7 +412,8 @@ void ReadVideo(KZem& file, KZemVideo& video, RecordReadForm& form, KExtractedIma
     const KString relativeName = file.FieldReadS("RelativeFilename", "");
     if (const auto* original = KZemCheckedCast<KZemVideo>(video.GetReferenceTo())) {
         if (relativeName.IsEmpty()) {
-            // Replace the relative name that the clone has from its original: it would lead to another image.
+            // The clone has the relative name of its original, which leads to another image. So replace this
+            // name.
             if (!fileName.IsEmpty() && fileName != original->GetFileName())
                 video.SetRelativeFileName(file.GetRelativeFilePath(KString(file.GetFullFilePath(fileName))));
             return;

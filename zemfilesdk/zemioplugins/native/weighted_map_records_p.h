@@ -1,7 +1,7 @@
 #pragma once
 
-// Reads and writes the content of "GeometryWeightedMap" records. These don't contain the two geometries of a
-// map, which are connected to it.
+// Reads and writes "GeometryWeightedMap" records. They don't contain the two geometries of a map, which are
+// connected to the map.
 
 #include "zemfilesdk/zemioplugins/native/record_form.h"
 
@@ -14,11 +14,11 @@ namespace native {
 
 ZEMSDK_API void WriteGeometryWeightedMap(KZem& file, KZemGeometryWeightedMap& map, RecordWriteForm& form);
 
-/// Reads the properties and the mapping of `map`. The map gets no mapping if it has neither source nor
-/// destination elements. If one of these counts is negative or too large, it gets none either, and the
-/// reader's error is set.
+/// Reads the properties of `map`, and replaces its mapping if the record contains one. Ignores relations with
+/// an index that is out of range.
 ///
-/// Ignores relations with an index that is out of range.
+/// The mapping becomes null if it has no elements. It also becomes null if the number of source or
+/// destination elements is negative or too large. In this case, the reader's error is set.
 ZEMSDK_API void ReadGeometryWeightedMap(KZem& file, KZemGeometryWeightedMap& map, RecordReadForm& form);
 
 }  // namespace native

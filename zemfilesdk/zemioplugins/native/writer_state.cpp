@@ -42,8 +42,8 @@ constexpr int64_t kNamesOfUse = 4;
 /// for these files to `heads`.
 uint64_t CountMedia(KZemDocument& document, int64_t& heads)
 {
-    // The loop finds media files through videos. New textures, lights and cameras don't have videos yet, so
-    // create them first, as for writing.
+    // The loop finds the files of textures, lights and cameras through their videos. Create the missing
+    // videos first, as for writing.
     const KConnectedMedia media(document, KConnectedMedia::eMediaOfClones);
     std::set<KString> seen;
     uint64_t bytes = 0;
@@ -125,8 +125,8 @@ void KWriterState::BeginWrite(KZemDocument& document, KZem* file, const KWriteSe
     mRootNode = mScene ? mScene->GetRootNode() : nullptr;
     if (!mScene) return;
     ListCuts(*mScene);
-    // Animation of the root node needs no warning here. Versions 6 and 7 write it, and the writer of version
-    // 5 has its own warning.
+    // Don't warn about animation of the root node: versions 6 and 7 write it, and the writer of version 5 has
+    // its own warning.
     if (mScene->GetRootNode()->GetGlobalFromDefaultTake() != KZemXMatrix())
         GetMessage() += "The root node's own translation, rotation and scaling are not in the file.\n";
 }
@@ -140,7 +140,8 @@ void KWriterState::ListCuts(KZemScene& scene)
         for (KZemNode* camera : switcher->FindCameras(cameras))
             mCuts[switcher].emplace_back(camera, cameras.GetNumber(camera));
     }
-    // `own` isn't in `mCuts` if it has no node. Readers can't find such a switcher.
+    // A camera switcher without a node isn't in `mCuts`. Ignore it, because readers can't assign it to the
+    // scene.
     const KZemCameraSwitcher* own = FindCameraSwitcher(scene);
     if (mCuts.count(own) > 0) mSwitcher = own;
 }
@@ -175,7 +176,8 @@ void KWriterState::KeepRoomForScene(KZemDocument& document, const KWriteSettings
     int64_t heads = kRoomForHeads;
     const uint64_t media = CountMedia(document, heads);
     if (media < kManyMedia) return;
-    // Use the extension ".zem". `KZem` adds it to other names, and the file would then not be at `name`.
+    // Use the extension ".zem". `KZem` adds it to names without this extension, and the file wouldn't be at
+    // `name`.
     const std::string folder = platform::MakeTemporaryFolder("", "zem-size-");
     const KOnExit tidy([&folder] { platform::DeleteFolder(folder, true); });
     const std::string name = folder + "scene.zem";
