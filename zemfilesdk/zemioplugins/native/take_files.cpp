@@ -8,16 +8,17 @@ namespace zemsdk_vq_infra::native {
 
 bool KTakeFiles::Open(KZem& scene, const KString& name, KZem& takeFile)
 {
-    // The name comes from a stranger's file: it reaches nothing but regular files below the folder of that.
     KString path;
     takeFile.Zem7Support(true);
-    // The layout decides by which names a reader finds its objects.
+    // Readers search for the animated objects by name. This flag affects the search, so copy it from the
+    // scene file.
     takeFile.SetIsBeforeVersion6(scene.IsBeforeVersion6());
     if (scene.GetSourceFile().IsEmpty()) {
         takeFile.GetError().SetLastError(KZem::eFileNotOpened, "Can't look for the take file " + name +
                                                                    ": the scene wasn't read from a file");
         return false;
     }
+    // A scene from a stranger could contain any path. Don't open files outside the folder of the scene.
     if (!KZemMakeSafePath(scene.GetFullPath(""), name, path)) return false;
     if (HasRoomFor(path.Buffer())) return takeFile.ProjectOpenReadOnly(path);
     takeFile.GetError().SetLastError(KZem::eFileNotOpened, "Too many takes refer to the file " + path);

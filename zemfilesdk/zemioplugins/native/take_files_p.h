@@ -12,18 +12,22 @@ class KZem;
 
 namespace native {
 
-/// Opens the files in which the takes of one scene lie. Many takes may name the same one, or the scene
-/// itself; together they read little more than twice what the files hold.
+/// Opens the separate files that contain the takes of a scene.
+///
+/// Thousands of takes can refer to the same large file, and reading it for each of them would take too long.
+/// So `Open` fails if files would be read again too often.
 class KTakeFiles {
 public:
-    /// False when the take has no file that can be opened. `scene` is the file that names it.
+    /// Uses `takeFile` to open the file `name`, to which the scene file `scene` refers. Returns false if the
+    /// file can't be opened.
     bool Open(KZem& scene, const KString& name, KZem& takeFile);
 
 private:
     bool HasRoomFor(const char* path);
 
     std::set<std::string> mKnown;
-    /// What may still be read another time.
+    /// How many more bytes can be read from files that have already been opened once. Increases by the size
+    /// of each new file.
     uint64_t mRoom = 8 << 20;
 };
 

@@ -23,7 +23,7 @@ namespace {
 
 constexpr KTime kDefaultPeriod(KTime::kSecondTicks / 30);
 
-/// Calls `visit` with a node and all below it, layers included.
+/// Calls `visit` for the node, its descendants, and the layers of all these nodes.
 template <class Visit>
 void VisitNodes(KFCurveNode& node, const Visit& visit)
 {
@@ -32,14 +32,14 @@ void VisitNodes(KFCurveNode& node, const Visit& visit)
     if (KFCurveNode* layer = node.LayerGet()) VisitNodes(*layer, visit);
 }
 
-/// Null also for one without a value, which warps nothing.
+/// Returns the time warp of the node, or null. Ignores a time warp without a curve, because it has no effect.
 KFCurveNode* GetTimeWarp(const KFCurveNode& node)
 {
     KFCurveNode* timeWarp = node.TimeWarpGet();
     return timeWarp && timeWarp->GetValueCount() > 0 ? timeWarp : nullptr;
 }
 
-/// The time warps above a node, the outermost first.
+/// The time warps of a node's ancestors, starting with the outermost one.
 class KTimeWarpChain {
 public:
     bool IsPlain() const { return mTimeWarps.empty(); }
@@ -66,7 +66,7 @@ private:
     std::vector<KFCurveNode*> mTimeWarps;
 };
 
-/// Plain keys in place of all that a node shows through its layers and time warps.
+/// Replaces the layers of a node, and all time warps that affect it, with ordinary keys.
 class KBaking {
 public:
     KBaking(KFCurveNode& node, const KTimeWarpChain& timeWarps)
@@ -80,12 +80,12 @@ public:
 
     bool IsNeeded() const { return mNode.LayerGet() || mHasWarp || !mTimeWarpChain.IsPlain(); }
 
-    /// False, with nothing changed, when it would take too many keys.
+    /// Returns false and leaves the node unchanged if it would need too many keys.
     bool Run()
     {
         if (mIsMixed || mMoves) {
             if (!Sample()) return false;
-            // Its channels hold a quaternion, and show three angles.
+            // The samples are Euler angles, not quaternions.
             if (mNode.GetLayerType() == KFCURVENODE_LAYER_QUATERNION)
                 mNode.SetLayerType(KFCURVENODE_LAYER_EULER);
             MoveCurves(mNode, *mSamples);
@@ -96,7 +96,9 @@ public:
     }
 
 private:
-    /// Outside of it everything stands still.
+    /// Finds the time span to sample. If a time warp affects the whole node, this is the span of the
+    /// outermost such warp. Otherwise, it is the span of all keys of the node, its channels and their time
+    /// warps.
     void FindSpan(KTime& start, KTime& stop) const
     {
         const KFCurveNode* outermost =
@@ -116,7 +118,7 @@ private:
         KTime start = KFCURVE_INFINITE_TIME, stop = KFCURVE_MINUS_INFINITE_TIME;
         FindSpan(start, stop);
         const KTime period = KFCURVE_GetPlotPeriod() < KTime(1) ? kDefaultPeriod : KFCURVE_GetPlotPeriod();
-        // Besides one for each period, there are the samples at the start and behind the stop.
+        // There can be two more samples than whole periods: one at the start, and one after the stop.
         const uint64_t periods =
             start <= stop ? (uint64_t(stop.Get()) - uint64_t(start.Get())) / uint64_t(period.Get()) : 0;
         if (periods > KFCurveUtils::kMaxSampleCount - 2) return false;
@@ -142,7 +144,8 @@ private:
         }
     }
 
-    /// What stands still by itself needs no keys.
+    /// Replaces the keys of `to` and its channels with the samples in `from`. Unless `mIsMixed` is true,
+    /// skips curves with at most one key: they are constant, so they don't need samples.
     void MoveCurves(KFCurveNode& to, KFCurveNode& from) const
     {
         KFCurve* curve = to.FCurveGet();
@@ -157,21 +160,22 @@ private:
 
     KFCurveNode& mNode;
     const KTimeWarpChain& mTimeWarpChain;
-    /// Whether a channel may move although its own keys don't.
+    /// Whether layers or quaternion interpolation can animate a channel whose own curve is constant.
     const bool mIsMixed;
     bool mMoves = false;
     bool mHasWarp = false;
     std::unique_ptr<KFCurveNode> mSamples;
 };
 
-/// Whether the channels of the node have nothing to do with each other.
+/// Whether the node only groups channels that don't affect each other, so that each can be baked separately.
 bool IsGroup(const KFCurveNode& node)
 {
     return !node.LayerGet() && !node.FCurveGet() && node.GetCount() > 0 &&
            node.GetLayerType() == KFCURVENODE_LAYER_ADD;
 }
 
-/// False when something would take too many keys.
+/// Bakes the node, or each of its channels if it is a group. Returns false if a channel would need too many
+/// keys.
 bool Merge(KFCurveNode& node, const KTimeWarpChain& timeWarps)
 {
     if (IsGroup(node)) {
@@ -189,8 +193,8 @@ bool Merge(KFCurveNode& node, const KTimeWarpChain& timeWarps)
     return true;
 }
 
-/// Moves curves in the time of the take. That is the time of their own keys, or under a time warp that of the
-/// keys of the warp.
+/// Moves the animation of a node in time. If the node has a time warp, moves the keys of the warp instead of
+/// the node's own keys.
 class KShifting {
 public:
     explicit KShifting(KTime shift) { mFilter.SetShift(shift); }
@@ -198,7 +202,8 @@ public:
     void Apply(KFCurveNode& node)
     {
         if (KFCurveNode* timeWarp = node.TimeWarpGet()) {
-            // Nodes further below may have the same warp once more, and need it as it is.
+            // Descendants can have the same time warp, and must keep it unchanged: shifting the warp of this
+            // node already moves their animation. So shift a copy.
             KFCurveNode*& shifted = mShifted[timeWarp];
             if (!shifted) {
                 shifted = timeWarp->Copy();
@@ -241,7 +246,8 @@ bool ApplyTakeOffset(KZemScene& scene, KZemTakeInfo& take)
     const bool isRelative = take.mImportOffsetType == KZemTakeInfo::eImportOffsetRelative;
     if (isRelative && take.mImportOffset == KTime(0)) return true;
 
-    // An object without the take shows its default one, which stays where it is.
+    // List only takes with the imported name. Objects without such a take use their take "Default", which
+    // must not be moved.
     const KString& name = take.mImportName;
     std::vector<KFCurveNode*> roots;
     ForMembersWithin(scene, [&](const KZemObject* member) {

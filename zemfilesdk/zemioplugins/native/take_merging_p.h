@@ -1,6 +1,6 @@
 #pragma once
 
-// What an import does to the curves of a take once they are read.
+// Changes the animation of imported takes: removes layers and time warps, and moves takes in time.
 
 #include "zemfilesdk/export.h"
 
@@ -12,11 +12,15 @@ class KZemTakeInfo;
 
 namespace native {
 
-/// Turns the layers and time warps of a tree of channels into plain keys that show the same at every plot
-/// period, and removes them. What would need more samples than `KFCurve_PlotInLayers` takes stays as it is.
+/// Replaces the layers and time warps of a node and its descendants with ordinary keys. Samples the animation
+/// at intervals of `KFCURVE_GetPlotPeriod`.
+///
+/// Channels that would need more than `KFCurveUtils::kMaxSampleCount` keys aren't changed. If an ancestor of
+/// the node has a time warp, pass it as `inheritedTimeWarp`.
 ZEMSDK_API void MergeLayersAndTimeWarps(KFCurveNode& node, KFCurveNode* inheritedTimeWarp = nullptr);
 
-/// Moves the take in time as its import offset says, and its local time span with it; always true.
+/// Moves the keys and the local time span of a take in time, as specified by `mImportOffset` and
+/// `mImportOffsetType`. Always returns true.
 ZEMSDK_API bool ApplyTakeOffset(KZemScene& scene, KZemTakeInfo& take);
 
 }  // namespace native

@@ -39,7 +39,11 @@ bool IsSide(int length)
     return length >= 1 && length <= kMaxSide;
 }
 
-/// After the properties, which hold the sides of a custom size. Without "Size" a clone keeps its picture.
+/// Reads the image. Call this after reading the properties, which contain the width and height of images with
+/// a custom size.
+///
+/// A reference clone with the same image as its original has no record "Size", and keeps the image that was
+/// copied from the original.
 void ReadImage(KZem& file, KZemThumbnail& thumbnail)
 {
     thumbnail.SetDataFormat(KZemThumbnail::EDataFormat(file.FieldReadI("Format", thumbnail.GetDataFormat())));
@@ -51,7 +55,8 @@ void ReadImage(KZem& file, KZemThumbnail& thumbnail)
         return;
     }
     if (const KReadRecord record{file, "ImageData"}) {
-        // The new block is all 0. Filling it up would make a size that is only claimed take memory.
+        // Copy only the bytes that the file contains. The rest of the image is already 0, and uses no memory
+        // until it is written to. So a damaged file with a huge image size can't use up the memory.
         const auto bytes = ReadNumbers<unsigned char>(file);
         std::copy_n(bytes.begin(), std::min(bytes.mCount, int(thumbnail.GetSizeInBytes())),
                     thumbnail.GetThumbnailImage());

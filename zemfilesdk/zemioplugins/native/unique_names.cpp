@@ -25,13 +25,14 @@ constexpr const char* kRootNodeName = "Scene";
 
 class KTakenNames {
 public:
-    /// False when the full name is taken.
+    /// Returns false if another object already has this prefix and name.
     bool Add(const std::string& prefix, std::string_view name)
     {
         return mTaken.insert(prefix + std::string(name)).second;
     }
 
-    /// The name with the next free marker, which is then taken. A decoder cuts the name at its first one.
+    /// Adds the name with the next free marker, and returns it. If the name already has a marker, replaces
+    /// it, because readers cut off the name at the first marker.
     std::string AddMarked(const std::string& prefix, std::string_view name)
     {
         const std::string plain(name.substr(0, name.find(kDuplicateMarker)));
@@ -48,7 +49,8 @@ private:
     std::unordered_map<std::string, int> mLastNumbers;
 };
 
-/// Whether a reader takes a number in brackets at the end of the name for a marker.
+/// Whether the name ends with a number in parentheses, such as "Leg(2)". Readers treat this number as a
+/// marker and remove it.
 bool LooksMarked(const std::string& name)
 {
     KString decoded = name.c_str();
@@ -62,14 +64,15 @@ KUniqueNames::KUniqueNames(KZemDocument& document, EUnnamedNodes unnamedNodes) :
 {
     KTakenNames taken;
     std::unordered_set<const KZemObject*> named;
-    // Readers know these by their very names, so they come before any member.
+    // Readers find the root node and the producer cameras by fixed names. Add these names first, so that no
+    // other object gets them.
     if (KZemScene* scene = KZemCheckedCast<KZemScene>(&document)) {
         if (KZemNode* root = scene->GetRootNode()) {
             Rename(*root, kRootNodeName);
             named.insert(root);
             taken.Add(root->GetNameSpacePrefix().Buffer(), kRootNodeName);
         }
-        // The viewer's cameras are written beside the members.
+        // The producer cameras are written too, even if they aren't members of the scene.
         for (const KZemNode* node : KZemListProducerNodes(scene->GetGlobalCameraSettings())) {
             if (taken.Add(node->GetNameSpacePrefix().Buffer(), node->GetName())) named.insert(node);
         }
@@ -78,9 +81,10 @@ KUniqueNames::KUniqueNames(KZemDocument& document, EUnnamedNodes unnamedNodes) :
     for (KZemObject* member : KZemSources(document)) {
         if (!named.insert(member).second) continue;
         const std::string prefix = member->GetNameSpacePrefix().Buffer();
-        // Readers take everything up to the first "::" for the prefix.
+        // Readers treat everything up to the first "::" as the prefix. If an object has no prefix but a "::"
+        // in its name, `GuardName` adds an empty prefix.
         const std::string name = prefix.empty() ? GuardName(member->GetName()).Buffer() : member->GetName();
-        // Nothing leads to an object whose full name is empty.
+        // Other records can't refer to an object if both its prefix and its name are empty.
         const bool isMarked = unnamedNodes == eAreMarked && member->Is(KZemNode::ClassId);
         const bool needsName = name.empty() && (prefix.empty() || isMarked);
         const bool isFree = !needsName && !LooksMarked(name) && taken.Add(prefix, name);

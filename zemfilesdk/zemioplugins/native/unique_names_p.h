@@ -13,25 +13,29 @@ class KZemObject;
 
 namespace native {
 
-/// For files that know objects by nothing but their full names: while it lives, every member of the document
-/// has one of its own. A name that is taken gets the marker of a duplicate, which `RemoveNameMarkers` takes
-/// off again. The root node of a scene is called "Scene".
+/// Makes the names of all members of a document unique, for versions of the native format in which records
+/// refer to objects by name. The destructor restores the original names.
+///
+/// Objects with different prefixes, such as "Model::" and "Material::", can have the same name. Other
+/// duplicates get a marker, such as "_ncl1_1", which readers remove with `RemoveNameMarkers`. The root node
+/// of a scene is renamed to "Scene".
 class ZEMSDK_API KUniqueNames {
 public:
     enum EUnnamedNodes {
         eStayUnnamed,
-        /// They get a marker too, for files in which an empty name stands for no node.
+        /// Unnamed nodes get a marker too, for files in which an empty name means "no node".
         eAreMarked,
     };
 
     explicit KUniqueNames(KZemDocument& document, EUnnamedNodes unnamedNodes = eStayUnnamed);
-    /// Gives the names back.
+    /// Restores the original names.
     ~KUniqueNames();
     KUniqueNames(const KUniqueNames&) = delete;
     KUniqueNames& operator=(const KUniqueNames&) = delete;
 
 private:
-    /// With the other constructor on top, names come back from one that fails too.
+    /// The public constructor delegates to this one, so that the destructor restores the names even if the
+    /// public constructor throws.
     KUniqueNames() = default;
 
     void Rename(KZemObject& object, const char* name);
@@ -39,7 +43,8 @@ private:
     std::vector<std::pair<KZemObject*, KString>> mOriginalNames;
 };
 
-/// For all members of the document and of those within it.
+/// Removes the markers of `KUniqueNames` from the names of all objects in the document and its nested
+/// documents.
 ZEMSDK_API void RemoveNameMarkers(KZemDocument& document);
 
 }  // namespace native

@@ -12,7 +12,8 @@ namespace zemsdk_vq_infra::native {
 namespace {
 
 constexpr int kVersion = 100;
-/// Every element takes room, also one that has no record.
+/// Limits the memory that a damaged file can use up. The mapping needs memory for each element, even if the
+/// file contains no data for it.
 constexpr int kMaxElements = 10000000;
 
 constexpr const char* kSourceCount = "SourceCount";
@@ -71,7 +72,7 @@ void WriteGeometryWeightedMap(KZem& file, KZemGeometryWeightedMap& map, RecordWr
 void ReadGeometryWeightedMap(KZem& file, KZemGeometryWeightedMap& map, RecordReadForm& form)
 {
     form.ReadProperties(map);
-    // Without the counts, a clone keeps the mapping of its original.
+    // A record without counts doesn't change the mapping, so a clone keeps the one of its original.
     if (file.FieldGetInstanceCount(kSourceCount) == 0) return;
     delete map.SetValues(ReadMapping(file, form.GetError()).release());
 }

@@ -1,6 +1,7 @@
 #pragma once
 
-// The body of a "GeometryWeightedMap" record. Its two geometries are connections.
+// Reads and writes "GeometryWeightedMap" records. They don't contain the two geometries of a map, which are
+// connected to the map.
 
 #include "zemfilesdk/zemioplugins/native/record_form.h"
 
@@ -11,11 +12,13 @@ class KZemGeometryWeightedMap;
 
 namespace native {
 
-/// It has no property block.
 ZEMSDK_API void WriteGeometryWeightedMap(KZem& file, KZemGeometryWeightedMap& map, RecordWriteForm& form);
 
-/// Counts that are both 0 give no mapping; so do counts that are refused, which set the reader's error.
-/// Relations with an index outside their side are left out.
+/// Reads the properties of `map`, and replaces its mapping if the record contains one. Ignores relations with
+/// an index that is out of range.
+///
+/// The mapping becomes null if it has no elements. It also becomes null if the number of source or
+/// destination elements is negative or too large. In this case, the reader's error is set.
 ZEMSDK_API void ReadGeometryWeightedMap(KZem& file, KZemGeometryWeightedMap& map, RecordReadForm& form);
 
 }  // namespace native

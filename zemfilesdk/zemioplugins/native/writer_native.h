@@ -13,14 +13,14 @@ namespace native {
 class KWriterState;
 }
 
-/// The forms in which the native writers write.
+/// The encoding of a native file. Encrypted files are binary too.
 enum EZemFileMode : int32_t {
     eZemFileAscii = 0,
     eZemFileBinary = 1,
     eZemFileEncrypted = 2,
 };
 
-/// What the writers of all native versions have in common.
+/// Base class of the writers for all versions of the native format.
 class ZEMSDK_API KZemWriterNative : public KZemWriter {
 public:
     using KZemWriter::FileCreate;
@@ -28,18 +28,20 @@ public:
     using KZemWriter::Write;
 
     bool FileCreate(char* fileName) override;
-    /// False when anything written was lost.
+    /// Returns false if no file is open, or if any data could not be written.
     bool FileClose() override;
-    /// True also after a creation that failed.
+    /// Returns true after `FileCreate`, even if that has failed, until `FileClose` is called.
     bool IsFileOpen() override;
 
-    /// New options, which the caller destroys.
+    /// Returns new options, which the caller destroys.
     KZemStreamOptions* GetWriteOptions() override;
 
-    /// The same; the file is not looked at.
+    /// Returns new options, which the caller destroys. Ignores `file`.
     virtual KZemStreamOptions* GetWriteOptions(KZem* file);
-    /// The sections alone, without events and preparation, into a file that the caller has created; null
-    /// stands for the writer's own.
+    /// Writes the document into `file`, which the caller creates and closes. If `file` is null, writes into
+    /// the file that `FileCreate` has created.
+    ///
+    /// Unlike the function without `file`, doesn't call `PreprocessScene` and doesn't notify plug-ins.
     virtual bool Write(KZemDocument* document, KZemStreamOptions* options, KZem* file) = 0;
 
 private:

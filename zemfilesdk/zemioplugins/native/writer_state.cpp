@@ -28,18 +28,22 @@ namespace zemsdk_vq_infra::native {
 
 namespace {
 
-/// Less leaves room enough for almost any scene.
+/// If the media have fewer bytes than this, there is enough space for almost any scene, so its size isn't
+/// measured.
 constexpr uint64_t kManyMedia = 256 << 20;
-/// What a file holds beside its scene and the bytes of its media: something in any case, and for each use of
-/// one a few records, which have its name four times at most.
+/// Bytes to reserve for data that belongs neither to the scene nor to a media file.
 constexpr int64_t kRoomForHeads = 1 << 20;
+/// Bytes to reserve for the records of each object that uses a media file. These records also contain the
+/// path of the file, up to `kNamesOfUse` times.
 constexpr int64_t kRoomForUse = 512;
 constexpr int64_t kNamesOfUse = 4;
 
-/// The bytes of the files that the members name. What else these take is added to `heads`.
+/// Returns the total size of the media files that the document uses. Adds the estimated size of the records
+/// for these files to `heads`.
 uint64_t CountMedia(KZemDocument& document, int64_t& heads)
 {
-    // As when they are written: new textures, lights and cameras have no videos yet.
+    // The loop finds the files of textures, lights and cameras through their videos. Create the missing
+    // videos first, as for writing.
     const KConnectedMedia media(document, KConnectedMedia::eMediaOfClones);
     std::set<KString> seen;
     uint64_t bytes = 0;
@@ -59,7 +63,8 @@ uint64_t CountMedia(KZemDocument& document, int64_t& heads)
     return bytes;
 }
 
-/// Calls `write` for each number.
+/// Calls `write` for each number. `stride` is the distance between elements in bytes, or 0 if there are no
+/// gaps.
 template <class T, class Write>
 void ForEachNumber(const T* data, int count, int components, int stride, Write write)
 {
@@ -120,7 +125,8 @@ void KWriterState::BeginWrite(KZemDocument& document, KZem* file, const KWriteSe
     mRootNode = mScene ? mScene->GetRootNode() : nullptr;
     if (!mScene) return;
     ListCuts(*mScene);
-    // Takes hold its keys, but for version 5, which names them.
+    // Don't warn about animation of the root node: versions 6 and 7 write it, and the writer of version 5 has
+    // its own warning.
     if (mScene->GetRootNode()->GetGlobalFromDefaultTake() != KZemXMatrix())
         GetMessage() += "The root node's own translation, rotation and scaling are not in the file.\n";
 }
@@ -134,7 +140,8 @@ void KWriterState::ListCuts(KZemScene& scene)
         for (KZemNode* camera : switcher->FindCameras(cameras))
             mCuts[switcher].emplace_back(camera, cameras.GetNumber(camera));
     }
-    // One without a node comes back to no scene.
+    // A camera switcher without a node isn't in `mCuts`. Ignore it, because readers can't assign it to the
+    // scene.
     const KZemCameraSwitcher* own = FindCameraSwitcher(scene);
     if (mCuts.count(own) > 0) mSwitcher = own;
 }
@@ -154,7 +161,7 @@ KCameraCuts KWriterState::GetCuts(const KZemCameraSwitcher& switcher) const
 
 KString KWriterState::GetScenePath() const
 {
-    // An exporter has the file written under a temporary name.
+    // During an export, the file has a temporary name. Only the exporter has the final one.
     const KString exported = mFile == mOwnFile.get() && mExporter ? mExporter->GetFileName() : KString();
     if (!exported.IsEmpty()) return KZemFullPath(exported);
     const KString name = mFile->GetFilename();
@@ -169,7 +176,8 @@ void KWriterState::KeepRoomForScene(KZemDocument& document, const KWriteSettings
     int64_t heads = kRoomForHeads;
     const uint64_t media = CountMedia(document, heads);
     if (media < kManyMedia) return;
-    // The engine writes under another name where one lacks the ending.
+    // Use the extension ".zem". `KZem` adds it to names without this extension, and the file wouldn't be at
+    // `name`.
     const std::string folder = platform::MakeTemporaryFolder("", "zem-size-");
     const KOnExit tidy([&folder] { platform::DeleteFolder(folder, true); });
     const std::string name = folder + "scene.zem";
@@ -223,10 +231,11 @@ bool KWriterState::CheckFileIntegrity()
 
 void KWriterState::ReportLeftOut(const KString& path)
 {
-    // What names no file has none to leave out.
+    // Objects without a file have an empty path. There is nothing to report for them.
     if (path.IsEmpty() || !mLeftOut.insert(path.Buffer()).second) return;
     ObjectWriteForm::ReportLeftOut(path);
-    // Nothing is saved, and this is the least of it.
+    // If writing has failed, the whole scene file is lost. Don't distract from that with messages about
+    // media.
     if (mFile->GetLastErrorID() != KZem::eNoError) return;
     KString text = KString("The file \"") + path + "\" wasn't embedded: ";
     platform::FileStatus status;

@@ -16,7 +16,7 @@ namespace zemsdk_vq_infra::native {
 void ReportWriteError(KZem& file, KZemWriter::EError id, KError& error)
 {
     KString text = file.GetLastErrorString();
-    // The engine's "No space left on device".
+    // `KZem` and the writers have different texts for a full disk. Use the text of the writers.
     if (text == file.GetError().GetErrorString(KZem::eOutOfDiskSpace))
         text = error.GetErrorString(KZemWriter::eOutOfDiskSpace);
     error.SetLastErrorID(id);
