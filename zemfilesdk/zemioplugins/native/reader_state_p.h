@@ -30,7 +30,8 @@ class KZemScene;
 
 namespace native {
 
-/// The state that the readers of all versions have, and the steps around a read that don't differ.
+/// The base class of the native readers. It contains the state that all versions need, and the steps of
+/// reading a file that are the same in all versions.
 class ZEMSDK_API KReaderState : public RecordReadForm {
 public:
     KReaderState(KZemSdkManager& manager, KZemImporter* importer, KError& error)
@@ -41,12 +42,15 @@ public:
     virtual bool FileOpen(const char* fileName) = 0;
     bool FileClose();
     KZemStreamOptionsZemReader* GetReadOptions(KZem* file, bool parseFile);
-    // These fill `mOptions` and the import settings.
-    /// False when no extension section holds a summary.
+    // `ReadSummary` and `CountMainSection` store the takes, the scene information and the number of objects
+    // in `mOptions` and in the import settings.
+    /// Reads the summary in an extension section of the file. Returns false if there is no summary.
     bool ReadSummary();
-    /// From the open main section, which is left at its start.
+    /// Fills `mOptions` and the import settings from the main section, for files without a summary. The main
+    /// section must be open. Afterwards its first record is the next one to be read.
     void CountMainSection();
-    /// With its events. It sets and forgets everything under "One read" below.
+    /// Reads the file into the document, and notifies plug-ins before and after that. All members under
+    /// "The current `Read` call" are reset at the end.
     virtual bool Read(KZemDocument& document, KZemStreamOptionsZemReader* options, KZem* file);
 
     KZemSdkManager& GetManager() const override { return mManager; }
@@ -60,10 +64,11 @@ public:
     KError& mError;
 
     std::unique_ptr<KZem> mOwnFile;
-    /// What every operation reads from: the reader's own file, or another one for the time of a call.
+    /// The file that all functions read from. This is `mOwnFile`, except during calls that get a file from
+    /// their caller.
     KZem* mFile = nullptr;
 
-    // What opening found.
+    // What to read when a file is opened, and the results.
 
     bool mParseGlobalSettings = false;
     bool mParseStatistics = false;
@@ -72,53 +77,61 @@ public:
     KZemSystemUnit mSystemUnit = KZemSystemUnit::cm;
     std::unique_ptr<KZemStatisticsZem> mStatistics;
 
-    // One read.
+    // The current `Read` call.
 
     KReadSettings mSettings;
     KZemStreamOptionsZemReader* mOptions = nullptr;
     KZemDocument* mDocument = nullptr;
-    /// Null when the document is no scene.
+    /// The document as a scene. Null if the document isn't a scene.
     KZemScene* mScene = nullptr;
-    /// In the order of their records.
+    /// All nodes that have been read, in the order of their records.
     std::vector<KZemNode*> mNodes;
     KReadClusters mClusters;
     std::vector<KZemCharacter*> mCharacters;
     KReadCuts mCuts;
     KPropertyTemplateMap mTemplates;
     KExtractedImages mExtractedImages;
-    /// Set while the record of a clone is read whose original is missing, until its object is made.
+    /// The location of a missing original. Set while the record of its reference clone is read, until the
+    /// clone has been created.
     const KZemOriginalLocation* mMissingOriginal = nullptr;
 
-    /// Keeps what the file has met so far. Worth a call wherever other errors may follow.
+    /// Checks whether the file has reported damage, and remembers the first such error. Call this function
+    /// before steps that can replace the last error of the file.
     void NoteDamage();
-    /// False, with the reader's error set, when the file has met damage on the way.
+    /// Returns false and sets the reader's error if the file turned out to be damaged. Adds warnings about
+    /// content that may be missing to `message`.
     bool CheckFileIntegrity(KString& message);
 
 protected:
-    // The steps of `FileOpen`.
+    // Steps of `FileOpen`.
 
     void ForgetFindings();
-    /// The reader's own file, without an error and not yet open, becomes the one that is read.
+    /// Makes `mOwnFile` the current file and clears its error. Creates the engine object if necessary, but
+    /// doesn't open a file.
     void UseOwnFile();
-    /// What the header tells, and what the flags of the opening ask for.
+    /// Reads what hosts can query before the import: the render resolution, and optionally the axis system,
+    /// the unit and the statistics.
     void ReadAhead(const KZemFileHeaderInfo& header);
 
-    /// Into `mOptions`: from an extension section, or with `parseFile` from the main one.
+    /// Fills `mOptions` from the summary of the file. If there is no summary, fills them from the main
+    /// section, but only if `parseFile` is true. Returns false if the options couldn't be filled.
     virtual bool FillOptions(bool parseFile);
 
-    /// `Read` without its events.
+    /// Reads the file into the document without notifying plug-ins.
     bool ReadQuietly(KZemDocument& document, KZemStreamOptionsZemReader* options, KZem* file);
-    /// The sections; a scene is empty. `mayRead` tells whether the main section is open.
+    /// Reads the sections of the file into the document. A scene has already been cleared. `mayRead` is false
+    /// if the file couldn't be opened for reading or its password is wrong.
     virtual bool ReadDocument(KZemDocument& document, bool mayRead) = 0;
-    /// Empties what the version adds to the state of one read.
+    /// Resets the members of the derived class that are valid only during a `Read` call.
     virtual void ForgetRead() = 0;
     void ReadSwitcherSection();
 
 private:
-    /// Opens the main section, once options, file and password are right.
+    /// Opens the main section. Returns false and sets the error if the options or the file are missing, the
+    /// section can't be opened, or the password is wrong.
     bool BeginRead();
 
-    /// The first damage that the read has met.
+    /// The first error that showed damage of the file.
     std::optional<KError> mDamage;
 };
 

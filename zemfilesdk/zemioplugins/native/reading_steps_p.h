@@ -1,6 +1,6 @@
 #pragma once
 
-// The steps of a read that every version has, from the open file to the scene that has its objects.
+// Steps of reading a file that are the same in all versions of the native format.
 
 #include <functional>
 #include <memory>
@@ -22,41 +22,50 @@ namespace native {
 
 constexpr int kNoSection = -1;
 
-/// Sets the reader's error to what the engine says.
+/// Sets the reader's error to the last error of the file.
 void ReportReadError(const KZem& file, KError& error);
 
-/// False, with the error set, also for null.
+/// Closes the file. Returns false and sets `error` if this fails or `file` is null.
 bool CloseReadFile(std::unique_ptr<KZem> file, KError& error);
 
-// While the file is opened, in the main section.
+// `PreReadGlobalSettings` and `PreReadStatistics` read data that hosts can query before the import. The main
+// section must be open.
 
-/// From the record "GlobalSettings"; both stay as they are when there is none.
+/// Reads the axis system and the unit from the record "GlobalSettings". If there is no such record, doesn't
+/// change them.
 void PreReadGlobalSettings(KZem& file, KZemAxisSystem& axisSystem, KZemSystemUnit& unit,
                            RecordReadForm& form);
-/// The number of objects of each type word.
+/// Adds the number of objects of each type to `statistics`.
 void PreReadStatistics(KZem& file, KZemStatisticsZem& statistics);
 
-/// Opens the main section, or goes back to its start. Only the reader's own file asks for its password. False
-/// with the error set.
+/// Opens the main section of the file. Returns false and sets `error` if this fails.
+///
+/// `isOwn` is false if the caller of the reader has opened the file. In this case, the password isn't
+/// checked, and if a section is already open, reading continues at its current position. In the reader's own
+/// file, an open section is read from its start.
 bool BeginReadingSections(KZem& file, bool isOwn, KError& error);
 
-/// The section "Version5" with light, time and camera settings. The scene is whole without it, so damage
-/// there goes into the message and fails no read.
+/// Reads the light, time and camera settings from the section "Version5". The scene is usable without them.
+/// So if they are damaged, the function only adds a warning to `message`, and the import can still succeed.
 void ReadSettingsSection(KZem& file, KZemScene& scene, RecordReadForm& form, KString& message);
-/// The same around other operations that read such settings.
+/// Calls `read`, which reads light, time and camera settings. If they are damaged, adds a warning to
+/// `message`. Errors of `read` don't stay in the file, so the import can still succeed.
 void ReadSettings(KZem& file, KString& message, const std::function<void()>& read);
 
-/// Hands producer cameras and the switcher to the scene's settings, once the nodes have their attributes. The
-/// node of a switcher that is replaced goes with it: `forget` is told before.
+/// Updates the camera settings of the scene after the nodes and their attributes have been read. Copies the
+/// producer cameras from `nodes` to the settings, and stores the camera switcher that `nodes` contains.
+///
+/// If the settings already have another camera switcher, its node is destroyed. `forget` is called before
+/// that, for this node and for its switcher.
 void AdoptViewerCameras(KZemScene& scene, const std::vector<KZemNode*>& nodes, const KReadCuts& cuts,
                         const std::function<void(const KZemObject*)>& forget);
 
-/// In the section "Objects", once the objects of these types are read: sets the file's error when one of the
-/// types or of the records has a damaged name, so that objects of the scene were passed over.
+/// Checks whether objects were skipped because the name of their type is damaged. If so, sets the error of
+/// the file. `typeNames` are the types whose objects have been read. The section "Objects" must be open.
 void CheckObjectTypes(KZem& file, const std::vector<KString>& typeNames);
 
-/// False, with the error set, when the file has met damage on the way. The message tells of what may be
-/// missing.
+/// Checks the file after it has been read. Returns false and sets `error` if the file is damaged. Adds a
+/// warning to `message` if parts of the file may be missing.
 bool CheckReadFile(KZem& file, bool isOwn, KError& error, KString& message);
 
 }  // namespace native

@@ -8,7 +8,8 @@ class KZemDocument;
 
 namespace native {
 
-/// Names what a reader gives to scenes alone, as skins and takes, where a document that is none has it.
+/// Adds a warning to `message` that lists the objects which will be missing when the file is read. Readers
+/// create some kinds of objects only in scenes, such as skins and takes, so other documents lose them.
 void ReportSceneOnlyObjects(KZemDocument& document, KString& message);
 
 }  // namespace native

@@ -51,10 +51,10 @@ void AttachMeshes(KZemSubdiv& subdiv)
     if (count > 2) subdiv.SetFinestMesh(KZemCheckedCast<KZemMesh>(node->GetNodeAttributeByIndex(count - 1)));
 }
 
-/// The document and those within it, outer ones first.
+/// Returns the document and all documents that are nested in it. Outer documents come first.
 std::vector<KZemDocument*> ListDocuments(KZemDocument& document)
 {
-    // Files may nest documents as deep as they like, and in a circle.
+    // Use no recursion, because a file can nest documents very deeply. It can even nest them in a cycle.
     std::vector<KZemDocument*> documents = {&document};
     std::unordered_set<const KZemDocument*> seen = {&document};
     for (size_t next = 0; next < documents.size(); ++next) {
@@ -66,7 +66,8 @@ std::vector<KZemDocument*> ListDocuments(KZemDocument& document)
     return documents;
 }
 
-/// What is connected into a character becomes its input, and so stands before the input that the file names.
+/// Removes automatic inputs. An object that is connected to a character automatically becomes its first
+/// input. If the file specifies another input, only that one is correct.
 void DropImpliedInputs(KZemCharacter& character)
 {
     for (const char* name : {"SourceObject", "Character", "ControlSet"}) {
@@ -76,8 +77,9 @@ void DropImpliedInputs(KZemCharacter& character)
     }
 }
 
-/// The input, or while another character drives this one, the plug that was connected last. A character that
-/// nothing drives has its own as a property at most.
+/// Returns the control set plug of the character, or null. This is the character's input, if the input is a
+/// plug. Otherwise it is the plug that was connected to the character last, or the one that is connected to
+/// its property `mControlSet`.
 KZemControlSetPlug* FindPlug(const KZemCharacter& character)
 {
     if (auto* input = KZemCheckedCast<KZemControlSetPlug>(character.GetInputObject())) return input;
@@ -89,7 +91,8 @@ KZemControlSetPlug* FindPlug(const KZemCharacter& character)
 
 // Camera switchers.
 
-/// The names that the listed cameras have now. Cameras without a name have that of their node.
+/// Replaces the cameras of the switcher. Stores the current name of each camera, or the given name if there
+/// is no camera.
 void SetCameras(KZemCameraSwitcher& switcher, const std::vector<std::pair<KZemNode*, KString>>& cameras)
 {
     switcher.ClearCameraNames();
@@ -97,7 +100,8 @@ void SetCameras(KZemCameraSwitcher& switcher, const std::vector<std::pair<KZemNo
         switcher.AddCamera(camera ? GetListedName(*camera, name).Buffer() : name.Buffer(), camera);
 }
 
-/// Gives the switcher all cameras of the scene, in their order.
+/// Makes the switcher list all cameras of the scene in the order of the nodes, and converts the camera
+/// indices to the new list.
 void CountAsTheScene(const KZemSceneCameras& scene, KZemCameraSwitcher& switcher)
 {
     const std::vector<KZemNode*> shown = switcher.FindCameras(scene);
@@ -105,7 +109,7 @@ void CountAsTheScene(const KZemSceneCameras& scene, KZemCameraSwitcher& switcher
 
     std::vector<std::pair<KZemNode*, KString>> cameras;
     for (KZemNode* camera : scene.mNodes) cameras.emplace_back(camera, KString());
-    // A name without a camera keeps a number of its own, so that its cuts don't show another camera.
+    // Keep names without a camera in the list. Otherwise their indices would show another camera.
     std::vector<int> numbers;
     for (size_t i = 0; i < shown.size(); ++i) {
         if (!shown[i]) cameras.emplace_back(nullptr, KString());
@@ -152,7 +156,7 @@ KZemCameraSwitcher* FindCameraSwitcher(KZemScene& scene)
 {
     KZemCameraSwitcher* own = scene.GetGlobalCameraSettings().GetCameraSwitcher();
     if (own && own->GetCameraNameCount() > 0) return own;
-    // A host may have made one without telling the settings.
+    // A host can create a switcher without setting it in the camera settings.
     const std::vector<KZemCameraSwitcher*> others = ListCameraSwitchers(scene);
     return others.empty() ? own : others.front();
 }
@@ -173,7 +177,7 @@ void ApplyCameraCuts(const KZemSceneCameras& scene, const KReadCuts& readCuts)
             KZemNode* camera = number > 0 && size_t(number) <= scene.mNodes.size()
                                    ? scene.mNodes[size_t(number) - 1]
                                    : nullptr;
-            // Another program may have moved or renamed them.
+            // If the names differ, another program has moved or renamed cameras, so the index is wrong.
             cameras.push_back(camera && GetListedName(*camera, name) == name ? camera : nullptr);
         }
         switcher.Get()->ClearCameraNames();
@@ -189,7 +193,7 @@ void RemapCameraSwitcherIndices(KZemScene& scene)
     const KZemSceneCameras cameras(scene);
     if (switchers.size() == 1 && switchers[0] == scene.GetGlobalCameraSettings().GetCameraSwitcher())
         return CountAsTheScene(cameras, *switchers[0]);
-    // Each has the cameras of its own film.
+    // There are several switchers, and each keeps its own list of cameras.
     for (KZemCameraSwitcher* switcher : switchers) {
         std::vector<std::pair<KZemNode*, KString>> shown;
         for (KZemNode* camera : switcher->FindCameras(cameras))
@@ -232,7 +236,8 @@ void NameConstraintSources(KZemDocument& document)
 void RemoveDocumentNamePrefix(KZemDocument& document)
 {
     const std::vector<KZemDocument*> documents = ListDocuments(document);
-    // From the inside out: a document's objects carry the name that it had in the file.
+    // Start with the innermost documents. The prefix of their objects is the document's name in the file,
+    // which changes when the outer document is processed.
     for (auto inner = documents.rbegin(); inner != documents.rend(); ++inner) {
         if ((*inner)->GetDocument()) StripOwnName(**inner);
     }

@@ -1,6 +1,7 @@
 #pragma once
 
-// What a reader puts right once objects and connections are there.
+// Completes a scene after its objects and connections have been read. Writers use some of the functions for
+// camera switchers too.
 
 #include <utility>
 #include <vector>
@@ -19,38 +20,51 @@ struct KZemSceneCameras;
 
 namespace native {
 
-/// Those of the scene that have a node and know cameras.
+/// Returns the camera switchers of the scene that have a node and list at least one camera.
 std::vector<KZemCameraSwitcher*> ListCameraSwitchers(KZemScene& scene);
-/// The one that counts for the scene: that of its settings, unless only others know cameras.
+/// Returns the main camera switcher of the scene, or null. This is the switcher in the camera settings. If it
+/// lists no cameras, the function returns another switcher of the scene that does, if there is one.
 KZemCameraSwitcher* FindCameraSwitcher(KZemScene& scene);
 
-/// The name by which a switcher lists a camera: its own one while the list has that, else that of its node.
+/// Returns the name that a switcher should store for a camera. `camera` is the node of the camera, and
+/// `listed` is the name that the switcher has stored so far. The result is `listed` if the camera itself has
+/// this name, otherwise the name of the node.
 KString GetListedName(const KZemNode& camera, const KString& listed);
 
 using KReadCuts = std::vector<std::pair<KZemWeakPointer<KZemCameraSwitcher>, KCameraCuts>>;
-/// Gives switchers their cameras, while those have the names of the file.
+/// Assigns the nodes of their cameras to the switchers after a read. Call this function while the nodes still
+/// have their names from the file, because it compares the names.
 void ApplyCameraCuts(const KZemSceneCameras& scene, const KReadCuts& cuts);
 
-/// A file counts the cameras of the switcher in the order of its list of names; the scene counts them in the
-/// order of its nodes. A list without any of the cameras stays as it is, together with the indices. Where
-/// several films were merged, each switcher goes on counting its own cameras.
+/// Updates the names of the cameras that the switchers list. Call this function after a read. If the scene
+/// has only its main switcher, the function also converts the camera indices of this switcher and of its
+/// animation. In a file, an index refers to the switcher's own list. In the scene, it refers to the list of
+/// all cameras, in the order of the nodes.
+///
+/// If the switcher lists no camera of the scene, nothing changes. If the scene has several switchers, for
+/// example because other scenes have been merged into it, each keeps its own list and indices.
 ZEMSDK_API void RemapCameraSwitcherIndices(KZemScene& scene);
 
-/// For writers, while the nodes have their own names: from then on switchers know their cameras, whatever
-/// these are called in the file.
+/// Makes the switchers store the nodes of their cameras, and not only the names. Writers call this function
+/// before they rename nodes for the file, so that the switchers can still find their cameras.
 void KeepCamerasOfSwitchers(KZemScene& scene);
 
-/// Trimmed surfaces find their regions. A subdivision takes the second attribute of its node as its base
-/// mesh, and the last one after that as its finest.
+/// Completes trimmed surfaces and subdivision surfaces, whose parts are separate objects in a file. Trimmed
+/// surfaces are divided into regions by their boundaries. Subdivision surfaces get their meshes from the
+/// attributes of their node: the second attribute is the base mesh, and if there are more, the last one is
+/// the finest mesh.
 ZEMSDK_API void AssembleSurfaces(KZemDocument& document);
 
-/// A character may have met its plug before the plug had its nodes: fills the control sets anew.
+/// Fills the control sets of the characters from their control set plugs. Call this function after all
+/// connections have been read, because a plug can be connected to its character before it has its nodes.
 ZEMSDK_API void FinishCharacters(const std::vector<KZemCharacter*>& characters);
 
-/// What constraints know of their sources gets the names that these have now.
+/// Renames the properties of constraints that belong to a source, such as "Arm.Weight" for the source "Arm".
+/// Call this function after the sources have got their final names.
 void NameConstraintSources(KZemDocument& document);
 
-/// Takes the name of each nested document off the names of its objects.
+/// Removes the prefix from the names of objects in nested documents. In a file, the prefix of an object is
+/// the name of its document.
 ZEMSDK_API void RemoveDocumentNamePrefix(KZemDocument& document);
 
 }  // namespace native
