@@ -49,8 +49,8 @@ public:
     /// Fills `mOptions` and the import settings from the main section, for files without a summary. The main
     /// section must be open. Afterwards its first record is the next one to be read.
     void CountMainSection();
-    /// Reads the file into the document, and notifies plug-ins before and after that. All members under
-    /// "The current `Read` call" are reset at the end.
+    /// Reads the file into the document, and notifies plug-ins before and after that. At the end, all members
+    /// under "The state of the current `Read` call" are reset.
     virtual bool Read(KZemDocument& document, KZemStreamOptionsZemReader* options, KZem* file);
 
     KZemSdkManager& GetManager() const override { return mManager; }
@@ -77,7 +77,7 @@ public:
     KZemSystemUnit mSystemUnit = KZemSystemUnit::cm;
     std::unique_ptr<KZemStatisticsZem> mStatistics;
 
-    // The current `Read` call.
+    // The state of the current `Read` call.
 
     KReadSettings mSettings;
     KZemStreamOptionsZemReader* mOptions = nullptr;

@@ -49,9 +49,9 @@ struct KCameraCuts {
 /// A body closes every record and block that it opens, even if it returns early.
 ///
 /// **Properties.** A body calls the form to write or read the object's property block. This is different for
-/// node attributes, including geometry, because some versions have no separate property block for them. If
-/// there is one, the caller of the body writes it before the call. When reading, the caller reads the
-/// property block of a geometry before the call, and that of any other attribute after the call.
+/// node attributes, including geometry, because in some versions they have no property block of their own. If
+/// an attribute has one, the caller of the body writes this block before the call. When reading, the caller
+/// reads the property block of a geometry before the call, and that of any other attribute after the call.
 ///
 /// **Errors.** Callers don't have to check each body for errors. The file keeps its last error, and the
 /// reader or writer checks this error after each section, so a body must never clear it. A missing or
@@ -105,7 +105,7 @@ public:
 
     /// Returns the original of a reference clone, or null if the object must be written completely. Bodies
     /// can leave out values that are equal to those of the original, because a reader creates the object as a
-    /// clone. Don't call `KZemObject::GetReferenceTo` instead: it also returns originals that a reader may
+    /// clone. Don't call `KZemObject::GetReferenceTo` instead: it also returns originals that a reader might
     /// not find.
     virtual KZemObject* GetWrittenReference(const KZemObject& object) const = 0;
 

@@ -153,8 +153,8 @@ void ReadSingleValues(KZem& file, T* values, int count)
         std::generate_n(values, count, [&file] { return static_cast<T>(file.FieldReadI()); });
 }
 
-/// The result of `ReadNumbers`. It can point to memory of the file, so use it before you read the next value
-/// or close the record.
+/// The result of `ReadNumbers`. It can point to memory that belongs to the file object, so use it before you
+/// read the next value or close the record.
 template <class T>
 struct KNumbers {
     const T* begin() const { return mData; }

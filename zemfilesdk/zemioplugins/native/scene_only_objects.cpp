@@ -37,7 +37,7 @@ void ReportSceneOnlyObjects(KZemDocument& document, KString& message)
         lines.append("\n    ").append(kind).append(" ").append(name);
     };
     for (const KZemDocument* holder : GetDocumentsWithin(document)) {
-        // Scenes keep all their objects. Skip them to save time, because they can have many.
+        // Scenes keep all their objects, so don't spend time on searching them.
         if (KZemCheckedCast<KZemScene>(holder)) continue;
         for (int i = 0; const KZemObject* member = holder->GetMember(i); ++i) {
             if (member->GetObjectFlags(KZemObject::eObjectNotSaved)) continue;

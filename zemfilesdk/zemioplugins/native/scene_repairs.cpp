@@ -193,7 +193,8 @@ void RemapCameraSwitcherIndices(KZemScene& scene)
     const KZemSceneCameras cameras(scene);
     if (switchers.size() == 1 && switchers[0] == scene.GetGlobalCameraSettings().GetCameraSwitcher())
         return CountAsTheScene(cameras, *switchers[0]);
-    // There are several switchers, and each keeps its own list of cameras.
+    // The scene has several switchers, or one that isn't in its camera settings. Each keeps its own list of
+    // cameras.
     for (KZemCameraSwitcher* switcher : switchers) {
         std::vector<std::pair<KZemNode*, KString>> shown;
         for (KZemNode* camera : switcher->FindCameras(cameras))

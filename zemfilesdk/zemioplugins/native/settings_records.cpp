@@ -20,7 +20,8 @@ constexpr int kAmbientVersion = 101;
 constexpr int kShadowPlanesVersion = 108;
 constexpr size_t kRuleLength = 66;
 constexpr int64_t kOneSecond = 46186158000;
-/// The frame rate of files that contain the older record "TimeMode" instead of a frame rate.
+/// The value of "FrameRate" if the file has no valid frame rate. In this case, the older record "TimeMode" is
+/// read.
 constexpr char kNoFrameRate[] = "0.0";
 
 constexpr std::string_view kModelPrefix = "Model::";
@@ -106,8 +107,7 @@ void ReadFogOptions(KZem& file, KZemGlobalLightSettings& settings)
     settings.SetFogEnable(file.FieldReadB("FlogEnable", false));
     settings.SetFogMode(KZemGlobalLightSettings::EFogMode(file.FieldReadI("FogMode", 0)));
     settings.SetFogDensity(file.FieldReadD("FogDensity", 0.0));
-    // The setters keep the start before the end. Set the start to 0 first, so that it doesn't limit the new
-    // end.
+    // `SetFogEnd` doesn't accept an end before the start, so set the start to 0 temporarily.
     settings.SetFogStart(0.0);
     settings.SetFogEnd(file.FieldReadD("FogEnd", 0.0));
     settings.SetFogStart(file.FieldReadD("FogStart", 0.0));

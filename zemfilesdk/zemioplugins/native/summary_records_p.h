@@ -18,7 +18,7 @@ class KZemTakeInfo;
 namespace native {
 
 /// Writes the summary of the scene to a new extension section. No section may be open. Returns false if the
-/// summary can't be written, which is always the case in ASCII files.
+/// summary can't be written. ASCII files can't contain a summary.
 ///
 /// The summary contains the scene information `info`, unless it is null. `takes` are the takes to list. If it
 /// is null, the function calls `ListWrittenTakes`.
@@ -26,8 +26,8 @@ ZEMSDK_API bool WriteSummary(KZem& file, KZemScene& scene, int mediaCount, Recor
                              KZemDocumentInfo* info = nullptr,
                              const std::vector<KZemTakeInfo*>* takes = nullptr);
 
-/// Writes a summary without property blocks, for versions that support characters but no other constraints.
-/// Otherwise works like `WriteSummary`.
+/// Writes a summary without property blocks, for files in which all constraints are characters. Otherwise
+/// works like `WriteSummary`.
 ZEMSDK_API bool WritePlainSummary(KZem& file, KZemScene& scene, int mediaCount,
                                   const KWriteSettings& settings, KZemDocumentInfo* info);
 
