@@ -40,7 +40,7 @@ void KReaderState::UseOwnFile()
 void KReaderState::ReadAhead(const KZemFileHeaderInfo& header)
 {
     const KDefaultRenderResolution& resolution = header.mDefaultRenderResolution;
-    // If `mValid` is false, the other values can come from a file that was opened earlier.
+    // If `mValid` is false, the other values can still be those of a file that was opened earlier.
     if (resolution.mValid && resolution.mResolutionW != 0.0 && resolution.mResolutionH != 0.0 &&
         resolution.mResolutionMode != "")
         mRenderResolution = resolution;
@@ -83,8 +83,8 @@ KZemStreamOptionsZemReader* KReaderState::GetReadOptions(KZem* file, bool parseF
 
 bool KReaderState::FillOptions(bool parseFile)
 {
-    // An earlier `Read` call leaves the main section of `mOwnFile` open. Close it, because the summary is in
-    // another section. Don't close a section that the caller has opened.
+    // An earlier `Read` call can have left the main section of `mOwnFile` open. Close it, because the summary
+    // is in another section. Don't close a section that the caller has opened.
     if (mFile == mOwnFile.get() && mFile->ProjectGetCurrentSection() != kNoSection)
         mFile->ProjectCloseSection();
     const bool wasOpen = mFile->ProjectGetCurrentSection() != kNoSection;
@@ -113,8 +113,8 @@ void KReaderState::CountMainSection()
 
 bool KReaderState::Read(KZemDocument& document, KZemStreamOptionsZemReader* options, KZem* file)
 {
-    // Apply the host's choice of a take before plug-ins are notified. If they open other files, the choice
-    // could be applied to the wrong file.
+    // Apply the take that the host has chosen before plug-ins are notified. If they open other files, the
+    // import option with the choice is overwritten.
     if (options) KZemApplyChosenTake(*options);
     KZemSdkManager& manager = *document.GetZemSdkManager();
     const KZemObjectWatch watch(document);
@@ -165,8 +165,8 @@ bool KReaderState::ReadQuietly(KZemDocument& document, KZemStreamOptionsZemReade
     if (mScene) {
         const KZemDocumentPaths documentPaths = KZemGetDocumentPaths(*mScene);
         mScene->Clear();
-        // Set the path of the file before reading, because objects can contain paths that are relative to the
-        // file.
+        // Set the path of the file first, because the objects in it can contain paths that are relative to
+        // the file.
         if (documentPaths.mNextSource)
             KZemSetSource(*mScene, *documentPaths.mNextSource);
         else
@@ -187,7 +187,7 @@ bool KReaderState::BeginRead()
 
 void KReaderState::NoteDamage()
 {
-    // Keep a copy, because later errors of other kinds replace this error in the file.
+    // Copy the error, because the file keeps only its last one, and later errors can be of other kinds.
     const KZem::EError id = mFile->GetLastErrorID();
     if (!mDamage && (id == KZem::eFileCorrupted || id == KZem::eReadError)) mDamage = mFile->GetError();
 }

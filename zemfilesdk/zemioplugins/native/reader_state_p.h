@@ -30,8 +30,8 @@ class KZemScene;
 
 namespace native {
 
-/// The base class of the native readers. It contains the state that all versions need, and the steps of
-/// reading a file that are the same in all versions.
+/// The base class for the implementations of the native readers. Contains the state and the steps that all
+/// versions of the format have in common.
 class ZEMSDK_API KReaderState : public RecordReadForm {
 public:
     KReaderState(KZemSdkManager& manager, KZemImporter* importer, KError& error)
@@ -42,15 +42,14 @@ public:
     virtual bool FileOpen(const char* fileName) = 0;
     bool FileClose();
     KZemStreamOptionsZemReader* GetReadOptions(KZem* file, bool parseFile);
-    // `ReadSummary` and `CountMainSection` store the takes, the scene information and the number of objects
-    // in `mOptions` and in the import settings.
-    /// Reads the summary in an extension section of the file. Returns false if there is no summary.
+    /// Reads the summary of the file into `mOptions` and the import settings. Returns false if the file has
+    /// no summary.
     bool ReadSummary();
     /// Fills `mOptions` and the import settings from the main section, for files without a summary. The main
     /// section must be open. Afterwards its first record is the next one to be read.
     void CountMainSection();
-    /// Reads the file into the document, and notifies plug-ins before and after that. At the end, all members
-    /// under "The state of the current `Read` call" are reset.
+    /// Reads the file into the document. Plug-ins receive `KZemEventPreImport` before that, and
+    /// `KZemEventPostImport` if reading has succeeded. If `file` is null, `mOwnFile` is read.
     virtual bool Read(KZemDocument& document, KZemStreamOptionsZemReader* options, KZem* file);
 
     KZemSdkManager& GetManager() const override { return mManager; }
@@ -64,11 +63,11 @@ public:
     KError& mError;
 
     std::unique_ptr<KZem> mOwnFile;
-    /// The file that all functions read from. This is `mOwnFile`, except during calls that get a file from
-    /// their caller.
+    /// The file that all functions read from. This is `mOwnFile`, except while the reader temporarily reads
+    /// another file, such as one that its caller has opened.
     KZem* mFile = nullptr;
 
-    // What to read when a file is opened, and the results.
+    // What to read when a file is opened, and the data that was found.
 
     bool mParseGlobalSettings = false;
     bool mParseStatistics = false;
@@ -91,44 +90,45 @@ public:
     KReadCuts mCuts;
     KPropertyTemplateMap mTemplates;
     KExtractedImages mExtractedImages;
-    /// The location of a missing original. Set while the record of its reference clone is read, until the
-    /// clone has been created.
+    /// Describes the original of the reference clone that is being read, if this original couldn't be found.
+    /// Null as soon as the clone has been created.
     const KZemOriginalLocation* mMissingOriginal = nullptr;
 
-    /// Checks whether the file has reported damage, and remembers the first such error. Call this function
-    /// before steps that can replace the last error of the file.
+    /// Remembers the first error that shows damage of the file. Call this function after each step of
+    /// reading, because the file keeps only its last error.
     void NoteDamage();
-    /// Returns false and sets the reader's error if the file turned out to be damaged. Adds warnings about
-    /// content that may be missing to `message`.
+    /// Returns false and sets the reader's error if the file is damaged. Adds a warning to `message` if parts
+    /// of the file may be missing.
     bool CheckFileIntegrity(KString& message);
 
 protected:
     // Steps of `FileOpen`.
 
     void ForgetFindings();
-    /// Makes `mOwnFile` the current file and clears its error. Creates the engine object if necessary, but
+    /// Makes `mOwnFile` the current file and clears its last error. Creates the object if necessary, but
     /// doesn't open a file.
     void UseOwnFile();
     /// Reads what hosts can query before the import: the render resolution, and optionally the axis system,
     /// the unit and the statistics.
     void ReadAhead(const KZemFileHeaderInfo& header);
 
-    /// Fills `mOptions` from the summary of the file. If there is no summary, fills them from the main
-    /// section, but only if `parseFile` is true. Returns false if the options couldn't be filled.
+    /// Fills `mOptions` from the summary of the file. If there is no summary and `parseFile` is true, reads
+    /// the main section instead. Returns false if the options couldn't be filled.
     virtual bool FillOptions(bool parseFile);
 
-    /// Reads the file into the document without notifying plug-ins.
+    /// Works like `Read`, but without `KZemEventPreImport` and `KZemEventPostImport`.
     bool ReadQuietly(KZemDocument& document, KZemStreamOptionsZemReader* options, KZem* file);
-    /// Reads the sections of the file into the document. A scene has already been cleared. `mayRead` is false
-    /// if the file couldn't be opened for reading or its password is wrong.
+    /// Reads the sections of the file into the document. If the document is a scene, it has already been
+    /// cleared. If `mayRead` is false, returns false without reading the sections, because the file couldn't
+    /// be opened or its password is wrong.
     virtual bool ReadDocument(KZemDocument& document, bool mayRead) = 0;
     /// Resets the members of the derived class that are valid only during a `Read` call.
     virtual void ForgetRead() = 0;
     void ReadSwitcherSection();
 
 private:
-    /// Opens the main section. Returns false and sets the error if the options or the file are missing, the
-    /// section can't be opened, or the password is wrong.
+    /// Opens the main section. Returns false and sets the error if `mOptions` or `mFile` is null, the section
+    /// can't be opened, or the password is wrong.
     bool BeginRead();
 
     /// The first error that showed damage of the file.

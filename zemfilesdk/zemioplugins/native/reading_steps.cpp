@@ -21,7 +21,7 @@ namespace zemsdk_vq_infra::native {
 
 void ReportReadError(const KZem& file, KError& error)
 {
-    // In this range, the error ids of the engine have the same meaning in `KZemReader`.
+    // The error ids of `KZem` in this range have the same meaning in `KZemReader`.
     const int id = file.GetLastErrorID();
     const bool isShared = id >= KZem::eFileCorrupted && id <= KZem::eFileNotCreated;
     const char* text = file.GetLastErrorString();
@@ -68,7 +68,7 @@ void PreReadStatistics(KZem& file, KZemStatisticsZem& statistics)
 
 bool BeginReadingSections(KZem& file, bool isOwn, KError& error)
 {
-    // Remove errors of earlier calls, because the last error of the file later shows whether this call has
+    // Clear errors of earlier calls, because the last error of the file later shows whether this import has
     // failed.
     file.GetError().ClearLastError();
     if (file.ProjectGetCurrentSection() == kNoSection) {
@@ -112,8 +112,8 @@ void AdoptViewerCameras(KZemScene& scene, const std::vector<KZemNode*>& nodes, c
     for (const auto& [switcher, read] : cuts) {
         if (!read.mIsOfScene) ofOtherFilms.insert(switcher.Get());
     }
-    // Add only nodes with cameras and switchers. The set keeps its entries sorted, so it would be slow with
-    // all nodes of a large scene.
+    // Add only nodes with cameras or switchers. Each new entry moves others, because the set is sorted. This
+    // would be slow for all nodes of a large scene.
     KCharPtrSet nodesByName;
     for (KZemNode* node : nodes) {
         const KZemCameraSwitcher* switcher = node->GetCameraSwitcher();
@@ -131,8 +131,8 @@ void AdoptViewerCameras(KZemScene& scene, const std::vector<KZemNode*>& nodes, c
         if (node->GetCameraSwitcher()) last = node->GetCameraSwitcher();
     }
 
-    // If the file contains several switchers, pass only one to the settings: each call destroys the node of
-    // the previous switcher.
+    // If the file contains several switchers, pass only the last one to the settings: each call of
+    // `SetCameraSwitcher` destroys the node of the previous switcher.
     const KZemCameraSwitcher* previous = settings.GetCameraSwitcher();
     if (!last || last == previous) return;
     if (previous) {
@@ -142,8 +142,8 @@ void AdoptViewerCameras(KZemScene& scene, const std::vector<KZemNode*>& nodes, c
     settings.SetCameraSwitcher(last);
 }
 
-/// Whether `name` is the name `whole` with a single wrong bit, as after a disk error. Differences between
-/// upper and lower case don't count as damage.
+/// Whether `name` is a damaged form of `whole`: they differ in exactly one bit, as after a disk error. Upper
+/// and lower case also differ in one bit, but don't count as damage.
 static bool IsDamagedName(std::string_view name, std::string_view whole)
 {
     if (name.size() != whole.size()) return false;
@@ -160,8 +160,8 @@ static bool IsDamagedName(std::string_view name, const char* const (&names)[COUN
                        [&](const char* whole) { return IsDamagedName(name, whole); });
 }
 
-/// Whether a record at the current level of the file has a damaged name, which is one of `names` with a
-/// single wrong bit. The reader has skipped such a record, because it didn't recognize the name.
+/// Whether the open block or section contains a record with a damaged name, which differs from one of `names`
+/// in a single bit. Readers skip such records, because they don't recognize the names.
 template <size_t COUNT>
 static bool HasDamagedName(const KZem& file, const char* const (&names)[COUNT])
 {
@@ -182,20 +182,20 @@ void CheckObjectTypes(KZem& file, const std::vector<KString>& typeNames)
         file.GetError().SetLastErrorID(KZem::eFileCorrupted);
 }
 
-/// Whether the file has lost objects: either the section "Objects" is missing although "Definitions"
-/// announces objects, or "Definitions" contains a damaged record. Other sections can be missing in an intact
-/// file.
+/// Whether the file has lost objects. This is the case if the section "Objects" is missing although
+/// "Definitions" lists objects, or if a record in "Definitions" has a damaged name.
 static bool LacksObjects(KZem& file)
 {
     const bool hasObjects = file.FieldGetInstanceCount("Objects") > 0;
-    // "Definitions" has already been read, so it can only be found again from the start.
+    // Go back to the start. Otherwise "Definitions" wouldn't be found, because this section has already been
+    // read.
     file.FieldReadResetPosition();
     const KReadBlock definitions(file, "Definitions");
     if (!definitions) return false;
     return hasObjects ? HasDamagedName(file, {"ObjectType"}) : file.FieldReadI("Count", 0) > 0;
 }
 
-/// The names of the sections in the documents of all versions.
+/// The names of the sections that a document can contain, in all versions of the format.
 constexpr const char* kSections[] = {"Document",    "Documents", "References",  "Definitions", "Objects",
                                      "Connections", "Takes",     "Version5",    "Model",       "Material",
                                      "Texture",     "Media",     "Switcher",    "Constraints", "Settings",
@@ -214,7 +214,8 @@ static bool HasOnlyForeignRecords(const KZem& file)
 
 bool CheckReadFile(KZem& file, bool isOwn, KError& error, KString& message)
 {
-    // ASCII files have no end mark. If such a file was cut off between two sections, it looks intact.
+    // ASCII files have no end mark. If such a file was cut off between two sections, it looks intact, so the
+    // checks below look for missing sections.
     const bool isText = isOwn && !file.IsBinary();
     // An ASCII file without any record was cut off in its header.
     const bool isCut = (isText && file.FieldGetCount() == 0) ||
@@ -223,8 +224,8 @@ bool CheckReadFile(KZem& file, bool isOwn, KError& error, KString& message)
         error.SetLastErrorID(KZemReader::eFileCorrupted);
         return false;
     }
-    // A host can store a scene inside a record of its own file. Only this host can find the scene there, so
-    // don't import an empty scene.
+    // Hosts can store a scene inside a record of their own file, where only they can find it. Report an error
+    // for such a file instead of importing an empty scene.
     if (isOwn && HasOnlyForeignRecords(file)) {
         error.SetLastError(KZemReader::eFileCorrupted,
                            "The file has no scene of its own, only data of the program that wrote it.");

@@ -22,7 +22,7 @@ namespace native {
 
 constexpr int kNoSection = -1;
 
-/// Sets the reader's error to the last error of the file.
+/// Sets `error`, the error of the reader, to the last error of the file.
 void ReportReadError(const KZem& file, KError& error);
 
 /// Closes the file. Returns false and sets `error` if this fails or `file` is null.
@@ -38,34 +38,40 @@ void PreReadGlobalSettings(KZem& file, KZemAxisSystem& axisSystem, KZemSystemUni
 /// Adds the number of objects of each type to `statistics`.
 void PreReadStatistics(KZem& file, KZemStatisticsZem& statistics);
 
-/// Opens the main section of the file. Returns false and sets `error` if this fails.
+/// Opens the main section of the file, unless a section is already open. Returns false and sets `error` if
+/// this fails.
 ///
-/// `isOwn` is false if the caller of the reader has opened the file. In this case, the password isn't
-/// checked, and if a section is already open, reading continues at its current position. In the reader's own
-/// file, an open section is read from its start.
+/// `isOwn` is true if the reader itself has opened the file. The function then checks the password, and
+/// returns to the start of an open section. If a caller has opened the file, the password isn't checked, and
+/// reading continues at the current position.
 bool BeginReadingSections(KZem& file, bool isOwn, KError& error);
 
-/// Reads the light, time and camera settings from the section "Version5". The scene is usable without them.
-/// So if they are damaged, the function only adds a warning to `message`, and the import can still succeed.
+/// Reads the light, time and camera settings from the section "Version5". If they are damaged, only adds a
+/// warning to `message`, because the scene is usable without them.
 void ReadSettingsSection(KZem& file, KZemScene& scene, RecordReadForm& form, KString& message);
 /// Calls `read`, which reads light, time and camera settings. If they are damaged, adds a warning to
-/// `message`. Errors of `read` don't stay in the file, so the import can still succeed.
+/// `message`. Afterwards removes the errors of `read` from the file, so that the import can still succeed.
 void ReadSettings(KZem& file, KString& message, const std::function<void()>& read);
 
-/// Updates the camera settings of the scene after the nodes and their attributes have been read. Copies the
-/// producer cameras from `nodes` to the settings, and stores the camera switcher that `nodes` contains.
+/// Updates the camera settings of the scene from `nodes`, whose attributes must already have been read.
+/// Copies the producer cameras, and sets the main camera switcher of the scene. `cuts` shows which switchers
+/// aren't the main one.
 ///
-/// If the settings already have another camera switcher, its node is destroyed. `forget` is called before
-/// that, for this node and for its switcher.
+/// If the settings already contain another switcher, its node is destroyed. Before that, `forget` is called
+/// for this node and for the switcher.
 void AdoptViewerCameras(KZemScene& scene, const std::vector<KZemNode*>& nodes, const KReadCuts& cuts,
                         const std::function<void(const KZemObject*)>& forget);
 
-/// Checks whether objects were skipped because the name of their type is damaged. If so, sets the error of
-/// the file. `typeNames` are the types whose objects have been read. The section "Objects" must be open.
+/// Sets the error of the file if objects were skipped because the name of their type is damaged. `typeNames`
+/// are the types that the section "Definitions" lists. Only objects of these types have been read. The
+/// section "Objects" must be open.
 void CheckObjectTypes(KZem& file, const std::vector<KString>& typeNames);
 
-/// Checks the file after it has been read. Returns false and sets `error` if the file is damaged. Adds a
-/// warning to `message` if parts of the file may be missing.
+/// Checks the file after it has been read. Returns false and sets `error` if the file is damaged or contains
+/// no scene. Adds a warning to `message` if parts of the file may be missing.
+///
+/// If there was no disk space to extract media, sets `error` but returns true. `isOwn` is true if the reader
+/// itself has opened the file.
 bool CheckReadFile(KZem& file, bool isOwn, KError& error, KString& message);
 
 }  // namespace native

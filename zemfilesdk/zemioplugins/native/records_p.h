@@ -22,16 +22,17 @@ protected:
     KZem& mFile;
 };
 
-/// Begins to write a record, and ends it in the destructor. The values that are written in between belong to
-/// the record.
+/// Begins a record in the constructor, and ends it in the destructor. The values that are written in between
+/// belong to the record.
 class KWriteRecord : KScope {
 public:
     KWriteRecord(KZem& file, const char* name) : KScope(file) { mFile.FieldWriteBegin(name); }
     ~KWriteRecord() { mFile.FieldWriteEnd(); }
 };
 
-/// Begins to write a block, and ends it in the destructor. By default, this is the block of the open record.
-/// If you pass a name, the constructor first begins a record with this name, which has no values.
+/// Begins a block in the constructor, and ends it in the destructor. By default, this is the block of the
+/// open record. If you pass a name, the constructor first begins a new record with this name and without
+/// values.
 class KWriteBlock : KScope {
 public:
     explicit KWriteBlock(KZem& file, const char* name = nullptr) : KScope(file), mOwnsRecord(name)
@@ -50,7 +51,9 @@ private:
 };
 
 /// Opens the next record with the given name, and closes it in the destructor. Converts to false if there is
-/// no such record, so this loop reads all layers: `while (const KReadRecord record{file, "Layer"})`.
+/// no such record.
+///
+/// This loop reads all records called "Layer": `while (const KReadRecord record{file, "Layer"})`
 class KReadRecord : KScope {
 public:
     KReadRecord(KZem& file, const char* name) : KScope(file), mOpen(file.FieldReadBegin(name)) {}
@@ -86,19 +89,19 @@ private:
     bool mOpen;
 };
 
-/// Prepares a name without a prefix for writing. Readers regard everything up to the first "::" as a prefix,
-/// and remove it. So if the name itself contains "::", the result has an additional "::" at the start.
+/// Returns the name as it has to be written. Readers remove everything up to the first "::", because they
+/// regard it as a prefix. So a name that contains "::" gets an additional "::" at the start.
 inline KString GuardName(const char* name)
 {
     return std::strstr(name, "::") ? KString("::") + name : KString(name);
 }
 
-/// A record that contains an enum value as a word. The value is the index of the word in `mWords`. Words that
-/// aren't in `mWords` are read as 0.
+/// A record that contains a word for an enum value. The enum value is the index of the word in `mWords`.
+/// Words that aren't in `mWords` are read as 0.
 template <int COUNT>
 struct KWordRecord {
     const char* mName;
-    /// The index of the word that is written if a value has no word.
+    /// The index of the word that is written for enum values without a word.
     int mFallback;
     const char* mWords[COUNT];
 
@@ -123,7 +126,8 @@ struct KWordRecord {
     }
 };
 
-/// Writes a record that contains only numbers. Writes no record if `count` is less than 1.
+/// Writes a record called `name` that contains only the given numbers. Writes no record if `count` is less
+/// than 1.
 template <class T>
 void WriteNumberRecord(KZem& file, RecordWriteForm& form, const char* name, const T* data, int count,
                        int components = 1, int stride = 0)
@@ -167,7 +171,7 @@ struct KNumbers {
 };
 
 /// Reads numbers from the open record: either one array, or all remaining single values. The result is empty
-/// if the array doesn't have the type `T`.
+/// if the elements of the array don't have the type `T`.
 template <class T>
 KNumbers<T> ReadNumbers(KZem& file)
 {
@@ -183,9 +187,9 @@ KNumbers<T> ReadNumbers(KZem& file)
     return numbers;
 }
 
-/// Copies the numbers of the open record to their destination, in groups of `size` numbers, such as the
-/// coordinates of a point. This needs less memory than `ReadNumbers`, which first stores single values in an
-/// array of its own. Call `CopyTo` before you read the next value or close the record.
+/// Copies the numbers of the open record in groups of `size` numbers, such as the coordinates of a point.
+/// This needs less memory than `ReadNumbers`, which stores single values in a temporary array. Call `CopyTo`
+/// before you read the next value or close the record.
 template <class T>
 class KNumberGroups {
 public:

@@ -19,11 +19,11 @@ inline void WriteSceneInfo(KZem& file, KZemDocumentInfo& info, RecordWriteForm& 
     WriteSceneInfo(file, info, &form);
 }
 
-/// Reads the open block of a "SceneInfo" record. Returns a new object, which the caller owns, or null if
-/// `type` isn't "UserData".
+/// Reads the open block of a "SceneInfo" record into a new object, which the caller owns. Returns null if
+/// `type`, the type of the record, isn't "UserData".
 ZEMSDK_API KZemDocumentInfo* ReadSceneInfo(KZem& file, const char* type, RecordReadForm& form);
-/// Opens and reads the next "SceneInfo" record. Returns a new object, which the caller owns. Returns null if
-/// there is no such record, or if its type isn't "UserData".
+/// Reads the next "SceneInfo" record into a new object, which the caller owns. Returns null if there is no
+/// such record, or if its type isn't "UserData".
 ZEMSDK_API KZemDocumentInfo* ReadSceneInfoRecord(KZem& file, RecordReadForm& form);
 
 }  // namespace native

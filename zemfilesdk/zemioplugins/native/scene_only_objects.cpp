@@ -19,7 +19,7 @@ namespace {
 const struct {
     const kZemClassId& mClassId;
     const char* mKind;
-    /// Whether objects of this class are kept in a document that is nested in a scene.
+    /// Whether files also keep objects of this class in documents that are nested in a scene.
     bool mIsKeptInScene;
 } kSceneOnly[] = {
     {KZemSkin::ClassId, "skin", false},          {KZemVertexCacheDeformer::ClassId, "vertex cache", false},
@@ -37,7 +37,7 @@ void ReportSceneOnlyObjects(KZemDocument& document, KString& message)
         lines.append("\n    ").append(kind).append(" ").append(name);
     };
     for (const KZemDocument* holder : GetDocumentsWithin(document)) {
-        // Scenes keep all their objects, so don't spend time on searching them.
+        // Don't search scenes, because they keep all their objects.
         if (KZemCheckedCast<KZemScene>(holder)) continue;
         for (int i = 0; const KZemObject* member = holder->GetMember(i); ++i) {
             if (member->GetObjectFlags(KZemObject::eObjectNotSaved)) continue;

@@ -8,8 +8,9 @@ class KZemDocument;
 
 namespace native {
 
-/// Adds a warning to `message` that lists the objects which will be missing when the file is read. Readers
-/// create some kinds of objects only in scenes, such as skins and takes, so other documents lose them.
+/// If the document contains objects that will be missing when the written file is read, adds a warning with
+/// their names to `message`. Files keep skins, poses, takes and some other objects only in scenes, so other
+/// kinds of documents lose them.
 void ReportSceneOnlyObjects(KZemDocument& document, KString& message);
 
 }  // namespace native

@@ -54,7 +54,7 @@ void AttachMeshes(KZemSubdiv& subdiv)
 /// Returns the document and all documents that are nested in it. Outer documents come first.
 std::vector<KZemDocument*> ListDocuments(KZemDocument& document)
 {
-    // Use no recursion, because a file can nest documents very deeply. It can even nest them in a cycle.
+    // Don't use recursion: documents in a file can be nested very deeply, and even in a cycle.
     std::vector<KZemDocument*> documents = {&document};
     std::unordered_set<const KZemDocument*> seen = {&document};
     for (size_t next = 0; next < documents.size(); ++next) {
@@ -66,8 +66,8 @@ std::vector<KZemDocument*> ListDocuments(KZemDocument& document)
     return documents;
 }
 
-/// Removes automatic inputs. An object that is connected to a character automatically becomes its first
-/// input. If the file specifies another input, only that one is correct.
+/// Removes inputs that the file doesn't specify. An object that is connected to a character automatically
+/// becomes its first input. If there is a second input, it comes from the file, so the first one is wrong.
 void DropImpliedInputs(KZemCharacter& character)
 {
     for (const char* name : {"SourceObject", "Character", "ControlSet"}) {
@@ -77,9 +77,9 @@ void DropImpliedInputs(KZemCharacter& character)
     }
 }
 
-/// Returns the control set plug of the character, or null. This is the character's input, if the input is a
-/// plug. Otherwise it is the plug that was connected to the character last, or the one that is connected to
-/// its property `mControlSet`.
+/// Returns the control set plug of the character, or null. If the character's input is a plug, returns this
+/// plug. Otherwise returns the plug that was connected to the character last. If there is none, returns the
+/// plug that is connected to the property `mControlSet`.
 KZemControlSetPlug* FindPlug(const KZemCharacter& character)
 {
     if (auto* input = KZemCheckedCast<KZemControlSetPlug>(character.GetInputObject())) return input;
@@ -91,8 +91,8 @@ KZemControlSetPlug* FindPlug(const KZemCharacter& character)
 
 // Camera switchers.
 
-/// Replaces the cameras of the switcher. Stores the current name of each camera, or the given name if there
-/// is no camera.
+/// Replaces the cameras of the switcher. `cameras` contains the node and the previous name of each camera.
+/// The switcher stores the current name, or the previous one if the node is null.
 void SetCameras(KZemCameraSwitcher& switcher, const std::vector<std::pair<KZemNode*, KString>>& cameras)
 {
     switcher.ClearCameraNames();
@@ -100,8 +100,8 @@ void SetCameras(KZemCameraSwitcher& switcher, const std::vector<std::pair<KZemNo
         switcher.AddCamera(camera ? GetListedName(*camera, name).Buffer() : name.Buffer(), camera);
 }
 
-/// Makes the switcher list all cameras of the scene in the order of the nodes, and converts the camera
-/// indices to the new list.
+/// Makes the switcher list all cameras of the scene in the order of the nodes, and converts its camera
+/// indices to the new list. Does nothing if the switcher lists no camera of the scene.
 void CountAsTheScene(const KZemSceneCameras& scene, KZemCameraSwitcher& switcher)
 {
     const std::vector<KZemNode*> shown = switcher.FindCameras(scene);
@@ -109,7 +109,8 @@ void CountAsTheScene(const KZemSceneCameras& scene, KZemCameraSwitcher& switcher
 
     std::vector<std::pair<KZemNode*, KString>> cameras;
     for (KZemNode* camera : scene.mNodes) cameras.emplace_back(camera, KString());
-    // Keep names without a camera in the list. Otherwise their indices would show another camera.
+    // Keep names in the list even if their cameras are missing. Otherwise the indices of these names would
+    // refer to other cameras.
     std::vector<int> numbers;
     for (size_t i = 0; i < shown.size(); ++i) {
         if (!shown[i]) cameras.emplace_back(nullptr, KString());
@@ -156,7 +157,8 @@ KZemCameraSwitcher* FindCameraSwitcher(KZemScene& scene)
 {
     KZemCameraSwitcher* own = scene.GetGlobalCameraSettings().GetCameraSwitcher();
     if (own && own->GetCameraNameCount() > 0) return own;
-    // A host can create a switcher without setting it in the camera settings.
+    // A host can create a switcher without setting it in the camera settings, so look for other switchers in
+    // the scene.
     const std::vector<KZemCameraSwitcher*> others = ListCameraSwitchers(scene);
     return others.empty() ? own : others.front();
 }
@@ -177,7 +179,8 @@ void ApplyCameraCuts(const KZemSceneCameras& scene, const KReadCuts& readCuts)
             KZemNode* camera = number > 0 && size_t(number) <= scene.mNodes.size()
                                    ? scene.mNodes[size_t(number) - 1]
                                    : nullptr;
-            // If the names differ, another program has moved or renamed cameras, so the index is wrong.
+            // If the names differ, another program has changed the scene, so the index can belong to another
+            // camera.
             cameras.push_back(camera && GetListedName(*camera, name) == name ? camera : nullptr);
         }
         switcher.Get()->ClearCameraNames();
@@ -237,8 +240,8 @@ void NameConstraintSources(KZemDocument& document)
 void RemoveDocumentNamePrefix(KZemDocument& document)
 {
     const std::vector<KZemDocument*> documents = ListDocuments(document);
-    // Start with the innermost documents. The prefix of their objects is the document's name in the file,
-    // which changes when the outer document is processed.
+    // Start with the innermost documents. Their objects have the document's name from the file as a prefix,
+    // and this name changes when the outer document is processed.
     for (auto inner = documents.rbegin(); inner != documents.rend(); ++inner) {
         if ((*inner)->GetDocument()) StripOwnName(**inner);
     }

@@ -20,8 +20,8 @@ constexpr int kAmbientVersion = 101;
 constexpr int kShadowPlanesVersion = 108;
 constexpr size_t kRuleLength = 66;
 constexpr int64_t kOneSecond = 46186158000;
-/// The value of "FrameRate" if the file has no valid frame rate. In this case, the older record "TimeMode" is
-/// read.
+/// The value of the record "FrameRate" if a file has no valid frame rate there. The older record "TimeMode"
+/// is then read instead.
 constexpr char kNoFrameRate[] = "0.0";
 
 constexpr std::string_view kModelPrefix = "Model::";
@@ -240,7 +240,8 @@ void ReadRendererSetting(KZem& file, KZemGlobalCameraSettings& settings)
     const KString stored =
         KZemObject::StripPrefix(file.FieldReadS("DefaultCamera", settings.GetDefaultCamera()));
     std::string_view name = stored.Buffer();
-    // In some files, the names of the producer cameras and of the camera switcher have the prefix twice.
+    // In some files, the names of the producer cameras and of the camera switcher have the prefix "Model::"
+    // twice. `StripPrefix` has removed only the first one.
     if (name.substr(0, kModelPrefix.size()) == kModelPrefix &&
         std::count(std::begin(kViewerCameras), std::end(kViewerCameras), name.substr(kModelPrefix.size()))) {
         name.remove_prefix(kModelPrefix.size());

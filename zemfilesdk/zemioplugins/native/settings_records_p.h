@@ -29,10 +29,10 @@ ZEMSDK_API void WriteAmbientRenderSettings(KZem& file, const KZemGlobalLightSett
 ZEMSDK_API void ReadAmbientRenderSettings(KZem& file, KZemGlobalLightSettings& settings);
 ZEMSDK_API void WriteFogOptions(KZem& file, const KZemGlobalLightSettings& settings);
 ZEMSDK_API void ReadFogOptions(KZem& file, KZemGlobalLightSettings& settings);
-/// Writes the record "ShadowPlanes". If the scene has no shadow planes, there is no such record, so the file
-/// doesn't contain the other shadow settings either.
+/// Writes the record "ShadowPlanes" if the scene has shadow planes. Otherwise the file doesn't contain the
+/// other shadow settings either.
 ZEMSDK_API void WriteShadowPlanes(KZem& file, const KZemGlobalLightSettings& settings);
-/// Writes the content of the block in the record "ShadowPlanes".
+/// Writes all shadow settings to the open block of the record "ShadowPlanes".
 ZEMSDK_API void WriteShadowPlaneContent(KZem& file, const KZemGlobalLightSettings& settings);
 ZEMSDK_API void ReadShadowPlanes(KZem& file, KZemGlobalLightSettings& settings);
 ZEMSDK_API void WriteGlobalTimeSettings(KZem& file, const KZemGlobalTimeSettings& settings);

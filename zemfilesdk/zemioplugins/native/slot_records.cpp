@@ -44,7 +44,8 @@ constexpr KSlotGroup kGroups[] = {
 
 using KLink = KZemCharacterLink;
 
-/// The records for the offsets of a slot. The first three are its translation, rotation and scaling.
+/// The records for the offsets of a slot. The first `kTransformOffsetCount` rows are its translation,
+/// rotation and scaling.
 constexpr struct {
     KAxisNames mRecords;
     KZemVector4 KLink::*mValue;
@@ -171,8 +172,8 @@ void ReadSlotGroup(KZem& file, ECharacterGroupId group, const KSlotBody& readBod
     for (int position = 0; const KReadRecord record{file, "LINK"}; ++position) {
         const KString name = KZemObject::StripPrefix(file.FieldReadGetRemain() > 0 ? file.FieldReadS() : "");
         if (position == 0) isByName = !name.IsEmpty();
-        // If the name belongs to an earlier group, this call sets `group` to that group. Names of later
-        // groups are then no longer found.
+        // This call only finds names in `group` and in the groups before it. If it finds the name in an
+        // earlier group, it sets `group` to that group. The names of later groups are then no longer found.
         int index = position;
         if (isByName && !KZemCharacter::FindCharacterGroupIndexByName(name, true, group, index)) continue;
         const ECharacterNodeId id = KZemCharacter::GetCharacterGroupElementByIndex(group, index);

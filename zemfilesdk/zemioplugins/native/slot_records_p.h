@@ -16,15 +16,17 @@ class KZemScene;
 
 namespace native {
 
-/// The kind of object that has the slots. Control sets have no slots for floor contacts and props.
+/// The kind of object that the slots belong to. Control sets have no slots for floor contacts and props.
 enum ESlotOwner { eCharacterSlots, eControlSetSlots };
 
 /// A function that writes or reads the content of a slot. The block of the slot is already open.
 using KSlotBody = std::function<void(ECharacterNodeId)>;
-/// A function that returns whether to write a slot of a group. Slots outside of groups are always written.
+/// A function that returns whether to write a slot that is part of a group. Slots outside of groups are
+/// always written.
 using KSlotFilter = std::function<bool(ECharacterNodeId)>;
 
-/// Writes all slots of a character or control set, except for the slots of the game mode.
+/// Writes the slots of a character or control set, except for the slots of the game mode. For slots in
+/// groups, `isWritten` decides whether to write them.
 void WriteSlots(KZem& file, ESlotOwner owner, const KSlotFilter& isWritten, const KSlotBody& writeBody);
 void ReadSlots(KZem& file, ESlotOwner owner, const KSlotBody& readBody);
 
@@ -32,8 +34,8 @@ void ReadSlots(KZem& file, ESlotOwner owner, const KSlotBody& readBody);
 
 void WriteSlotGroup(KZem& file, ECharacterGroupId group, const KSlotFilter& isWritten,
                     const KSlotBody& writeBody);
-/// Reads the slots of a group. Identifies them by the names in their records. If the first record has no
-/// name, identifies all slots by the order of the records.
+/// Reads the slots of a group. Each record contains the name of its slot. If the first record has no name,
+/// the slots are identified by the order of the records instead.
 void ReadSlotGroup(KZem& file, ECharacterGroupId group, const KSlotBody& readBody);
 
 /// Whether the node is in the scene or in a document that is nested in the scene.

@@ -48,7 +48,7 @@ KZemIOSettings& Settings()
     return KZemIOSettings::IOSettingsRef();
 }
 
-/// Whether a node has the name that marks its scene as a template.
+/// Whether a node with this name marks its scene as a template.
 bool MarksTemplate(const char* nodeName)
 {
     return std::strcmp(KZemObject::RemovePrefix(nodeName), "~zemexport~") == 0;
@@ -253,7 +253,7 @@ bool ReadSummary(KZem& file, KZemStreamOptionsZemReader& options, RecordReadForm
 void ReadSummaryOfMainSection(KZem& file, KZemStreamOptionsZemReader& options, RecordReadForm& form)
 {
     file.FieldReadResetPosition();
-    // Reset all counts, because the settings still contain those of the previous file. Only some are counted
+    // Reset all counts, because the settings still contain those of the previous file, and only some are set
     // below.
     for (const auto& count : kCounts) Settings().SetIntProp(count.mSetting, 0);
     Settings().SetBoolProp(kImportPasswordEnable, file.IsPasswordProtected());

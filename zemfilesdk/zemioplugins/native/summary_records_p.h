@@ -17,31 +17,30 @@ class KZemTakeInfo;
 
 namespace native {
 
-/// Writes the summary of the scene to a new extension section. No section may be open. Returns false if the
-/// summary can't be written. ASCII files can't contain a summary.
+/// Writes the summary of the scene to a new extension section. No section may be open. Returns false if this
+/// fails, as in ASCII files, which can't contain a summary.
 ///
-/// The summary contains the scene information `info`, unless it is null. `takes` are the takes to list. If it
-/// is null, the function calls `ListWrittenTakes`.
+/// The summary contains the scene information `info`, unless it is null. `takes` are the takes to list. If
+/// `takes` is null, the function calls `ListWrittenTakes`.
 ZEMSDK_API bool WriteSummary(KZem& file, KZemScene& scene, int mediaCount, RecordWriteForm& form,
                              KZemDocumentInfo* info = nullptr,
                              const std::vector<KZemTakeInfo*>* takes = nullptr);
 
-/// Writes a summary without property blocks, for files in which all constraints are characters. Otherwise
-/// works like `WriteSummary`.
+/// Works like `WriteSummary`, but writes no property blocks, and counts only characters as constraints.
 ZEMSDK_API bool WritePlainSummary(KZem& file, KZemScene& scene, int mediaCount,
                                   const KWriteSettings& settings, KZemDocumentInfo* info);
 
 /// Writes a new summary to a file that is open for reading and already has a summary. The scene information
 /// and the takes come from `options`, and everything else from the existing summary. If `overwriteLast` is
-/// true, first removes the last extension section. If no section can be created, returns false and clears the
-/// error of the file.
+/// true, the last extension section is removed first. If no section can be created, returns false and clears
+/// the error of the file.
 ZEMSDK_API bool WriteSummary(KZem& file, const KZemStreamOptionsZemReader& options, bool overwriteLast);
 
 /// Reads the summary of the file into the import settings and `options`. If several extension sections have a
 /// summary, reads the last one. No section may be open.
 ///
 /// Returns false if there is no summary. Otherwise stores the index of the extension section in `section`,
-/// unless that is null.
+/// unless `section` is null.
 ZEMSDK_API bool ReadSummary(KZem& file, KZemStreamOptionsZemReader& options, RecordReadForm& form,
                             int* section = nullptr);
 
@@ -50,8 +49,8 @@ ZEMSDK_API bool ReadSummary(KZem& file, KZemStreamOptionsZemReader& options, Rec
 ZEMSDK_API void ReadSummaryOfMainSection(KZem& file, KZemStreamOptionsZemReader& options,
                                          RecordReadForm& form);
 
-/// Reads the list of takes from the next record "Takes" into `options`. Also shows the current take in the
-/// import option "Current_Take_Name".
+/// Reads the list of takes from the next record "Takes" into `options`. Also sets the import option
+/// "Current_Take_Name" to the current take.
 ZEMSDK_API void ReadTakesSummary(KZem& file, KZemStreamOptionsZemReader& options, RecordReadForm& form);
 
 }  // namespace native

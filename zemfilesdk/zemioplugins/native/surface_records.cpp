@@ -30,7 +30,7 @@ namespace zemsdk_vq_infra::native {
 namespace {
 
 constexpr int kNurbVersion = 200;
-/// The version of the records for all geometries except `KZemNurb`.
+/// The version of all records in this file, except for those of `KZemNurb`.
 constexpr int kVersion = 100;
 constexpr int kLastNurbVersionWithoutClosedForm = 100;
 
@@ -141,7 +141,7 @@ void WithFlips(Surface& surface, Surface* (KZemGeometryConverter::*flip)(Surface
         return (converter.*flip)(&surface, surface.GetApplyFlipUV(), surface.GetApplyFlipLinks());
     };
     Surface* copy = makeFlipped();
-    // Copying also fails if the content of a shape can't be loaded.
+    // The copy is null if the control points or layers of the surface or its shapes can't be loaded.
     if (!copy) return ReportMissingContent(surface, form);
     const KOnExit destroy([copy] {
         DestroyShapes(*copy);
@@ -201,8 +201,8 @@ public:
     {
         if (isMet) return true;
         mHavePassed = false;
-        // If an array is damaged, it also has the wrong length. Keep the error about the damage in this case,
-        // because it makes the import fail.
+        // A damaged array is read as an empty one, so its length is wrong too. Keep the error about the
+        // damage in this case, because a wrong length alone doesn't make the import fail.
         const KZem::EError previous = mFile.GetLastErrorID();
         if (previous != KZem::eFileCorrupted && previous != KZem::eReadError) {
             mFile.GetError().SetLastError(failure.mId, failure.mText);
@@ -270,8 +270,8 @@ bool IsAffordable(const KPair& dimensions, int listedPoints)
     return claimed <= std::max<int64_t>(kMaxUnlistedPoints, listedPoints);
 }
 
-/// Resets the pivot that a reference clone has copied from its original. The points in the file already
-/// include the pivot.
+/// Resets the pivot that a reference clone has copied from its original. The points in the file have already
+/// been transformed by the pivot.
 void ResetPivot(KZemGeometry& geometry)
 {
     if (KZemXMatrix pivot; geometry.GetPivot(pivot) != KZemXMatrix()) geometry.SetPivot(KZemXMatrix());
@@ -292,8 +292,8 @@ void SetWeightedPoints(const KNumbers<double>& numbers, KZemGeometry& geometry, 
 }
 
 /// Reads a record with the knots or multiplicities of a geometry. Returns false if the record has the wrong
-/// number of values, and true if there is no such record. `getVector` is called only after this check,
-/// because it allocates memory.
+/// number of values, and true if there is no such record. `getVector` allocates memory, so it is called only
+/// if the number is correct.
 template <class Geometry, class T>
 bool ReadVector(KZem& file, const char* name, Geometry& geometry, int count,
                 T* (Geometry::*getVector)() const, bool acceptsSurplus = false)
