@@ -40,7 +40,7 @@ void KReaderState::UseOwnFile()
 void KReaderState::ReadAhead(const KZemFileHeaderInfo& header)
 {
     const KDefaultRenderResolution& resolution = header.mDefaultRenderResolution;
-    // The header may still hold the numbers of an earlier file.
+    // If `mValid` is false, the other values can still be those of a file that was opened earlier.
     if (resolution.mValid && resolution.mResolutionW != 0.0 && resolution.mResolutionH != 0.0 &&
         resolution.mResolutionMode != "")
         mRenderResolution = resolution;
@@ -83,7 +83,8 @@ KZemStreamOptionsZemReader* KReaderState::GetReadOptions(KZem* file, bool parseF
 
 bool KReaderState::FillOptions(bool parseFile)
 {
-    // A read leaves the main section open, which would hide the summary. A caller's file stays where it is.
+    // An earlier `Read` call can have left the main section of `mOwnFile` open. Close it, because the summary
+    // is in another section. Don't close a section that the caller has opened.
     if (mFile == mOwnFile.get() && mFile->ProjectGetCurrentSection() != kNoSection)
         mFile->ProjectCloseSection();
     const bool wasOpen = mFile->ProjectGetCurrentSection() != kNoSection;
@@ -108,11 +109,12 @@ void KReaderState::CountMainSection()
     ReadSummaryOfMainSection(*mFile, *mOptions, *this);
 }
 
-// The read.
+// Reading.
 
 bool KReaderState::Read(KZemDocument& document, KZemStreamOptionsZemReader* options, KZem* file)
 {
-    // Plug-ins may open other files.
+    // Apply the take that the host has chosen before plug-ins are notified. If they open other files, the
+    // import option with the choice is overwritten.
     if (options) KZemApplyChosenTake(*options);
     KZemSdkManager& manager = *document.GetZemSdkManager();
     const KZemObjectWatch watch(document);
@@ -129,7 +131,7 @@ bool KReaderState::Read(KZemDocument& document, KZemStreamOptionsZemReader* opti
 bool KReaderState::ReadQuietly(KZemDocument& document, KZemStreamOptionsZemReader* options, KZem* file)
 {
     if (options && file && file->ProjectGetCurrentSectionMode() == KZem::eSectionWriting) {
-        // There is nothing to read, and the document may be what is being written.
+        // Return before the document is cleared, because the caller may be writing this document to the file.
         mError.SetLastError(KZemReader::eFileNotOpened, "The file is open for writing");
         return false;
     }
@@ -163,7 +165,8 @@ bool KReaderState::ReadQuietly(KZemDocument& document, KZemStreamOptionsZemReade
     if (mScene) {
         const KZemDocumentPaths documentPaths = KZemGetDocumentPaths(*mScene);
         mScene->Clear();
-        // What is read names files already.
+        // Set the path of the file first, because the objects in it can contain paths that are relative to
+        // the file.
         if (documentPaths.mNextSource)
             KZemSetSource(*mScene, *documentPaths.mNextSource);
         else
@@ -184,7 +187,7 @@ bool KReaderState::BeginRead()
 
 void KReaderState::NoteDamage()
 {
-    // Later errors of another kind would hide it.
+    // Copy the error, because the file keeps only its last one, and later errors can be of other kinds.
     const KZem::EError id = mFile->GetLastErrorID();
     if (!mDamage && (id == KZem::eFileCorrupted || id == KZem::eReadError)) mDamage = mFile->GetError();
 }

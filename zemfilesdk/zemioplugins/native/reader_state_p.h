@@ -30,7 +30,8 @@ class KZemScene;
 
 namespace native {
 
-/// The state that the readers of all versions have, and the steps around a read that don't differ.
+/// The base class for the implementations of the native readers. Contains the state and the steps that all
+/// versions of the format have in common.
 class ZEMSDK_API KReaderState : public RecordReadForm {
 public:
     KReaderState(KZemSdkManager& manager, KZemImporter* importer, KError& error)
@@ -41,12 +42,14 @@ public:
     virtual bool FileOpen(const char* fileName) = 0;
     bool FileClose();
     KZemStreamOptionsZemReader* GetReadOptions(KZem* file, bool parseFile);
-    // These fill `mOptions` and the import settings.
-    /// False when no extension section holds a summary.
+    /// Reads the summary of the file into `mOptions` and the import settings. Returns false if the file has
+    /// no summary.
     bool ReadSummary();
-    /// From the open main section, which is left at its start.
+    /// Fills `mOptions` and the import settings from the main section, for files without a summary. The main
+    /// section must be open. Afterwards its first record is the next one to be read.
     void CountMainSection();
-    /// With its events. It sets and forgets everything under "One read" below.
+    /// Reads the file into the document. Plug-ins receive `KZemEventPreImport` before that, and
+    /// `KZemEventPostImport` if reading has succeeded. If `file` is null, `mOwnFile` is read.
     virtual bool Read(KZemDocument& document, KZemStreamOptionsZemReader* options, KZem* file);
 
     KZemSdkManager& GetManager() const override { return mManager; }
@@ -60,10 +63,11 @@ public:
     KError& mError;
 
     std::unique_ptr<KZem> mOwnFile;
-    /// What every operation reads from: the reader's own file, or another one for the time of a call.
+    /// The file that all functions read from. This is `mOwnFile`, except while the reader temporarily reads
+    /// another file, such as one that its caller has opened.
     KZem* mFile = nullptr;
 
-    // What opening found.
+    // What to read when a file is opened, and the data that was found.
 
     bool mParseGlobalSettings = false;
     bool mParseStatistics = false;
@@ -72,53 +76,62 @@ public:
     KZemSystemUnit mSystemUnit = KZemSystemUnit::cm;
     std::unique_ptr<KZemStatisticsZem> mStatistics;
 
-    // One read.
+    // The state of the current `Read` call.
 
     KReadSettings mSettings;
     KZemStreamOptionsZemReader* mOptions = nullptr;
     KZemDocument* mDocument = nullptr;
-    /// Null when the document is no scene.
+    /// The document as a scene. Null if the document isn't a scene.
     KZemScene* mScene = nullptr;
-    /// In the order of their records.
+    /// All nodes that have been read, in the order of their records.
     std::vector<KZemNode*> mNodes;
     KReadClusters mClusters;
     std::vector<KZemCharacter*> mCharacters;
     KReadCuts mCuts;
     KPropertyTemplateMap mTemplates;
     KExtractedImages mExtractedImages;
-    /// Set while the record of a clone is read whose original is missing, until its object is made.
+    /// Describes the original of the reference clone that is being read, if this original couldn't be found.
+    /// Null as soon as the clone has been created.
     const KZemOriginalLocation* mMissingOriginal = nullptr;
 
-    /// Keeps what the file has met so far. Worth a call wherever other errors may follow.
+    /// Remembers the first error that shows damage of the file. Call this function after each step of
+    /// reading, because the file keeps only its last error.
     void NoteDamage();
-    /// False, with the reader's error set, when the file has met damage on the way.
+    /// Returns false and sets the reader's error if the file is damaged. Adds a warning to `message` if parts
+    /// of the file may be missing.
     bool CheckFileIntegrity(KString& message);
 
 protected:
-    // The steps of `FileOpen`.
+    // Steps of `FileOpen`.
 
     void ForgetFindings();
-    /// The reader's own file, without an error and not yet open, becomes the one that is read.
+    /// Makes `mOwnFile` the current file and clears its last error. Creates the object if necessary, but
+    /// doesn't open a file.
     void UseOwnFile();
-    /// What the header tells, and what the flags of the opening ask for.
+    /// Reads what hosts can query before the import: the render resolution, and optionally the axis system,
+    /// the unit and the statistics.
     void ReadAhead(const KZemFileHeaderInfo& header);
 
-    /// Into `mOptions`: from an extension section, or with `parseFile` from the main one.
+    /// Fills `mOptions` from the summary of the file. If there is no summary and `parseFile` is true, reads
+    /// the main section instead. Returns false if the options couldn't be filled.
     virtual bool FillOptions(bool parseFile);
 
-    /// `Read` without its events.
+    /// Works like `Read`, but without `KZemEventPreImport` and `KZemEventPostImport`.
     bool ReadQuietly(KZemDocument& document, KZemStreamOptionsZemReader* options, KZem* file);
-    /// The sections; a scene is empty. `mayRead` tells whether the main section is open.
+    /// Reads the sections of the file into the document. If the document is a scene, it has already been
+    /// cleared. If `mayRead` is false, returns false without reading the sections, because the file couldn't
+    /// be opened or its password is wrong.
     virtual bool ReadDocument(KZemDocument& document, bool mayRead) = 0;
-    /// Empties what the version adds to the state of one read.
+    /// Resets the members of the derived class that are valid only during a `Read` call.
     virtual void ForgetRead() = 0;
     void ReadSwitcherSection();
 
 private:
-    /// Opens the main section, once options, file and password are right.
+    /// Opens the main section. Returns false and sets the error if `mOptions` or `mFile` is null, the section
+    /// can't be opened, or the password is wrong.
     bool BeginRead();
 
-    /// The first damage that the read has met.
+    /// The first error that showed damage of the file.
     std::optional<KError> mDamage;
 };
 

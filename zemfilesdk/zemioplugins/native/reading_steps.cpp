@@ -21,7 +21,7 @@ namespace zemsdk_vq_infra::native {
 
 void ReportReadError(const KZem& file, KError& error)
 {
-    // The first five reasons of the engine are the reader's too.
+    // The error ids of `KZem` in this range have the same meaning in `KZemReader`.
     const int id = file.GetLastErrorID();
     const bool isShared = id >= KZem::eFileCorrupted && id <= KZem::eFileNotCreated;
     const char* text = file.GetLastErrorString();
@@ -68,7 +68,8 @@ void PreReadStatistics(KZem& file, KZemStatisticsZem& statistics)
 
 bool BeginReadingSections(KZem& file, bool isOwn, KError& error)
 {
-    // What the file holds at the end is then of this read.
+    // Clear errors of earlier calls, because the last error of the file later shows whether this import has
+    // failed.
     file.GetError().ClearLastError();
     if (file.ProjectGetCurrentSection() == kNoSection) {
         if (!file.ProjectOpenMainSection()) {
@@ -111,7 +112,8 @@ void AdoptViewerCameras(KZemScene& scene, const std::vector<KZemNode*>& nodes, c
     for (const auto& [switcher, read] : cuts) {
         if (!read.mIsOfScene) ofOtherFilms.insert(switcher.Get());
     }
-    // The set moves its entries with every new one: it gets only the few that matter.
+    // Add only nodes with cameras or switchers. Each new entry moves others, because the set is sorted. This
+    // would be slow for all nodes of a large scene.
     KCharPtrSet nodesByName;
     for (KZemNode* node : nodes) {
         const KZemCameraSwitcher* switcher = node->GetCameraSwitcher();
@@ -129,7 +131,8 @@ void AdoptViewerCameras(KZemScene& scene, const std::vector<KZemNode*>& nodes, c
         if (node->GetCameraSwitcher()) last = node->GetCameraSwitcher();
     }
 
-    // A switcher that is replaced takes its node along, so the settings get only one of those in the file.
+    // If the file contains several switchers, pass only the last one to the settings: each call of
+    // `SetCameraSwitcher` destroys the node of the previous switcher.
     const KZemCameraSwitcher* previous = settings.GetCameraSwitcher();
     if (!last || last == previous) return;
     if (previous) {
@@ -139,7 +142,8 @@ void AdoptViewerCameras(KZemScene& scene, const std::vector<KZemNode*>& nodes, c
     settings.SetCameraSwitcher(last);
 }
 
-/// Whether a single bit makes the difference, as after a fault of a disk. Letters may change their case.
+/// Whether `name` is a damaged form of `whole`: they differ in exactly one bit, as after a disk error. Upper
+/// and lower case also differ in one bit, but don't count as damage.
 static bool IsDamagedName(std::string_view name, std::string_view whole)
 {
     if (name.size() != whole.size()) return false;
@@ -156,7 +160,8 @@ static bool IsDamagedName(std::string_view name, const char* const (&names)[COUN
                        [&](const char* whole) { return IsDamagedName(name, whole); });
 }
 
-/// Whether one of the open records has one of these names but for a damage, and so wasn't found.
+/// Whether the open block or section contains a record with a damaged name, which differs from one of `names`
+/// in a single bit. Readers skip such records, because they don't recognize the names.
 template <size_t COUNT>
 static bool HasDamagedName(const KZem& file, const char* const (&names)[COUNT])
 {
@@ -167,7 +172,7 @@ static bool HasDamagedName(const KZem& file, const char* const (&names)[COUNT])
 
 void CheckObjectTypes(KZem& file, const std::vector<KString>& typeNames)
 {
-    // Of what a scene consists of, nothing is left out on purpose.
+    // The types of the main parts of a scene. If objects of these types are skipped, the scene is incomplete.
     constexpr const char* kMainTypes[] = {
         "Model", "NodeAttribute", "Geometry",       "Material",       "Texture",        "Video",
         "Pose",  "Deformer",      "AnimationStack", "AnimationLayer", "AnimationCurve", "AnimationCurveNode",
@@ -177,24 +182,26 @@ void CheckObjectTypes(KZem& file, const std::vector<KString>& typeNames)
         file.GetError().SetLastErrorID(KZem::eFileCorrupted);
 }
 
-/// Any section may be missing in a whole file, but not the objects that it has announced.
+/// Whether the file has lost objects. This is the case if the section "Objects" is missing although
+/// "Definitions" lists objects, or if a record in "Definitions" has a damaged name.
 static bool LacksObjects(KZem& file)
 {
     const bool hasObjects = file.FieldGetInstanceCount("Objects") > 0;
-    // The read has been through that section already.
+    // Go back to the start. Otherwise "Definitions" wouldn't be found, because this section has already been
+    // read.
     file.FieldReadResetPosition();
     const KReadBlock definitions(file, "Definitions");
     if (!definitions) return false;
     return hasObjects ? HasDamagedName(file, {"ObjectType"}) : file.FieldReadI("Count", 0) > 0;
 }
 
-/// What the versions have in their documents.
+/// The names of the sections that a document can contain, in all versions of the format.
 constexpr const char* kSections[] = {"Document",    "Documents", "References",  "Definitions", "Objects",
                                      "Connections", "Takes",     "Version5",    "Model",       "Material",
                                      "Texture",     "Media",     "Switcher",    "Constraints", "Settings",
                                      "Character",   "Pose",      "GoboManager", "SceneInfo"};
 
-/// Whether there are records, and none that any version has in its documents.
+/// Whether the file contains records besides its header, but none of the sections of a document.
 static bool HasOnlyForeignRecords(const KZem& file)
 {
     constexpr const char* kHeading[] = {"ZEMHeaderExtension", "FileId", "CreationTime", "Creator"};
@@ -207,16 +214,18 @@ static bool HasOnlyForeignRecords(const KZem& file)
 
 bool CheckReadFile(KZem& file, bool isOwn, KError& error, KString& message)
 {
-    // A text has no end of its own: cut between two sections, it is as sound as a whole one.
+    // ASCII files have no end mark. If such a file was cut off between two sections, it looks intact, so the
+    // checks below look for missing sections.
     const bool isText = isOwn && !file.IsBinary();
-    // One without any record was cut in its heading.
+    // An ASCII file without any record was cut off in its header.
     const bool isCut = (isText && file.FieldGetCount() == 0) ||
                        (isOwn && (HasDamagedName(file, kSections) || LacksObjects(file)));
     if (isCut || file.ProjectIsSectionDamaged()) {
         error.SetLastErrorID(KZemReader::eFileCorrupted);
         return false;
     }
-    // Hosts put scenes into records of their own files, and only they find them there.
+    // Hosts can store a scene inside a record of their own file, where only they can find it. Report an error
+    // for such a file instead of importing an empty scene.
     if (isOwn && HasOnlyForeignRecords(file)) {
         error.SetLastError(KZemReader::eFileCorrupted,
                            "The file has no scene of its own, only data of the program that wrote it.");
@@ -225,7 +234,7 @@ bool CheckReadFile(KZem& file, bool isOwn, KError& error, KString& message)
     if (isText && !file.IsBeforeVersion6() && file.FieldGetInstanceCount("Connections") == 0)
         message += "The file has no connections between its objects. It may have been cut off.\n";
     const KZem::EError id = file.GetLastErrorID();
-    // The scene is whole without its media.
+    // Report that media couldn't be extracted, but don't fail, because the scene itself is complete.
     if (id == KZem::eOutOfDiskSpace && error.GetLastErrorID() == KZemReader::eNoError)
         error.SetLastError(KZemReader::eFileNotCreated, file.GetLastErrorString());
     if (id != KZem::eFileCorrupted && id != KZem::eReadError) return true;

@@ -1,6 +1,6 @@
 #pragma once
 
-// The steps of a read that every version has, from the open file to the scene that has its objects.
+// Steps of reading a file that are the same in all versions of the native format.
 
 #include <functional>
 #include <memory>
@@ -22,41 +22,56 @@ namespace native {
 
 constexpr int kNoSection = -1;
 
-/// Sets the reader's error to what the engine says.
+/// Sets `error`, the error of the reader, to the last error of the file.
 void ReportReadError(const KZem& file, KError& error);
 
-/// False, with the error set, also for null.
+/// Closes the file. Returns false and sets `error` if this fails or `file` is null.
 bool CloseReadFile(std::unique_ptr<KZem> file, KError& error);
 
-// While the file is opened, in the main section.
+// `PreReadGlobalSettings` and `PreReadStatistics` read data that hosts can query before the import. The main
+// section must be open.
 
-/// From the record "GlobalSettings"; both stay as they are when there is none.
+/// Reads the axis system and the unit from the record "GlobalSettings". If there is no such record, doesn't
+/// change them.
 void PreReadGlobalSettings(KZem& file, KZemAxisSystem& axisSystem, KZemSystemUnit& unit,
                            RecordReadForm& form);
-/// The number of objects of each type word.
+/// Adds the number of objects of each type to `statistics`.
 void PreReadStatistics(KZem& file, KZemStatisticsZem& statistics);
 
-/// Opens the main section, or goes back to its start. Only the reader's own file asks for its password. False
-/// with the error set.
+/// Opens the main section of the file, unless a section is already open. Returns false and sets `error` if
+/// this fails.
+///
+/// `isOwn` is true if the reader itself has opened the file. The function then checks the password, and
+/// returns to the start of an open section. If a caller has opened the file, the password isn't checked, and
+/// reading continues at the current position.
 bool BeginReadingSections(KZem& file, bool isOwn, KError& error);
 
-/// The section "Version5" with light, time and camera settings. The scene is whole without it, so damage
-/// there goes into the message and fails no read.
+/// Reads the light, time and camera settings from the section "Version5". If they are damaged, only adds a
+/// warning to `message`, because the scene is usable without them.
 void ReadSettingsSection(KZem& file, KZemScene& scene, RecordReadForm& form, KString& message);
-/// The same around other operations that read such settings.
+/// Calls `read`, which reads light, time and camera settings. If they are damaged, adds a warning to
+/// `message`. Afterwards removes the errors of `read` from the file, so that the import can still succeed.
 void ReadSettings(KZem& file, KString& message, const std::function<void()>& read);
 
-/// Hands producer cameras and the switcher to the scene's settings, once the nodes have their attributes. The
-/// node of a switcher that is replaced goes with it: `forget` is told before.
+/// Updates the camera settings of the scene from `nodes`, whose attributes must already have been read.
+/// Copies the producer cameras, and sets the main camera switcher of the scene. `cuts` shows which switchers
+/// aren't the main one.
+///
+/// If the settings already contain another switcher, its node is destroyed. Before that, `forget` is called
+/// for this node and for the switcher.
 void AdoptViewerCameras(KZemScene& scene, const std::vector<KZemNode*>& nodes, const KReadCuts& cuts,
                         const std::function<void(const KZemObject*)>& forget);
 
-/// In the section "Objects", once the objects of these types are read: sets the file's error when one of the
-/// types or of the records has a damaged name, so that objects of the scene were passed over.
+/// Sets the error of the file if objects were skipped because the name of their type is damaged. `typeNames`
+/// are the types that the section "Definitions" lists. Only objects of these types have been read. The
+/// section "Objects" must be open.
 void CheckObjectTypes(KZem& file, const std::vector<KString>& typeNames);
 
-/// False, with the error set, when the file has met damage on the way. The message tells of what may be
-/// missing.
+/// Checks the file after it has been read. Returns false and sets `error` if the file is damaged or contains
+/// no scene. Adds a warning to `message` if parts of the file may be missing.
+///
+/// If there was no disk space to extract media, sets `error` but returns true. `isOwn` is true if the reader
+/// itself has opened the file.
 bool CheckReadFile(KZem& file, bool isOwn, KError& error, KString& message);
 
 }  // namespace native

@@ -19,37 +19,44 @@ namespace native {
 struct KReadSettings;
 struct KWriteSettings;
 
-/// What a file holds of a camera switcher. Cameras may share their names, so each has its place too.
+/// The cameras of a camera switcher, as a native file lists them. Several cameras can have the same name, so
+/// the file also contains the index of each camera in the scene.
 struct KCameraCuts {
-    /// A camera of the switcher.
+    /// A camera that the switcher can show.
     struct KCamera {
         KString mName;
-        /// Among the cameras of the scene in the order of its tree, from 1 on; 0 for none.
+        /// The index of the camera among all cameras of the scene, in the order of the node tree. The first
+        /// camera has the index 1. The value 0 means that the index is unknown.
         int mNumber = 0;
     };
     std::vector<KCamera> mCameras;
-    /// False for those that came with other films.
+    /// Whether the switcher is the main one of its scene. A scene can contain several switchers, for example
+    /// after other scenes have been merged into it.
     bool mIsOfScene = true;
 };
 }  // namespace native
 
-/// What differs between the versions of the native format, as the bodies of records need it.
+/// Hides the differences between the versions of the native format from the code that all versions share.
+/// Each version implements a form for writing (`RecordWriteForm`) and a form for reading (`RecordReadForm`).
 ///
-/// Each body is written once, as a plain function of the namespace `native` over the open file, the object
-/// and a form. It never asks for the version. All of them keep to these rules:
+/// The content of a record is written or read by its *body*, a plain function in the namespace `native`. The
+/// parameters of a body are the open file, the object and a form. Bodies and their callers follow these
+/// rules:
 ///
-/// **Records.** The caller of a body opens the object's record and its block, and closes both. On writing it
-/// has written the header values; on reading it has made the object and applied its template, and it
-/// registers and connects the object afterwards. A body closes whatever it opens, on every path.
+/// **Records.** The caller of a body opens the object's record and its block, and closes both after the call.
+/// Before the call, a writer also writes the values of the record, and a reader creates the object and
+/// applies the file's template. After the call, a reader registers and connects the object. A body closes
+/// every record and block that it opens, even if it returns early.
 ///
-/// **The property block** with "ObjectFlags" belongs to the body, which asks the form for it at its place.
-/// Attributes and geometry are the exception, since not every version gives them a block of their own: their
-/// caller writes it before the body, and reads it before the body of a geometry, but after that of any other
-/// attribute.
+/// **Properties.** A body calls the form to write or read the object's property block. Node attributes,
+/// including geometry, are an exception, because in some versions they have no property block of their own.
+/// If an attribute has one, the caller of the body writes or reads it. A writer does so before the call. A
+/// reader does so before the call for geometry, and after the call for any other attribute.
 ///
-/// **Errors.** No body needs to be asked. The file keeps its last error, and the reader or writer looks at it
-/// after each section: a body never clears it. A missing or malformed record takes its default and is no
-/// error. A failure that the file doesn't see goes into `GetError`.
+/// **Errors.** Callers don't have to check each body for errors. The file keeps its last error, and the
+/// reader or writer checks this error after each section, so a body must never clear it. A missing or
+/// malformed record is usually no error: the object gets the default value. If something fails that the file
+/// can't notice, the body sets the error that `GetError` returns.
 class ZEMSDK_API RecordForm {
 public:
     RecordForm(const RecordForm&) = delete;
@@ -57,7 +64,8 @@ public:
 
     virtual KZemSdkManager& GetManager() const = 0;
 
-    /// The error record of the reader or writer, with the ids of that.
+    /// Returns the error record of the reader or writer. Its error ids are those of `KZemReader` or
+    /// `KZemWriter`.
     virtual KError& GetError() const = 0;
 
 protected:
@@ -65,81 +73,96 @@ protected:
     virtual ~RecordForm();
 };
 
-/// The form in which a version writes. It works on the same open file as the body.
+/// Writes the parts of records that differ between the versions. The functions write to the same open file as
+/// the body that calls them.
 class ZEMSDK_API RecordWriteForm : public RecordForm {
 public:
-    /// What the host has chosen to write.
+    /// Returns the export options for this file.
     virtual const native::KWriteSettings& GetSettings() const = 0;
 
-    /// The whole path that the file has once it is saved; empty for one in memory.
+    /// Returns the absolute path that the file will have after saving, even if it is first written under a
+    /// temporary name. Returns an empty string for a file in memory.
     virtual KString GetScenePath() const;
 
-    /// Into the open record: `count` elements of `components` numbers, whose starts lie `stride` bytes apart
-    /// (0: packed). Nothing for a count below 1.
+    /// Writes an array to the open record. The array has `count` elements, and each element has `components`
+    /// numbers. `stride` is the distance in bytes from the start of an element to the start of the next one,
+    /// or 0 if there are no gaps between them. Writes nothing if `count` is less than 1.
     virtual void WriteNumbers(const unsigned char* data, int count, int components, int stride) = 0;
     virtual void WriteNumbers(const bool* data, int count, int components, int stride) = 0;
     virtual void WriteNumbers(const int* data, int count, int components, int stride) = 0;
     virtual void WriteNumbers(const float* data, int count, int components, int stride) = 0;
     virtual void WriteNumbers(const double* data, int count, int components, int stride) = 0;
 
-    /// The property block and "ObjectFlags", into the open block.
+    /// Writes the property block of the object to the open block, followed by "ObjectFlags" if the version
+    /// has this record.
     virtual void WriteProperties(KZemObject& object) = 0;
 
-    /// A record of that name whose value lets a reader find the object again.
+    /// Writes a record called `name` whose value identifies the object. The value is the name or the id of
+    /// the object, depending on the version.
     virtual void WriteObjectKey(const char* name, const KZemObject& object) = 0;
-    /// That value alone, into the open record.
+    /// Writes the name or the id of the object to the open record, so that a reader can find the object.
     virtual void WriteObjectKey(const KZemObject& object) = 0;
 
-    /// The object of which a reader will clone this one, so that what equals it may be left out. Null also
-    /// for a reference that the file doesn't list: bodies ask this, never `KZemObject::GetReferenceTo`.
+    /// Returns the original of a reference clone, or null if the object must be written completely. If there
+    /// is an original, bodies can leave out values that are equal to those of the original, because readers
+    /// create the object as its clone. Don't call `KZemObject::GetReferenceTo` instead: it also returns
+    /// originals that a reader might not find.
     virtual KZemObject* GetWrittenReference(const KZemObject& object) const = 0;
 
-    /// Reports a file that couldn't be embedded. Sets the error, and native writers add a line about the file
-    /// to their message. Later calls for the same path add no further lines. Pass a relative path only for a
-    /// file that wasn't found.
+    /// Reports that a file couldn't be embedded, and sets the error. Native writers also add a line about the
+    /// file to their message, but only once for each path. Pass a relative path only for a file that wasn't
+    /// found.
     virtual void ReportLeftOut(const KString& path);
 
-    /// The node whose materials and textures the indices of a geometry count, or null.
+    /// Returns the node whose materials and textures belong to the geometry, or null. The layer elements of
+    /// the geometry contain the indices of these materials and textures.
     virtual KZemNode* GetIndexedNode(const KZemNodeAttribute& geometry) const = 0;
 
-    /// The cameras of the switcher, by the names that they have in the file.
+    /// Returns the cameras of the switcher, with the names that they have in the file.
     virtual native::KCameraCuts GetCuts(const KZemCameraSwitcher& switcher) const;
 
-    /// Whether a parent constraint repeats the offsets of its first source in the record "Offset".
+    /// Whether the record of a parent constraint contains the offsets of its first source twice: in the
+    /// property block, and in the additional record "Offset".
     virtual bool RepeatsParentOffsets() const = 0;
 
-    /// Whether smoothing goes out as bools by edge with "Version" 101, and not as ints with "Version" 102.
+    /// Whether smoothing is written as one Boolean value for each edge. Otherwise it is written as integers,
+    /// which can also be smoothing groups of polygons.
     virtual bool WritesSmoothingAsBools() const = 0;
 };
 
-/// The form in which a version reads. Numbers need no form: `native::ReadNumbers` takes them in every one.
+/// Reads the parts of records that differ between the versions. Arrays of numbers need no function here,
+/// because `native::ReadNumbers` reads them in all versions.
 class ZEMSDK_API RecordReadForm : public RecordForm {
 public:
-    /// What the host has chosen to read.
+    /// Returns the import options for this file.
     virtual const native::KReadSettings& GetSettings() const = 0;
 
-    /// The property block and "ObjectFlags" of the open block, where present.
+    /// Reads the property block of the object and the record "ObjectFlags", if the open block contains them.
     virtual void ReadProperties(KZemObject& object) = 0;
 
-    /// Gives a new object what the file declares common to its class.
+    /// Sets the properties of a new object to the default values that the file contains for its class.
     virtual void ApplyTemplate(KZemObject& object) = 0;
 
-    /// The object, among those read so far, that the next record of that name stands for; null when there is
-    /// none.
+    /// Reads the next record called `name`, whose value identifies an object. Returns this object, or null if
+    /// it hasn't been read yet. If the record is missing, returns the root node in some versions, and null in
+    /// others.
     virtual KZemObject* ReadObjectKey(const char* name) = 0;
-    /// The same for the next value of the open record, where nothing stands for the root node but its own
-    /// key.
+    /// Reads the next value of the open record, which identifies an object. Returns this object, or null if
+    /// the value is missing or the object hasn't been read yet.
     virtual KZemObject* ReadObjectKey() = 0;
 
-    /// Cameras may come after their switcher.
+    /// Stores the cameras of a switcher until all objects have been read, because a file can contain the
+    /// cameras after their switcher.
     virtual void NoteCuts(KZemCameraSwitcher& switcher, native::KCameraCuts cuts);
 
-    /// From now on the form reads from this file. Answers the one before.
+    /// Switches the form to another file, for example if a take is stored in a file of its own. Returns the
+    /// previous file.
     virtual KZem& ReadFrom(KZem& file) = 0;
 
-    /// Whether "Closed" means periodic in a "Nurb" record of version 100 or below.
+    /// Whether to read a "Closed" surface as "Periodic" if the version of its "Nurb" record is 100 or lower.
     virtual bool ReadsOldClosedNurbAsPeriodic() const = 0;
-    /// Whether a "Nurb" record may hold more knots than its surface has.
+    /// Whether to accept a "Nurb" record with more knots than its surface needs. The additional knots are
+    /// ignored.
     virtual bool AcceptsSurplusNurbKnots() const = 0;
 };
 

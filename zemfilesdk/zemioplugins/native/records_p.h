@@ -1,6 +1,7 @@
 #pragma once
 
-// What every body of a record uses: scopes that close what they open, and numbers in either form.
+// Classes that open a record or block and close it in their destructor, and functions for the names and
+// numbers in records.
 
 #include <algorithm>
 #include <cstring>
@@ -21,14 +22,17 @@ protected:
     KZem& mFile;
 };
 
-/// A record that is being written; its values follow.
+/// Begins a record in the constructor, and ends it in the destructor. The values that are written in between
+/// belong to the record.
 class KWriteRecord : KScope {
 public:
     KWriteRecord(KZem& file, const char* name) : KScope(file) { mFile.FieldWriteBegin(name); }
     ~KWriteRecord() { mFile.FieldWriteEnd(); }
 };
 
-/// The block of the record that is being written; with a name, a record without values and its block.
+/// Begins a block in the constructor, and ends it in the destructor. By default, this is the block of the
+/// open record. If you pass a name, the constructor first begins a new record with this name and without
+/// values.
 class KWriteBlock : KScope {
 public:
     explicit KWriteBlock(KZem& file, const char* name = nullptr) : KScope(file), mOwnsRecord(name)
@@ -46,7 +50,10 @@ private:
     bool mOwnsRecord;
 };
 
-/// The next record of a name; false when there is none: `while (const KReadRecord record{file, "Layer"})`.
+/// Opens the next record with the given name, and closes it in the destructor. Converts to false if there is
+/// no such record.
+///
+/// This loop reads all records called "Layer": `while (const KReadRecord record{file, "Layer"})`
 class KReadRecord : KScope {
 public:
     KReadRecord(KZem& file, const char* name) : KScope(file), mOpen(file.FieldReadBegin(name)) {}
@@ -60,8 +67,9 @@ private:
     bool mOpen;
 };
 
-/// The block of the open record; with a name, the next record of that name and its block. False when either
-/// is missing.
+/// Opens a block for reading, and closes it in the destructor. By default, this is the block of the open
+/// record. If you pass a name, the constructor first opens the next record with this name. Converts to false
+/// if the record or the block is missing.
 class KReadBlock : KScope {
 public:
     explicit KReadBlock(KZem& file, const char* name = nullptr)
@@ -81,17 +89,19 @@ private:
     bool mOpen;
 };
 
-/// A name without a prefix, as it is stored where readers take everything up to the first "::" for one.
+/// Returns the name as it has to be written. Readers remove everything up to the first "::", because they
+/// regard it as a prefix. So a name that contains "::" gets an additional "::" at the start.
 inline KString GuardName(const char* name)
 {
     return std::strstr(name, "::") ? KString("::") + name : KString(name);
 }
 
-/// A record whose word stands for the number of its place. A word that isn't listed is read as 0.
+/// A record that contains a word for an enum value. The enum value is the index of the word in `mWords`.
+/// Words that aren't in `mWords` are read as 0.
 template <int COUNT>
 struct KWordRecord {
     const char* mName;
-    /// What is written for a number that has no word.
+    /// The index of the word that is written for enum values without a word.
     int mFallback;
     const char* mWords[COUNT];
 
@@ -100,7 +110,8 @@ struct KWordRecord {
         file.FieldWriteS(mName, mWords[value >= 0 && value < COUNT ? value : mFallback]);
     }
 
-    /// A missing record leaves the value alone.
+    /// Reads `value` from the next record called `mName`. If there is no such record, returns false and
+    /// doesn't change `value`.
     template <class Enum>
     bool Read(KZem& file, Enum& value) const
     {
@@ -115,7 +126,8 @@ struct KWordRecord {
     }
 };
 
-/// A record that holds nothing but numbers; no record for a count below 1.
+/// Writes a record called `name` that contains only the given numbers. Writes no record if `count` is less
+/// than 1.
 template <class T>
 void WriteNumberRecord(KZem& file, RecordWriteForm& form, const char* name, const T* data, int count,
                        int components = 1, int stride = 0)
@@ -125,13 +137,13 @@ void WriteNumberRecord(KZem& file, RecordWriteForm& form, const char* name, cons
     form.WriteNumbers(data, count, components, stride);
 }
 
-/// Whether a value of that type is an array.
+/// Whether a value is an array. `code` is the type of the value, from `KZem::FieldReadGetType`.
 constexpr bool IsArrayCode(char code)
 {
     return code >= 'a' && code <= 'z';
 }
 
-/// The next single values of the open record.
+/// Reads the next `count` values of the open record, which must not be arrays.
 template <class T>
 void ReadSingleValues(KZem& file, T* values, int count)
 {
@@ -145,8 +157,8 @@ void ReadSingleValues(KZem& file, T* values, int count)
         std::generate_n(values, count, [&file] { return static_cast<T>(file.FieldReadI()); });
 }
 
-/// Numbers that were read. Those of an array are the file's: use them before the next value is read or the
-/// record is closed.
+/// The result of `ReadNumbers`. It can point to memory that belongs to the file object, so use it before you
+/// read the next value or close the record.
 template <class T>
 struct KNumbers {
     const T* begin() const { return mData; }
@@ -158,8 +170,8 @@ struct KNumbers {
     std::unique_ptr<T[]> mSingleValues;
 };
 
-/// The numbers of the open record: one array of T, or all the single values that are left. An array of
-/// another type is empty.
+/// Reads numbers from the open record: either one array, or all remaining single values. The result is empty
+/// if the elements of the array don't have the type `T`.
 template <class T>
 KNumbers<T> ReadNumbers(KZem& file)
 {
@@ -175,8 +187,9 @@ KNumbers<T> ReadNumbers(KZem& file)
     return numbers;
 }
 
-/// The numbers that `ReadNumbers` gives, in groups, on their way to where they stay: single values are never
-/// all held beside it. Use it before the next value is read or the record is closed.
+/// Copies the numbers of the open record in groups of `size` numbers, such as the coordinates of a point.
+/// This needs less memory than `ReadNumbers`, which stores single values in a temporary array. Call `CopyTo`
+/// before you read the next value or close the record.
 template <class T>
 class KNumberGroups {
 public:
@@ -193,7 +206,9 @@ public:
 
     int GetCount() const { return mCount; }
 
-    /// Puts all groups there, once. Their starts lie `stride` numbers apart.
+    /// Copies all groups to `target`. `stride` is the number of values in `target` from the start of a group
+    /// to the start of the next one. Call this function only once, because single values can't be read from
+    /// the record again.
     template <class Target>
     void CopyTo(Target* target, int stride) const
     {
@@ -215,7 +230,7 @@ public:
     }
 
 private:
-    /// Returns where the next group goes.
+    /// Copies groups to `target`. Returns the position in `target` for the next group.
     template <class Target>
     Target* Spread(const T* from, int count, Target* target, int stride) const
     {
@@ -230,7 +245,8 @@ private:
     const T* mArray = nullptr;
 };
 
-/// Fills a buffer with the numbers of the open record, and with zeros where it has too few.
+/// Fills the buffer with `count` numbers from the open record. If the record contains fewer numbers, the rest
+/// of the buffer is filled with zeros.
 template <class T>
 void ReadFixedArray(KZem& file, int count, T* buffer)
 {

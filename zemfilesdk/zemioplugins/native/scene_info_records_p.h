@@ -1,6 +1,7 @@
 #pragma once
 
-// The record "SceneInfo": what a user tells about a document.
+// Reads and writes the record "SceneInfo", which contains the title, the author and other information about a
+// document.
 
 #include "zemfilesdk/zemioplugins/native/record_form.h"
 
@@ -11,17 +12,18 @@ class KZemDocumentInfo;
 
 namespace native {
 
-/// The whole record, into the open block. Without a form it has no property blocks.
+/// Writes the record "SceneInfo" to the open block. If `form` is null, the record has no property blocks.
 ZEMSDK_API void WriteSceneInfo(KZem& file, KZemDocumentInfo& info, RecordWriteForm* form);
 inline void WriteSceneInfo(KZem& file, KZemDocumentInfo& info, RecordWriteForm& form)
 {
     WriteSceneInfo(file, info, &form);
 }
 
-/// The open block of the record as new information, which the caller owns. Null for another type than
-/// "UserData".
+/// Reads the open block of a "SceneInfo" record into a new object, which the caller owns. Returns null if
+/// `type`, the type of the record, isn't "UserData".
 ZEMSDK_API KZemDocumentInfo* ReadSceneInfo(KZem& file, const char* type, RecordReadForm& form);
-/// The same from the next such record; null also when there is none.
+/// Reads the next "SceneInfo" record into a new object, which the caller owns. Returns null if there is no
+/// such record, or if its type isn't "UserData".
 ZEMSDK_API KZemDocumentInfo* ReadSceneInfoRecord(KZem& file, RecordReadForm& form);
 
 }  // namespace native

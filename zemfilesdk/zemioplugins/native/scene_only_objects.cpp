@@ -19,7 +19,7 @@ namespace {
 const struct {
     const kZemClassId& mClassId;
     const char* mKind;
-    /// Whether a document inside a scene keeps it.
+    /// Whether files also keep objects of this class in documents that are nested in a scene.
     bool mIsKeptInScene;
 } kSceneOnly[] = {
     {KZemSkin::ClassId, "skin", false},          {KZemVertexCacheDeformer::ClassId, "vertex cache", false},
@@ -37,7 +37,7 @@ void ReportSceneOnlyObjects(KZemDocument& document, KString& message)
         lines.append("\n    ").append(kind).append(" ").append(name);
     };
     for (const KZemDocument* holder : GetDocumentsWithin(document)) {
-        // Scenes are large, and have nothing to tell.
+        // Don't search scenes, because they keep all their objects.
         if (KZemCheckedCast<KZemScene>(holder)) continue;
         for (int i = 0; const KZemObject* member = holder->GetMember(i); ++i) {
             if (member->GetObjectFlags(KZemObject::eObjectNotSaved)) continue;

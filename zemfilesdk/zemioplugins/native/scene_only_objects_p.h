@@ -8,7 +8,9 @@ class KZemDocument;
 
 namespace native {
 
-/// Names what a reader gives to scenes alone, as skins and takes, where a document that is none has it.
+/// If the document contains objects that will be missing when the written file is read, adds a warning with
+/// their names to `message`. Files keep skins, poses, takes and some other objects only in scenes, so other
+/// kinds of documents lose them.
 void ReportSceneOnlyObjects(KZemDocument& document, KString& message);
 
 }  // namespace native

@@ -51,10 +51,10 @@ void AttachMeshes(KZemSubdiv& subdiv)
     if (count > 2) subdiv.SetFinestMesh(KZemCheckedCast<KZemMesh>(node->GetNodeAttributeByIndex(count - 1)));
 }
 
-/// The document and those within it, outer ones first.
+/// Returns the document and all documents that are nested in it. Outer documents come first.
 std::vector<KZemDocument*> ListDocuments(KZemDocument& document)
 {
-    // Files may nest documents as deep as they like, and in a circle.
+    // Don't use recursion: documents in a file can be nested very deeply, and even in a cycle.
     std::vector<KZemDocument*> documents = {&document};
     std::unordered_set<const KZemDocument*> seen = {&document};
     for (size_t next = 0; next < documents.size(); ++next) {
@@ -66,7 +66,8 @@ std::vector<KZemDocument*> ListDocuments(KZemDocument& document)
     return documents;
 }
 
-/// What is connected into a character becomes its input, and so stands before the input that the file names.
+/// Removes inputs that the file doesn't specify. An object that is connected to a character automatically
+/// becomes its first input. If there is a second input, it comes from the file, so the first one is wrong.
 void DropImpliedInputs(KZemCharacter& character)
 {
     for (const char* name : {"SourceObject", "Character", "ControlSet"}) {
@@ -76,8 +77,9 @@ void DropImpliedInputs(KZemCharacter& character)
     }
 }
 
-/// The input, or while another character drives this one, the plug that was connected last. A character that
-/// nothing drives has its own as a property at most.
+/// Returns the control set plug of the character, or null. If the character's input is a plug, returns this
+/// plug. Otherwise returns the plug that was connected to the character last. If there is none, returns the
+/// plug that is connected to the property `mControlSet`.
 KZemControlSetPlug* FindPlug(const KZemCharacter& character)
 {
     if (auto* input = KZemCheckedCast<KZemControlSetPlug>(character.GetInputObject())) return input;
@@ -89,7 +91,8 @@ KZemControlSetPlug* FindPlug(const KZemCharacter& character)
 
 // Camera switchers.
 
-/// The names that the listed cameras have now. Cameras without a name have that of their node.
+/// Replaces the cameras of the switcher. `cameras` contains the node and the previous name of each camera.
+/// The switcher stores the current name, or the previous one if the node is null.
 void SetCameras(KZemCameraSwitcher& switcher, const std::vector<std::pair<KZemNode*, KString>>& cameras)
 {
     switcher.ClearCameraNames();
@@ -97,7 +100,8 @@ void SetCameras(KZemCameraSwitcher& switcher, const std::vector<std::pair<KZemNo
         switcher.AddCamera(camera ? GetListedName(*camera, name).Buffer() : name.Buffer(), camera);
 }
 
-/// Gives the switcher all cameras of the scene, in their order.
+/// Makes the switcher list all cameras of the scene in the order of the nodes, and converts its camera
+/// indices to the new list. Does nothing if the switcher lists no camera of the scene.
 void CountAsTheScene(const KZemSceneCameras& scene, KZemCameraSwitcher& switcher)
 {
     const std::vector<KZemNode*> shown = switcher.FindCameras(scene);
@@ -105,7 +109,8 @@ void CountAsTheScene(const KZemSceneCameras& scene, KZemCameraSwitcher& switcher
 
     std::vector<std::pair<KZemNode*, KString>> cameras;
     for (KZemNode* camera : scene.mNodes) cameras.emplace_back(camera, KString());
-    // A name without a camera keeps a number of its own, so that its cuts don't show another camera.
+    // Keep names in the list even if their cameras are missing. Otherwise the indices of these names would
+    // refer to other cameras.
     std::vector<int> numbers;
     for (size_t i = 0; i < shown.size(); ++i) {
         if (!shown[i]) cameras.emplace_back(nullptr, KString());
@@ -152,7 +157,8 @@ KZemCameraSwitcher* FindCameraSwitcher(KZemScene& scene)
 {
     KZemCameraSwitcher* own = scene.GetGlobalCameraSettings().GetCameraSwitcher();
     if (own && own->GetCameraNameCount() > 0) return own;
-    // A host may have made one without telling the settings.
+    // A host can create a switcher without setting it in the camera settings, so look for other switchers in
+    // the scene.
     const std::vector<KZemCameraSwitcher*> others = ListCameraSwitchers(scene);
     return others.empty() ? own : others.front();
 }
@@ -173,7 +179,8 @@ void ApplyCameraCuts(const KZemSceneCameras& scene, const KReadCuts& readCuts)
             KZemNode* camera = number > 0 && size_t(number) <= scene.mNodes.size()
                                    ? scene.mNodes[size_t(number) - 1]
                                    : nullptr;
-            // Another program may have moved or renamed them.
+            // If the names differ, another program has changed the scene, so the index can belong to another
+            // camera.
             cameras.push_back(camera && GetListedName(*camera, name) == name ? camera : nullptr);
         }
         switcher.Get()->ClearCameraNames();
@@ -189,7 +196,8 @@ void RemapCameraSwitcherIndices(KZemScene& scene)
     const KZemSceneCameras cameras(scene);
     if (switchers.size() == 1 && switchers[0] == scene.GetGlobalCameraSettings().GetCameraSwitcher())
         return CountAsTheScene(cameras, *switchers[0]);
-    // Each has the cameras of its own film.
+    // The scene has several switchers, or one that isn't in its camera settings. Each keeps its own list of
+    // cameras.
     for (KZemCameraSwitcher* switcher : switchers) {
         std::vector<std::pair<KZemNode*, KString>> shown;
         for (KZemNode* camera : switcher->FindCameras(cameras))
@@ -232,7 +240,8 @@ void NameConstraintSources(KZemDocument& document)
 void RemoveDocumentNamePrefix(KZemDocument& document)
 {
     const std::vector<KZemDocument*> documents = ListDocuments(document);
-    // From the inside out: a document's objects carry the name that it had in the file.
+    // Start with the innermost documents. Their objects have the document's name from the file as a prefix,
+    // and this name changes when the outer document is processed.
     for (auto inner = documents.rbegin(); inner != documents.rend(); ++inner) {
         if ((*inner)->GetDocument()) StripOwnName(**inner);
     }

@@ -1,6 +1,7 @@
 #pragma once
 
-// What a reader puts right once objects and connections are there.
+// Completes a scene after its objects and connections have been read. Writers use some of the functions for
+// camera switchers too.
 
 #include <utility>
 #include <vector>
@@ -19,38 +20,54 @@ struct KZemSceneCameras;
 
 namespace native {
 
-/// Those of the scene that have a node and know cameras.
+/// Returns the camera switchers of the scene that have a node and list at least one camera.
 std::vector<KZemCameraSwitcher*> ListCameraSwitchers(KZemScene& scene);
-/// The one that counts for the scene: that of its settings, unless only others know cameras.
+/// Returns the main camera switcher of the scene, or null if there is none. This is usually the switcher in
+/// the camera settings. If that switcher is missing or lists no cameras, another switcher that lists cameras
+/// is preferred.
 KZemCameraSwitcher* FindCameraSwitcher(KZemScene& scene);
 
-/// The name by which a switcher lists a camera: its own one while the list has that, else that of its node.
+/// Returns the name that a switcher should store for a camera. `camera` is the node of the camera, and
+/// `listed` is the name that the switcher has stored so far. If `listed` is the name of the camera attribute,
+/// returns it unchanged. Otherwise returns the name of the node.
 KString GetListedName(const KZemNode& camera, const KString& listed);
 
 using KReadCuts = std::vector<std::pair<KZemWeakPointer<KZemCameraSwitcher>, KCameraCuts>>;
-/// Gives switchers their cameras, while those have the names of the file.
+/// Stores the nodes of the cameras in their switchers, according to the camera indices in `cuts`. Call this
+/// function while the nodes still have their names from the file, because it ignores an index if the camera
+/// with this index has another name.
 void ApplyCameraCuts(const KZemSceneCameras& scene, const KReadCuts& cuts);
 
-/// A file counts the cameras of the switcher in the order of its list of names; the scene counts them in the
-/// order of its nodes. A list without any of the cameras stays as it is, together with the indices. Where
-/// several films were merged, each switcher goes on counting its own cameras.
+/// Updates the camera lists of the switchers after reading. In a file, the camera indices of a switcher refer
+/// to its own list. If the scene has only its main switcher, the function replaces this list with all cameras
+/// of the scene, in the order of the nodes. It then converts the indices in the switcher and its animation.
+///
+/// If the scene has several switchers, for example because other scenes have been merged into it, each keeps
+/// its own list and indices. Only the names in the lists are updated. If the main switcher is the only one
+/// and lists no camera of the scene, nothing changes.
 ZEMSDK_API void RemapCameraSwitcherIndices(KZemScene& scene);
 
-/// For writers, while the nodes have their own names: from then on switchers know their cameras, whatever
-/// these are called in the file.
+/// Makes each switcher store the nodes of its cameras, and not only their names. Writers call this function
+/// before they rename nodes for the file. The switchers can then still find their cameras.
 void KeepCamerasOfSwitchers(KZemScene& scene);
 
-/// Trimmed surfaces find their regions. A subdivision takes the second attribute of its node as its base
-/// mesh, and the last one after that as its finest.
+/// Completes trimmed surfaces and subdivision surfaces, whose parts are separate objects in a file. Assigns
+/// the boundaries of trimmed surfaces to regions. Subdivision surfaces get their meshes from the attributes
+/// of their node: the second attribute is the base mesh. If there are more than two, the last one is the
+/// finest mesh.
 ZEMSDK_API void AssembleSurfaces(KZemDocument& document);
 
-/// A character may have met its plug before the plug had its nodes: fills the control sets anew.
+/// Fills the control sets of the characters from their control set plugs (`KZemControlSetPlug`). Call this
+/// function after all connections have been read. Before that, a plug can already be connected to its
+/// character, but not yet to its nodes.
 ZEMSDK_API void FinishCharacters(const std::vector<KZemCharacter*>& characters);
 
-/// What constraints know of their sources gets the names that these have now.
+/// Updates the names of the properties that constraints have for their sources, such as "Arm.Weight" for the
+/// source "Arm". Call this function after the sources have got their final names.
 void NameConstraintSources(KZemDocument& document);
 
-/// Takes the name of each nested document off the names of its objects.
+/// Removes the names of nested documents from the names of their objects. In a file, each of these objects
+/// has the name of its document as a prefix.
 ZEMSDK_API void RemoveDocumentNamePrefix(KZemDocument& document);
 
 }  // namespace native

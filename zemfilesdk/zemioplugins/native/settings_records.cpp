@@ -20,7 +20,8 @@ constexpr int kAmbientVersion = 101;
 constexpr int kShadowPlanesVersion = 108;
 constexpr size_t kRuleLength = 66;
 constexpr int64_t kOneSecond = 46186158000;
-/// Stands for a frame rate that the older record "TimeMode" gives.
+/// The value of the record "FrameRate" if a file has no valid frame rate there. The older record "TimeMode"
+/// is then read instead.
 constexpr char kNoFrameRate[] = "0.0";
 
 constexpr std::string_view kModelPrefix = "Model::";
@@ -106,7 +107,7 @@ void ReadFogOptions(KZem& file, KZemGlobalLightSettings& settings)
     settings.SetFogEnable(file.FieldReadB("FlogEnable", false));
     settings.SetFogMode(KZemGlobalLightSettings::EFogMode(file.FieldReadI("FogMode", 0)));
     settings.SetFogDensity(file.FieldReadD("FogDensity", 0.0));
-    // Start and end are kept from passing each other, so the start makes way first.
+    // `SetFogEnd` doesn't accept an end before the start, so set the start to 0 temporarily.
     settings.SetFogStart(0.0);
     settings.SetFogEnd(file.FieldReadD("FogEnd", 0.0));
     settings.SetFogStart(file.FieldReadD("FogStart", 0.0));
@@ -217,7 +218,7 @@ void ReadFramesAndMarkers(KZem& file, KZemGlobalTimeSettings& settings)
         }
         settings.AddTimeMarker(marker);
     }
-    // The index may name any of the markers, so it waits for the last.
+    // Set the current marker last, because its index can refer to any of the markers.
     const int current = file.FieldReadI("ReferenceTimeIndex", settings.GetCurrentTimeMarker());
     if (settings.GetTimeMarkerCount() > 0 && current != settings.GetCurrentTimeMarker()) {
         settings.SetCurrentTimeMarker(current);
@@ -239,7 +240,8 @@ void ReadRendererSetting(KZem& file, KZemGlobalCameraSettings& settings)
     const KString stored =
         KZemObject::StripPrefix(file.FieldReadS("DefaultCamera", settings.GetDefaultCamera()));
     std::string_view name = stored.Buffer();
-    // Some files give the viewer's own cameras their prefix twice.
+    // In some files, the names of the producer cameras and of the camera switcher have the prefix "Model::"
+    // twice. `StripPrefix` has removed only the first one.
     if (name.substr(0, kModelPrefix.size()) == kModelPrefix &&
         std::count(std::begin(kViewerCameras), std::end(kViewerCameras), name.substr(kModelPrefix.size()))) {
         name.remove_prefix(kModelPrefix.size());

@@ -1,6 +1,6 @@
 #pragma once
 
-// The settings of a scene. The body of "GlobalSettings" is a version and the property block.
+// Reads and writes the settings of a scene: the records "GlobalSettings" and "Version5".
 
 #include "zemfilesdk/zemioplugins/native/record_form.h"
 
@@ -18,31 +18,33 @@ namespace native {
 ZEMSDK_API void WriteGlobalSettings(KZem& file, KZemGlobalSettings& settings, RecordWriteForm& form);
 ZEMSDK_API void ReadGlobalSettings(KZem& file, KZemGlobalSettings& settings, RecordReadForm& form);
 
-// The records of "Version5", each with its block. On reading, light and time settings that have no record
-// take their defaults, and camera settings stay.
+// The records in the section "Version5". `ReadGlobalLightSettings` and `ReadGlobalTimeSettings` set
+// everything to its default value first, so missing records reset the settings. `ReadRendererSetting` only
+// changes the settings that the file contains.
 
-/// Ambient light, fog and shadow planes.
+/// Writes the records for ambient light, fog and shadow planes.
 ZEMSDK_API void WriteGlobalLightSettings(KZem& file, const KZemGlobalLightSettings& settings);
 ZEMSDK_API void ReadGlobalLightSettings(KZem& file, KZemGlobalLightSettings& settings);
 ZEMSDK_API void WriteAmbientRenderSettings(KZem& file, const KZemGlobalLightSettings& settings);
 ZEMSDK_API void ReadAmbientRenderSettings(KZem& file, KZemGlobalLightSettings& settings);
 ZEMSDK_API void WriteFogOptions(KZem& file, const KZemGlobalLightSettings& settings);
 ZEMSDK_API void ReadFogOptions(KZem& file, KZemGlobalLightSettings& settings);
-/// Without a plane there is no record, and so the switch and the intensity of shadows are not kept.
+/// Writes the record "ShadowPlanes" if the scene has shadow planes. Otherwise the file doesn't contain the
+/// other shadow settings either.
 ZEMSDK_API void WriteShadowPlanes(KZem& file, const KZemGlobalLightSettings& settings);
-/// What stands in the block of that.
+/// Writes all shadow settings to the open block of the record "ShadowPlanes".
 ZEMSDK_API void WriteShadowPlaneContent(KZem& file, const KZemGlobalLightSettings& settings);
 ZEMSDK_API void ReadShadowPlanes(KZem& file, KZemGlobalLightSettings& settings);
 ZEMSDK_API void WriteGlobalTimeSettings(KZem& file, const KZemGlobalTimeSettings& settings);
 ZEMSDK_API void ReadGlobalTimeSettings(KZem& file, KZemGlobalTimeSettings& settings);
-/// What stands in the block of those, but for the span of the timeline.
+/// Writes the time settings to the open block, except for the time span of the timeline.
 ZEMSDK_API void WriteFramesAndMarkers(KZem& file, const KZemGlobalTimeSettings& settings);
 ZEMSDK_API void ReadFramesAndMarkers(KZem& file, KZemGlobalTimeSettings& settings);
 ZEMSDK_API void WriteRendererSetting(KZem& file, const KZemGlobalCameraSettings& settings);
 ZEMSDK_API void ReadRendererSetting(KZem& file, KZemGlobalCameraSettings& settings);
 
-/// The whole section "Version5" with its banner: light, time and camera settings. The caller looks at the
-/// option "Global_Settings".
+/// Writes the section "Version5", which contains the light, time and camera settings. The caller has to check
+/// the export option "Global_Settings" first.
 void WriteVersion5Settings(KZem& file, KZemScene& scene, RecordWriteForm& form);
 void ReadVersion5Settings(KZem& file, KZemScene& scene, RecordReadForm& form);
 

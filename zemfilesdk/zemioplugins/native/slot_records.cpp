@@ -44,7 +44,8 @@ constexpr KSlotGroup kGroups[] = {
 
 using KLink = KZemCharacterLink;
 
-/// The place comes first.
+/// The records for the offsets of a slot. The first `kTransformOffsetCount` rows are its translation,
+/// rotation and scaling.
 constexpr struct {
     KAxisNames mRecords;
     KZemVector4 KLink::*mValue;
@@ -171,7 +172,8 @@ void ReadSlotGroup(KZem& file, ECharacterGroupId group, const KSlotBody& readBod
     for (int position = 0; const KReadRecord record{file, "LINK"}; ++position) {
         const KString name = KZemObject::StripPrefix(file.FieldReadGetRemain() > 0 ? file.FieldReadS() : "");
         if (position == 0) isByName = !name.IsEmpty();
-        // A name that is found in an earlier group narrows the search for those that follow.
+        // This call only finds names in `group` and in the groups before it. If it finds the name in an
+        // earlier group, it sets `group` to that group. The names of later groups are then no longer found.
         int index = position;
         if (isByName && !KZemCharacter::FindCharacterGroupIndexByName(name, true, group, index)) continue;
         const ECharacterNodeId id = KZemCharacter::GetCharacterGroupElementByIndex(group, index);

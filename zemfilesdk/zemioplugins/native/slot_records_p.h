@@ -1,6 +1,7 @@
 #pragma once
 
-// The slots of characters and of their control sets: the same blocks and groups in every version.
+// Reads and writes the slots of characters and control sets. All versions of the native format store them in
+// the same blocks and groups.
 
 #include <functional>
 
@@ -15,41 +16,45 @@ class KZemScene;
 
 namespace native {
 
-/// A control set has no contacts with the floor, and no props.
+/// The kind of object that the slots belong to. Control sets have no slots for floor contacts and props.
 enum ESlotOwner { eCharacterSlots, eControlSetSlots };
 
-/// Writes or reads the open block of one slot.
+/// A function that writes or reads the content of a slot. The block of the slot is already open.
 using KSlotBody = std::function<void(ECharacterNodeId)>;
-/// Whether a slot gets a record in its group. Slots without a group always have their block.
+/// A function that returns whether to write a slot that is part of a group. Slots outside of groups are
+/// always written.
 using KSlotFilter = std::function<bool(ECharacterNodeId)>;
 
-/// All blocks, but for those of the game mode.
+/// Writes the slots of a character or control set, except for the slots of the game mode. For slots in
+/// groups, `isWritten` decides whether to write them.
 void WriteSlots(KZem& file, ESlotOwner owner, const KSlotFilter& isWritten, const KSlotBody& writeBody);
 void ReadSlots(KZem& file, ESlotOwner owner, const KSlotBody& readBody);
 
-// The "LINK" records of the open block.
+// The slots of a group. The block of the group must be open. It contains a "LINK" record for each slot.
 
 void WriteSlotGroup(KZem& file, ECharacterGroupId group, const KSlotFilter& isWritten,
                     const KSlotBody& writeBody);
-/// By name, or by position when the first record has none.
+/// Reads the slots of a group. Each record contains the name of its slot. If the first record has no name,
+/// the slots are identified by the order of the records instead.
 void ReadSlotGroup(KZem& file, ECharacterGroupId group, const KSlotBody& readBody);
 
-/// Whether the node belongs to the scene, or to a document within it.
+/// Whether the node is in the scene or in a document that is nested in the scene.
 bool IsOfScene(const KZemNode& node, const KZemScene& scene);
-/// A slot has something to tell when it has a template name or a node of the scene.
+/// Whether the slot has data that must be written: a template name, or a node in the scene.
 bool IsSlotWritten(const KZemCharacterLink& link, const KZemScene& scene);
 
 enum ESlotDetail {
     eSlotTransform,
-    /// Also the rotation of the parent and the rotation space.
+    /// The transform, the rotation offset of the parent, and the rotation space.
     eSlotTransformAndSpace,
 };
-/// What a character knows of a slot, but for its node. The properties are asked where the link has them.
+/// Writes the values of a character's slot, except for its node. If the slot has properties for its offsets,
+/// their values are written instead of those in `link`.
 void WriteSlotValues(KZem& file, KZemCharacterLink& link, ESlotDetail detail);
 void ReadSlotValues(KZem& file, KZemCharacterLink& link);
 
 ZEMSDK_API void WriteCharacterRotationSpace(KZem& file, const KZemCharacterLink& link);
-/// Without the record, the slot has no rotation space.
+/// Reads the rotation space of a slot. If the record is missing, the slot has no rotation space.
 ZEMSDK_API void ReadCharacterRotationSpace(KZem& file, KZemCharacterLink& link);
 
 }  // namespace native

@@ -5,7 +5,7 @@
 
 namespace zemsdk_vq_infra {
 
-/// The statistics that a native reader fills: the number of objects of each type word.
+/// The statistics of a native file: the number of objects of each type.
 class ZEMSDK_API KZemStatisticsZem : public KZemStatistics {
 public:
     bool AddItem(KString& name, int count) override { return AppendItem(name.Buffer(), count); }

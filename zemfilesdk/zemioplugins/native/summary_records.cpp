@@ -30,7 +30,7 @@ constexpr const char* kImportPasswordEnable = "Import|AdvOptGrp|FileFormat|Zem|P
 constexpr const char* kImportModelCount = "Import|AdvOptGrp|FileFormat|Zem|Model_Count";
 constexpr const char* kImportDeviceCount = "Import|AdvOptGrp|FileFormat|Zem|Device_Count";
 
-/// The records of "ContentCount", and where a host finds each.
+/// The records of the block "ContentCount", and the import options in which hosts find their values.
 constexpr struct {
     const char* mName;
     const char* mSetting;
@@ -48,7 +48,7 @@ KZemIOSettings& Settings()
     return KZemIOSettings::IOSettingsRef();
 }
 
-/// A node of this name makes its scene a template.
+/// Whether a node with this name marks its scene as a template.
 bool MarksTemplate(const char* nodeName)
 {
     return std::strcmp(KZemObject::RemovePrefix(nodeName), "~zemexport~") == 0;
@@ -74,7 +74,7 @@ bool IsTemplate(const KZemScene& scene)
     return false;
 }
 
-/// Without a form there are no property blocks.
+/// Writes the record "Summary". If `form` is null, the record has no property blocks.
 void WriteSummaryRecord(KZem& file, const KSummary& summary, RecordWriteForm* form)
 {
     const KWriteBlock block(file, "Summary");
@@ -103,7 +103,8 @@ void WriteSummaryRecord(KZem& file, const KSummary& summary, RecordWriteForm* fo
     }
 }
 
-/// `constraintClass` names the class of the constraints that are in the file.
+/// Writes the summary of the scene to a new extension section. Counts the objects of the class
+/// `constraintClass` as constraints.
 bool WriteSceneSummary(KZem& file, KZemScene& scene, int mediaCount, const char* constraintClass,
                        const KWriteSettings& settings, KZemDocumentInfo* info, RecordWriteForm* form,
                        const std::vector<KZemTakeInfo*>* takes = nullptr)
@@ -136,7 +137,7 @@ void ReadTakeDescription(KZem& file, KZemTakeInfo& take)
     take.mReferenceTimeSpan = file.FieldReadTS("ReferenceTime");
 }
 
-/// From the open record "Take".
+/// Reads the description of a take from the open record "Take".
 void ReadTake(KZem& file, KZemTakeInfo& take, RecordReadForm& form, KTakeFiles& takeFiles)
 {
     take.mImportName = take.mName = file.FieldReadS();
@@ -152,7 +153,7 @@ void ReadTake(KZem& file, KZemTakeInfo& take, RecordReadForm& form, KTakeFiles& 
     take.SetTakeThumbnail(ReadEmbeddedThumbnail(file, form));
 }
 
-/// Reads what the open "Summary" record tells of the scene's content.
+/// Reads the flags and the number of objects from the open block of the record "Summary".
 void ReadContent(KZem& file, KSummary& summary)
 {
     summary.mIsTemplate = file.FieldReadB("Template", false);
@@ -162,7 +163,7 @@ void ReadContent(KZem& file, KSummary& summary)
         summary.mCounts[i] = file.FieldReadI(kCounts[i].mName, 0);
 }
 
-/// False when the open section has no summary.
+/// Reads the summary in the open section. Returns false if the section has no summary.
 bool ReadSummaryRecord(KZem& file, KZemStreamOptionsZemReader& options, RecordReadForm& form)
 {
     const KReadRecord record(file, "Summary");
@@ -182,8 +183,8 @@ bool ReadSummaryRecord(KZem& file, KZemStreamOptionsZemReader& options, RecordRe
     return true;
 }
 
-/// Calls `read` in each extension section, from the last one on, until it returns true. Returns the index of
-/// that section, or -1.
+/// Opens each extension section, starting with the last one, and calls `read` until it returns true. Returns
+/// the index of the section in which this happened, or -1.
 template <class Read>
 int FindSection(KZem& file, Read read)
 {
@@ -221,7 +222,8 @@ bool WritePlainSummary(KZem& file, KZemScene& scene, int mediaCount, const KWrit
 
 bool WriteSummary(KZem& file, const KZemStreamOptionsZemReader& options, bool overwriteLast)
 {
-    // Not from the import settings, where another thread can have stored the content of its own file.
+    // Read the existing summary again. Its values are also in the import settings, but another thread could
+    // have replaced them with those of its own file.
     KSummary summary;
     FindSection(file, [&] {
         const KReadRecord record(file, "Summary");
@@ -251,14 +253,15 @@ bool ReadSummary(KZem& file, KZemStreamOptionsZemReader& options, RecordReadForm
 void ReadSummaryOfMainSection(KZem& file, KZemStreamOptionsZemReader& options, RecordReadForm& form)
 {
     file.FieldReadResetPosition();
-    // What isn't counted here would be that of another file.
+    // Reset all counts, because the settings still contain those of the previous file, and only some are set
+    // below.
     for (const auto& count : kCounts) Settings().SetIntProp(count.mSetting, 0);
     Settings().SetBoolProp(kImportPasswordEnable, file.IsPasswordProtected());
     Settings().SetIntProp(kImportModelCount, file.FieldGetInstanceCount("Model"));
     Settings().SetIntProp(kImportDeviceCount, file.FieldGetInstanceCount("Device"));
     Settings().SetBoolProp(kImportTemplate, HasTemplateModel(file));
     ReadTakesSummary(file, options, form);
-    // Version 6 keeps it with the objects.
+    // Version 6 stores the scene information in the section "Objects".
     if (const KReadBlock objects{file, "Objects"}) options.SetDocumentInfo(ReadSceneInfoRecord(file, form));
     file.FieldReadResetPosition();
 }

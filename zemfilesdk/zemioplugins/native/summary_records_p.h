@@ -1,6 +1,7 @@
 #pragma once
 
-// The summary of a scene and the list of its takes. Each of these opens and closes what it needs.
+// Reads and writes the summary of a scene: the number of its objects, the scene information and a list of the
+// takes.
 
 #include <vector>
 
@@ -16,34 +17,40 @@ class KZemTakeInfo;
 
 namespace native {
 
-/// A new extension section with "Summary", and the scene information in it when it is given; no section may
-/// be open. False when it can't be written, as in any ASCII file. `takes` is the answer of
-/// `ListWrittenTakes`, where it is known already.
+/// Writes the summary of the scene to a new extension section. No section may be open. Returns false if this
+/// fails, as in ASCII files, which can't contain a summary.
+///
+/// The summary contains the scene information `info`, unless it is null. `takes` are the takes to list. If
+/// `takes` is null, the function calls `ListWrittenTakes`.
 ZEMSDK_API bool WriteSummary(KZem& file, KZemScene& scene, int mediaCount, RecordWriteForm& form,
                              KZemDocumentInfo* info = nullptr,
                              const std::vector<KZemTakeInfo*>* takes = nullptr);
 
-/// The same without property blocks, for files whose only constraints are characters.
+/// Works like `WriteSummary`, but writes no property blocks, and counts only characters as constraints.
 ZEMSDK_API bool WritePlainSummary(KZem& file, KZemScene& scene, int mediaCount,
                                   const KWriteSettings& settings, KZemDocumentInfo* info);
 
-/// Writes a new summary for a file that has one and is open for reading: the scene information and the takes
-/// come from the options, everything else from the present summary. `overwriteLast` removes the last
-/// extension section first. If the summary can't be written, the function returns false and leaves the file
-/// without an error.
+/// Writes a new summary to a file that is open for reading and already has a summary. The scene information
+/// and the takes come from `options`, and everything else from the existing summary. If `overwriteLast` is
+/// true, the last extension section is removed first. If no section can be created, returns false and clears
+/// the error of the file.
 ZEMSDK_API bool WriteSummary(KZem& file, const KZemStreamOptionsZemReader& options, bool overwriteLast);
 
-/// Fills the import settings and the options from the last extension section that holds a "Summary"; no
-/// section may be open. False when none does; else `section`, when given, is the index of that one.
+/// Reads the summary of the file into the import settings and `options`. If several extension sections have a
+/// summary, reads the last one. No section may be open.
+///
+/// Returns false if there is no summary. Otherwise stores the index of the extension section in `section`,
+/// unless `section` is null.
 ZEMSDK_API bool ReadSummary(KZem& file, KZemStreamOptionsZemReader& options, RecordReadForm& form,
                             int* section = nullptr);
 
-/// The same from the main section, which is open and is left at its start.
+/// Fills the import settings and `options` from the main section, for files without a summary. The main
+/// section must be open. Afterwards its first record is the next one to be read.
 ZEMSDK_API void ReadSummaryOfMainSection(KZem& file, KZemStreamOptionsZemReader& options,
                                          RecordReadForm& form);
 
-/// The takes alone, from the next record "Takes": those of the options, and the import setting for the
-/// current one.
+/// Reads the list of takes from the next record "Takes" into `options`. Also sets the import option
+/// "Current_Take_Name" to the current take.
 ZEMSDK_API void ReadTakesSummary(KZem& file, KZemStreamOptionsZemReader& options, RecordReadForm& form);
 
 }  // namespace native

@@ -30,11 +30,12 @@ namespace zemsdk_vq_infra::native {
 namespace {
 
 constexpr int kNurbVersion = 200;
-/// Of all the other bodies.
+/// The version of all records in this file, except for those of `KZemNurb`.
 constexpr int kVersion = 100;
 constexpr int kLastNurbVersionWithoutClosedForm = 100;
 
-/// What a file gets for merely claiming it.
+/// The maximum number of control points for a surface if the file doesn't contain all of them. Without this
+/// limit, a tiny file could use up the memory.
 constexpr int64_t kMaxUnlistedPoints = 1000000;
 constexpr int kMaxOrder = 64;
 constexpr int kUnsetCurveOrder = -1;
@@ -43,7 +44,7 @@ constexpr double kMaxRefusedWeight = 0.00001;
 constexpr auto kSubdivScheme = KZemSubdiv::SubdivScheme(0);
 constexpr auto kSubdivPattern = KZemSubdiv::TessPattern(3);
 
-/// By `KZemPatch::EPatchType`.
+/// The words for the patch types, in the order of `KZemPatch::EPatchType`.
 constexpr const char* kPatchTypes[] = {"Bezier", "BezierQuadric", "Cardinal", "BSpline", "Linear"};
 
 struct KFailure {
@@ -104,7 +105,7 @@ void WriteDimensions(KZem& file, const Surface& surface)
     WriteIntegers(file, "Step", {surface.GetUStep(), surface.GetVStep()});
 }
 
-/// What the two forms of a surface have in common, from its display to its points.
+/// Writes the records that `KZemNurb` and `KZemNurbsSurface` have in common, except for the knots.
 template <class Surface>
 void WriteGrid(KZem& file, const Surface& surface, RecordWriteForm& form)
 {
@@ -126,7 +127,7 @@ void WriteKnots(KZem& file, const Surface& surface, RecordWriteForm& form)
     WriteNumberRecord(file, form, "KnotVectorV", surface.GetVKnotVector(), surface.GetVKnotCount());
 }
 
-/// Calls `write` with the surface as it goes out.
+/// Calls `write` with the surface, or with a flipped copy if one of the surface's flip flags is set.
 template <class Surface, class Write>
 void WithFlips(Surface& surface, Surface* (KZemGeometryConverter::*flip)(Surface*, bool, bool),
                RecordWriteForm& form, const Write& write)
@@ -140,14 +141,15 @@ void WithFlips(Surface& surface, Surface* (KZemGeometryConverter::*flip)(Surface
         return (converter.*flip)(&surface, surface.GetApplyFlipUV(), surface.GetApplyFlipLinks());
     };
     Surface* copy = makeFlipped();
-    // The shapes are flipped too, and may be what can't be loaded.
+    // The copy is null if the control points or layers of the surface or its shapes can't be loaded.
     if (!copy) return ReportMissingContent(surface, form);
     const KOnExit destroy([copy] {
         DestroyShapes(*copy);
         DestroyCopiedCurves(*copy);
         copy->Destroy();
     });
-    // Its layers count the materials and textures of the same node.
+    // The layers of the copy contain indices of the node's materials and textures, so the copy needs the same
+    // node.
     if (KZemNode* node = form.GetIndexedNode(surface)) copy->SetNode(*node);
     write(*copy);
 }
@@ -162,7 +164,8 @@ void TransposeIndices(const Surface* surface, std::vector<int>& indices)
     }
 }
 
-/// Whether x and y of the curve are U and V of a surface that goes out with these exchanged.
+/// Whether the curve lies on a surface that is written with U and V exchanged. The x and y coordinates of the
+/// curve are then exchanged too, because they are U and V of the surface.
 bool LiesOnFlippedSurface(const KZemNurbsCurve& curve)
 {
     const KZemNode* node = curve.GetDimension() == KZemNurbsCurve::e2D ? curve.GetNode() : nullptr;
@@ -187,7 +190,7 @@ void WriteCurvePoints(KZem& file, const KZemNurbsCurve& curve, RecordWriteForm& 
 
 // Reading.
 
-/// The checks of one body.
+/// Checks the data of an object that is being read, and reports errors.
 class KChecks {
 public:
     KChecks(KZem& file, RecordReadForm& form) : mFile(file), mReaderError(form.GetError()) {}
@@ -198,7 +201,8 @@ public:
     {
         if (isMet) return true;
         mHavePassed = false;
-        // A damaged array reads as one of the wrong length: the damage must stay on record and fail the read.
+        // A damaged array is read as an empty one, so its length is wrong too. Keep the error about the
+        // damage in this case, because a wrong length alone doesn't make the import fail.
         const KZem::EError previous = mFile.GetLastErrorID();
         if (previous != KZem::eFileCorrupted && previous != KZem::eReadError) {
             mFile.GetError().SetLastError(failure.mId, failure.mText);
@@ -258,20 +262,23 @@ std::optional<KPair> ReadDimensions(KZem& file)
     return record ? std::optional(ReadPair(file)) : std::nullopt;
 }
 
-/// Knots take room also along a grid whose other side is empty.
+/// Whether a surface with these dimensions may be created. `listedPoints` is the number of control points in
+/// the file. An empty dimension counts as 1, because the knots of the other dimension need memory too.
 bool IsAffordable(const KPair& dimensions, int listedPoints)
 {
     const int64_t claimed = int64_t(std::max(dimensions.mU, 1)) * std::max(dimensions.mV, 1);
     return claimed <= std::max<int64_t>(kMaxUnlistedPoints, listedPoints);
 }
 
-/// The points went out through the pivot: one that a clone has from its original would move them again.
+/// Resets the pivot that a reference clone has copied from its original. The points in the file have already
+/// been transformed by the pivot.
 void ResetPivot(KZemGeometry& geometry)
 {
     if (KZemXMatrix pivot; geometry.GetPivot(pivot) != KZemXMatrix()) geometry.SetPivot(KZemXMatrix());
 }
 
-/// The geometry has room for them.
+/// Copies the control points in `numbers` to the geometry, which must have enough of them. Each point
+/// consists of three coordinates and a weight.
 void SetWeightedPoints(const KNumbers<double>& numbers, KZemGeometry& geometry, KChecks& checks)
 {
     KZemVector4* points = geometry.GetControlPoints();
@@ -284,8 +291,9 @@ void SetWeightedPoints(const KNumbers<double>& numbers, KZemGeometry& geometry, 
     ResetPivot(geometry);
 }
 
-/// Knots or multiplicities. The vector is allocated when it is asked for, which waits until the record has
-/// paid for it. False for a record of another length.
+/// Reads a record with the knots or multiplicities of a geometry. Returns false if the record has the wrong
+/// number of values, and true if there is no such record. `getVector` allocates memory, so it is called only
+/// if the number is correct.
 template <class Geometry, class T>
 bool ReadVector(KZem& file, const char* name, Geometry& geometry, int count,
                 T* (Geometry::*getVector)() const, bool acceptsSurplus = false)
@@ -298,7 +306,8 @@ bool ReadVector(KZem& file, const char* name, Geometry& geometry, int count,
     return true;
 }
 
-/// Orders, forms, dimensions and points. False when the grid is refused.
+/// Reads the orders, forms, dimensions and control points of a surface. Returns false if the orders or the
+/// dimensions are invalid.
 template <class Surface>
 bool ReadNurbsGrid(KZem& file, Surface& surface, bool isClosedPeriodic, KChecks& checks)
 {
@@ -324,7 +333,8 @@ bool ReadNurbsGrid(KZem& file, Surface& surface, bool isClosedPeriodic, KChecks&
     if (dimensions) {
         if (!checks.Require(IsAffordable(*dimensions, numbers.mCount / 4), kWrongPointCount)) return false;
         surface.InitControlPoints(dimensions->mU, forms[0], dimensions->mV, forms[1]);
-        // The record is flipped already, whatever a clone has from its original.
+        // Reset the flags that a reference clone has copied from its original, because the surface in the
+        // file is already flipped.
         surface.SetApplyFlipUV(false);
         surface.SetApplyFlipLinks(false);
     }

@@ -1,7 +1,7 @@
 #pragma once
 
-// The bodies of NURBS, patches, trimmed surfaces, boundaries and subdivisions. The property block is the
-// caller's.
+// Reads and writes the records of NURBS, patches, trimmed surfaces, boundaries and subdivision surfaces,
+// except for their property blocks.
 
 #include <functional>
 #include <vector>
@@ -21,19 +21,29 @@ class KZemTrimNurbsSurface;
 
 namespace native {
 
-/// Destroys what a copy has got of the curves on a surface, of boundaries, and of their curves.
+/// Destroys the curves and boundaries that belong to `copy`, the copy of a surface or boundary. They have
+/// been copied together with it.
 void DestroyCopiedCurves(KZemGeometry& copy);
 
-// Nothing is written for a geometry without control points. A NURBS surface with a flip flag goes out as its
-// flipped copy. Its clusters and the curves on it have records of their own, which follow the flags.
+// Writing. `WriteNurb`, `WriteNurbsSurface`, `WriteNurbsCurve` and `WritePatch` write nothing if the geometry
+// has no control points.
+//
+// NURBS surfaces have flags that exchange U and V in files: `GetApplyFlipUV` for the surface, and
+// `GetApplyFlipLinks` for the clusters of its skins. If one of the flags is set, a flipped copy is written
+// instead of the surface. The clusters and the curves on the surface have their own records, so they are
+// converted separately.
 
-/// Renumbers the control points of a cluster's record where the geometry asks for flipped links.
+/// Converts the control point indices of a cluster to those of the flipped surface. Does nothing unless
+/// `GetApplyFlipLinks` is true for the geometry. Don't call this function for the clusters of a flipped copy,
+/// because their indices are already converted.
 void ApplyFlipLinks(const KZemGeometry& geometry, std::vector<int>& indices);
 
-/// Calls `write` with the surface as it goes out. The clusters of a copy are flipped already.
+/// Calls `write` with the surface that has to be written. This is `nurb` itself, or a flipped copy if a flip
+/// flag is set. Doesn't call `write` if the surface has no control points.
 ZEMSDK_API void WithFlippedNurb(KZemNurb& nurb, RecordWriteForm& form,
                                 const std::function<void(KZemNurb&)>& write);
-// The same bodies without layers, for a version that has these in another form.
+// `WriteNurbGrid` and `WritePatchGrid` write surfaces without their layers. Version 5 needs these functions,
+// because it stores layers in a different form.
 ZEMSDK_API void WriteNurbGrid(KZem& file, const KZemNurb& nurb, int version, RecordWriteForm& form);
 ZEMSDK_API void WritePatchGrid(KZem& file, const KZemPatch& patch, RecordWriteForm& form);
 
@@ -41,21 +51,24 @@ ZEMSDK_API void WriteNurb(KZem& file, KZemNurb& nurb, RecordWriteForm& form);
 ZEMSDK_API void WriteNurbsSurface(KZem& file, KZemNurbsSurface& surface, RecordWriteForm& form);
 ZEMSDK_API void WriteNurbsCurve(KZem& file, KZemNurbsCurve& curve, RecordWriteForm& form);
 ZEMSDK_API void WritePatch(KZem& file, KZemPatch& patch, RecordWriteForm& form);
-/// One word into the open record; none for a type that has no word.
+/// Writes the word for the patch type to the open record. Writes nothing if the type is unknown.
 ZEMSDK_API void WritePatchType(KZem& file, KZemPatch::EPatchType type);
 
-/// False, with nothing written, without a surface or without a curve in the first boundary.
+/// Writes a trimmed surface. Returns false and writes nothing if it has no NURBS surface, or if its first
+/// boundary has no curves.
 ZEMSDK_API bool WriteTrimNurbsSurface(KZem& file, KZemTrimNurbsSurface& surface, RecordWriteForm& form);
-/// False, with nothing written, without a curve.
+/// Writes a boundary. Returns false and writes nothing if it has no curves.
 ZEMSDK_API bool WriteBoundary(KZem& file, KZemBoundary& boundary, RecordWriteForm& form);
 ZEMSDK_API void WriteSubdiv(KZem& file, const KZemSubdiv& subdiv);
 
-/// The body of whichever of these the attribute is; nothing for any other.
+/// Writes the attribute with the function above for its class. Writes nothing if there is no such function.
 void WriteSurface(KZem& file, KZemNodeAttribute& attribute, RecordWriteForm& form);
 
-// These answer whether every check passed. A failed one is noted in the errors of the file and of the reader,
-// and the object keeps what could be read. Those of surfaces end with `ReadLayers`; "Link" and "Shape"
-// records are the caller's next steps. Those of grids stop before the layers.
+// Reading. The following functions return false if the file contains invalid data. The error is then set in
+// the file and in the reader, and the object keeps the data that could be read.
+//
+// `ReadNurb`, `ReadNurbsSurface` and `ReadPatch` also read the layers. Afterwards, the caller reads the
+// records "Link" and "Shape".
 
 ZEMSDK_API bool ReadNurbGrid(KZem& file, KZemNurb& nurb, RecordReadForm& form);
 ZEMSDK_API bool ReadPatchGrid(KZem& file, KZemPatch& patch, RecordReadForm& form);
@@ -63,11 +76,12 @@ ZEMSDK_API bool ReadNurb(KZem& file, KZemNurb& nurb, RecordReadForm& form);
 ZEMSDK_API bool ReadNurbsSurface(KZem& file, KZemNurbsSurface& surface, RecordReadForm& form);
 ZEMSDK_API bool ReadNurbsCurve(KZem& file, KZemNurbsCurve& curve, RecordReadForm& form);
 ZEMSDK_API bool ReadPatch(KZem& file, KZemPatch& patch, RecordReadForm& form);
-/// The next word of the open record; linear for one that is unknown or missing.
+/// Reads the word for a patch type from the open record. Returns `eLinear` if the word is unknown or missing.
 ZEMSDK_API KZemPatch::EPatchType ReadPatchType(KZem& file);
 
-// Their parts arrive through connections, after which `AssembleSurfaces` is due. A boundary has nothing
-// to read.
+// The parts of trimmed surfaces and subdivision surfaces, such as boundaries and meshes, are separate
+// objects. After all connections have been read, call `AssembleSurfaces` to complete the surfaces. Boundaries
+// need no function here, because only their property block is read.
 
 ZEMSDK_API void ReadTrimNurbsSurface(KZem& file, KZemTrimNurbsSurface& surface, RecordReadForm& form);
 ZEMSDK_API void ReadSubdiv(KZem& file, KZemSubdiv& subdiv, RecordReadForm& form);
