@@ -4,7 +4,8 @@
 
 namespace zemsdk_vq_infra {
 
-/// An image that lights project. Lights share those that are equal.
+/// An image that lights project, with the settings for drawing it. A file contains it only once, even if
+/// several lights use it.
 struct KGobo {
     KString mName;
     KString mPath;
