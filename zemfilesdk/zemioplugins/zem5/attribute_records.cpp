@@ -36,11 +36,11 @@ constexpr int kLightVersion = 202;
 constexpr int kSwitcherVersion = 100;
 constexpr int kSwitcherNameVersion = 100;
 constexpr const char* kSwitcherName = "Camera Switcher";
-/// The size that is written for a node whose attribute is missing or isn't exported.
+/// The size of the null that is written for a node whose attribute is missing or isn't exported.
 constexpr double kNullSize = 100.0;
 
 constexpr std::string_view kModelPrefix = "Model::";
-/// The names from which `GetProducerCameraName` removes the prefix. "Producer Bottom" keeps its prefix.
+/// `GetProducerCameraName` removes the prefix "Model::" only from these names. "Producer Bottom" keeps it.
 constexpr std::string_view kViewerCameras[] = {
     "Producer Perspective", "Producer Top",  "Producer Front",  "Producer Back",
     "Producer Right",       "Producer Left", "Camera Switcher",
@@ -61,8 +61,8 @@ void ReadGeometry(KZemReaderZemImpl& reader, KZemNode& node)
     reader.DestroyUnusedTextures(*geometry);
 }
 
-/// The functions that read geometry, by the type in the file. Meshes aren't listed, because their records
-/// contain no type.
+/// The functions that read NURBS surfaces and patches, by the type in the file. Meshes aren't listed, because
+/// they have no record "Type".
 constexpr struct {
     std::string_view mKind;
     void (*mRead)(KZemReaderZemImpl& reader, KZemNode& node);
@@ -109,8 +109,8 @@ void WriteSkeletonProperties(KZem& file, const KZemSkeleton& skeleton, bool with
     file.FieldWrite3D("Color", values);
 }
 
-/// Temporarily adds the geometric offset of a node to the pivot of its geometry. Files can't store the offset
-/// itself, but the pivot is applied to the points that are written.
+/// Temporarily adds the geometric offset of a node to the pivot of its geometry. Files can't store this
+/// offset, but the writer applies the pivot to the control points.
 class KTemporaryPivot {
 public:
     KTemporaryPivot(const KZemNode& node, KZemGeometry& geometry) : mGeometry(geometry)
@@ -135,8 +135,8 @@ private:
     bool mIsChanged;
 };
 
-/// Whether the attribute is written even if the export option "Model" is off. A `KZemNull` is then written
-/// instead of any other attribute.
+/// Whether the attribute is written even if the export option "Model" is off. If the option is off, a node
+/// with any other attribute, such as a mesh, is written as a null.
 bool IsAlwaysWritten(const KZemNodeAttribute& attribute)
 {
     switch (attribute.GetAttributeType()) {
@@ -215,7 +215,7 @@ void KZemWriterZemImpl::WriteMarker(KZemNode& node)
         mFile->FieldWriteI("ShowLabel", marker->ShowLabel.Get());
     }
     if (marker->GetType() == KZemMarker::eIKEffector) {
-        // If these values are animated, they are written with the takes instead.
+        // If a value is animated, it is written only as a channel.
         const auto moves = [&](const char* channel) {
             return node.IsChannelAnimated(channel) || marker->IsChannelAnimated(channel);
         };
@@ -326,8 +326,8 @@ void KZemWriterZemImpl::WriteSwitcherSection(KZemScene& scene)
     const native::KWriteRecord names(*mFile, "CameraIndexName");
     std::vector<KZemNode*> shown;
     if (switcher) shown = WriteCamerasOfSwitcher(scene, *switcher);
-    // If none of the listed cameras exists, don't add the other cameras of the scene. Otherwise readers would
-    // change the camera indices in the animation.
+    // If none of the switcher's cameras exists, don't add the other cameras of the scene. Otherwise readers
+    // would change the camera indices in the animation.
     if (!shown.empty() && std::count(shown.begin(), shown.end(), nullptr) == std::ptrdiff_t(shown.size()))
         return;
     for (int i = 0; i < cameras.GetCount(); ++i) {

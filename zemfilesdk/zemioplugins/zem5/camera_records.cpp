@@ -21,10 +21,10 @@ namespace {
 using KTriple = zemVectorTemplate3<double>;
 
 constexpr int kCameraVersion = 220;
-/// In camera records of earlier versions, the width and the height are integers.
+/// Camera records of earlier versions contain the aspect width and height as integers.
 constexpr int kFractionalAspectVersion = 117;
-/// Camera records of earlier versions contain the file name of the background. Later ones contain the name of
-/// an entry in the section "Media".
+/// Camera records of earlier versions contain the file name of the background. Since this version, they
+/// contain the name of an entry in the section "Media".
 constexpr int kBackgroundMediaVersion = 200;
 
 /// The names of the camera formats in files, indexed by `KZemCamera::ECameraFormat`.
@@ -71,14 +71,14 @@ using KMember = KZemPropertyMember<T> KZemCamera::*;
 struct KRow {
     const char* mRecord;
     std::variant<KMember<double>, KMember<int>, KMember<bool>, KMember<KTriple>> mProperty;
-    /// The value that the property gets if the record is missing. For a vector, this is the value of each
-    /// component. Without a default, the property keeps its value.
+    /// If the record is missing, the property gets this value, and a vector gets it for each component. If
+    /// there is no value here, the property stays unchanged.
     std::optional<double> mDefault = {};
     bool mIsFlagAsNumber = false;
 };
 
 // The records that contain a single property value, in the order of the file. `WriteCamera` writes other
-// records between these arrays.
+// records between these tables.
 
 // clang-format off
 constexpr KRow kPlaceRows[] = {
@@ -229,7 +229,7 @@ void ReadFrame(KZem& file, KZemCamera& camera, int version)
     const double height = readLength("AspectH", camera.AspectHeight);
     camera.SetAspect(KZemCamera::ECameraAspectRatioMode(mode), width, height);
     camera.SetPixelRatio(file.FieldReadD("PixelRatio", 1.0));
-    // `SetAspect` and `SetPixelRatio` can have changed the format to "Custom".
+    // Set the format again, because `SetAspect` has changed it to "Custom".
     camera.CameraFormat.Set(format);
 
     camera.SetNearPlane(file.FieldReadD("NearPlane", 10.0));
@@ -257,7 +257,7 @@ void ReadFilmBack(KZem& file, KZemCamera& camera)
         camera.SetApertureWidth(file.FieldReadD());
         camera.SetApertureHeight(file.FieldReadD());
     }
-    // If the record is missing, keep the current ratio: 0 would collapse the view.
+    // Don't read a missing record as 0: a squeeze ratio of 0 would collapse the view.
     if (const native::KReadRecord record{file, "SqueezeRatio"}) camera.SetSqueezeRatio(file.FieldReadD());
 }
 
@@ -351,8 +351,8 @@ void KZemReaderZemImpl::ReadCamera(KZemCamera& camera)
     ReadRows(*mFile, camera, kLockRows);
     ReadFilmBack(*mFile, camera);
     ReadRows(*mFile, camera, kLensRows);
-    // Old files contain only the angle of view. Compute the focal length from it, because projections use the
-    // focal length.
+    // Some old files contain the angle of view, but no focal length. Compute the focal length, because
+    // projections use it.
     if (mFile->FieldGetInstanceCount("FocalLength") == 0 && mFile->FieldGetInstanceCount("Aperture") > 0) {
         const double lens = camera.ComputeFocalLength(camera.FieldOfView.Get());
         if (lens > 0) camera.FocalLength.Set(lens);

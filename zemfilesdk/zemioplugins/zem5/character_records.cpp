@@ -20,7 +20,7 @@ namespace {
 
 constexpr int kNoIndex = -1;
 constexpr double kConstraintsVersion = 4.0;
-/// Programs of this version expect a record for each slot that they support, even if the slot is unused.
+/// Programs of this version expect a record for each of their slots, even if the slot is unused.
 constexpr int kVersionWithAllSlots = 4000;
 
 constexpr struct {
@@ -77,7 +77,7 @@ public:
             values[mComponent] = value;
             mValue.Set(values, eZemVector3);
         } else if (value != 0 || mValue.GetPropertyDataType().GetType() != eZemInteger) {
-            // For integer properties, other programs always store 0. So ignore this value.
+            // Other programs write 0 for each integer property, whatever its value is. So ignore a 0.
             mValue.Set(&value, eZemDouble);
         }
     }
@@ -144,8 +144,8 @@ void KZemWriterZemImpl::WriteCharacterLink(KZemCharacter& character, ECharacterN
         if (!writeAlways) return;
         link = KZemCharacterLink();
     }
-    // Readers find the node by its name. If it isn't in the file, they could find another node with this
-    // name.
+    // Readers search for the node by name. Don't write the name of a node that isn't in the file: readers
+    // could find another node with this name.
     if (link.LinkNode && native::IsOfScene(*link.LinkNode, scene)) WriteObjectKey("MODEL", *link.LinkNode);
     native::WriteSlotValues(*mFile, link, native::eSlotTransform);
 }
@@ -250,14 +250,16 @@ void KZemWriterZemImpl::WriteConstraintGroup(KZemScene& scene)
 
 namespace {
 
-/// The type and the index of the input that controls a character, as read from the character's record.
+/// What controls a character, as read from its record: the type of the input, and the index of the actor or
+/// of the other character.
 struct KInput {
     KZemCharacter* mCharacter;
     ECharacterInputType mType;
     int mIndex;
 };
 
-/// Returns the node that is named in the next record "MODEL" of the open block, or null if there is none.
+/// Returns the node whose name is in the next record "MODEL" of the open block. Returns null if there is no
+/// such record or node.
 KZemNode* FindLinkedNode(const KZemReaderZemImpl& reader)
 {
     const KString name = reader.mFile->FieldReadC("MODEL", "");
@@ -280,8 +282,8 @@ void ConnectInput(KZemScene& scene, const std::vector<KInput>& inputs, const KIn
         controlSet.GetType() != KZemControlSet::eNode ? CreatePlug(scene, character) : nullptr;
 
     if (input.mType == eCharacterInputControlSet) character.SetInput(input.mType, plug);
-    // Newer file versions need this connection to find the character of the control set. It doesn't make the
-    // plug the input of the character.
+    // Files of newer versions store this connection, which shows to which character the control set belongs.
+    // It doesn't make the plug the input of the character.
     if (plug && !character.mControlSet.GetSrcObject()) character.mControlSet.ConnectSrcObject(plug);
     if (input.mType != eCharacterInputCharacter || input.mIndex < 0 || size_t(input.mIndex) >= inputs.size())
         return;
@@ -289,7 +291,7 @@ void ConnectInput(KZemScene& scene, const std::vector<KInput>& inputs, const KIn
     if (driver == &character) return;
     if (plug) {
         // Connecting the plug replaces the control set with the content of the plug, which lacks some values.
-        // So restore the control set from a copy.
+        // So restore the control set afterwards.
         const KZemControlSet whole = controlSet;
         character.ConnectSrcObject(plug);
         controlSet = whole;
@@ -381,7 +383,7 @@ void KZemReaderZemImpl::ReadCharacterFilterSet(KZemCharacter& character)
         character.GetKZemCharacterPropertyFromWPJProperty(valueName, modeName, unit, component, name);
         KSolverValues values(character, valueName, modeName, component);
         values.SetValue(value);
-        // Writers store equal limits if the parameter has none.
+        // Equal limits in the file mean that the parameter has no limits.
         if (values.mValue.IsValid() && low < high) values.mValue.SetLimits(low, high);
         if (!values.mMode.IsValid()) continue;
         const bool isSwitch = values.mMode.GetPropertyDataType().GetType() == eZemBool;

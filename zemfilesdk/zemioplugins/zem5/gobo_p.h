@@ -4,8 +4,8 @@
 
 namespace zemsdk_vq_infra {
 
-/// An image that lights project, with the settings for drawing it. A file contains it only once, even if
-/// several lights use it.
+/// An image that lights project, and the display settings of these lights. Lights with the same image and
+/// settings share one record in the file.
 struct KGobo {
     KString mName;
     KString mPath;

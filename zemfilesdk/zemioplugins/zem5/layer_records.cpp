@@ -100,7 +100,7 @@ std::vector<KZemTexture*> ListTextures(const KZemGeometry& geometry, int typedIn
 }
 
 /// Returns the number of control points or corners, depending on the mapping mode. Returns -1 for any other
-/// mode.
+/// mode, and for corners if the geometry isn't a mesh.
 int CountComponents(const KZemGeometry& geometry, KElement::EMappingMode mapping)
 {
     const KZemMesh* mesh = KZemCheckedCast<KZemMesh>(&geometry);
@@ -193,8 +193,8 @@ void KZemWriterZemImpl::WriteGeometryLayerData(KZemGeometry& geometry)
         if (texture) WriteTexture(*texture);
     }
     for (int i = 0, count = geometry.GetLayerCount(KElement::eDiffuseTextures); i < count; ++i) {
-        // The alpha is 0 if the layer was read from a file that doesn't contain it. Write such textures as
-        // opaque.
+        // Layers from files that don't contain an alpha have the alpha 0. Use 1 instead, so that their
+        // textures remain visible.
         const double alpha =
             geometry.GetLayer(i, KElement::eDiffuseTextures)->GetDiffuseTextures()->GetAlpha();
         for (KZemTexture* texture : ListTextures(geometry, i, node, mError)) {
@@ -232,9 +232,9 @@ void KZemWriterZemImpl::WriteGeometryLayers(KZemGeometry& geometry)
         const KZemLayer& layer = *geometry.GetLayer(i, KElement::eDiffuseTextures);
         sets.erase(std::remove(sets.begin(), sets.end(), layer.GetUVs()), sets.end());
     }
-    // These layers contain only UVs, but need a texture mode. With mode 0, which means "no mapping", readers
-    // would ignore all textures of the mesh. With any other mode, readers would add a material to a mesh
-    // without textures.
+    // These layers contain only UVs, but they need a texture mode too. If the mesh has textures, mode 0 ("no
+    // mapping") would make readers ignore all of them. If the mesh has no textures, any other mode would make
+    // readers add a material.
     const bool isTextured = count > 0 || !mTexturesWithoutLayer.empty();
     const KModes& mode = kTextureModes[isTextured ? 1 : 0];
     for (const KZemLayerElementUV* uvs : sets) {
@@ -330,13 +330,13 @@ void KZemReaderZemImpl::ReadGeometryMaterials(KZemGeometry& geometry)
     if (materials.empty()) return;
     KZemLayer& layer = OrThrow(geometry.GetOrCreateLayer(0));
     // The geometry must own the layer element. Otherwise the materials aren't connected to the node, and are
-    // missing in the scene.
+    // missing from the scene.
     if (!layer.GetMaterials()) layer.SetMaterials(&OrThrow(KZemLayerElementMaterial::Create(&geometry, "")));
     KZemLayerElementMaterial& element = *layer.GetMaterials();
     KZemFill(element.GetDirectArray(), materials.size(), [&](size_t i) { return materials[i]; });
     if (KZemCheckedCast<KZemMesh>(&geometry)) return;
-    // Files assign materials only to meshes. Assign the last material to any other geometry, which would have
-    // none otherwise.
+    // Files contain an assignment of materials only for meshes. Any other geometry gets the last material,
+    // because it would otherwise have none.
     element.SetMappingMode(KElement::eAllSame);
     element.SetReferenceMode(KElement::eIndexToDirect);
     element.GetIndexArray().Add(int(materials.size()) - 1);
@@ -402,7 +402,7 @@ bool KZemReaderZemImpl::ReadLayerTextureInfo(KZemGeometry& geometry, int layerIn
     ReadLayerTextures(*mFile, textures, mesh ? mesh->GetPolygonCount() : 0, mModelTextures);
     const bool hasSoundUVs = ReadLayerUVs(*mFile, geometry, *layer);
     if (modes.mMapping != KElement::eByPolygon && textures.GetDirectArray().GetCount() == 0) {
-        // The layer contains only UVs.
+        // The layer has no textures, only UVs.
         layer->SetDiffuseTextures(nullptr);
         textures.Destroy();
     }
@@ -416,7 +416,7 @@ void KZemReaderZemImpl::ReadLayers(KZemGeometry& geometry)
     native::ReadLayers(*mFile, geometry, *this,
                        {"LayerElementMaterial", "LayerElementNormal", "LayerElementColor",
                         "LayerElementPolygonGroup", "LayerElementTexture", "LayerElementUV"});
-    // This reader doesn't read the edges of meshes, so nothing can be mapped to them.
+    // This reader ignores the edges of meshes, so no layer element can be mapped by edge.
     for (int i = 0; i < geometry.GetLayerCount(); ++i) {
         for (int type = KElement::eNormal; type <= KElement::eDiffuseTextures; ++type) {
             for (const bool isUV : {false, true}) {

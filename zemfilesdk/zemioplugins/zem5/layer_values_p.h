@@ -86,15 +86,15 @@ std::vector<int> Zem5ListByPolygon(const KZemMesh& mesh, Get get)
     return entries;
 }
 
-/// Returns the UV sets of a mesh, each once. The UVs of the first layer with diffuse textures come first,
-/// because files store the first set in separate records. Unused sets come last.
+/// Returns the UV sets of a mesh, each once. Starts with the UVs of the first layer with diffuse textures,
+/// because files store the first set together with the textures of this layer. Unused sets come last.
 std::vector<const KZemLayerElementUV*> Zem5ListUVSets(const KZemMesh& mesh);
 
-/// Whether files can contain the UVs. They support only UVs by control point or by corner.
+/// Whether files can contain the UVs. This is true for UVs that are mapped by control point or by corner.
 bool Zem5HasUVRecords(const KZemLayerElementUV& uvs);
 
-/// The indices of a layer's diffuse textures in the file, where all layers of a geometry share one list of
-/// textures.
+/// Converts the indices of a layer's diffuse textures to those in the file, where all layers of a geometry
+/// share one list of textures.
 class Zem5TextureIds {
 public:
     static constexpr int kNone = -1;
@@ -104,8 +104,8 @@ public:
     Zem5TextureIds(const KZemGeometry& geometry, int typedIndex, const KZemNode* node, KError& error);
 
     /// Converts the index of a texture in the layer to its index in the file. If `place` is too large,
-    /// returns the index of the first texture, as readers do. Returns `kNone` if `place` is negative or the
-    /// layer has no textures.
+    /// returns the index of the layer's first texture, as readers do. Returns `kNone` if `place` is negative
+    /// or the texture doesn't exist.
     int Find(int place) const
     {
         if (place < 0 || mIds.empty()) return kNone;

@@ -121,9 +121,9 @@ struct KPivotRow {
     const KZemVector4& (KZemNode::*mGet)(KZemNode::EPivotSet set) const;
     void (KZemNode::*mSet)(KZemNode::EPivotSet set, const KZemVector4& vector);
     bool mIsRotation = false;
-    /// The factor with which the scaling offset is added to the value. Files have no record for the scaling
-    /// offset. It has the same effect if it is added to the rotation offset and subtracted from the rotation
-    /// pivot.
+    /// The scaling offset, multiplied by this factor, is added to the value that is written. Files have no
+    /// record for the scaling offset. Adding it to the rotation offset and subtracting it from the rotation
+    /// pivot has the same effect.
     double mScalingOffset = 0;
 };
 
@@ -143,13 +143,13 @@ void ReadPivotSet(KZem& file, KZemNode& node, KZemNode::EPivotSet set)
     for (const auto& pivot : kPivots) {
         KTriple value;
         if (const native::KReadRecord record{file, pivot.mRecord}) file.FieldRead3D(&value[0]);
-        // If the vector is missing or zero, keep the value that `ReadLimits` can have set.
+        // If the vector is missing or zero, keep the current value, which `ReadLimits` might have set.
         if (value == KTriple()) continue;
         (node.*pivot.mSet)(set, KZemVector4(value));
         turns = turns || pivot.mIsRotation;
     }
     if (!turns || set != KZemNode::eSourceSet) return;
-    // Otherwise the pre- and post-rotation would be ignored, or would affect only the limits.
+    // Without these settings, the pre- and post-rotation would be ignored, or would affect only the limits.
     node.SetRotationActive(true);
     node.SetUseRotationSpaceForLimitOnly(set, false);
 }
@@ -164,8 +164,7 @@ bool KZemWriterZemImpl::HasSimplifiedTransform(const KZemNode& node) const
     // animation is written.
     if (mChanges || mSettings.mPivot || mSettings.mAnimation) return false;
     const KQDTransform& engine = KZemNodePrivate::Of(node).mTransform;
-    // Pre- and post-rotations that affect only the limits don't count here, because `WriteLimits` writes
-    // them.
+    // Ignore pre- and post-rotations that affect only the limits: they don't rotate the node.
     const bool hasSpace =
         engine.IsRotationActive() &&
         (engine.GetRotationSpace().GetRotationOrder().GetOrder() != eKgeXYZ ||
@@ -212,8 +211,8 @@ void KZemWriterZemImpl::WriteLimits(KZemNode& node)
         return;
     }
     const KZemLimitsUtilities limits(&node.GetLimits());
-    // Bounds restrict a node even if the limit isn't active. So a limit with bounds isn't written as
-    // automatic.
+    // In files, an automatic limit has no bounds. But bounds restrict a node even if its limit isn't active.
+    // So a limit with bounds isn't written as automatic.
     const auto isAutomatic = [&limits](KZemLimitsUtilities::ELimitType type) {
         return limits.GetAuto(type) && !limits.GetEnable(type);
     };

@@ -1,4 +1,5 @@
-// Writes and reads materials and textures. Version 5 files contain a copy of them for each geometry.
+// Writes and reads materials and textures. Version 5 files contain a separate copy for each geometry that
+// uses them.
 
 #include <algorithm>
 #include <vector>
@@ -21,7 +22,7 @@ using KTriple = zemVectorTemplate3<double>;
 constexpr int kMaterialVersion = 100;
 constexpr int kTextureVersion = 202;
 
-/// In sections of earlier versions, the shininess is multiplied by `kOldShininessScale`.
+/// In file sections of earlier versions, the shininess is multiplied by `kOldShininessScale`.
 constexpr int kVersionWithPlainShininess = 3000;
 constexpr double kOldShininessScale = 1.28;
 
@@ -122,7 +123,8 @@ void KZemWriterZemImpl::GetMaterialValues(KZemSurfaceMaterial& material, Zem5Mat
         return property.IsValid() ? KZemGet<double>(property) : missing;
     };
 
-    // Returns the average of the color components, multiplied by the factor. Files contain only this number.
+    // Returns the average of the color components, multiplied by the factor. Files contain this number
+    // instead of the color and the factor.
     const auto getStrength = [&](const char* colorName, const char* factorName) {
         const KZemProperty property = material.FindProperty(colorName);
         if (!property.IsValid()) return getFactor(factorName, 0.0);

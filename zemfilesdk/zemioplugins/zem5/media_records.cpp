@@ -55,8 +55,8 @@ public:
     const std::vector<KEntry>& GetEntries() const { return mEntries; }
 
 private:
-    /// Returns the name in lower case. Names that differ only in case aren't unique: readers would merge
-    /// their textures.
+    /// Returns the name in lower case. If two names differed only in case, readers would merge their
+    /// textures.
     static std::string Key(const KString& name) { return name.Lower().Buffer(); }
 
     std::vector<KEntry> mEntries;
@@ -66,8 +66,8 @@ private:
     std::unordered_map<std::string, int> mNumbers;
 };
 
-/// Returns the background file of a camera. Cameras from newer files have it only in their background
-/// texture.
+/// Returns the background file of a camera. If the camera comes from a newer file, only its background
+/// texture contains the file name.
 KString GetBackgroundFile(const KZemCamera& camera)
 {
     if (const char* file = camera.GetBackgroundFileName()) return file;
@@ -176,8 +176,8 @@ KString KZemReaderZemImpl::ResolveClipFileName(const char* fileName, const char*
     const KString relativePath = getPath(relativeFileName);
     const bool isFallback = path.IsEmpty() || (!KZemFileExist(path) && KZemFileExist(relativePath));
     if (isFallback) return relativePath;
-    // Remember the relative name if it leads to another file. If the scene file is in memory, the relative
-    // name can't be resolved, so `relativePath` is still relative.
+    // If the two names lead to different files, remember the relative one for `KeepNamesOfMovedMedia`. If
+    // `relativePath` is still relative, the scene file is in memory, and the name can't be resolved.
     if (native::IsDiskFile(relativeFileName) && !KZemIsRelativePath(relativePath) &&
         CleanFileName(path) != CleanFileName(relativePath))
         mMovedMedia.try_emplace(CleanFileName(path).Buffer(), relativeFileName);

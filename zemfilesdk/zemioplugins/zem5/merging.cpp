@@ -50,7 +50,8 @@ private:
 size_t Hash(const KZemTexture& texture)
 {
     KHash hash;
-    // `operator==` ignores a number at the end of the name, and can ignore the case of the other strings.
+    // Equal textures must have equal hashes. So ignore what `operator==` can ignore: a number at the end of
+    // the texture's name, and the case of file and media names.
     const std::string name = texture.GetName();
     hash << KString(name.substr(0, name.find_last_not_of("0123456789 \t\n\v\f\r") + 1).c_str());
     hash << texture.GetFileName().Lower() << texture.GetMediaName().Lower() << texture.mTranslation.Get()[0]
@@ -65,7 +66,7 @@ size_t Hash(const KZemSurfaceMaterial& material)
 {
     KHash hash;
     hash << material.GetShadingModel().Get();
-    // The other properties are usually the same in all materials from version 5 files.
+    // Hash only the properties that version 5 files contain. The others are usually equal.
     if (const auto* phong = KZemCheckedCast<KZemSurfacePhong>(&material)) {
         hash << phong->GetAmbientColor().Get() << phong->GetDiffuseColor().Get()
              << phong->GetSpecularColor().Get() << phong->GetEmissiveColor().Get()
@@ -78,9 +79,9 @@ size_t Hash(const KZemSurfaceMaterial& material)
 template <class T>
 using KReplacements = std::unordered_map<T*, T*>;
 
-/// Maps each duplicate to the first object that equals it. Takes find animated objects by name. So only
-/// objects with the same name can be duplicates of an animated object: others have no animation, or a
-/// different one.
+/// Maps each duplicate to the first object that equals it. Takes find objects by name. So an animated object
+/// and its duplicates must have the same name: an object with another name has no animation, or a different
+/// one.
 template <class T>
 KReplacements<T> FindEqual(const std::vector<T*>& objects, const KZemReaderZemImpl::KObjectSet& moving,
                            KZemReaderZemImpl::EEquals equals)
@@ -122,7 +123,7 @@ void ReplaceItems(KZemLayerElementArrayTemplate<T*>& array, const KReplacements<
     array.Release(&items);
 }
 
-/// Connects `other` to everything that uses `object`, such as nodes and the backgrounds of cameras.
+/// Connects `other` to everything that uses `object`, such as nodes and camera backgrounds, except documents.
 void HandOver(KZemObject& object, KZemObject& other)
 {
     for (KZemObject* user : KZemListDestinations<KZemObject>(object)) {

@@ -43,8 +43,8 @@ constexpr int kColorVersion = 100;
 
 // Writing.
 
-/// Returns a normal for each control point or for each corner, depending on the mapping mode. Returns the
-/// values unchanged if they are mapped to neither.
+/// Returns a normal for each control point or for each corner, because files support no other mapping modes.
+/// Returns the values unchanged if they are mapped by edge or not at all.
 std::vector<KZemVector4> ListNormals(const KZemMesh& mesh, const Zem5LayerValues<KZemVector4>& values)
 {
     const int pointCount = mesh.GetControlPointsCount();
@@ -67,7 +67,8 @@ std::vector<KZemVector4> ListNormals(const KZemMesh& mesh, const Zem5LayerValues
             return values.mValues;
     }
     // Readers use the number of normals to decide whether these belong to control points or to corners. If
-    // the mesh has as many control points as corners, add a normal, which makes readers choose corners.
+    // the mesh has as many control points as corners, an additional normal makes readers choose corners. This
+    // makes no difference if corner i is always at control point i.
     const int* corners = mesh.GetPolygonVertices();
     bool isInOrder = true;
     for (int i = 0; i < cornerCount && isInOrder; ++i) isInOrder = corners[i] == i;
@@ -82,8 +83,8 @@ bool AreAllEqual(const std::vector<int>& numbers)
 
 // Reading.
 
-/// Replaces the items of `indices` with the numbers of the open record. `bound` converts each number into a
-/// valid index. Missing numbers are read as 0.
+/// Fills `indices` with the numbers of the open record, but keeps the number of items. `bound` converts each
+/// number into a valid index. Missing numbers are read as 0.
 template <class Bound>
 void ReadIndices(KZem& file, KZemLayerElementArrayTemplate<int>& indices, Bound bound)
 {
@@ -480,7 +481,7 @@ void KZemReaderZemImpl::ReadMeshUVMapping(KZemMesh& mesh)
         mapping = type == kByPolygon || (type != kByCorner && isByFace) ? KElement::eByPolygon
                                                                         : KElement::eByPolygonVertex;
     }
-    // UVs with any other mapping mode are useful only for textures.
+    // UVs that are mapped neither by control point nor by corner are needed only for textures.
     const bool hasOwnValues = mapping == KElement::eByControlPoint || mapping == KElement::eByPolygonVertex;
     if (hasOwnValues || !mModelTextures.empty()) mesh.InitTextureUVIndices(KElement::EMappingMode(mapping));
 }

@@ -30,7 +30,7 @@ using KTriple = zemVectorTemplate3<double>;
 using KQuadruple = zemVectorTemplate4<double>;
 
 constexpr int kModelVersion = 194;
-/// In "Model" records of earlier versions, the topmost joint of a skeleton has the wrong inherit type.
+/// In "Model" records of earlier versions, the topmost joint of a skeleton can have the wrong inherit type.
 constexpr int kInheritTypeVersion = 232;
 constexpr int kOldestModelVersion = 100;
 
@@ -168,7 +168,7 @@ private:
     std::vector<KFCurveNode*> mAdded;
 };
 
-/// Sets a property to the value that its channel has without keys.
+/// Sets a property to the value that its channel would have without keys.
 void SetFromCurves(KZemProperty property, const KFCurveNode* channel)
 {
     if (!property.IsValid() || !channel) return;
@@ -257,8 +257,8 @@ void KZemWriterZemImpl::WriteAnimatedAndUserProperties(KZemNode& node)
     ForEachUserProperty(
         node, [&](const KZemProperty& property) { userNames.push_back(GetUserPropertyName(property)); });
 
-    // Write the list twice: with the names of member variables in other programs, and with the names of the
-    // properties.
+    // Write the list twice: first with the names of member variables in other programs, then with the names
+    // of the properties.
     const auto writeList = [&](const char* name, std::initializer_list<const char*> transform,
                                const char* visibility, const char* KListedChannel::*word) {
         const native::KWriteRecord record(*mFile, name);
@@ -292,11 +292,12 @@ void KZemWriterZemImpl::WriteModelProperties(KZemNode& node)
 
 void KZemWriterZemImpl::WriteModelChannels(KZemNode& node)
 {
-    // Files store the transform of a node only in channels, but most nodes have none. So add channels
+    // Files store the transform of a node only in channels, but most nodes have no channels. So add them
     // temporarily.
     KCompletion completion;
     for (auto property : kTransform) completion.Add(node, node.*property);
-    // The record "Hidden" can only store whether the node is visible. Any other value needs a channel.
+    // The record "Hidden" stores only whether the node is visible. Any other visibility, such as 0.5, needs a
+    // channel.
     if (const double visibility = node.mVisibility.Get(); visibility != 0 && visibility != 1)
         completion.Add(node, node.mVisibility);
     if (KZemGeometry* geometry = node.GetGeometry(); geometry && mSettings.mModel) {
@@ -384,7 +385,8 @@ void KZemReaderZemImpl::ReadModelChildren(KZemNode& node)
 void KZemReaderZemImpl::ReadModelChannels(KZemNode& node)
 {
     if (mFile->FieldGetInstanceCount("Channel") == 0) return;
-    // Create the transform channels from their properties first. Hosts can then find them by data type.
+    // Create the transform channels before reading them. Otherwise they would have no data type, and hosts
+    // find these channels by data type.
     for (auto property : kTransform) (node.*property).GetKFCurveNode(true, kDefaultTake);
     ReadChannels(*mFile, *node.GetDefaultTakeNode()->GetKFCurveNode());
     MoveToOwners(node, kDefaultTake);

@@ -137,7 +137,7 @@ KZemObject* ReadControlSetPlug(const KRecord& record)
 }
 
 /// The functions that read objects, by type. They return the object if other records can refer to it by name,
-/// otherwise null. Objects of any other type are ignored.
+/// otherwise null. Objects of types that aren't in this table are ignored.
 // clang-format off
 constexpr struct {
     const char* mTypeName;
@@ -225,7 +225,8 @@ void KZemReaderZemImpl::ReadConnections()
 {
     const native::KReadBlock section(*mFile, "Connections");
     if (!section) return;
-    // Returns the root property of the object, or the property whose name follows in the record.
+    // Returns one end of a connection: the root property of `object`, or the property whose name comes next
+    // in the record.
     const auto readEnd = [this](native::EConnectionEnd end, KZemObject* object) {
         if (end != native::ePropertyEnd) return object ? object->GetRootProperty() : KZemProperty();
         const KString name = ReadText(*mFile);

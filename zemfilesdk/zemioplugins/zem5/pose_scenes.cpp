@@ -16,7 +16,8 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-/// Saves the last error of a file, and restores it in the destructor. Does nothing if there was no error.
+/// Restores the last error of a file in the destructor, so that later errors don't replace it. Does nothing
+/// if the file had no error.
 class KErrorRestorer {
 public:
     explicit KErrorRestorer(KZem& file) : mFile(file), mPrevious(file.GetError()) {}
@@ -32,7 +33,8 @@ private:
     const KError mPrevious;
 };
 
-/// Temporarily sets whether the file has the layout from before version 6.
+/// Temporarily sets whether the open block of a file has the layout from before version 6. The scene of a
+/// pose can have another layout than the rest of the file.
 class KLayoutRestorer {
 public:
     KLayoutRestorer(KZem& file, bool isBeforeVersion6) : mFile(file), mPrevious(file.IsBeforeVersion6())

@@ -1,5 +1,6 @@
-// Writes and reads the block "Properties" of version 5 files. It contains a record for each property, with
-// the name of the property. Reading sets only properties that the object already has.
+// Writes and reads the block "Properties" of version 5 files. It contains a record for each property that
+// can't be animated. The record has the name of the property. Reading sets only properties that the object
+// already has.
 
 #include "zemfilesdk/fileio/record_names_p.h"
 #include "zemfilesdk/scene/node_attribute.h"
@@ -58,7 +59,8 @@ void KZemWriterZemImpl::WritePlainProperties(KZemObject& object)
     mFile->FieldWriteI("Version", kBlockVersion);
     ForEachPlainProperty(object, [&](const KZemProperty& property) {
         if (!KZemIsRecordName(property.GetName(), mFile->IsBinary())) {
-            // User properties are also written to other records, which can contain any name.
+            // User properties of nodes don't need a message: the records "UserProperty" contain them, with
+            // any name.
             if (property.GetFlag(ZemPropertyFlags::eFlagUserDefined)) return;
             mWriter->GetMessage() += KString("The property \"") + property.GetName() + "\" of " +
                                      object.GetName() +
