@@ -1,4 +1,4 @@
-// The attributes of nodes, which have no records of their own: that of the node holds what they need.
+// Writes and reads node attributes. Version 5 files store them in the records of their nodes.
 
 #include <algorithm>
 #include <iterator>
@@ -36,20 +36,21 @@ constexpr int kLightVersion = 202;
 constexpr int kSwitcherVersion = 100;
 constexpr int kSwitcherNameVersion = 100;
 constexpr const char* kSwitcherName = "Camera Switcher";
-/// Of a node without attribute.
+/// The size of the null that is written for a node whose attribute is missing or isn't exported.
 constexpr double kNullSize = 100.0;
 
 constexpr std::string_view kModelPrefix = "Model::";
-/// The bottom camera keeps its prefix.
+/// `GetProducerCameraName` removes the prefix "Model::" only from these names. "Producer Bottom" keeps it.
 constexpr std::string_view kViewerCameras[] = {
     "Producer Perspective", "Producer Top",  "Producer Front",  "Producer Back",
     "Producer Right",       "Producer Left", "Camera Switcher",
 };
 
-/// By `KZemMarker::EType`.
+/// The names of the marker types in files, indexed by `KZemMarker::EType`.
 constexpr const char* kMarkerKinds[] = {"Marker", "OpticalMarker", "FKEffector", "IKEffector"};
 
-/// Geometry has its node before it is read: its materials reach the node and the scene that way only.
+/// Creates a geometry, attaches it to the node, and reads it. The geometry has to be attached first, because
+/// reading its materials connects them to the node.
 template <class T, auto ReadBody>
 void ReadGeometry(KZemReaderZemImpl& reader, KZemNode& node)
 {
@@ -60,7 +61,8 @@ void ReadGeometry(KZemReaderZemImpl& reader, KZemNode& node)
     reader.DestroyUnusedTextures(*geometry);
 }
 
-/// The kinds of geometry that have a word of their own. A mesh is what has none.
+/// The functions that read NURBS surfaces and patches, by the type in the file. Meshes aren't listed, because
+/// they have no record "Type".
 constexpr struct {
     std::string_view mKind;
     void (*mRead)(KZemReaderZemImpl& reader, KZemNode& node);
@@ -76,7 +78,6 @@ const auto* FindSurface(std::string_view kind)
     return row != std::end(kSurfaces) ? row : nullptr;
 }
 
-/// The records that open the body of an attribute.
 void WriteKind(KZem& file, const char* kind, const char* flag)
 {
     file.FieldWriteC("Type", kind);
@@ -96,7 +97,7 @@ void WriteColorChannel(KZem& file, const KTriple& color)
     }
 }
 
-/// "Size", and for joints with a colour that too.
+/// Writes the size of a skeleton node and, if `withColor` is set, its color.
 void WriteSkeletonProperties(KZem& file, const KZemSkeleton& skeleton, bool withColor)
 {
     const native::KWriteBlock block(file, "Properties");
@@ -108,8 +109,8 @@ void WriteSkeletonProperties(KZem& file, const KZemSkeleton& skeleton, bool with
     file.FieldWrite3D("Color", values);
 }
 
-/// Lets a geometry take the geometric offset of a node into its pivot, and with that into the points that are
-/// written: files have no other place for it.
+/// Temporarily adds the geometric offset of a node to the pivot of its geometry. Files can't store this
+/// offset, but the writer applies the pivot to the control points.
 class KTemporaryPivot {
 public:
     KTemporaryPivot(const KZemNode& node, KZemGeometry& geometry) : mGeometry(geometry)
@@ -134,7 +135,8 @@ private:
     bool mIsChanged;
 };
 
-/// Whether the attribute goes out as what it is without the export option "Model".
+/// Whether the attribute is written even if the export option "Model" is off. If the option is off, a node
+/// with any other attribute, such as a mesh, is written as a null.
 bool IsAlwaysWritten(const KZemNodeAttribute& attribute)
 {
     switch (attribute.GetAttributeType()) {
@@ -162,7 +164,7 @@ void KZemWriterZemImpl::WriteNodeAttribute(KZemNode& node)
 
     native::WithLoadedContent(*attribute, *this, [&] {
         std::optional<KTemporaryPivot> pivot;
-        // A prepared scene has the offset in its points.
+        // If `mChanges` is set, `PreprocessScene` has already applied the offset to the points.
         if (auto* geometry = KZemCheckedCast<KZemGeometry>(attribute); geometry && !mChanges)
             pivot.emplace(node, *geometry);
         if (auto* mesh = KZemCheckedCast<KZemMesh>(attribute)) {
@@ -213,7 +215,7 @@ void KZemWriterZemImpl::WriteMarker(KZemNode& node)
         mFile->FieldWriteI("ShowLabel", marker->ShowLabel.Get());
     }
     if (marker->GetType() == KZemMarker::eIKEffector) {
-        // What moves has its value in the takes.
+        // If a value is animated, it is written only as a channel.
         const auto moves = [&](const char* channel) {
             return node.IsChannelAnimated(channel) || marker->IsChannelAnimated(channel);
         };
@@ -282,7 +284,7 @@ void KZemWriterZemImpl::WriteCameraSwitcher(KZemCameraSwitcher& switcher)
 {
     mFile->FieldWriteC("AnimationMode", "Global");
     mFile->FieldWriteI("Version", kSwitcherVersion);
-    // A reader knows by it which of the models holds the switcher of the scene.
+    // Readers use this name to find the node of the scene's camera switcher.
     mFile->FieldWriteC("Name", mCurrentNode ? mCurrentNode->GetName() : kSwitcherName);
     mFile->FieldWriteI("CameraId", switcher.GetDefaultCameraIndex());
     mFile->FieldWriteI("CameraName", kSwitcherNameVersion);
@@ -324,7 +326,8 @@ void KZemWriterZemImpl::WriteSwitcherSection(KZemScene& scene)
     const native::KWriteRecord names(*mFile, "CameraIndexName");
     std::vector<KZemNode*> shown;
     if (switcher) shown = WriteCamerasOfSwitcher(scene, *switcher);
-    // A list without any of the cameras stays as it is.
+    // If none of the switcher's cameras exists, don't add the other cameras of the scene. Otherwise readers
+    // would change the camera indices in the animation.
     if (!shown.empty() && std::count(shown.begin(), shown.end(), nullptr) == std::ptrdiff_t(shown.size()))
         return;
     for (int i = 0; i < cameras.GetCount(); ++i) {

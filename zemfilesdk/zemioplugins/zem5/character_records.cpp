@@ -1,4 +1,4 @@
-// Characters with their control sets and the settings of their solver, and constraints.
+// Writes and reads characters, with their control sets and solver settings. Also reads constraints.
 
 #include "zemfilesdk/attributes/character.h"
 #include "zemfilesdk/core/connected_objects_p.h"
@@ -20,7 +20,7 @@ namespace {
 
 constexpr int kNoIndex = -1;
 constexpr double kConstraintsVersion = 4.0;
-/// Programs of that version look for each slot that they know, used or not.
+/// Programs of this version expect a record for each of their slots, even if the slot is unused.
 constexpr int kVersionWithAllSlots = 4000;
 
 constexpr struct {
@@ -51,7 +51,7 @@ native::KSlotFilter GetControlSetFilter(const KZemControlSet& controlSet, const 
     };
 }
 
-/// The values behind one parameter of the solver.
+/// The properties of a character that contain the value and the mode of one solver parameter.
 class KSolverValues {
 public:
     KSolverValues(const KZemCharacter& character, const char* valueName, const char* modeName, int component)
@@ -77,7 +77,7 @@ public:
             values[mComponent] = value;
             mValue.Set(values, eZemVector3);
         } else if (value != 0 || mValue.GetPropertyDataType().GetType() != eZemInteger) {
-            // For a plain count, other programs store 0 whatever it is.
+            // Other programs write 0 for each integer property, whatever its value is. So ignore a 0.
             mValue.Set(&value, eZemDouble);
         }
     }
@@ -144,7 +144,8 @@ void KZemWriterZemImpl::WriteCharacterLink(KZemCharacter& character, ECharacterN
         if (!writeAlways) return;
         link = KZemCharacterLink();
     }
-    // Another node may bear the name of one that isn't in the file.
+    // Readers search for the node by name. Don't write the name of a node that isn't in the file: readers
+    // could find another node with this name.
     if (link.LinkNode && native::IsOfScene(*link.LinkNode, scene)) WriteObjectKey("MODEL", *link.LinkNode);
     native::WriteSlotValues(*mFile, link, native::eSlotTransform);
 }
@@ -249,21 +250,23 @@ void KZemWriterZemImpl::WriteConstraintGroup(KZemScene& scene)
 
 namespace {
 
-/// What drives a character, as its record tells.
+/// What controls a character, as read from its record: the type of the input, and the index of the actor or
+/// of the other character.
 struct KInput {
     KZemCharacter* mCharacter;
     ECharacterInputType mType;
     int mIndex;
 };
 
-/// The node that the next record "MODEL" of the open block names, or null.
+/// Returns the node whose name is in the next record "MODEL" of the open block. Returns null if there is no
+/// such record or node.
 KZemNode* FindLinkedNode(const KZemReaderZemImpl& reader)
 {
     const KString name = reader.mFile->FieldReadC("MODEL", "");
     return name.IsEmpty() ? nullptr : reader.FindNode(name);
 }
 
-/// In a scene, a control set has a plug to stand for it.
+/// Creates the plug that represents the control set of a character in the scene.
 KZemControlSetPlug* CreatePlug(KZemScene& scene, const KZemCharacter& character)
 {
     auto* plug = KZemControlSetPlug::Create(&scene, KString(character.GetName()) + "_Ctrl");
@@ -279,14 +282,16 @@ void ConnectInput(KZemScene& scene, const std::vector<KInput>& inputs, const KIn
         controlSet.GetType() != KZemControlSet::eNode ? CreatePlug(scene, character) : nullptr;
 
     if (input.mType == eCharacterInputControlSet) character.SetInput(input.mType, plug);
-    // Without it, newer files wouldn't know whose control set this is. It makes the plug no input.
+    // Files of newer versions store this connection, which shows to which character the control set belongs.
+    // It doesn't make the plug the input of the character.
     if (plug && !character.mControlSet.GetSrcObject()) character.mControlSet.ConnectSrcObject(plug);
     if (input.mType != eCharacterInputCharacter || input.mIndex < 0 || size_t(input.mIndex) >= inputs.size())
         return;
     KZemCharacter* driver = inputs[size_t(input.mIndex)].mCharacter;
     if (driver == &character) return;
     if (plug) {
-        // The other character is the input, and the plug stays with its own. The set has more than the plug.
+        // Connecting the plug replaces the control set with the content of the plug, which lacks some values.
+        // So restore the control set afterwards.
         const KZemControlSet whole = controlSet;
         character.ConnectSrcObject(plug);
         controlSet = whole;
@@ -316,7 +321,8 @@ void KZemReaderZemImpl::ReadCharacters(KZemScene& scene)
         ReadCharacter(*character, input.mType, input.mIndex);
         inputs.push_back(input);
     }
-    // A character may follow one that comes later.
+    // A character can be controlled by another one whose record comes later. So connect the inputs only after
+    // all characters have been read.
     for (const KInput& input : inputs) ConnectInput(scene, inputs, input);
 }
 
@@ -354,7 +360,7 @@ void KZemReaderZemImpl::ReadCharacterLinkGroup(KZemCharacter& character, ECharac
 void KZemReaderZemImpl::ReadCharacterLink(KZemCharacter& character, ECharacterNodeId id)
 {
     KZemCharacterLink link;
-    // In the newer layout the node arrives as a connection.
+    // Newer files store the node as a connection instead.
     if (IsBeforeVersion6()) link.LinkNode = FindLinkedNode(*this);
     native::ReadSlotValues(*mFile, link);
     character.SetCharacterLink(id, link);
@@ -377,7 +383,7 @@ void KZemReaderZemImpl::ReadCharacterFilterSet(KZemCharacter& character)
         character.GetKZemCharacterPropertyFromWPJProperty(valueName, modeName, unit, component, name);
         KSolverValues values(character, valueName, modeName, component);
         values.SetValue(value);
-        // Equal limits stand for none.
+        // Equal limits in the file mean that the parameter has no limits.
         if (values.mValue.IsValid() && low < high) values.mValue.SetLimits(low, high);
         if (!values.mMode.IsValid()) continue;
         const bool isSwitch = values.mMode.GetPropertyDataType().GetType() == eZemBool;

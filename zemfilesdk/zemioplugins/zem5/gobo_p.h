@@ -4,7 +4,8 @@
 
 namespace zemsdk_vq_infra {
 
-/// An image that lights project. Lights share those that are equal.
+/// An image that lights project, and the display settings of these lights. Lights with the same image and
+/// settings share one record in the file.
 struct KGobo {
     KString mName;
     KString mPath;

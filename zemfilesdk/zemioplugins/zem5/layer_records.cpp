@@ -1,4 +1,4 @@
-// What a geometry brings along beside its own shape: materials, textures and layers.
+// Writes and reads the materials, textures and layers of geometries.
 
 #include <algorithm>
 #include <new>
@@ -29,7 +29,7 @@ constexpr const char* kGeometryLayer = "GeometryLayer";
 constexpr const char* kLayerTextureInfo = "LayerTextureInfo";
 constexpr const char* kTextureId = "TextureId";
 
-/// The number that stands for the modes of an element.
+/// A combination of mapping mode and reference mode, and the number that represents it in files.
 struct KModes {
     int mNumber;
     KElement::EMappingMode mMapping;
@@ -55,7 +55,8 @@ constexpr KModes kUVModes[] = {
     {8, KElement::eByPolygonVertex, KElement::eIndexToDirect},
 };
 
-/// The first entry stands for numbers that a geometry can't have.
+/// Returns the modes that `number` represents. Returns the first entry of the table for an unknown number, or
+/// if the modes need polygons but the geometry has none.
 template <size_t kCount>
 const KModes& FindModes(const KModes (&table)[kCount], int number, bool hasPolygons)
 {
@@ -65,7 +66,8 @@ const KModes& FindModes(const KModes (&table)[kCount], int number, bool hasPolyg
     return table[0];
 }
 
-/// The same for modes that have no number.
+/// Returns the table entry for a combination of modes. Returns the first entry if there is no such
+/// combination, or if it needs polygons but the geometry has none.
 template <size_t kCount>
 const KModes& FindModes(const KModes (&table)[kCount], KElement::EMappingMode mapping,
                         KElement::EReferenceMode reference, bool hasPolygons)
@@ -84,7 +86,8 @@ T& OrThrow(T* made)
     return *made;
 }
 
-/// Null for one that was destroyed.
+/// Returns the diffuse textures to which the indices of a layer refer. Destroyed textures are null.
+/// `typedIndex` is the index of the layer among the layers with diffuse textures.
 std::vector<KZemTexture*> ListTextures(const KZemGeometry& geometry, int typedIndex, const KZemNode* node,
                                        KError& error)
 {
@@ -96,7 +99,8 @@ std::vector<KZemTexture*> ListTextures(const KZemGeometry& geometry, int typedIn
     return node ? KZemListSources<KZemTexture>(*node) : std::vector<KZemTexture*>();
 }
 
-/// How many components an element with these modes has in a geometry; -1 for modes that need none.
+/// Returns the number of control points or corners, depending on the mapping mode. Returns -1 for any other
+/// mode, and for corners if the geometry isn't a mesh.
 int CountComponents(const KZemGeometry& geometry, KElement::EMappingMode mapping)
 {
     const KZemMesh* mesh = KZemCheckedCast<KZemMesh>(&geometry);
@@ -104,7 +108,7 @@ int CountComponents(const KZemGeometry& geometry, KElement::EMappingMode mapping
     return mapping == KElement::eByPolygonVertex && mesh ? mesh->GetPolygonVertexCount() : -1;
 }
 
-/// The layer lists each texture once, in the order in which its numbers name them.
+/// Reads the texture indices of a layer. Adds each texture to the layer once, in the order of first use.
 void ReadLayerTextures(KZem& file, KZemLayerElementTexture& textures, int polygonCount,
                        const std::vector<KZemTexture*>& modelTextures)
 {
@@ -130,7 +134,7 @@ void ReadLayerTextures(KZem& file, KZemLayerElementTexture& textures, int polygo
     KZemFill(textures.GetDirectArray(), used.size(), [&](size_t i) { return used[i]; });
 }
 
-/// False for UVs that don't fit the geometry.
+/// Reads the UVs of a layer. Returns false if they don't match the geometry.
 bool ReadLayerUVs(KZem& file, KZemGeometry& geometry, KZemLayer& layer)
 {
     const int number = file.FieldReadI("UVMode", 0);
@@ -189,7 +193,8 @@ void KZemWriterZemImpl::WriteGeometryLayerData(KZemGeometry& geometry)
         if (texture) WriteTexture(*texture);
     }
     for (int i = 0, count = geometry.GetLayerCount(KElement::eDiffuseTextures); i < count; ++i) {
-        // Layers of files that don't tell their strength have none.
+        // Layers from files that don't contain an alpha have the alpha 0. Use 1 instead, so that their
+        // textures remain visible.
         const double alpha =
             geometry.GetLayer(i, KElement::eDiffuseTextures)->GetDiffuseTextures()->GetAlpha();
         for (KZemTexture* texture : ListTextures(geometry, i, node, mError)) {
@@ -221,14 +226,15 @@ void KZemWriterZemImpl::WriteGeometryLayers(KZemGeometry& geometry)
     const KZemMesh* mesh = KZemCheckedCast<KZemMesh>(&geometry);
     if (!mesh) return;
     std::vector<const KZemLayerElementUV*> sets = Zem5ListUVSets(*mesh);
-    // The first has records of its own.
+    // `WriteMeshUVInfo` writes the first set.
     if (!sets.empty()) sets.erase(sets.begin());
     for (int i = first; i < count; ++i) {
         const KZemLayer& layer = *geometry.GetLayer(i, KElement::eDiffuseTextures);
         sets.erase(std::remove(sets.begin(), sets.end(), layer.GetUVs()), sets.end());
     }
-    // Where one layer has textures without a mapping, readers pass over those of all. Any other mode would
-    // make them give a mesh without textures a material.
+    // These layers contain only UVs, but they need a texture mode too. If the mesh has textures, mode 0 ("no
+    // mapping") would make readers ignore all of them. If the mesh has no textures, any other mode would make
+    // readers add a material.
     const bool isTextured = count > 0 || !mTexturesWithoutLayer.empty();
     const KModes& mode = kTextureModes[isTextured ? 1 : 0];
     for (const KZemLayerElementUV* uvs : sets) {
@@ -270,7 +276,7 @@ void KZemWriterZemImpl::WriteLayerTextureInfo(KZemGeometry& geometry, int index)
     } else {
         for (int i = 0; i < count; ++i) ids.push_back(find(i));
     }
-    // Readers take a missing number for that of the geometry's first texture.
+    // Without an index, readers would use the first texture of the geometry.
     if (ids.empty()) ids.push_back(Zem5TextureIds::kNone);
     mFile->FieldWriteI("TextureIdCount", int(ids.size()));
     native::WriteNumberRecord(*mFile, *this, kTextureId, ids.data(), int(ids.size()));
@@ -298,7 +304,7 @@ void KZemWriterZemImpl::WriteLayerUVs(const KZemGeometry& geometry, const KZemLa
     native::WriteNumberRecord(*mFile, *this, "UVId", indices.data(), int(indices.size()));
 }
 
-// Reading the older layout.
+// Reading files with the layout from before version 6.
 
 void KZemReaderZemImpl::ReadGeometryLayerData(KZemGeometry& geometry)
 {
@@ -323,12 +329,14 @@ void KZemReaderZemImpl::ReadGeometryMaterials(KZemGeometry& geometry)
     }
     if (materials.empty()) return;
     KZemLayer& layer = OrThrow(geometry.GetOrCreateLayer(0));
-    // Only through an element that the geometry owns do they reach its node, and with that the scene.
+    // The geometry must own the layer element. Otherwise the materials aren't connected to the node, and are
+    // missing from the scene.
     if (!layer.GetMaterials()) layer.SetMaterials(&OrThrow(KZemLayerElementMaterial::Create(&geometry, "")));
     KZemLayerElementMaterial& element = *layer.GetMaterials();
     KZemFill(element.GetDirectArray(), materials.size(), [&](size_t i) { return materials[i]; });
     if (KZemCheckedCast<KZemMesh>(&geometry)) return;
-    // Only meshes have records of what wears which. Without a mapping, a surface would wear none.
+    // Files contain an assignment of materials only for meshes. Any other geometry gets the last material,
+    // because it would otherwise have none.
     element.SetMappingMode(KElement::eAllSame);
     element.SetReferenceMode(KElement::eIndexToDirect);
     element.GetIndexArray().Add(int(materials.size()) - 1);
@@ -362,7 +370,7 @@ bool KZemReaderZemImpl::ReadGeometryLayers(KZemGeometry& geometry)
 {
     bool hasLayers = false;
     while (const native::KReadRecord record{*mFile, kGeometryLayer}) {
-        // The first layer of a mesh has records of its own.
+        // Layer 0 of a mesh is stored in other records, so these layers start at index 1.
         if (!hasLayers && KZemCheckedCast<KZemMesh>(&geometry)) OrThrow(geometry.GetOrCreateLayer(0));
         hasLayers = true;
         const native::KReadBlock block(*mFile);
@@ -394,21 +402,21 @@ bool KZemReaderZemImpl::ReadLayerTextureInfo(KZemGeometry& geometry, int layerIn
     ReadLayerTextures(*mFile, textures, mesh ? mesh->GetPolygonCount() : 0, mModelTextures);
     const bool hasSoundUVs = ReadLayerUVs(*mFile, geometry, *layer);
     if (modes.mMapping != KElement::eByPolygon && textures.GetDirectArray().GetCount() == 0) {
-        // A UV set without a picture.
+        // The layer has no textures, only UVs.
         layer->SetDiffuseTextures(nullptr);
         textures.Destroy();
     }
     return hasSoundUVs && modes.mNumber == number;
 }
 
-// Reading the newer layout.
+// Reading files with the layout of version 6.
 
 void KZemReaderZemImpl::ReadLayers(KZemGeometry& geometry)
 {
     native::ReadLayers(*mFile, geometry, *this,
                        {"LayerElementMaterial", "LayerElementNormal", "LayerElementColor",
                         "LayerElementPolygonGroup", "LayerElementTexture", "LayerElementUV"});
-    // There are no edges to map anything by.
+    // This reader ignores the edges of meshes, so no layer element can be mapped by edge.
     for (int i = 0; i < geometry.GetLayerCount(); ++i) {
         for (int type = KElement::eNormal; type <= KElement::eDiffuseTextures; ++type) {
             for (const bool isUV : {false, true}) {

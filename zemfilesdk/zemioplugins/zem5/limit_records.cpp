@@ -1,4 +1,4 @@
-// The limits and pivots of nodes.
+// Writes and reads the limits and pivots of nodes.
 
 #include <algorithm>
 #include <cmath>
@@ -24,7 +24,7 @@ using KTriple = zemVectorTemplate3<double>;
 struct KLimitRow {
     KZemLimitsUtilities::ELimitType mType;
     char mLetter;
-    /// What a component without a record has.
+    /// The value of a component that has no record in the file.
     double mNeutral;
     KZemLimits KZemNodeLimits::*mLimits;
 };
@@ -35,7 +35,8 @@ constexpr KLimitRow kLimits[] = {
     {KZemLimitsUtilities::eScaling, 'S', 1.0, &KZemNodeLimits::mScalingLimits},
 };
 
-/// One end of a limit. Files switch all bounds at once, so one that is off lies where no value reaches it.
+/// The lower or the upper bounds of a limit. Files can only switch all bounds of a limit on or off together.
+/// So a single bound that is off is written as a number that no value reaches.
 struct KLimitEnd {
     const char* mSuffix;
     double mOutOfReach;
@@ -95,7 +96,8 @@ void WriteLimitVector(KZem& file, char letter, const char* suffix, const KZemVec
     }
 }
 
-/// False, with the vector neutral, when no component has a record.
+/// Reads the components of a vector. A component without a record becomes `neutral`. Returns false if there
+/// are no records at all.
 bool ReadLimitVector(KZem& file, char letter, const char* suffix, KZemVector4& vector, double neutral)
 {
     bool isThere = false;
@@ -119,7 +121,9 @@ struct KPivotRow {
     const KZemVector4& (KZemNode::*mGet)(KZemNode::EPivotSet set) const;
     void (KZemNode::*mSet)(KZemNode::EPivotSet set, const KZemVector4& vector);
     bool mIsRotation = false;
-    /// The scaling offset has no record: moved by it this way, these two do the same.
+    /// The scaling offset, multiplied by this factor, is added to the value that is written. Files have no
+    /// record for the scaling offset. Adding it to the rotation offset and subtracting it from the rotation
+    /// pivot has the same effect.
     double mScalingOffset = 0;
 };
 
@@ -132,20 +136,20 @@ constexpr KPivotRow kPivots[] = {
 };
 constexpr int kPivotsVersion = 100;
 
-/// Reads the vectors of the open block.
+/// Reads the pivots of a node from the open block.
 void ReadPivotSet(KZem& file, KZemNode& node, KZemNode::EPivotSet set)
 {
     bool turns = false;
     for (const auto& pivot : kPivots) {
         KTriple value;
         if (const native::KReadRecord record{file, pivot.mRecord}) file.FieldRead3D(&value[0]);
-        // Where there is none, the limits may have put their rotation space.
+        // If the vector is missing or zero, keep the current value, which `ReadLimits` might have set.
         if (value == KTriple()) continue;
         (node.*pivot.mSet)(set, KZemVector4(value));
         turns = turns || pivot.mIsRotation;
     }
     if (!turns || set != KZemNode::eSourceSet) return;
-    // Otherwise they would turn the limits at most, and not the node.
+    // Without these settings, the pre- and post-rotation would be ignored, or would affect only the limits.
     node.SetRotationActive(true);
     node.SetUseRotationSpaceForLimitOnly(set, false);
 }
@@ -156,10 +160,11 @@ void ReadPivotSet(KZem& file, KZemNode& node, KZemNode::EPivotSet set)
 
 bool KZemWriterZemImpl::HasSimplifiedTransform(const KZemNode& node) const
 {
-    // Keys would go on depending on what the place has taken in.
+    // Animation keys are relative to the pivots. So the pivots can't be merged into the transform if
+    // animation is written.
     if (mChanges || mSettings.mPivot || mSettings.mAnimation) return false;
     const KQDTransform& engine = KZemNodePrivate::Of(node).mTransform;
-    // The limits of joints may have a space, but no order.
+    // Ignore pre- and post-rotations that affect only the limits: they don't rotate the node.
     const bool hasSpace =
         engine.IsRotationActive() &&
         (engine.GetRotationSpace().GetRotationOrder().GetOrder() != eKgeXYZ ||
@@ -179,7 +184,8 @@ void KZemWriterZemImpl::SetSimplifiedTransform(KZemNode& node, KFCurveNode& tran
     engine.DoF2LT(place, {t.x, t.y, t.z}, rotation, KgeSMatrix(s.x, s.y, s.z));
     const KgeRVector angles(rotation);
     if (KZemNode* parent = node.mInheritType.Get() != eInheritRrSs ? node.GetParent() : nullptr) {
-        // What the node hasn't got from its parent, it has to make up for.
+        // Files can't store how the node inherits its parent's scaling. So compute the local scaling that
+        // leads to the same global scaling with the default type of inheritance.
         const KZemVector4 own = node.GetGlobalFromDefaultTake(KZemNode::eSourceSet).GetS();
         const KZemVector4 above = parent->GetGlobalFromDefaultTake(KZemNode::eSourceSet).GetS();
         for (int axis = 0; axis < 3; ++axis) {
@@ -199,25 +205,28 @@ void KZemWriterZemImpl::WriteLimits(KZemNode& node)
 {
     const native::KWriteBlock block(*mFile, "Limits");
     if (HasSimplifiedTransform(node)) {
-        // They hold for the values beside the pivots.
+        // The limits apply to the original transform, not to the simplified one that is written. So write no
+        // limits.
         for (const KLimitRow& row : kLimits) mFile->FieldWriteI(GetLimitName(row.mLetter, "Auto").c_str(), 1);
         return;
     }
     const KZemLimitsUtilities limits(&node.GetLimits());
-    // Bounds hold a node whether their limit is active or not.
+    // In files, an automatic limit has no bounds. But bounds restrict a node even if its limit isn't active.
+    // So a limit with bounds isn't written as automatic.
     const auto isAutomatic = [&limits](KZemLimitsUtilities::ELimitType type) {
         return limits.GetAuto(type) && !limits.GetEnable(type);
     };
     for (const KLimitRow& row : kLimits)
         mFile->FieldWriteI(GetLimitName(row.mLetter, "Auto").c_str(), isAutomatic(row.mType));
 
-    // Readers take the rotation space here as that of the limits only. One that turns the node as well
-    // belongs to its pivots, and would distort the bounds, as would one that isn't active.
+    // Readers apply the pre- and post-rotation in this block only to the limits. If the rotation has bounds,
+    // leave out pre- and post-rotations that are inactive or also rotate the node: they would distort the
+    // bounds.
     const bool withSpace = !limits.GetEnable(KZemLimitsUtilities::eRotation) ||
                            (!limits.GetAuto(KZemLimitsUtilities::eRotation) &&
                             node.GetUseRotationSpaceForLimitOnly(KZemNode::eSourceSet));
 
-    // An automatic limit has nothing else.
+    // Automatic limits have no further records.
     const auto forEachSet = [&](const auto& write) {
         for (const KLimitRow& row : kLimits) {
             if (!isAutomatic(row.mType)) write(row);
@@ -305,7 +314,8 @@ void KZemReaderZemImpl::ReadPivots(KZemNode& node)
         if (!block || !set) continue;
         const bool isOn = mFile->FieldReadI("PivotEnabled", 1) != 0;
         node.SetPivotState(row.mSet, isOn ? KZemNode::ePivotActive : KZemNode::ePivotReference);
-        // The place of a node follows from the source set, whatever the state of that is.
+        // The source set affects the position of the node even if its state isn't `ePivotActive`. So don't
+        // read it if the file has switched it off.
         if (isOn || row.mSet != KZemNode::eSourceSet) ReadPivotSet(*mFile, node, row.mSet);
     }
 }

@@ -1,4 +1,5 @@
-// Materials and textures. In the older layout each geometry brings its own.
+// Writes and reads materials and textures. Version 5 files contain a separate copy for each geometry that
+// uses them.
 
 #include <algorithm>
 #include <vector>
@@ -21,11 +22,11 @@ using KTriple = zemVectorTemplate3<double>;
 constexpr int kMaterialVersion = 100;
 constexpr int kTextureVersion = 202;
 
-/// Sections of older versions hold the shininess scaled.
+/// In file sections of earlier versions, the shininess is multiplied by `kOldShininessScale`.
 constexpr int kVersionWithPlainShininess = 3000;
 constexpr double kOldShininessScale = 1.28;
 
-/// A colour of a material; files hold it multiplied by its factor.
+/// A color of a material. Files contain the color multiplied by its factor.
 struct KColorRecord {
     const char* mName;
     const char* mColor;
@@ -76,7 +77,7 @@ std::vector<const char*> GetAnimatedChannels(const KZemTakeNodeContainer& object
     return names;
 }
 
-/// The same list under both of its names; none when nothing moves.
+/// Writes the names of the animated channels. Files contain this list twice, under different names.
 void WriteAnimatedChannels(KZem& file, const std::vector<const char*>& names)
 {
     if (names.empty()) return;
@@ -92,7 +93,7 @@ void WritePair(KZem& file, const char* name, double u, double v)
     file.FieldWriteDn(name, values, 2);
 }
 
-/// Nothing for a material without such a property.
+/// Sets a property of a material. Does nothing if the material has no property with this name.
 template <class T>
 void Set(KZemSurfaceMaterial& material, const char* name, const T& value)
 {
@@ -122,7 +123,8 @@ void KZemWriterZemImpl::GetMaterialValues(KZemSurfaceMaterial& material, Zem5Mat
         return property.IsValid() ? KZemGet<double>(property) : missing;
     };
 
-    // Files have one number for a colour and its factor.
+    // Returns the average of the color components, multiplied by the factor. Files contain this number
+    // instead of the color and the factor.
     const auto getStrength = [&](const char* colorName, const char* factorName) {
         const KZemProperty property = material.FindProperty(colorName);
         if (!property.IsValid()) return getFactor(factorName, 0.0);
@@ -132,7 +134,7 @@ void KZemWriterZemImpl::GetMaterialValues(KZemSurfaceMaterial& material, Zem5Mat
 
     values = Zem5MaterialValues();
     values.mShadingModel = material.GetShadingModel().Get();
-    // Whatever a host has added to it, a Lambert material doesn't shine.
+    // A Lambert material has no highlights or reflections, even if a host has added properties for them.
     const bool shines = !KZemCheckedCast<KZemSurfaceLambert>(&material);
     for (const KColorRecord& record : kColorRecords) {
         const KZemProperty property = material.FindProperty(record.mColor);

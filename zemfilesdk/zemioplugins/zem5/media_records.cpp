@@ -1,4 +1,5 @@
-// The section "Media" with the files of textures and backgrounds, and videos.
+// Writes and reads the section "Media", which lists the files of textures and camera backgrounds. Also reads
+// videos.
 
 #include <algorithm>
 #include <cstring>
@@ -29,7 +30,7 @@ KString CleanFileName(const KString& name)
     return native::IsDiskFile(name) ? KZemCleanPath(name) : name;
 }
 
-/// Gives each file a name of its own.
+/// Creates a unique name for each media file.
 class KMediaNames {
 public:
     struct KEntry {
@@ -37,8 +38,8 @@ public:
         KString mFile;
     };
 
-    /// The name of the file: the wanted one, with a number behind it when another file has that. Empty when
-    /// either is.
+    /// Returns the unique name for `file`. This is `wanted`, with a number appended if another file already
+    /// has this name. Returns an empty string if `file` or `wanted` is empty.
     KString GetName(const KString& file, const KString& wanted)
     {
         if (file.IsEmpty() || wanted.IsEmpty()) return KString();
@@ -54,17 +55,19 @@ public:
     const std::vector<KEntry>& GetEntries() const { return mEntries; }
 
 private:
-    /// Textures that differ in the case of their media only count as equal, and would be merged.
+    /// Returns the name in lower case. If two names differed only in case, readers would merge their
+    /// textures.
     static std::string Key(const KString& name) { return name.Lower().Buffer(); }
 
     std::vector<KEntry> mEntries;
     std::unordered_map<std::string, KString> mNames;
     std::unordered_set<std::string> mTaken;
-    /// The last number behind each wanted name.
+    /// For each wanted name, the last number that was appended to it.
     std::unordered_map<std::string, int> mNumbers;
 };
 
-/// Newer files know the background of a camera by its texture only.
+/// Returns the background file of a camera. If the camera comes from a newer file, only its background
+/// texture contains the file name.
 KString GetBackgroundFile(const KZemCamera& camera)
 {
     if (const char* file = camera.GetBackgroundFileName()) return file;
@@ -173,7 +176,8 @@ KString KZemReaderZemImpl::ResolveClipFileName(const char* fileName, const char*
     const KString relativePath = getPath(relativeFileName);
     const bool isFallback = path.IsEmpty() || (!KZemFileExist(path) && KZemFileExist(relativePath));
     if (isFallback) return relativePath;
-    // Nothing lies beside a file in memory.
+    // If the two names lead to different files, remember the relative one for `KeepNamesOfMovedMedia`. If
+    // `relativePath` is still relative, the scene file is in memory, and the name can't be resolved.
     if (native::IsDiskFile(relativeFileName) && !KZemIsRelativePath(relativePath) &&
         CleanFileName(path) != CleanFileName(relativePath))
         mMovedMedia.try_emplace(CleanFileName(path).Buffer(), relativeFileName);

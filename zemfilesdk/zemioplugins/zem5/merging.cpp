@@ -1,4 +1,5 @@
-// Materials and textures that files hold once for each geometry, and scenes once.
+// Merges equal materials and textures. Version 5 files contain a copy for each geometry, but a scene needs
+// only one.
 
 #include <algorithm>
 #include <functional>
@@ -22,7 +23,8 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-/// Joins what `operator==` of a class compares. It may leave some of that out, but take in nothing else.
+/// Combines the hashes of several values of an object. Add only values that `operator==` of the object
+/// compares, because equal objects must have equal hashes.
 class KHash {
 public:
     KHash& operator<<(double value) { return Join(std::hash<double>()(value)); }
@@ -48,7 +50,8 @@ private:
 size_t Hash(const KZemTexture& texture)
 {
     KHash hash;
-    // Names may differ in the number behind them, the other texts in their case.
+    // Equal textures must have equal hashes. So ignore what `operator==` can ignore: a number at the end of
+    // the texture's name, and the case of file and media names.
     const std::string name = texture.GetName();
     hash << KString(name.substr(0, name.find_last_not_of("0123456789 \t\n\v\f\r") + 1).c_str());
     hash << texture.GetFileName().Lower() << texture.GetMediaName().Lower() << texture.mTranslation.Get()[0]
@@ -63,7 +66,7 @@ size_t Hash(const KZemSurfaceMaterial& material)
 {
     KHash hash;
     hash << material.GetShadingModel().Get();
-    // These have no properties but those of their class, of which the records set the following.
+    // Hash only the properties that version 5 files contain. The others are usually equal.
     if (const auto* phong = KZemCheckedCast<KZemSurfacePhong>(&material)) {
         hash << phong->GetAmbientColor().Get() << phong->GetDiffuseColor().Get()
              << phong->GetSpecularColor().Get() << phong->GetEmissiveColor().Get()
@@ -76,8 +79,9 @@ size_t Hash(const KZemSurfaceMaterial& material)
 template <class T>
 using KReplacements = std::unordered_map<T*, T*>;
 
-/// For each object that equals an earlier one, the first such. What takes move by its name only equals those
-/// of the same name: the others stand still, or move otherwise.
+/// Maps each duplicate to the first object that equals it. Takes find objects by name. So an animated object
+/// and its duplicates must have the same name: an object with another name has no animation, or a different
+/// one.
 template <class T>
 KReplacements<T> FindEqual(const std::vector<T*>& objects, const KZemReaderZemImpl::KObjectSet& moving,
                            KZemReaderZemImpl::EEquals equals)
@@ -119,7 +123,7 @@ void ReplaceItems(KZemLayerElementArrayTemplate<T*>& array, const KReplacements<
     array.Release(&items);
 }
 
-/// Whatever else the object feeds, such as a node or the backdrop of a camera, gets the other one.
+/// Connects `other` to everything that uses `object`, such as nodes and camera backgrounds, except documents.
 void HandOver(KZemObject& object, KZemObject& other)
 {
     for (KZemObject* user : KZemListDestinations<KZemObject>(object)) {

@@ -1,4 +1,4 @@
-// Meshes. In the older layout their first layer has records of its own.
+// Writes and reads meshes. Version 5 files store the first layer of a mesh in separate records.
 
 #include <algorithm>
 #include <functional>
@@ -43,7 +43,8 @@ constexpr int kColorVersion = 100;
 
 // Writing.
 
-/// One normal for each control point or corner; as they are when they belong to neither.
+/// Returns a normal for each control point or for each corner, because files support no other mapping modes.
+/// Returns the values unchanged if they are mapped by edge or not at all.
 std::vector<KZemVector4> ListNormals(const KZemMesh& mesh, const Zem5LayerValues<KZemVector4>& values)
 {
     const int pointCount = mesh.GetControlPointsCount();
@@ -65,7 +66,9 @@ std::vector<KZemVector4> ListNormals(const KZemMesh& mesh, const Zem5LayerValues
         default:
             return values.mValues;
     }
-    // Readers tell corners from control points by their number alone. One more tells them apart.
+    // Readers use the number of normals to decide whether these belong to control points or to corners. If
+    // the mesh has as many control points as corners, an additional normal makes readers choose corners. This
+    // makes no difference if corner i is always at control point i.
     const int* corners = mesh.GetPolygonVertices();
     bool isInOrder = true;
     for (int i = 0; i < cornerCount && isInOrder; ++i) isInOrder = corners[i] == i;
@@ -80,7 +83,8 @@ bool AreAllEqual(const std::vector<int>& numbers)
 
 // Reading.
 
-/// The prepared entries, one for each component, take the numbers of the open record after `bound`.
+/// Fills `indices` with the numbers of the open record, but keeps the number of items. `bound` converts each
+/// number into a valid index. Missing numbers are read as 0.
 template <class Bound>
 void ReadIndices(KZem& file, KZemLayerElementArrayTemplate<int>& indices, Bound bound)
 {
@@ -95,7 +99,8 @@ KZemLayerElementUV* FindFirstUVs(KZemMesh& mesh)
     return layer ? layer->GetUVs() : nullptr;
 }
 
-/// Which of its node's materials each component of a mesh wears.
+/// The materials of a mesh, as indices into the materials of its node. There is an index for each polygon or
+/// control point, or one for the whole mesh.
 class KMaterialIndices {
 public:
     KMaterialIndices(const KZemMesh& mesh, const KZemNode* node, KError& error)
@@ -107,7 +112,7 @@ public:
         mMapping = element->GetMappingMode();
         mIsIndexed = element->GetReferenceMode() != KElement::eDirect;
         if (mIsIndexed) mIndices = Zem5CopyItems(element->GetIndexArray(), error);
-        // Where all components wear the same, an index that names none means the last.
+        // If the whole mesh has the same material, an invalid index means the last material.
         if (mMapping == KElement::eAllSame)
             mIsIndexed = !mIndices.empty() && size_t(mIndices[0]) < size_t(mMaterialCount);
     }
@@ -235,7 +240,8 @@ void KZemWriterZemImpl::WriteMeshTextureIds(KZemMesh& mesh)
         ids = Zem5ListByPolygon(mesh, find);
     } else if (textures.mMapping == KElement::eAllSame) {
         mFile->FieldWriteC(kTextureMode, "ByModel");
-        // Without a number, readers take the last texture.
+        // Without an index, readers use the last texture. So an index is needed only if there are several
+        // textures.
         if (numbers.GetCount() > 1) ids.push_back(find(0));
     }
     native::WriteNumberRecord(*mFile, *this, kTextureId, ids.data(), int(ids.size()));
@@ -244,7 +250,7 @@ void KZemWriterZemImpl::WriteMeshTextureIds(KZemMesh& mesh)
 void KZemWriterZemImpl::WriteMeshPolygonGroups(KZemMesh& mesh)
 {
     std::vector<int> groups = Zem5ListByPolygon(mesh, [&](int i) { return mesh.mPolygons[i].mGroup; });
-    // Meshes from newer files have their groups in a layer alone.
+    // Meshes from newer files have their polygon groups only in a layer element.
     const KZemLayer* layer = mesh.GetLayer(0, KElement::ePolygonGroup);
     if (layer && AreAllEqual(groups)) {
         const Zem5LayerValues<int> values(*layer->GetPolygonGroups(), mError);
@@ -271,7 +277,7 @@ void KZemWriterZemImpl::WriteMeshUVInfo(KZemMesh& mesh)
             uvs = std::move(values.mValues);
             indices = std::move(values.mIndices);
         } else if (!values.mValues.empty()) {
-            // Here the file has no indices.
+            // Files contain no indices for UVs by control point, so write a UV for each control point.
             uvs = values.GetValues(mesh.GetControlPointsCount());
         }
     }
@@ -279,7 +285,7 @@ void KZemWriterZemImpl::WriteMeshUVInfo(KZemMesh& mesh)
         mFile->FieldWriteC(kMapping, native::GetMappingModeWord(KElement::eNone));
         return;
     }
-    // The word for polygons means their corners.
+    // In this record, the word for "by polygon" means "by corner".
     mFile->FieldWriteC(kMapping, native::GetMappingModeWord(isByCorner ? KElement::eByPolygon : mapping));
     native::WriteNumberRecord(*mFile, *this, "TextureUV", &uvs[0][0], int(uvs.size()), 2,
                               sizeof(KZemVector2));
@@ -304,7 +310,7 @@ void KZemWriterZemImpl::WriteMeshVertexColors(KZemMesh& mesh)
     const KZemLayer* layer = mesh.GetLayer(0, KElement::eVertexColor);
     if (!layer || !HasColorRecords(mesh, *layer)) return;
     const Zem5LayerValues<KZemColor> colors(*layer->GetVertexColors(), mError);
-    // An array that the host is writing to.
+    // There are no values if the host has locked the array for writing.
     if (colors.mValues.empty()) return;
 
     const native::KWriteBlock block(*mFile, kColorInfo);
@@ -353,7 +359,8 @@ void KZemReaderZemImpl::ReadMeshNormals(KZemMesh& mesh)
     if (count == 0) return;
     mesh.InitNormals(count);
     const KZemLayerElementNormal& normals = *mesh.GetLayer(0)->GetNormals();
-    // One too many says that they are those of corners.
+    // Files can contain one normal more than there are corners. It only shows that the normals belong to
+    // corners, so ignore it.
     if (normals.GetMappingMode() == KElement::eByPolygonVertex && mesh.GetPolygonVertexCount() > 0)
         count = std::min(count, mesh.GetPolygonVertexCount());
     KZemFill(normals.GetDirectArray(), size_t(count), [&](size_t i) {
@@ -467,14 +474,14 @@ void KZemReaderZemImpl::ReadMeshUVMapping(KZemMesh& mesh)
         if (word.empty()) mapping = KElement::eNone;
     }
     if (mapping == KElement::eNone) {
-        // Files that are older still.
+        // The oldest files have other records for the mapping mode.
         constexpr int kByCorner = 1, kByPolygon = 2;
         const int type = mFile->FieldReadI("UVType", 0);
         const bool isByFace = std::string(mFile->FieldReadC("TextureType", "")) == "ByFace";
         mapping = type == kByPolygon || (type != kByCorner && isByFace) ? KElement::eByPolygon
                                                                         : KElement::eByPolygonVertex;
     }
-    // The others are for textures only.
+    // UVs that are mapped neither by control point nor by corner are needed only for textures.
     const bool hasOwnValues = mapping == KElement::eByControlPoint || mapping == KElement::eByPolygonVertex;
     if (hasOwnValues || !mModelTextures.empty()) mesh.InitTextureUVIndices(KElement::EMappingMode(mapping));
 }

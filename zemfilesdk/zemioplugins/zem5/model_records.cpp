@@ -1,4 +1,5 @@
-// Nodes: their display, user properties and channels, with the attribute among these.
+// Writes and reads nodes, with their display settings, user properties and animation channels. The channels
+// of a node attribute are stored with its node.
 
 #include <algorithm>
 #include <iterator>
@@ -29,7 +30,7 @@ using KTriple = zemVectorTemplate3<double>;
 using KQuadruple = zemVectorTemplate4<double>;
 
 constexpr int kModelVersion = 194;
-/// Models of earlier versions have the wrong inherit type on their topmost joints.
+/// In "Model" records of earlier versions, the topmost joint of a skeleton can have the wrong inherit type.
 constexpr int kInheritTypeVersion = 232;
 constexpr int kOldestModelVersion = 100;
 
@@ -38,9 +39,10 @@ constexpr decltype(KZemNode::mLclTranslation) KZemNode::*kTransform[] = {
     &KZemNode::mLclTranslation, &KZemNode::mLclRotation, &KZemNode::mLclScaling};
 constexpr double kInfinity = std::numeric_limits<double>::infinity();
 
-// Properties that move.
+// Animated properties.
 
-/// What the lists of animated properties call a channel, by the class of the attribute that has it.
+/// A channel of a node attribute, with its names in the two lists of animated properties: `mMember` in
+/// "AnimatedProperty", and `mChannel` in "Animated".
 struct KListedChannel {
     const kZemClassId* mClassId;
     const char* mMember;
@@ -62,7 +64,7 @@ const KListedChannel kListedChannels[] = {
     {&KZemCamera::ClassId, "mOpticalCenterYProperty", "OpticalCenterY"},
     {&KZemCamera::ClassId, "mTurnTableProperty", "TurnTable"},
     {&KZemCamera::ClassId, "mBackColorProperty", "BackgroundColor", true},
-    // Only markers of the right type have these.
+    // Only some types of markers have these channels.
     {&KZemMarker::ClassId, "Occlusion", "Occlusion"},
     {&KZemMarker::ClassId, "IK Reach Translation", "IK Reach Translation"},
     {&KZemMarker::ClassId, "IK Reach Rotation", "IK Reach Rotation"},
@@ -84,7 +86,8 @@ void ForEachUserProperty(const KZemNode& node, Visit visit)
     }
 }
 
-/// What the names of user properties end in, but for those of vectors.
+/// Returns the suffix that readers append to the name of a user property, such as " (Number)". They append no
+/// suffix to the names of vectors.
 KString GetTypeSuffix(const char* typeName)
 {
     return KString(" (") + typeName + ")";
@@ -136,22 +139,22 @@ void ReadUserValue(KZem& file, KZemProperty& property)
     }
 }
 
-/// Gives default takes the channels that they lack, and takes these back when it goes.
+/// Adds missing channels to the default takes of objects, and removes them in the destructor.
 class KCompletion {
 public:
     ~KCompletion()
     {
         for (KFCurveNode* channel : mAdded) {
-            // The last may not have come to be.
+            // The last pointer is null if creating its channel has failed.
             if (!channel) continue;
             KFCurveNode* parent = channel->GetParent();
             parent->Delete(channel);
-            // The group of the local transform.
+            // Also remove the channel "Transform" if it is empty now.
             if (parent->GetParent() && parent->GetCount() == 0) parent->GetParent()->Delete(parent);
         }
     }
 
-    /// With the value of the property.
+    /// Adds a channel with the value of `property`, unless the default take of `object` already has one.
     void Add(KZemTakeNodeContainer& object, KZemProperty property)
     {
         KZemTakeNode* take = object.GetDefaultTakeNode();
@@ -165,7 +168,7 @@ private:
     std::vector<KFCurveNode*> mAdded;
 };
 
-/// What the curves of a channel start from becomes the value of its property.
+/// Sets a property to the value that its channel would have without keys.
 void SetFromCurves(KZemProperty property, const KFCurveNode* channel)
 {
     if (!property.IsValid() || !channel) return;
@@ -203,7 +206,7 @@ void KZemWriterZemImpl::WriteModelContent(KZemNode& node)
     native::WriteModelShading(*mFile, node);
     native::WriteModelCulling(*mFile, node);
     WriteLimits(node);
-    // A prepared scene moves without them.
+    // If `mChanges` is set, `PreprocessScene` has already merged the pivots into the transform.
     if (!mChanges && mSettings.mPivot) WritePivots(node);
     WriteModelTargets(node);
     WriteAnimatedAndUserProperties(node);
@@ -254,7 +257,8 @@ void KZemWriterZemImpl::WriteAnimatedAndUserProperties(KZemNode& node)
     ForEachUserProperty(
         node, [&](const KZemProperty& property) { userNames.push_back(GetUserPropertyName(property)); });
 
-    // The same list twice: by the members of the programs that read it, and by the names of the properties.
+    // Write the list twice: first with the names of member variables in other programs, then with the names
+    // of the properties.
     const auto writeList = [&](const char* name, std::initializer_list<const char*> transform,
                                const char* visibility, const char* KListedChannel::*word) {
         const native::KWriteRecord record(*mFile, name);
@@ -288,10 +292,12 @@ void KZemWriterZemImpl::WriteModelProperties(KZemNode& node)
 
 void KZemWriterZemImpl::WriteModelChannels(KZemNode& node)
 {
-    // The file has no other place for these values, and most nodes have no channels.
+    // Files store the transform of a node only in channels, but most nodes have no channels. So add them
+    // temporarily.
     KCompletion completion;
     for (auto property : kTransform) completion.Add(node, node.*property);
-    // The record "Hidden" knows two states.
+    // The record "Hidden" stores only whether the node is visible. Any other visibility, such as 0.5, needs a
+    // channel.
     if (const double visibility = node.mVisibility.Get(); visibility != 0 && visibility != 1)
         completion.Add(node, node.mVisibility);
     if (KZemGeometry* geometry = node.GetGeometry(); geometry && mSettings.mModel) {
@@ -327,7 +333,7 @@ bool KZemWriterZemImpl::HasUserValue(const KZemDataType& type)
 KString KZemWriterZemImpl::GetUserPropertyName(const KZemProperty& property)
 {
     KString name = property.GetName();
-    // Readers put the type behind the name again, whatever it is.
+    // Remove the type from the end of the name, because readers append it again.
     const KString suffix = GetTypeSuffix(property.GetPropertyDataType().GetName());
     if (name.Right(suffix.GetLen()) == suffix) return name.Left(name.GetLen() - suffix.GetLen());
     StripUserPropertyTypeSuffix(name);
@@ -379,7 +385,8 @@ void KZemReaderZemImpl::ReadModelChildren(KZemNode& node)
 void KZemReaderZemImpl::ReadModelChannels(KZemNode& node)
 {
     if (mFile->FieldGetInstanceCount("Channel") == 0) return;
-    // Made by their properties, these have the data types by which hosts find them.
+    // Create the transform channels before reading them. Otherwise they would have no data type, and hosts
+    // find these channels by data type.
     for (auto property : kTransform) (node.*property).GetKFCurveNode(true, kDefaultTake);
     ReadChannels(*mFile, *node.GetDefaultTakeNode()->GetKFCurveNode());
     MoveToOwners(node, kDefaultTake);
@@ -389,7 +396,7 @@ void KZemReaderZemImpl::ReadModelChannels(KZemNode& node)
         SetFromCurves(node.*property, (node.*property).GetKFCurveNode(false, kDefaultTake));
     SetAllFromCurves(node);
     if (KZemNodeAttribute* attribute = node.GetNodeAttribute()) SetAllFromCurves(*attribute);
-    // The record "Hidden" holds whatever the channel says.
+    // The record "Hidden" takes precedence over the visibility channel.
     if (isHidden) node.SetVisibility(false);
 }
 
@@ -400,11 +407,11 @@ void KZemReaderZemImpl::ReadModelProperties(KZemNode& node)
     node.UpdatePivotsAndLimitsFromProperties();
     if (!attribute) return;
     if (node.GetDefaultNodeAttributeIndex() < 0 && attribute->Is(KZemNull::ClassId)) {
-        // The record of a node without attribute reads like that of a null, but for the index.
+        // In the file, a node without an attribute differs from one with a `KZemNull` only in this index.
         node.RemoveNodeAttribute(attribute);
         attribute->Destroy();
     } else {
-        // There is only one here, whatever its place was.
+        // The index in the file can come from a node with several attributes. This node has only one.
         node.SetDefaultNodeAttributeIndex(node.GetNodeAttributeIndex(attribute));
     }
 }

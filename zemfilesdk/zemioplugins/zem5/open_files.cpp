@@ -1,5 +1,5 @@
-// How the importer reads from files that the host has opened, and the exporter writes into those that it has
-// created: a scene in them has the form of version 5.
+// Imports scenes from files that the host has opened, and exports scenes to files that the host has created.
+// These scenes have the format of version 5.
 
 #include "zemfilesdk/core/notification_batch_p.h"
 #include "zemfilesdk/io/exporter.h"

@@ -1,4 +1,5 @@
-// The section "SceneGenericPersistence": poses, and what a user tells about the scene.
+// Writes and reads the section "SceneGenericPersistence". It contains poses and information about the scene,
+// such as its title and author.
 
 #include "zemfilesdk/scene/pose.h"
 
@@ -52,7 +53,7 @@ namespace {
 
 enum EPoseKinds { eAllPoses, eBindAndRestPoses };
 
-/// False when one was a bind or rest pose.
+/// Reads the "Pose" records of the open block. Returns false if any of them is a bind pose or a rest pose.
 bool ReadPoseRecords(KZemReaderZemImpl& reader, KZemScene& scene, EPoseKinds kinds)
 {
     KZem& file = *reader.mFile;

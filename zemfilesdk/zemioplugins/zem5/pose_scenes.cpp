@@ -1,4 +1,5 @@
-// The scenes of character poses. Files of every version hold them in the form of this one.
+// Writes and reads the scenes of character poses. All versions of native files store these scenes in the
+// format of version 5.
 
 #include <memory>
 
@@ -15,7 +16,8 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-/// What the file has met before stays its last error.
+/// Restores the last error of a file in the destructor, so that later errors don't replace it. Does nothing
+/// if the file had no error.
 class KErrorRestorer {
 public:
     explicit KErrorRestorer(KZem& file) : mFile(file), mPrevious(file.GetError()) {}
@@ -31,7 +33,8 @@ private:
     const KError mPrevious;
 };
 
-/// Tells the file which layout the open block has.
+/// Temporarily sets whether the open block of a file has the layout from before version 6. The scene of a
+/// pose can have another layout than the rest of the file.
 class KLayoutRestorer {
 public:
     KLayoutRestorer(KZem& file, bool isBeforeVersion6) : mFile(file), mPrevious(file.IsBeforeVersion6())
@@ -51,7 +54,7 @@ struct KDestroyer {
     void operator()(KZemObject* object) const { object->Destroy(); }
 };
 
-/// An object for the time of a call.
+/// Creates an object that is destroyed together with the returned pointer.
 template <class T>
 std::unique_ptr<T, KDestroyer> MakeHelper(const RecordForm& form)
 {
@@ -64,8 +67,8 @@ namespace native {
 
 bool ReadCharacterPoseScene(KZem& file, KZemCharacterPose& pose, RecordReadForm& form)
 {
-    // Options that come from the file would replace the import settings that tell of the whole scene, such as
-    // its current take.
+    // Use default options. Reading the options from the file would replace import settings that belong to the
+    // whole scene, such as its current take.
     const auto options = MakeHelper<KZemStreamOptionsZemReader>(form);
     const auto importer = MakeHelper<KZemImporter>(form);
     KZemScene* scene = pose.GetPoseScene();
@@ -74,7 +77,7 @@ bool ReadCharacterPoseScene(KZem& file, KZemCharacterPose& pose, RecordReadForm&
     KReadSettings settings = form.GetSettings();
     settings.mMaterial = settings.mTexture = settings.mShape = settings.mGobo = settings.mPivot =
         settings.mAnimation = settings.mGlobalSettings = false;
-    // The caller has decided that the pose is wanted, and it is nothing without its character.
+    // A pose needs its character, even if the import option "Character" is off.
     settings.mCharacter = true;
 
     const KErrorRestorer error(file);
@@ -91,7 +94,7 @@ void WriteCharacterPoseScene(KZem& file, KZemCharacterPose& pose, RecordWriteFor
     KZemScene* scene = pose.GetPoseScene();
     if (!options || !exporter || !scene) return;
 
-    // A pose is made of nodes and a character: nothing else of the scene is stored.
+    // A pose consists only of nodes and a character, so don't write anything else from its scene.
     KWriteSettings settings = form.GetSettings();
     settings.LeaveOnlyNodes();
 

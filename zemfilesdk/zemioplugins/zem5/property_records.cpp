@@ -1,5 +1,6 @@
-// The property block of the older layout. It has a record for each property, which is called like it, and
-// only of properties that every object of the class has.
+// Writes and reads the block "Properties" of version 5 files. It contains a record for each property that
+// can't be animated. The record has the name of the property. Reading sets only properties that the object
+// already has.
 
 #include "zemfilesdk/fileio/record_names_p.h"
 #include "zemfilesdk/scene/node_attribute.h"
@@ -14,8 +15,8 @@ namespace {
 
 constexpr int kBlockVersion = 100;
 
-/// Calls `visit` for the properties of the object and, behind them, of its attribute. Those that can be
-/// animated have their values in channels.
+/// Calls `visit` for the properties of an object, and then for those of its node attribute. Skips properties
+/// that can be animated, because files store their values in channels.
 template <class Visit>
 void ForEachPlainProperty(KZemObject& object, Visit visit)
 {
@@ -29,7 +30,7 @@ void ForEachPlainProperty(KZemObject& object, Visit visit)
     }
 }
 
-/// The record of a property of any other type is empty.
+/// Whether the record of a property contains its value. The records of other properties are empty.
 bool HasValue(const KZemProperty& property)
 {
     switch (property.GetPropertyDataType().GetType()) {
@@ -58,7 +59,8 @@ void KZemWriterZemImpl::WritePlainProperties(KZemObject& object)
     mFile->FieldWriteI("Version", kBlockVersion);
     ForEachPlainProperty(object, [&](const KZemProperty& property) {
         if (!KZemIsRecordName(property.GetName(), mFile->IsBinary())) {
-            // Those of the user have other records, with their names as texts.
+            // User properties of nodes don't need a message: the records "UserProperty" contain them, with
+            // any name.
             if (property.GetFlag(ZemPropertyFlags::eFlagUserDefined)) return;
             mWriter->GetMessage() += KString("The property \"") + property.GetName() + "\" of " +
                                      object.GetName() +
