@@ -58,7 +58,7 @@ struct Zem5MaterialValues {
 ///
 /// Functions that are named after a section, such as `WriteGoboManager`, write the whole section. Most
 /// functions don't check for write errors. The file remembers the error, and `WriteSections` checks for it
-/// after each section.
+/// between the sections.
 ///
 /// Records refer to other objects by their names, as `KZemObject::GetNameWithNameSpacePrefix` returns them.
 /// These names are unique, because `WriteScene` temporarily renames objects with the same name.
