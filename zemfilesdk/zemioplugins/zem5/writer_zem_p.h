@@ -120,8 +120,8 @@ public:
 
     // Defined in model_records.cpp: writing nodes.
 
-    /// Writes the content of a node's record, except for its channels and children. During the call,
-    /// `mCurrentNode` is this node.
+    /// Writes the content of a node's record, except for its channels and children. Sets `mCurrentNode` to
+    /// the node while its attribute is written.
     void WriteModelContent(KZemNode& node);
     // Steps of `WriteModel` and `WriteModelContent`.
     void WriteModelBegin(const KZemNode& node);
