@@ -73,8 +73,8 @@ void KZemReaderZemImpl::DetectLayout(bool reopen)
     int major = 0, minor = 0, revision = 0;
     KZem::ProjectConvertVersionNumber(mFile->ProjectGetSectionVersion(0), major, minor, revision);
     bool isOlder = major < 5 || (major == 5 && minor < 8);
-    // Files of version 5.8.0 can have either layout. Files of version 6 or 7 have the older layout if a host
-    // has created the file and exported a scene to it.
+    // The version doesn't always determine the layout. Files of version 5.8.0 can have either one. Files of
+    // version 6 or 7 have the older one if a host has created the file itself and exported a scene to it.
     const bool isOfBothLayouts = major == 5 && minor == 8 && revision == 0;
     if (isOfBothLayouts || major > 5) {
         if (reopen && !mFile->ProjectOpenMainSection()) return;
@@ -97,8 +97,8 @@ void KZemReaderZemImpl::DetectLayoutOfOpenSection()
 
 bool KZemReaderZemImpl::FillOptions(bool parseFile)
 {
-    // `Read` leaves the main section open, but the summary can be read only if no section is open. In a file
-    // that belongs to the caller, the open section must stay open.
+    // The summary can be read only while no section is open, but `Read` leaves the main section open. So
+    // close it, unless the file belongs to the caller.
     if (mFile == mOwnFile.get() && mFile->ProjectGetCurrentSection() != native::kNoSection)
         mFile->ProjectCloseSection();
     const bool wasOpen = mFile->ProjectGetCurrentSection() != native::kNoSection;
@@ -180,7 +180,7 @@ bool KZemReaderZemImpl::Read(KZemDocument& document, KZemStreamOptionsZemReader*
                              const native::KReadSettings& settings)
 {
     mSettings = settings;
-    // Without this, `ReadModels` could fail because of an error from an earlier call.
+    // Remove the error of an earlier call. Otherwise `ReadModels` could return false because of it.
     mError.ClearLastError();
     if (!document.Is(KZemScene::ClassId)) {
         mError.SetLastErrorID(KZemReader::eDocumentNotSupported);
@@ -191,8 +191,8 @@ bool KZemReaderZemImpl::Read(KZemDocument& document, KZemStreamOptionsZemReader*
     mFindsLayout = source && source->ProjectGetCurrentSection() == native::kNoSection;
     const KError before = file ? file->GetError() : KError(nullptr, 0);
     const bool isRead = ReadQuietly(document, options, file);
-    // Reading has cleared the error of the file. Restore an error from before the read, so that the owner of
-    // the file notices it.
+    // Reading clears the last error of the file. If the file had an error before, restore it, so that the
+    // owner of the file still notices it.
     if (file && before.GetLastErrorID() != KZem::eNoError) file->GetError() = before;
     return isRead;
 }
@@ -207,7 +207,7 @@ bool KZemReaderZemImpl::ReadDocument(KZemDocument&, bool mayRead)
 
 bool KZemReaderZemImpl::ReadSections(KZemScene& scene)
 {
-    // Clearing the scene has destroyed the producer cameras. Create them again if the file has settings for
+    // `KZemScene::Clear` has destroyed the producer cameras. Create them again if the file has settings for
     // them.
     if (HasProducerCameraRecords()) scene.GetGlobalCameraSettings().CreateProducerCameras();
     KString switcherName;
@@ -217,15 +217,15 @@ bool KZemReaderZemImpl::ReadSections(KZemScene& scene)
     mFile->FieldReadResetPosition();
     NoteDamage();
 
-    // Poses, connections and takes refer to the root node by this name. Register it first, because only the
-    // first object with a name can be found.
+    // Poses, connections and takes refer to the root node by this name. Register the root node before all
+    // other objects: if several objects have the same name, only the first one can be found.
     KZemNode& root = *scene.GetRootNode();
     RegisterObject(native::kRootNodeKey, &root);
     if (IsBeforeVersion6()) {
         const bool areModelsRead = ReadModels();
         LinkNodes(root);
-        // The section "Switcher" and the record of the switcher's node contain the same data. Use the
-        // switcher of the node for the scene.
+        // The file describes the camera switcher twice: in the section "Switcher" and in the record of its
+        // node. Replace the switcher that was read from the section with the one that belongs to the node.
         const KZemNode* node = switcherName.IsEmpty() ? nullptr : FindNode(switcherName);
         if (KZemCameraSwitcher* switcher = node ? node->GetCameraSwitcher() : nullptr)
             scene.GetGlobalCameraSettings().SetCameraSwitcher(switcher);
@@ -240,9 +240,9 @@ bool KZemReaderZemImpl::ReadSections(KZemScene& scene)
     NoteDamage();
 
     ConnectCameraBackgroundTextures(scene);
-    // In the newer layout, don't merge any objects, because connections refer to each object by its name. In
-    // the older layout, takes refer to textures and materials by name. So merge only those with the same name
-    // until the takes have been read.
+    // Merge objects only in the older layout. In the newer layout, connections refer to each object by its
+    // name. Takes also refer to textures and materials by name, so merge only those with the same name until
+    // the takes have been read.
     const auto mergeEquals = [&](EEquals equals) {
         if (!IsBeforeVersion6()) return;
         MergeEqualTextures(scene, equals);

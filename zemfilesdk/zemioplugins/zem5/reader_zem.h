@@ -12,9 +12,10 @@ class KZemReaderZemImpl;
 
 /// Reads scenes from native files of version 5 and earlier.
 ///
-/// `KZemImporter` also uses this class to read a scene from a native file that the host has opened. If a
-/// section of this file is already open and contains no nodes, the reader may not be able to detect the
-/// layout of its records. It then uses the layout that the host has set with `KZem::SetIsBeforeVersion6`.
+/// `KZemImporter` also uses this class to read a scene from a native file that the host has opened. The
+/// records of a scene can have one of two layouts. If the host has also opened a section of the file, and
+/// this section contains no nodes, the reader may not be able to detect the layout. It then uses the one that
+/// the host has set with `KZem::SetIsBeforeVersion6`.
 class ZEMSDK_API KZemReaderZem : public KZemReaderNative {
 public:
     KZemReaderZem(KZemSdkManager& manager, KZemImporter& importer, int pluginID);
@@ -30,8 +31,12 @@ public:
     /// Always returns false, because these files contain no statistics.
     bool GetStatistics(KZemStatistics* statistics) override;
 
-    /// Writes the scene information and the takes of the options to the summary of the open file. Does
-    /// nothing if the file has no summary. Always returns false, even if this succeeds.
+    /// Replaces the scene information and the takes in the summary of the open file with those in `options`.
+    /// Does nothing if the file has no summary, or if one of its sections is open. After `Read`, a section is
+    /// still open.
+    ///
+    /// Always returns false, even if this succeeds. Sets the error `eFileNotCreated` if the file can't be
+    /// changed.
     virtual bool RewriteSummary(KZemStreamOptions* options);
 
 private:

@@ -39,16 +39,18 @@ class KZemThumbnail;
 /// The implementation of `KZemReaderZem`. It is also the `RecordReadForm` for files of version 5 and earlier.
 ///
 /// These files have two layouts. `IsBeforeVersion6` returns whether the open file has the older one:
-/// - In the older layout, nodes are top-level records. The record of a geometry contains its materials,
-///   textures and clusters. Objects are found by their names without prefix, such as "Arm" for "Model::Arm".
+/// - In the older layout, nodes are top-level records. The record of a node also contains its geometry, with
+///   the materials, textures and clusters. Objects are found by their names without prefix, such as "Arm" for
+///   "Model::Arm".
 /// - The newer layout has the same sections as version 6, such as "Objects". Objects are found by their names
 ///   with prefix.
 ///
-/// Functions that are named after a section, such as `ReadGoboManager`, look for the section in the open main
-/// section. They do nothing if it is missing. All other functions read from the block that their caller has
-/// opened.
+/// Functions that are named after a section, such as `ReadGoboManager`, find and open this section
+/// themselves. It is no error if the section is missing. Functions that read a single object, such as
+/// `ReadCamera`, read from the block that their caller has opened. `RecordForm` has more rules for them.
 ///
-/// If a function reads damaged data, the file remembers this error. `ReadDocument` checks for it at the end.
+/// If a function finds damaged data, it doesn't report this itself. `mFile` keeps the error, and
+/// `ReadDocument` checks for it at the end.
 class ZEMSDK_API KZemReaderZemImpl final : public native::KReaderState {
 public:
     using KTypeNames = std::vector<KString>;
@@ -70,35 +72,35 @@ public:
     /// Opens a file. `source` is a file name or a stream.
     template <class Source>
     bool Open(Source source);
-    /// Reads the file into the document without notifying plug-ins. Returns false and sets the error if this
-    /// fails, or if the document isn't a scene.
+    /// Reads a scene from `file`, or from the reader's own file if `file` is null. Doesn't notify plug-ins.
+    /// Returns false and sets the error if reading fails, or if the document isn't a scene.
     bool Read(KZemDocument& document, KZemStreamOptionsZemReader* options, KZem* file) override;
     bool Read(KZemDocument& document, KZemStreamOptionsZemReader* options, KZem* file,
               const native::KReadSettings& settings);
     bool ReadDocument(KZemDocument& document, bool mayRead) override;
     void ForgetRead() override;
     bool FillOptions(bool parseFile) override;
-    /// Reads all sections of the open main section into the scene. Returns false if some nodes or takes can't
-    /// be read.
+    /// Reads the whole scene from the open section. Returns false if some nodes or takes can't be read.
     bool ReadSections(KZemScene& scene);
     /// Completes the scene after all objects have been read and connected. For example, the function removes
     /// the markers that make names unique in the file.
     void FinishScene(KZemScene& scene);
-    /// Detects the layout of the open file, and passes it to `KZem::SetIsBeforeVersion6`. The main section
-    /// must be open. If it isn't, set `reopen`: the function then opens it temporarily.
+    /// Detects the layout of the file, and passes it to `KZem::SetIsBeforeVersion6`. Set `reopen` if the main
+    /// section isn't open: the function then opens it temporarily.
     void DetectLayout(bool reopen);
-    /// Detects the layout of a section that the host has opened. If its records don't show the layout, keeps
-    /// the one that the host has set.
+    /// Detects the layout of a section that the caller has opened. If its records don't show the layout,
+    /// keeps the one that the caller has set.
     void DetectLayoutOfOpenSection();
     /// Implements `KZemReaderZem::RewriteSummary`.
     bool RewriteSummary(const KZemStreamOptionsZemReader& options);
-    /// Writes a new summary with the data in `mOptions` to the open file. If `overwrite` is true, the new
-    /// summary replaces the last extension section. Sets the error if a file on disk can't be changed.
+    /// Writes a new summary with the takes and the scene information in `mOptions` to the open file. If
+    /// `overwrite` is true, the new summary replaces the last extension section. Sets the error if a file on
+    /// disk can't be changed.
     void StoreSummary(bool overwrite);
     using KReaderState::ReadSwitcherSection;
 
     /// Connects nodes to their children and targets, and clusters to their bones. Does nothing in the newer
-    /// layout, where `ReadConnections` does this. Always returns true.
+    /// layout, where `ReadConnections` connects the objects. Always returns true.
     bool LinkNodes(KZemNode& rootNode);
     // Steps of `LinkNodes`.
     void LinkChildren(KZemNode& rootNode);
@@ -114,11 +116,11 @@ public:
 
     /// Selects which equal objects are merged. `eNamesakes` merges only objects with the same name. Use it
     /// before the takes have been read, because takes refer to objects by name. `eAllEquals` also merges
-    /// objects with different names, unless they are animated.
+    /// objects with different names, unless one of them is animated.
     enum EEquals { eNamesakes, eAllEquals };
-    /// `MergeEqualTextures` and `MergeEqualMaterials` remove duplicates from the scene. In the older layout,
-    /// each geometry has its own copies of the textures and materials that it uses. The functions keep the
-    /// first copy and destroy the others.
+    /// `MergeEqualTextures` and `MergeEqualMaterials` remove duplicates from the scene. Duplicates exist
+    /// because the older layout stores the textures and materials again for each geometry that uses them. The
+    /// functions keep the first of several equal objects, and destroy the others.
     void MergeEqualTextures(KZemScene& scene, EEquals equals = eAllEquals);
     void MergeEqualMaterials(KZemScene& scene, EEquals equals = eAllEquals);
 
@@ -147,17 +149,19 @@ public:
 
     // Defined in model_records.cpp: reading nodes.
 
-    /// Reads a node and its node attribute. The older layout stores the type of the attribute in the open
-    /// block. The newer layout stores it in the record itself: pass it as `subType`.
+    /// Reads a node and its node attribute from the open block. In the older layout, the block also contains
+    /// the type of the attribute. In the newer layout, this type is a value of the node's record: pass it as
+    /// `subType`.
     void ReadModel(KZemNode& node, const char* subType = "");
     // Steps of `ReadModel`.
-    /// Reads the names of the nodes that the node aims at and that define its up direction. Stores them in
-    /// `mLookAtNames` and `mUpVectorNames`, because these nodes may not have been read yet.
+    /// Reads the names of the node's targets: the node that it looks at, and the node that defines its up
+    /// direction. Stores the names in `mLookAtNames` and `mUpVectorNames`, because the targets may not have
+    /// been read yet.
     void ReadModelTargets(KZemNode& node);
     /// Stores the names of the children in the node. `LinkChildren` connects the children later.
     void ReadModelChildren(KZemNode& node);
-    /// Reads the channels of the default take. They also contain the values of the properties that can be
-    /// animated, so the function sets these properties.
+    /// Reads the channels of the default take, and sets the properties that they animate to the values of the
+    /// channels.
     void ReadModelChannels(KZemNode& node);
     /// Reads the property block of the node, and updates its pivots and limits from the properties.
     void ReadModelProperties(KZemNode& node);
@@ -166,7 +170,7 @@ public:
     // Defined in limit_records.cpp: reading the limits and pivots of nodes.
 
     void ReadLimits(KZemNode& node);
-    /// Does nothing if the import option "Pivot" is off.
+    /// Reads the pivots of the node. Does nothing if the import option "Pivot" is off.
     void ReadPivots(KZemNode& node);
 
     // Defined in attribute_records.cpp: reading node attributes.
@@ -180,8 +184,8 @@ public:
 
     // Defined in camera_records.cpp.
 
-    /// Reads the camera of a node or a producer camera. If the file contains the file name of its background,
-    /// adds the name to `mBackgroundNames`.
+    /// Reads the camera of a node or a producer camera. Old files refer to the background image of a camera
+    /// by its file name, which the function adds to `mBackgroundNames`.
     void ReadCamera(KZemCamera& camera);
 
     // Defined in mesh_records.cpp: reading meshes. Assign the mesh to its node first, so that the node gets
@@ -196,12 +200,13 @@ public:
     void ReadMeshAssignation(KZemMesh& mesh);
     void ReadMeshMaterials(KZemMesh& mesh);
     void ReadMeshTextureIds(KZemMesh& mesh);
-    // Functions that read from the open block "GeometryUVInfo".
+    // `ReadMeshUVMapping`, `ReadMeshUVs` and `ReadMeshUVIndex` read from the open block "GeometryUVInfo".
     void ReadMeshUVMapping(KZemMesh& mesh);
     void ReadMeshUVs(KZemMesh& mesh);
     void ReadMeshUVIndex(KZemMesh& mesh);
-    /// Adds the missing textures to the layer elements, so that each index refers to a texture. For example,
-    /// if a mesh has several layers, the first one has no textures before this call.
+    /// Adds missing textures to the diffuse texture elements of all layers, so that each of their indices
+    /// refers to a texture. For example, if the file describes several layers, the first layer of a mesh has
+    /// indices but no textures before this call.
     void CompleteDiffuseTextures(KZemGeometry& geometry);
 
     // Defined in layer_records.cpp: reading the layers of geometries.
@@ -209,13 +214,13 @@ public:
     /// Reads the materials, textures, clusters, shapes and layers of a geometry in the older layout.
     void ReadGeometryLayerData(KZemGeometry& geometry);
     // Steps of `ReadGeometryLayerData`.
-    /// Does nothing if the import option "Material" is off.
+    /// Reads the materials. Does nothing if the import option "Material" is off.
     void ReadGeometryMaterials(KZemGeometry& geometry);
-    /// Adds the textures to `mModelTextures`. Does nothing if the import option "Texture" is off.
+    /// Reads the textures into `mModelTextures`. Does nothing if the import option "Texture" is off.
     void ReadGeometryTextures(KZemGeometry& geometry);
     /// Destroys the textures in `mModelTextures` that no layer of the geometry uses. Then clears the list.
     void DestroyUnusedTextures(const KZemGeometry& geometry);
-    /// Reads the "GeometryLayer" records. Returns false if there are none.
+    /// Reads the layers that have a "GeometryLayer" record. Returns false if there is no such record.
     bool ReadGeometryLayers(KZemGeometry& geometry);
     /// Reads the textures and UVs of a layer. Returns false if some of the data doesn't fit the geometry, but
     /// still reads the rest.
@@ -232,12 +237,13 @@ public:
 
     // Defined in shape_records.cpp: reading skins and shapes.
 
-    /// Reads the clusters of a geometry and adds them to `mClusters`. They contain only the names of their
-    /// bones, which are connected later. Does nothing if the import option "Link" is off.
+    /// Reads the clusters of a geometry and adds them to `mClusters`. The clusters contain only the names of
+    /// their bones. The bones themselves are connected later. Does nothing if the import option "Link" is
+    /// off.
     void ReadLinks(KZemGeometry& geometry);
-    /// Does nothing if the import option "Shape" is off.
+    /// Reads the shapes of a geometry. Does nothing if the import option "Shape" is off.
     void ReadShapes(KZemGeometry& geometry);
-    // In the newer layout, clusters and skins are separate objects.
+    // `ReadCluster` and `ReadSkin` are for the newer layout, where clusters and skins have their own records.
     void ReadCluster(KZemCluster& cluster);
     void ReadSkin(KZemSkin& skin);
 
@@ -246,8 +252,9 @@ public:
     /// Reads all characters in the older layout. Then connects them to their inputs and creates the control
     /// set plugs.
     void ReadCharacters(KZemScene& scene);
-    /// Reads a character. Its input can be a character that hasn't been read yet. So the function only
-    /// returns the type of the input in `inputType`, and its index in `inputIndex`.
+    /// Reads a character. Its input, which drives its motion, can be a character that hasn't been read yet.
+    /// So the function doesn't connect the input: it returns the type of the input in `inputType`, and its
+    /// index in `inputIndex`.
     void ReadCharacter(KZemCharacter& character, ECharacterInputType& inputType, int& inputIndex);
     void ReadCharacterLinkGroup(KZemCharacter& character, ECharacterGroupId group);
     void ReadCharacterLink(KZemCharacter& character, ECharacterNodeId id);
@@ -269,12 +276,12 @@ public:
     bool ReadPoses(KZemScene& scene);
     /// Reads the bind and rest poses, and skips character poses.
     void ReadBindAndRestPoses(KZemScene& scene);
-    /// Returns the result of `ReadPoses`. If the import option "Character" is off, reads nothing and returns
-    /// false.
+    /// Calls `ReadPoses` and returns its result. If the import option "Character" is off, reads nothing and
+    /// returns false.
     bool ReadPosesIfCharacterOption(KZemScene& scene);
     void ReadPoseNodes(KZemPose& pose);
-    /// Reads a character pose from the open block "PoseScene". If this returns false, the caller must destroy
-    /// the pose.
+    /// Reads a character pose from the open block "PoseScene". Returns false if this fails. The caller must
+    /// then destroy the pose.
     bool ReadCharacterPose(KZemCharacterPose& pose);
 
     // Defined in settings_records.cpp: reading the settings of the scene, and the images that lights project
@@ -284,7 +291,8 @@ public:
     void ReadSettings(KZemScene& scene);
     /// Reads the camera and time settings in the older layout, including the producer cameras.
     void ReadCameraAndTimeSettings(KZemScene& scene);
-    /// Reads the time settings in the newer layout. They are in the section "Version5", which must be open.
+    /// Reads the time settings in the newer layout, where they are in the section "Version5". The caller must
+    /// open this section.
     void ReadGlobalTimeSettings(KZemScene& scene);
     /// Whether the file contains settings of the producer cameras or of the camera switcher. If so, these
     /// objects must be created before the settings are read.
@@ -307,14 +315,15 @@ public:
     void ReadMedia(KZemScene& scene);
     /// Adds the media names and file names in the open block to `files`.
     void ReadMediaFiles(native::KMediaFiles& files);
-    /// Returns the absolute path of a media file, or an empty string if the open block contains no file name.
-    /// Extracts the file if it is embedded.
+    /// Returns the path of a media file, or an empty string if the open block contains no file name. If the
+    /// file is embedded, extracts it first.
     KString ReadClip();
-    /// Returns the absolute path of the file `fileName`. If this file doesn't exist, but `relativeFileName`
-    /// does, returns the absolute path of `relativeFileName`.
+    /// Returns the full path of `fileName`. If `fileName` is empty, or if only `relativeFileName` leads to an
+    /// existing file, returns the full path of `relativeFileName` instead. Adds the names to `mMovedMedia` if
+    /// they lead to different paths.
     KString ResolveClipFileName(const char* fileName, const char* relativeFileName);
-    /// Sets the relative file names of the videos for the files in `mMovedMedia`. Creates missing videos
-    /// first.
+    /// Stores the relative file names in `mMovedMedia` in the `KZemVideo` objects of these files. Creates
+    /// missing videos first.
     void KeepNamesOfMovedMedia(KZemScene& scene);
     /// Reads a video object. Does nothing in the older layout, which has no such objects.
     void ReadVideo(KZemVideo& video);
@@ -325,9 +334,9 @@ public:
     bool ReadTakeSection(KZemScene& scene);
     /// Reads the channels in the open block, and adds them to `parent` as children.
     static void ReadChannels(KZem& file, KFCurveNode& parent);
-    /// Moves channels from the node to the properties that they animate. In files, a node also contains the
-    /// channels of its node attribute and of its shapes. The channels of user properties can have other names
-    /// than the properties.
+    /// Moves channels from the take of the node to the properties that they animate. This is necessary
+    /// because files store the channels of the node attribute and of shapes with the node. The channels of
+    /// user-defined properties can also have other names in files.
     static void MoveToOwners(KZemNode& node, const char* takeName);
 
     // Defined in summary.cpp: reading and writing the summary of a file and the scene information.
@@ -335,13 +344,13 @@ public:
     /// Reads the summary of the file into `mOptions` and the import settings. Returns false if there is no
     /// summary. Otherwise stores the index of its extension section in `section`.
     bool ReadSummary(int& section);
-    /// Fills `mOptions` and the import settings from the main section, for files without a summary. The main
-    /// section must be open. Afterwards its first record is the next one to be read.
+    /// Fills `mOptions` and the import settings from the records of the open section, for files without a
+    /// summary. Afterwards, reading continues at the first record.
     void CountMainSection();
     /// Reads the scene information in the section "SceneGenericPersistence" into `mOptions`.
     void ReadPersistedSceneInfo();
-    /// Reads the scene information from its open block. Returns null if `typeWord`, the type in its record,
-    /// isn't "UserData".
+    /// Reads the scene information from its open block. `typeWord` is the type in the record of the block.
+    /// Returns null if this type isn't "UserData".
     KZemDocumentInfo* ReadSceneInfo(const char* typeWord);
     /// Reads the scene information from the next record "SceneInfo". Returns null if there is no such record,
     /// or if its type isn't "UserData".
@@ -354,12 +363,13 @@ public:
     // Defined in record_form_zem5.cpp: finding objects by name, and the functions of `RecordReadForm`. If
     // several objects have the same name, only the first one can be found.
 
-    /// Adds an object, so that `FindObject` can find it. `name` has a prefix only in the newer layout.
+    /// Adds an object, so that `FindObject` can find it by `name`. In the older layout, pass the name without
+    /// prefix, except for the root node.
     void RegisterObject(const char* name, KZemObject* object);
     /// Removes an object from those that `FindObject` can find. Call this before the object is destroyed.
     void UnregisterObject(const KZemObject* object);
-    /// Returns the object with this name, or null if there is none. Pass the name with its prefix, as it is
-    /// in the file.
+    /// Returns the object with this name, or null if there is none. Pass the name exactly as it is in the
+    /// file.
     KZemObject* FindObject(const char* name) const;
     /// Adds a new node to `mNodes`, and to the nodes that `FindNode` can find.
     void RegisterNode(KZemNode& node);
@@ -371,8 +381,9 @@ public:
     /// Does nothing, because these files have no templates.
     void ApplyTemplate(KZemObject&) override {}
     KZemObject* ReadObjectKey(const char* name) override;
-    /// Also finds the node of the scene's camera switcher by the names that files use for it, which can
-    /// differ from the node's own name.
+    /// Returns the object whose name is the next value of the open record, or null if there is none. Files
+    /// can refer to the node of the scene's camera switcher by a standard name, so the function finds this
+    /// node even if it has another name.
     KZemObject* ReadObjectKey() override;
     bool ReadsOldClosedNurbAsPeriodic() const override { return true; }
     bool AcceptsSurplusNurbKnots() const override { return false; }
@@ -386,7 +397,8 @@ public:
     native::KObjectsByName mObjectsByName;
     std::unordered_map<std::string, KZemNode*> mNodesByName;
 
-    /// The names of target nodes, without prefix. Each is stored together with the node that uses the target.
+    /// The names of target nodes, without prefix. Each name is stored with the node that looks at the target,
+    /// or uses it as its up vector.
     using KNodeNames = std::vector<std::pair<KString, KZemNode*>>;
     KNodeNames mLookAtNames;
     KNodeNames mUpVectorNames;
@@ -395,8 +407,8 @@ public:
     /// The cameras for which the file contains the angle of view, but not the focal length.
     std::unordered_set<const KZemCamera*> mCamerasWithoutLens;
 
-    /// The media files whose absolute and relative file names lead to different files. Maps the absolute name
-    /// to the relative one.
+    /// The media files whose absolute and relative file names lead to different paths. Maps the absolute file
+    /// name to the relative one.
     std::unordered_map<std::string, KString> mMovedMedia;
 
     /// The textures of the geometry that is being read, in the order of their records. Texture indices in the
@@ -404,11 +416,11 @@ public:
     std::vector<KZemTexture*> mModelTextures;
 
     using KObjectSet = std::unordered_set<const KZemObject*>;
-    /// The textures, materials and other objects that are animated in takes. Doesn't contain nodes.
+    /// The objects that have a record in a take, such as textures and materials. Doesn't contain nodes.
     KObjectSet mAnimatedObjects;
 
-    /// Whether the current `Read` call opens the main section. If not, the section was already open, and the
-    /// host may have set its layout.
+    /// Whether the current `Read` call has to open the main section itself. If not, the caller has opened a
+    /// section, and may have set its layout.
     bool mFindsLayout = false;
 };
 

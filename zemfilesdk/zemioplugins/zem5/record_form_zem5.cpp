@@ -61,7 +61,7 @@ KZemObject* KZemReaderZemImpl::FindObject(const char* name) const
 {
     KZemObject* object =
         IsBeforeVersion6() ? mObjectsByName.Find(KZemObject::StripPrefix(name).Buffer()) : nullptr;
-    // The root node is registered with its prefix in both layouts.
+    // In both layouts, the name of the root node is registered with its prefix.
     return object ? object : mObjectsByName.Find(name);
 }
 

@@ -36,8 +36,8 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-/// Saves the value of a property and its flag `eFlagAnimated`, and restores them later. A value or flag that
-/// was inherited is inherited again afterwards.
+/// Saves the value of a property and its flag `eFlagAnimated`, and restores both later. If the value or the
+/// flag was inherited, it is inherited again afterwards.
 class KSavedProperty {
 public:
     static bool IsPlain(EZemType type)
@@ -87,7 +87,7 @@ private:
 };
 
 /// Saves the takes of an object with their channels, and restores them later. `Restore` removes takes and
-/// channels that have been added in the meantime. It doesn't replace the existing curves, but only their
+/// channels that have been added in the meantime. It keeps the existing curves and restores only their
 /// content, because hosts and animation stacks can have pointers to these curves.
 class KSavedTakes {
 public:
@@ -142,8 +142,8 @@ private:
         std::unique_ptr<KFCurve> mCurve;
     };
 
-    /// Calls `visit` for all descendants of `root`, and for the layers of all channels. If `visit` returns
-    /// false for a descendant, deletes it.
+    /// Calls `visit` for the descendants of `root`, and for the layers of all channels. Deletes a descendant
+    /// if `visit` returns false for it.
     static void ForEachChannel(KFCurveNode& root, const std::function<bool(KFCurveNode&)>& visit)
     {
         std::vector<KFCurveNode*> pending = {&root};
@@ -173,7 +173,7 @@ bool HasMirrorOffset(const KZemNode& node, KZemNode::EPivotSet set)
 }
 
 /// Saves the data of a geometry that changes when the geometric offset of its node is applied to the control
-/// points. Restores the data later.
+/// points, and restores the data later.
 class KSavedGeometry {
 public:
     KSavedGeometry(const KZemNode& node, KZemGeometry& geometry) : mGeometry(geometry)
@@ -181,7 +181,8 @@ public:
         geometry.GetPivot(mPivot);
         mParts.emplace_back(geometry);
         for (int i = 0; i < geometry.GetShapeCount(); ++i) mParts.emplace_back(*geometry.GetShape(i));
-        // If the pivot or one of the offsets mirrors the mesh, the winding of its polygons changes too.
+        // A pivot or offset that mirrors the mesh also reverses the winding of its polygons. Save the
+        // polygons in this case.
         KZemMesh* mesh = KZemCheckedCast<KZemMesh>(&geometry);
         if (mesh && (KZemReversesWinding(mPivot) || HasMirrorOffset(node, KZemNode::eSourceSet) ||
                      HasMirrorOffset(node, KZemNode::eDestinationSet)))
@@ -242,7 +243,7 @@ public:
             if (KSavedProperty::IsPlain(property.GetPropertyDataType().GetType()))
                 mProperties.emplace_back(property);
         }
-        // Save memory, because there is a `KSavedNode` for each node of the scene.
+        // Release unused memory, because there is a `KSavedNode` for each node of the scene.
         mProperties.shrink_to_fit();
     }
 
@@ -270,8 +271,8 @@ struct KConvertedSurface {
     KZemNurb* mCopy;
 };
 
-/// Calls `visit` for each geometry that has shapes, once for each take of the geometry and of its nodes. The
-/// same take name can occur several times.
+/// Calls `visit` for each geometry that has shapes, with the name of each take of the geometry and of its
+/// nodes. The same name can occur several times.
 void ForShapeTakes(KZemNode& root, const std::function<void(KZemGeometry&, const char*)>& visit)
 {
     for (KZemNodeWalk walk(&root); KZemNode* node = walk.Next();) {
@@ -359,7 +360,7 @@ void KZemWriterZemImpl::PreprocessScene(KZemScene& scene)
     mChanges = std::make_unique<KChanges>(root);
     CreateTransformCurveNodes(root);
     ResetPivotStates(root);
-    // The file contains all takes, but no pivots. So convert the animation of every take.
+    // The file contains all takes, but no pivots. So convert the pivots to animation in every take.
     KZemConvertPivotsOfAllTakes(root, KZemNode::eDestinationSet, mWriter->mResamplingRate, true);
     mChanges->SetSurfacesAside(root, mManager);
 }

@@ -32,7 +32,7 @@ struct KProducerCamera {
     KZemCamera* (KZemGlobalCameraSettings::*mGet)() const;
 };
 
-/// The producer cameras with their names in files, in the order of their records.
+/// The producer cameras in the order of their records, with the names that they have in files.
 constexpr KProducerCamera kProducerCameras[] = {
     {"Producer Perspective", &KZemGlobalCameraSettings::GetCameraProducerPerspective},
     {"Producer Top", &KZemGlobalCameraSettings::GetCameraProducerTop},
@@ -67,7 +67,8 @@ void KZemWriterZemImpl::WriteCameraAndTimeSettings(KZemScene& scene)
         KZemCamera* camera = (cameras.*producer.mGet)();
         KZemNode* node = camera ? camera->GetNode() : nullptr;
         if (!node) continue;
-        // Producer cameras define the views of a viewer. They must not appear as objects in these views.
+        // Hide the camera: producer cameras define the views of a viewer, and must not appear as objects in
+        // these views.
         node->SetVisibility(false);
         node->SetShadingMode(KZemNode::eWireFrame);
 
@@ -171,7 +172,8 @@ void KZemReaderZemImpl::ReadCameraAndTimeSettings(KZemScene& scene)
         // because `ReadCamera` needs the version of the camera.
         if (mFile->FieldGetInstanceCount("Version") > 1) mFile->FieldReadI("Version", 0);
         ReadCamera(*camera);
-        // The node of an orthographic producer camera has the same position as the camera.
+        // The file contains only the position of the camera. The node of an orthographic producer camera has
+        // the same position.
         KZemNode* node = camera->GetNode();
         if (node && camera->CameraProjectionType.Get() == KZemCamera::eOrthogonal)
             node->mLclTranslation.Set(camera->Position.Get());

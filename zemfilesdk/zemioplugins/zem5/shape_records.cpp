@@ -1,5 +1,5 @@
-// Reads and writes shapes and skins. The older layout stores the clusters of a skin as "Link" records of the
-// geometry. In the newer layout, skins and clusters are separate objects.
+// Reads and writes shapes and skins. The older layout stores the clusters of a skin in "Link" records of the
+// geometry. In the newer layout, skins and clusters have their own records.
 
 #include "zemfilesdk/attributes/cluster.h"
 #include "zemfilesdk/attributes/shape.h"

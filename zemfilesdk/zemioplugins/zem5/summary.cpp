@@ -54,8 +54,8 @@ int CountMedia(KZem& file)
     return count;
 }
 
-/// The import settings for the number of characters, media files and so on, with the functions that count
-/// these objects. They are used only if the file has no summary.
+/// The import settings that contain the numbers of characters, media files and so on. `mCount` counts these
+/// objects in files without a summary.
 constexpr struct {
     const char* mSetting;
     int (*mCount)(KZem& file);

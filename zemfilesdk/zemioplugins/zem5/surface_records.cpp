@@ -11,8 +11,8 @@ namespace zemsdk_vq_infra {
 namespace {
 
 constexpr int kNurbVersion = 100;
-/// The version of the record if the surface is closed in the direction U or V. If the version is lower,
-/// readers treat "Closed" as "Periodic", and expect more knots.
+/// The version of the record if the surface is closed in the direction U or V. In records with a lower
+/// version, readers treat "Closed" as "Periodic" and expect more knots.
 constexpr int kNurbVersionWithClosedForm = 101;
 
 int GetVersion(const KZemNurb& nurb)

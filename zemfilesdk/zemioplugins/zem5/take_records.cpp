@@ -33,14 +33,14 @@ namespace zemsdk_vq_infra {
 namespace {
 
 constexpr double kObjectVersion = 1.1;
-/// In takes, the shininess of materials is stored in percent.
+/// Files store the animated shininess of materials in percent.
 constexpr float kShininessScale = 100.0f;
 
 constexpr const char* kModel = "Model";
 constexpr const char* kTexture = "Texture";
 constexpr const char* kMaterial = "Material";
 
-/// The records of animated objects that aren't nodes. Each record contains the name of its object.
+/// The records of animated objects other than nodes. Each record contains the name of its object.
 constexpr struct {
     const char* mRecordName;
     const kZemClassId* mClassId;
@@ -69,8 +69,9 @@ void StoreAs(KZem& file, const char* name, KFCurveNode& channel, bool onlyDefaul
     Store(file, *native::CloneChannelAs(name, channel), onlyDefaults);
 }
 
-/// Returns the name of a node's channel in files. Readers append the data type to the name of a user-defined
-/// property, such as "Height (Number)". So the name of its channel has to contain the type too.
+/// Returns the name of a node's channel in files. When readers create a user-defined property, they append
+/// the data type to its name, as in "Height (Number)". So the name of the channel has to contain the data
+/// type too.
 KString GetFileName(const KZemNode& node, const KFCurveNode& channel)
 {
     const char* name = channel.GetName();
@@ -82,7 +83,7 @@ KString GetFileName(const KZemNode& node, const KFCurveNode& channel)
     return KCompareNoCase(type, "Vector") == 0 ? fileName : fileName + " (" + type + ")";
 }
 
-/// Returns the name that the channel of each shape has in files. The key is the name of the property that
+/// Returns the names that the channels of shapes have in files. Each key is the name of the property that
 /// contains the weight of the shape.
 std::unordered_map<std::string, KString> NameShapeChannels(const KZemGeometry* geometry)
 {
@@ -112,8 +113,8 @@ KObjectsByName ListByName(const KZemScene& scene, const kZemClassId& classId)
     return objects;
 }
 
-/// Makes a property animatable if it isn't yet. For example, the properties of materials aren't by default.
-/// Without this, the animation would be lost when the scene is saved in a later version of the format.
+/// Makes a property animatable. Some properties aren't by default, such as those of materials. They would
+/// lose their animation when the scene is saved in a later version of the format.
 void MakeAnimatable(KZemProperty property)
 {
     if (property.IsValid() && !property.GetFlag(ZemPropertyFlags::eFlagAnimatable))
@@ -144,8 +145,8 @@ bool IsIdle(const KFCurveNode& channel, const KZemProperty& property)
 /// Removes the channels of a take that only repeat the value of their property. Does nothing for the default
 /// take.
 ///
-/// Files contain every channel in every take, and a channel overrides its property. So without this function,
-/// hosts couldn't move an object by setting its translation.
+/// Files contain every channel in every take, and a channel overrides the value of its property. So without
+/// this function, hosts couldn't move an object by setting its translation.
 void RemoveRedundantChannels(KZemTakeNodeContainer& object, const char* takeName)
 {
     const KZemTakeNode* take = native::FindTake(object, takeName);
@@ -201,8 +202,8 @@ native::KTakeObjects GetObjectReader(KZemReaderZemImpl& reader, KZemScene& scene
     };
 }
 
-/// Animates the focal length to match the animated angle of view, in all takes of the camera. Skips takes in
-/// which the focal length already has keys.
+/// Animates the focal length of a camera to match its animated angle of view. Skips takes in which the focal
+/// length already has keys.
 void MoveLens(KZemCamera& camera)
 {
     for (int i = 0; i < camera.GetTakeNodeCount(); ++i) {
@@ -212,8 +213,8 @@ void MoveLens(KZemCamera& camera)
     }
 }
 
-/// Finds shapes by the names that their channels have in files. These names contain either the name or the
-/// index of the shape.
+/// Finds shapes by the names that their channels have in files. Such a name contains either the name of the
+/// shape or its index.
 class KShapeNames {
 public:
     explicit KShapeNames(const KZemGeometry* geometry) : mGeometry(geometry)
@@ -227,8 +228,8 @@ public:
         for (int i = 0; i < count; ++i) Add(geometry->CreateShapeChannelName(i), i);
     }
 
-    /// Returns the property that contains the weight of the shape whose channel has this name. Returns an
-    /// invalid property if there is no such shape.
+    /// Returns the property that the channel `channelName` animates. This property contains the weight of a
+    /// shape. Returns an invalid property if the channel doesn't belong to a shape.
     KZemProperty Find(const char* channelName) const
     {
         auto found = mShapes.find(channelName);
@@ -245,8 +246,8 @@ private:
     std::unordered_map<std::string, int> mShapes;
 };
 
-/// Returns the user-defined property that a channel animates, or an invalid property if there is none.
-/// Ignores the data type at the end of both names, so the channel "Height" can animate the property "Height
+/// Returns the user-defined property that a channel animates, or an invalid property if there is none. Either
+/// name can end with the data type of the property, so the channel "Height" can animate the property "Height
 /// (Number)", and vice versa.
 KZemProperty FindUserProperty(const KZemNode& node, const KString& channelName)
 {
@@ -281,7 +282,8 @@ void KZemWriterZemImpl::WriteTakeSection(KZemScene& scene)
     };
     const KZemCameraSwitcher* switcher = native::FindCameraSwitcher(scene);
     KZemNode* switcherNode = switcher ? switcher->GetNode() : nullptr;
-    // Readers look for the camera switcher by this name, even if its node has another name.
+    // Readers find the camera switcher by this name, even if its node has another name. Use the name of the
+    // node only if the scene has a node called "Camera Switcher".
     const char* switcherKey = scene.FindNodeByName("Camera Switcher") ? nullptr : "Model::Camera Switcher";
     native::WriteTakeSection(*mFile, &scene, *this, native::eWithTakeFiles, mWriter->GetMessage(),
                              [&](const char* takeName) {
@@ -361,7 +363,8 @@ void KZemWriterZemImpl::WriteChannels(KZemTakeNodeContainer& object, const char*
                    GetFileName(*node, channel) != name) {
             Store(*mFile, channel, onlyDefaults);
         } else if (!onlyDefaults && native::CurveNodeHasKeys(channel)) {
-            // A reader would use this channel for the node's own property with the same name.
+            // Leave out this channel: the node itself has a property with the same name, and readers would
+            // animate that property instead.
             mWriter->GetMessage() += KString("The animation of ") + name + " in the attribute of " +
                                      node->GetName() + " was not saved: the node itself has a " + name +
                                      " too.\n";
@@ -375,8 +378,8 @@ bool KZemReaderZemImpl::ReadTakeSection(KZemScene& scene)
 {
     const bool isWhole = native::ReadTakeSection(*mFile, scene, *mOptions, *this, native::eWithTakeFiles,
                                                  GetObjectReader(*this, scene));
-    // Do this after reading all takes, because several records can contain channels of the same camera and
-    // take.
+    // Calculate the focal lengths after all takes have been read, because several records can contain
+    // channels of the same camera and take.
     for (KZemCamera* camera : KZemSources<KZemCamera>(scene)) {
         if (mCamerasWithoutLens.count(camera) > 0) MoveLens(*camera);
     }

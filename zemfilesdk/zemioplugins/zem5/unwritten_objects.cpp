@@ -1,4 +1,4 @@
-// Reports which parts of a scene are lost because version 5 can't store them.
+// Reports which parts of a scene aren't saved because version 5 can't store them.
 
 #include <algorithm>
 #include <set>
@@ -45,8 +45,8 @@ bool HasRecord(KZemNodeAttribute::EAttributeType type)
     return type >= KZemNodeAttribute::eNull && type <= KZemNodeAttribute::eOpticalMarker;
 }
 
-/// Collects everything that isn't saved, for the message to the user. The message has one line for each
-/// object, and then one line for each kind of setting.
+/// Collects everything that isn't saved, for the message to the user. The message has a line for each object,
+/// followed by a line for each kind of setting.
 class KUnwrittenList {
 public:
     void Add(const std::string& kind, const char* name) { mLines += "\n    " + kind + " " + name; }
@@ -65,7 +65,8 @@ private:
     std::set<std::string> mSettings;
 };
 
-/// Reports the settings of a node that are lost, because version 5 has no property blocks for nodes.
+/// Reports the settings of a node that aren't saved. Later versions store them in the property block of the
+/// node, which version 5 doesn't have.
 void ReportTransformSettings(const KZemNode& node, bool withRotationOrder, KUnwrittenList& list)
 {
     if (node.mInheritType.Get() != eInheritRrSs) list.Add("inherit type of", node.GetName());
@@ -137,7 +138,7 @@ void ReportAttributeSettings(const KZemNodeAttribute& attribute, KUnwrittenList&
             if (property.IsValid() && !KZemProperty::HasDefaultValue(property)) list.AddSetting(row.mKind);
         }
     }
-    // These settings are stored only for lights that project an image.
+    // Version 5 stores the following settings only for lights that project an image.
     const auto* light = KZemCheckedCast<KZemLight>(&attribute);
     if (light && light->FileName.Get().IsEmpty() &&
         (!light->DrawVolumetricLight.Get() || !light->DrawGroundProjection.Get() ||
@@ -237,7 +238,7 @@ bool HasTexturedMaterial(const KZemNode& node, int layer = 0)
     });
 }
 
-/// Adds the diffuse textures of the node's geometry to `written`. Its other textures aren't saved.
+/// Adds the diffuse textures of the node's geometry to `written`. Textures of other types aren't saved.
 void CollectWrittenTextures(const KZemNode& node, std::unordered_set<const KZemObject*>& written)
 {
     KZemGeometry* geometry = node.GetGeometry();
@@ -249,7 +250,8 @@ void CollectWrittenTextures(const KZemNode& node, std::unordered_set<const KZemO
     }
 }
 
-/// Whether the texture is the background of a camera. Its file name is saved with the camera.
+/// Whether a camera uses the texture as its background. If so, the file name of the texture is saved with the
+/// camera.
 bool IsBackground(const KZemTexture& texture)
 {
     for (int i = 0; i < texture.GetDstPropertyCount(); ++i) {

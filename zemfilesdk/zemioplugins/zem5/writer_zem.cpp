@@ -84,7 +84,8 @@ bool KZemWriterZemImpl::WriteScene(KZemScene& scene)
     const native::KOnExit takeBack([this] { RemoveTexturesFromLayers(); });
     scene.ReindexMaterialConnections();
     scene.ConnectMaterials();
-    // Call this before the objects are renamed, so that the message contains the names that the user knows.
+    // Call this before `KUniqueNames` renames objects, so that the message contains the names that the user
+    // knows.
     NoteUnwrittenObjects(scene);
     // Make all names unique, because readers find children, bones and animated objects only by their names.
     const native::KUniqueNames uniqueNames(scene, native::KUniqueNames::eAreMarked);
@@ -187,7 +188,8 @@ bool KZemWriterZem::Write(KZemDocument* document, KZemStreamOptions* options)
         GetError().SetLastErrorID(document ? eDocumentNotSupported : eInvalidDocumentHandle);
         return false;
     }
-    // Keep the geometries in memory, because the writer changes their textures and pivots temporarily.
+    // Load geometries that the document has unloaded, and keep them in memory. The writer can change their
+    // textures and pivots temporarily only while they are loaded.
     const std::list<KZemLoadedContent> geometries = KZemLoadSourceContents<KZemGeometry>(*scene);
     const KZemNameRestorer names(*scene);
     const native::KOnExit restore([this, scene] {

@@ -42,7 +42,7 @@ class KZemTakeNodeContainer;
 class KZemTexture;
 class KZemThumbnail;
 
-/// The values of a material in a file. They are the same for all classes of materials.
+/// The values that a file contains for each material, whatever class the material has.
 struct Zem5MaterialValues {
     KString mShadingModel;
     KZemVector4 mAmbient;
@@ -57,11 +57,11 @@ struct Zem5MaterialValues {
 /// The implementation of `KZemWriterZem`. It is also the `RecordWriteForm` for version 5.
 ///
 /// Functions that are named after a section, such as `WriteGoboManager`, write the whole section. Most
-/// functions don't check for write errors. The file remembers the error, and `WriteSections` checks for it
-/// between the sections.
+/// functions don't check for write errors. The file keeps the error, and `WriteSections` checks for it
+/// between the sections. `RecordForm` has more rules for functions that write records.
 ///
-/// Records refer to other objects by their names, as `KZemObject::GetNameWithNameSpacePrefix` returns them.
-/// These names are unique, because `WriteScene` temporarily renames objects with the same name.
+/// Records refer to objects by the names that `KZemObject::GetNameWithNameSpacePrefix` returns. `WriteScene`
+/// makes these names unique, and restores the original names afterwards.
 class ZEMSDK_API KZemWriterZemImpl final : public native::KWriterState {
 public:
     KZemWriterZemImpl(KZemSdkManager& manager, KZemExporter* exporter, KZemWriterZem* writer, KError& error);
@@ -75,10 +75,10 @@ public:
     /// `PreprocessScene`.
     bool Write(KZemDocument& document, KZemStreamOptions* options, KZem* file,
                const native::KWriteSettings& settings);
-    // `WriteScene` and `WriteSections` return false and set the writer's error if something can't be written.
+    // `WriteScene` and `WriteSections` return false and set the writer's error if writing to the file fails.
     bool WriteScene(KZemScene& scene);
     bool WriteSections(KZemScene& scene);
-    /// Writes the records of all descendants of `node`. Each node comes before its own descendants.
+    /// Writes the records of all descendants of `node`, each before the records of its own descendants.
     void WriteModels(KZemNode& node);
     /// Writes the record of a single node.
     void WriteModel(KZemNode& node);
@@ -93,16 +93,17 @@ public:
     // Steps of `PreprocessScene`, for a node and its descendants.
     void CreateTransformCurveNodes(KZemNode& node);
     void ResetPivotStates(KZemNode& node);
-    /// Undoes the changes of `PreprocessScene`. Only the changed names remain.
+    /// Undoes the changes of `PreprocessScene`, except for the names. `KZemNameRestorer` restores those.
     void RestoreScene();
-    /// Whether a converted copy is written instead of the attribute.
+    /// Whether the file gets a converted copy of the attribute instead of the attribute itself.
     bool IsSetAside(const KZemNodeAttribute& attribute) const;
-    /// Assigns the textures of the node's materials to the layers of its mesh, because files only contain
-    /// textures of layers. `RemoveTexturesFromLayers` undoes this. If the textures can't be assigned to
+    /// Assigns the textures of the node's materials to the layers of its mesh, because materials have no
+    /// textures in these files. `RemoveTexturesFromLayers` undoes this. If the textures can't be assigned to
     /// layers, adds them to `mTexturesWithoutLayer`.
     void AddTexturesToLayers(KZemNode& node);
     void RemoveTexturesFromLayers();
-    // Conversion of the shape names of a node and its descendants.
+    // `ConvertShapeNamesToV5Format` and `RevertShapeNamesToV6Format` rename the shapes of a node and of its
+    // descendants.
     void ConvertShapeNamesToV5Format(KZemNode& node);
     void RevertShapeNamesToV6Format(KZemNode& node);
 
@@ -114,14 +115,14 @@ public:
 
     // Defined in property_records.cpp.
 
-    /// Writes the block "Properties" of an object. It contains only properties that can't be animated. For a
-    /// node, the properties of its node attribute follow.
+    /// Writes the block "Properties" of an object. The block contains only properties that can't be animated.
+    /// If the object is a node, the properties of its node attribute follow.
     void WritePlainProperties(KZemObject& object);
 
     // Defined in model_records.cpp: writing nodes.
 
-    /// Writes the content of a node's record, except for its channels and children. Sets `mCurrentNode` to
-    /// the node while its attribute is written.
+    /// Writes the content of a node's record, except for its channels and children. While the function writes
+    /// the node attribute, `mCurrentNode` is the node.
     void WriteModelContent(KZemNode& node);
     // Steps of `WriteModel` and `WriteModelContent`.
     void WriteModelBegin(const KZemNode& node);
@@ -132,14 +133,14 @@ public:
     /// Writes the property block of the node. Does nothing if `KZem::IsBeforeVersion6` returns true for the
     /// file.
     void WriteModelProperties(KZemNode& node);
-    /// Writes the channels of the default take. Adds channels for the translation, rotation and scaling if
-    /// the take has none, because the file has no other records for these values.
+    /// Writes the channels of the default take, but not their keys. If channels for the translation, rotation
+    /// or scaling are missing, adds them temporarily, because the file has no other records for these values.
     void WriteModelChannels(KZemNode& node);
     void WriteModelChildren(const KZemNode& node);
-    /// Removes the data type in parentheses from the end of a property name, such as " (Number)".
+    /// Removes a data type in parentheses, such as " (Number)", from the end of a property name.
     static void StripUserPropertyTypeSuffix(KString& name);
-    /// Returns the name of a user-defined property in the file. Removes the data type in parentheses from the
-    /// end of the name, because readers append it again.
+    /// Returns the name that a user-defined property has in the file. This name doesn't end with the data
+    /// type, because readers append the type again.
     static KString GetUserPropertyName(const KZemProperty& property);
     /// Whether the file can contain the value of a user-defined property of this type. It can't for strings
     /// and enumerations, for example.
@@ -148,26 +149,26 @@ public:
     // Defined in limit_records.cpp: writing the limits and pivots of nodes.
 
     /// Whether to write a translation, rotation and scaling that include the effect of the node's pivots.
-    /// This is necessary if the file contains no pivots, as in character poses. It is only possible if the
-    /// file contains no animation.
+    /// This is necessary if the file contains no pivots, as in character poses. It isn't possible if the file
+    /// contains animation.
     bool HasSimplifiedTransform(const KZemNode& node) const;
     /// Sets the values of `transform`, a copy of the node's transform channels, to a translation, rotation
     /// and scaling that include the effect of the pivots.
     static void SetSimplifiedTransform(KZemNode& node, KFCurveNode& transform);
     void WriteLimits(KZemNode& node);
-    /// Writes the block "Pivots", unless no pivot affects the node.
+    /// Writes the block "Pivots" if the node has pivots that affect it.
     void WritePivots(const KZemNode& node);
 
     // Defined in attribute_records.cpp: writing node attributes.
 
-    /// Writes the attribute of the node. If the export option "Model" is off, writes a `KZemNull` instead of
-    /// a geometry.
+    /// Writes the attribute of the node. Writes a `KZemNull` instead if the node has no attribute, or if the
+    /// attribute is a geometry and the export option "Model" is off.
     void WriteNodeAttribute(KZemNode& node);
-    /// Writes a `KZemNull`. If `attribute` is a null pointer, writes one with the default size.
+    /// Writes a `KZemNull`. If `attribute` is a null pointer, writes the default size.
     void WriteNull(const KZemNull* attribute);
     /// Writes the marker that is the attribute of the node.
     void WriteMarker(KZemNode& node);
-    /// Returns false if the type of the skeleton is unknown.
+    /// Writes a skeleton attribute. Returns false if its type is unknown.
     bool WriteSkeleton(const KZemSkeleton& skeleton);
     // Steps of `WriteSkeleton`, one for each type of skeleton.
     void WriteSkeletonRoot(const KZemSkeleton& skeleton);
@@ -209,12 +210,11 @@ public:
 
     /// Writes the materials, textures, clusters, shapes and layers of a geometry.
     void WriteGeometryLayerData(KZemGeometry& geometry);
-    /// Writes the "GeometryLayer" records. There is none for the first layer of a mesh, which has separate
-    /// records. Layers with textures come first. Each additional UV set without textures follows as a
-    /// separate layer.
+    /// Writes a "GeometryLayer" record for each layer with textures, and then for each further UV set. The
+    /// first layer of a mesh has no such record, because `WriteMesh` writes its data to separate records.
     void WriteGeometryLayers(KZemGeometry& geometry);
-    /// Writes the diffuse textures and the UVs of a layer. `index` counts only the layers that have diffuse
-    /// textures.
+    /// Writes the diffuse textures and the UVs of a layer. `index` is the index of the layer among those that
+    /// have diffuse textures.
     void WriteLayerTextureInfo(KZemGeometry& geometry, int index);
     /// Writes the UVs of a layer. They are the last part of the block that `WriteLayerTextureInfo` writes.
     void WriteLayerUVs(const KZemGeometry& geometry, const KZemLayerElementUV& element);
@@ -226,7 +226,7 @@ public:
 
     // Defined in shape_records.cpp: writing clusters and shapes.
 
-    /// Does nothing if the cluster has no bone.
+    /// Writes a cluster as a "Link" record. Does nothing if the cluster has no bone.
     void WriteLink(KZemCluster& cluster);
     void WriteShape(KZemShape& shape, const char* name, KZemGeometry& geometry);
 
@@ -236,8 +236,8 @@ public:
     void WriteCharacters(KZemScene& scene);
     /// Writes the content of a "CHARACTER" record. `index` is the index of the character in the scene.
     void WriteCharacter(KZemScene& scene, int index);
-    /// Writes the section "Constraints", which lists the characters. Files of this version contain no other
-    /// constraints.
+    /// Writes the section "Constraints", which lists the characters. Other constraints can't be stored in
+    /// version 5.
     void WriteConstraintGroup(KZemScene& scene);
     void WriteCharacterLink(KZemCharacter& character, ECharacterNodeId id, const KZemScene& scene,
                             bool writeAlways);
@@ -265,7 +265,8 @@ public:
     /// Writes the camera and time settings, including the producer cameras.
     void WriteCameraAndTimeSettings(KZemScene& scene);
     void WriteGoboManager(KZemScene& scene);
-    /// Writes the gobos, and which light uses which gobo, to the open section "GoboManager".
+    /// Writes the gobos to the open section "GoboManager", followed by the name of the gobo that each light
+    /// uses.
     void WriteGobos(KZemScene& scene);
     void WriteGobo(const KGobo& gobo);
 
@@ -284,8 +285,8 @@ public:
     /// Writes the section "Media", which contains a media name and a file name for each media file. Returns
     /// the number of files.
     ///
-    /// Temporarily sets the media names of textures and cameras, so that their records refer to these files.
-    /// `RestoreMediaNames` undoes this.
+    /// Sets the media names of textures and cameras, so that their records refer to these files.
+    /// `RestoreMediaNames` restores the original names.
     int WriteMedia(KZemScene& scene, bool embed);
     void RestoreMediaNames();
     /// Writes the rest of a media file's record, after its "Type". Embeds the file if `contents` isn't null.
@@ -298,10 +299,12 @@ public:
     /// Writes the records of all descendants of `node` that have the take.
     void WriteModelsTake(KZemNode& node, const char* takeName);
     /// Writes the record of an object in a take. Returns false and writes nothing if neither the object nor
-    /// its node attribute has this take. If `key` isn't null, writes it instead of the object's name.
+    /// its node attribute has this take. If `key` isn't null, the record contains `key` instead of the
+    /// object's name.
     bool WriteObjectTake(KZemTakeNodeContainer& object, const char* takeName, const char* recordName,
                          bool isMaterial, const char* key = nullptr);
-    /// Writes the channels of an object in a take. For a node, the channels of its node attribute follow.
+    /// Writes the channels of an object in a take. If the object is a node, the channels of its node
+    /// attribute follow. If `onlyDefaults` is true, writes the values of the channels without their keys.
     void WriteChannels(KZemTakeNodeContainer& object, const char* takeName, bool onlyDefaults = false);
 
     // Defined in summary.cpp.
@@ -327,7 +330,8 @@ public:
 
     KZemWriterZem* const mWriter;
 
-    /// The original state of everything that `PreprocessScene` changes.
+    /// The original state of what `PreprocessScene` has changed, except for the names. Null if the scene is
+    /// unchanged.
     struct KChanges;
     std::unique_ptr<KChanges> mChanges;
 
@@ -336,14 +340,14 @@ public:
     /// The number of files in the section "Media".
     int mMediaCount = 0;
     std::optional<KZemMaterialConverter> mTextureConverter;
-    /// The diffuse textures of `mCurrentNode` if they can't be assigned to the layers of its mesh. Contains
-    /// one entry for each material of the node, which is null if the material has no texture. Otherwise
-    /// empty.
+    /// The diffuse textures of a node's materials, if `AddTexturesToLayers` couldn't assign them to the
+    /// layers of the mesh. Contains an entry for each material, which is null if the material has no diffuse
+    /// texture.
     std::vector<KZemTexture*> mTexturesWithoutLayer;
     /// The node whose attribute is being written, otherwise null.
     KZemNode* mCurrentNode = nullptr;
     /// The names of the animated channels of each texture and material, in the order in which they are
-    /// written. Contains only animated objects.
+    /// written.
     std::unordered_map<const KZemObject*, std::vector<const char*>> mAnimatedChannels;
     // The original media names, for `RestoreMediaNames`.
     std::vector<std::pair<KZemTexture*, KString>> mTextureMediaNames;
