@@ -43,13 +43,14 @@ bool KZemReaderZemImpl::Open(Source source)
     KZemFileHeaderInfo& header = mImporter ? *mImporter->GetFileHeaderInfo() : ownHeader;
     ForgetFindings();
     UseOwnFile();
-    // A host's own file has the version that the host gave it.
+    // Also accept files of version 7, because a host can create such a file and export a scene to it in the
+    // format of version 5.
     mFile->Zem7Support(true);
     if (!mFile->ProjectOpen(source, mReader, false, false, &header)) {
         native::ReportReadError(*mFile, mError);
         return false;
     }
-    // There is nothing else to find ahead of a read.
+    // Don't search for the axes, the unit and statistics, because these files don't contain them.
     mParseGlobalSettings = mParseStatistics = false;
     ReadAhead(header);
     return true;
@@ -72,8 +73,8 @@ void KZemReaderZemImpl::DetectLayout(bool reopen)
     int major = 0, minor = 0, revision = 0;
     KZem::ProjectConvertVersionNumber(mFile->ProjectGetSectionVersion(0), major, minor, revision);
     bool isOlder = major < 5 || (major == 5 && minor < 8);
-    // The programs of this one version wrote both layouts. A newer file has the older one where a host had a
-    // scene written into a file of its own.
+    // The version doesn't always determine the layout. Files of version 5.8.0 can have either one. Files of
+    // version 6 or 7 have the older one if a host has created the file itself and exported a scene to it.
     const bool isOfBothLayouts = major == 5 && minor == 8 && revision == 0;
     if (isOfBothLayouts || major > 5) {
         if (reopen && !mFile->ProjectOpenMainSection()) return;
@@ -96,7 +97,8 @@ void KZemReaderZemImpl::DetectLayoutOfOpenSection()
 
 bool KZemReaderZemImpl::FillOptions(bool parseFile)
 {
-    // A read leaves the main section open, which would hide the summary. A caller's file stays where it is.
+    // The summary can be read only while no section is open, but `Read` leaves the main section open. So
+    // close it, unless the file belongs to the caller.
     if (mFile == mOwnFile.get() && mFile->ProjectGetCurrentSection() != native::kNoSection)
         mFile->ProjectCloseSection();
     const bool wasOpen = mFile->ProjectGetCurrentSection() != native::kNoSection;
@@ -143,8 +145,9 @@ bool KZemReaderZemImpl::RewriteSummary(const KZemStreamOptionsZemReader& options
     return false;
 }
 
-/// A copy of the file gets the summary and takes its place, so that a full disk costs neither of them. A
-/// host's stream has no place to take.
+/// Writes the summary to a copy of the file, and then replaces the file with this copy. So the file stays
+/// intact if the disk is full. If a stream is open, there is no file to replace, so the function changes the
+/// stream itself.
 void KZemReaderZemImpl::StoreSummary(bool overwrite)
 {
     const std::string path = mFileName.Buffer();
@@ -166,7 +169,7 @@ void KZemReaderZemImpl::StoreSummary(bool overwrite)
     }
 }
 
-// The read.
+// Reading.
 
 bool KZemReaderZemImpl::Read(KZemDocument& document, KZemStreamOptionsZemReader* options, KZem* file)
 {
@@ -177,7 +180,7 @@ bool KZemReaderZemImpl::Read(KZemDocument& document, KZemStreamOptionsZemReader*
                              const native::KReadSettings& settings)
 {
     mSettings = settings;
-    // Whatever the records find to complain about is then of this read.
+    // Remove the error of an earlier call. Otherwise `ReadModels` could return false because of it.
     mError.ClearLastError();
     if (!document.Is(KZemScene::ClassId)) {
         mError.SetLastErrorID(KZemReader::eDocumentNotSupported);
@@ -188,7 +191,8 @@ bool KZemReaderZemImpl::Read(KZemDocument& document, KZemStreamOptionsZemReader*
     mFindsLayout = source && source->ProjectGetCurrentSection() == native::kNoSection;
     const KError before = file ? file->GetError() : KError(nullptr, 0);
     const bool isRead = ReadQuietly(document, options, file);
-    // Its owner asks at the end whether all was sound.
+    // Reading clears the last error of the file. If the file had an error before, restore it, so that the
+    // owner of the file still notices it.
     if (file && before.GetLastErrorID() != KZem::eNoError) file->GetError() = before;
     return isRead;
 }
@@ -203,7 +207,8 @@ bool KZemReaderZemImpl::ReadDocument(KZemDocument&, bool mayRead)
 
 bool KZemReaderZemImpl::ReadSections(KZemScene& scene)
 {
-    // They went when the scene was emptied.
+    // `KZemScene::Clear` has destroyed the producer cameras. Create them again if the file has settings for
+    // them.
     if (HasProducerCameraRecords()) scene.GetGlobalCameraSettings().CreateProducerCameras();
     KString switcherName;
     if (const native::KReadBlock section{*mFile, "Switcher"}) switcherName = mFile->FieldReadC("Name", "");
@@ -212,13 +217,15 @@ bool KZemReaderZemImpl::ReadSections(KZemScene& scene)
     mFile->FieldReadResetPosition();
     NoteDamage();
 
-    // Poses, connections and takes have this name for it, and no other object may take it.
+    // Poses, connections and takes refer to the root node by this name. Register the root node before all
+    // other objects: if several objects have the same name, only the first one can be found.
     KZemNode& root = *scene.GetRootNode();
     RegisterObject(native::kRootNodeKey, &root);
     if (IsBeforeVersion6()) {
         const bool areModelsRead = ReadModels();
         LinkNodes(root);
-        // The section repeats what the model has.
+        // The file describes the camera switcher twice: in the section "Switcher" and in the record of its
+        // node. Replace the switcher that was read from the section with the one that belongs to the node.
         const KZemNode* node = switcherName.IsEmpty() ? nullptr : FindNode(switcherName);
         if (KZemCameraSwitcher* switcher = node ? node->GetCameraSwitcher() : nullptr)
             scene.GetGlobalCameraSettings().SetCameraSwitcher(switcher);
@@ -233,7 +240,9 @@ bool KZemReaderZemImpl::ReadSections(KZemScene& scene)
     NoteDamage();
 
     ConnectCameraBackgroundTextures(scene);
-    // Connections look for every object of the newer layout by its own name, and takes for those of both.
+    // Merge objects only in the older layout. In the newer layout, connections refer to each object by its
+    // name. Takes also refer to textures and materials by name, so merge only those with the same name until
+    // the takes have been read.
     const auto mergeEquals = [&](EEquals equals) {
         if (!IsBeforeVersion6()) return;
         MergeEqualTextures(scene, equals);
@@ -272,12 +281,13 @@ void KZemReaderZemImpl::FinishScene(KZemScene& scene)
         scene.FixInheritType(scene.GetRootNode());
     }
     KZemMaterialConverter(*scene.GetZemSdkManager()).ConnectTexturesToMaterials(scene);
-    // The switcher knows the cameras by the names that they have in the file.
+    // Call this before the nodes are renamed, because the camera switcher finds its cameras by their names in
+    // the file.
     native::RemapCameraSwitcherIndices(scene);
     KZemRenamingStrategyZem5().DecodeScene(&scene);
     native::RemoveNameMarkers(scene);
     native::NameConstraintSources(scene);
-    // From now on it goes by those that the user knows.
+    // Now the nodes have their final names. Update the camera names in the switcher.
     native::RemapCameraSwitcherIndices(scene);
     KeepNamesOfMovedMedia(scene);
 }
@@ -364,7 +374,7 @@ void KZemReaderZemImpl::ForgetRead()
     mAnimatedObjects.clear();
 }
 
-// The reader.
+// Functions of `KZemReaderZem`.
 
 KZemReaderZem::KZemReaderZem(KZemSdkManager& manager, KZemImporter& importer, int pluginID)
     : KZemReaderNative(manager, pluginID),

@@ -10,25 +10,33 @@ namespace zemsdk_vq_infra {
 class KZemImporter;
 class KZemReaderZemImpl;
 
-/// Reads native files from before version 6, into scenes only. Hosts usually reach it through `KZemImporter`,
-/// which also reads with it from a file that the host has opened: such a file keeps the mark that its owner
-/// has given it with `KZem::SetIsBeforeVersion6` when one of its sections is open.
+/// Reads scenes from native files of version 5 and earlier.
+///
+/// `KZemImporter` also uses this class to read a scene from a native file that the host has opened. The
+/// records of a scene can have one of two layouts. If the host has also opened a section of the file, and
+/// this section contains no nodes, the reader may not be able to detect the layout. It then uses the one that
+/// the host has set with `KZem::SetIsBeforeVersion6`.
 class ZEMSDK_API KZemReaderZem : public KZemReaderNative {
 public:
     KZemReaderZem(KZemSdkManager& manager, KZemImporter& importer, int pluginID);
-    /// Closes an open file.
+    /// Closes the file if it is still open.
     ~KZemReaderZem() override;
 
     using KZemReaderNative::FileOpen;
-    /// The stream stays the caller's. Nothing is read while opening.
+    /// Opens a stream. The stream still belongs to the caller.
     bool FileOpen(KFile* stream) override;
 
-    // These files tell neither.
+    /// Always returns false, because these files don't contain the axis system and the unit of the scene.
     bool GetAxisInfo(KZemAxisSystem* axisSystem, KZemSystemUnit* systemUnit) override;
+    /// Always returns false, because these files contain no statistics.
     bool GetStatistics(KZemStatistics* statistics) override;
 
-    /// Writes the scene information and the takes of the options into the summary of the open file. False in
-    /// every case.
+    /// Replaces the scene information and the takes in the summary of the open file with those in `options`.
+    /// Does nothing if the file has no summary, or if one of its sections is open. After `Read`, a section is
+    /// still open.
+    ///
+    /// Always returns false, even if this succeeds. Sets the error `eFileNotCreated` if the file can't be
+    /// changed.
     virtual bool RewriteSummary(KZemStreamOptions* options);
 
 private:

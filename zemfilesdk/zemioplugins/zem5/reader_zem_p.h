@@ -36,17 +36,21 @@ class KZemSurfaceMaterial;
 class KZemTexture;
 class KZemThumbnail;
 
-/// The state of `KZemReaderZem`, and the form in which it reads.
+/// The implementation of `KZemReaderZem`. It is also the `RecordReadForm` for files of version 5 and earlier.
 ///
-/// There are two layouts, and `IsBeforeVersion6` tells which one the open file has. In the older one nodes
-/// are records of the main section, materials, textures and clusters stand in those of the geometry that uses
-/// them, and names do without prefix. The newer one has the sections of version 6, "Objects" among them;
-/// names there are whole.
+/// These files have two layouts. `IsBeforeVersion6` returns whether the open file has the older one:
+/// - In the older layout, nodes are top-level records. The record of a node also contains its geometry, with
+///   the materials, textures and clusters. Objects are found by their names without prefix, such as "Arm" for
+///   "Model::Arm".
+/// - The newer layout has the same sections as version 6, such as "Objects". Objects are found by their names
+///   with prefix.
 ///
-/// An operation named after a section finds it at the top of the open main section, and closes what it opens;
-/// a missing section is no error. The others read from the block that their caller has opened. What the file
-/// records by itself, such as a damaged value, is left there for `Read` to judge at the end. The rules for
-/// the bodies of records stand with `RecordForm`.
+/// Functions that are named after a section, such as `ReadGoboManager`, find and open this section
+/// themselves. It is no error if the section is missing. Functions that read a single object, such as
+/// `ReadCamera`, read from the block that their caller has opened. `RecordForm` has more rules for them.
+///
+/// If a function finds damaged data, it doesn't report this itself. `mFile` keeps the error, and
+/// `ReadDocument` checks for it at the end.
 class ZEMSDK_API KZemReaderZemImpl final : public native::KReaderState {
 public:
     using KTypeNames = std::vector<KString>;
@@ -59,313 +63,364 @@ public:
     /// Whether the open file has the older layout.
     bool IsBeforeVersion6() const { return mFile->IsBeforeVersion6(); }
 
-    // reader_zem.cpp: opening, the order of the sections, and what follows once the objects are there.
+    // Defined in reader_zem.cpp: opening files, reading all sections in their order, and completing the
+    // scene.
 
     bool FileOpen(const char* fileName) override;
-    /// Without the steps that read ahead.
+    /// Opens a stream. The stream still belongs to the caller.
     bool FileOpen(KFile* stream);
-    /// By name or from a stream.
+    /// Opens a file. `source` is a file name or a stream.
     template <class Source>
     bool Open(Source source);
-    /// Without events. False, with the error set, for a document that is no scene.
+    /// Reads a scene from `file`, or from the reader's own file if `file` is null. Doesn't notify plug-ins.
+    /// Returns false and sets the error if reading fails, or if the document isn't a scene.
     bool Read(KZemDocument& document, KZemStreamOptionsZemReader* options, KZem* file) override;
     bool Read(KZemDocument& document, KZemStreamOptionsZemReader* options, KZem* file,
               const native::KReadSettings& settings);
     bool ReadDocument(KZemDocument& document, bool mayRead) override;
     void ForgetRead() override;
     bool FillOptions(bool parseFile) override;
-    /// The open main section. False when the scene isn't whole.
+    /// Reads the whole scene from the open section. Returns false if some nodes or takes can't be read.
     bool ReadSections(KZemScene& scene);
-    /// What a scene needs once everything is connected.
+    /// Completes the scene after all objects have been read and connected. For example, the function removes
+    /// the markers that make names unique in the file.
     void FinishScene(KZemScene& scene);
-    /// Marks the open file with its layout. With `reopen` the main section is opened for it, and closed
-    /// again.
+    /// Detects the layout of the file, and passes it to `KZem::SetIsBeforeVersion6`. Set `reopen` if the main
+    /// section isn't open: the function then opens it temporarily.
     void DetectLayout(bool reopen);
-    /// The same for a section that a host has opened. One without objects stays marked as it is.
+    /// Detects the layout of a section that the caller has opened. If its records don't show the layout,
+    /// keeps the one that the caller has set.
     void DetectLayoutOfOpenSection();
-    /// See `KZemReaderZem::RewriteSummary`.
+    /// Implements `KZemReaderZem::RewriteSummary`.
     bool RewriteSummary(const KZemStreamOptionsZemReader& options);
-    /// Failures are in the error record.
+    /// Writes a new summary with the takes and the scene information in `mOptions` to the open file. If
+    /// `overwrite` is true, the new summary replaces the last extension section. Sets the error if a file on
+    /// disk can't be changed.
     void StoreSummary(bool overwrite);
     using KReaderState::ReadSwitcherSection;
 
-    /// The hierarchy, the links of clusters and the targets of nodes, in the older layout.
+    /// Connects nodes to their children and targets, and clusters to their bones. Does nothing in the newer
+    /// layout, where `ReadConnections` connects the objects. Always returns true.
     bool LinkNodes(KZemNode& rootNode);
-    // The steps of that.
+    // Steps of `LinkNodes`.
     void LinkChildren(KZemNode& rootNode);
-    /// For the clusters of the node and of all below it.
+    /// Connects the clusters of `node` and its descendants to their bones. Looks for the bones among the
+    /// descendants of `rootNode`.
     void LinkClusters(KZemNode& rootNode, KZemNode& node);
     void SetLookAtTargets(KZemNode& rootNode);
     void SetUpVectorTargets(KZemNode& rootNode);
 
     void ConnectCameraBackgroundTextures(KZemScene& scene);
 
-    // merging.cpp
+    // Defined in merging.cpp: merging equal textures and materials.
 
-    /// Which of the textures and materials that look the same are one. The others wait for the takes: what
-    /// these move equals its namesakes alone.
+    /// Selects which equal objects are merged. `eNamesakes` merges only objects with the same name. Use it
+    /// before the takes have been read, because takes refer to objects by name. `eAllEquals` also merges
+    /// objects with different names, unless one of them is animated.
     enum EEquals { eNamesakes, eAllEquals };
-    /// Every geometry brings textures and materials of its own. The first of equal ones stays for all; the
-    /// others are destroyed.
+    /// `MergeEqualTextures` and `MergeEqualMaterials` remove duplicates from the scene. Duplicates exist
+    /// because the older layout stores the textures and materials again for each geometry that uses them. The
+    /// functions keep the first of several equal objects, and destroy the others.
     void MergeEqualTextures(KZemScene& scene, EEquals equals = eAllEquals);
     void MergeEqualMaterials(KZemScene& scene, EEquals equals = eAllEquals);
 
-    // object_records.cpp: opens each record and its block, makes the object, calls the body, and registers
-    // and connects the object.
+    // Defined in object_records.cpp: creating and connecting the objects.
 
-    /// Appends the type words of the newer layout, each once.
+    /// Reads the names of the object types that the file contains, such as "Model". Appends them to
+    /// `typeNames`, each only once. Does nothing in the older layout.
     void ReadDefinitionSection(KTypeNames& typeNames);
-    /// The "Model" records of the older layout. False when the file is damaged.
+    /// Reads all nodes in the older layout. Returns false if the file is damaged.
     bool ReadModels();
-    /// "Objects", type by type.
+    /// Reads the section "Objects", one type after the other. Skips objects whose type isn't in `typeNames`.
     void ReadObjectSection(KZemScene& scene, const KTypeNames& typeNames);
-    /// The block of the record is open.
+    /// Creates an object, reads it from the open block and adds it to the scene. Does nothing if the type
+    /// isn't supported. `name` is the name without prefix, and `fullName` the name with prefix.
     void ReadObject(KZemScene& scene, const char* typeName, const char* subType, const char* name,
                     const char* fullName);
-    /// Of the newer layout. What can't be connected is skipped.
+    /// Reads the connections between objects in the newer layout. Skips connections whose objects or
+    /// properties don't exist.
     void ReadConnections();
 
-    // property_records.cpp
+    // Defined in property_records.cpp.
 
-    /// The block "Properties" of the older layout: values of properties that the object has. Bodies call
-    /// `ReadProperties`, which serves both layouts.
+    /// Reads the block "Properties" of the older layout into the existing properties of the object and of its
+    /// node attribute. Call `ReadProperties` instead if the file can have either layout.
     void ReadPlainProperties(KZemObject& object);
 
-    // model_records.cpp
+    // Defined in model_records.cpp: reading nodes.
 
-    /// The sub-type is that of the record's header in the newer layout; the older one has none.
+    /// Reads a node and its node attribute from the open block. In the older layout, the block also contains
+    /// the type of the attribute. In the newer layout, this type is a value of the node's record: pass it as
+    /// `subType`.
     void ReadModel(KZemNode& node, const char* subType = "");
-    // The steps of that.
-    /// Names go into `mLookAtNames` and `mUpVectorNames`.
+    // Steps of `ReadModel`.
+    /// Reads the names of the node's targets: the node that it looks at, and the node that defines its up
+    /// direction. Stores the names in `mLookAtNames` and `mUpVectorNames`, because the targets may not have
+    /// been read yet.
     void ReadModelTargets(KZemNode& node);
-    /// The names of the children stay with the node.
+    /// Stores the names of the children in the node. `LinkChildren` connects the children later.
     void ReadModelChildren(KZemNode& node);
-    /// The curves of the default take, whose values the properties get as well.
+    /// Reads the channels of the default take, and sets the properties that they animate to the values of the
+    /// channels.
     void ReadModelChannels(KZemNode& node);
-    /// The property block, and what pivots and limits take from it.
+    /// Reads the property block of the node, and updates its pivots and limits from the properties.
     void ReadModelProperties(KZemNode& node);
     void ReadUserProperties(KZemNode& node);
 
-    // limit_records.cpp
+    // Defined in limit_records.cpp: reading the limits and pivots of nodes.
 
     void ReadLimits(KZemNode& node);
-    /// By the import option "Pivot".
+    /// Reads the pivots of the node. Does nothing if the import option "Pivot" is off.
     void ReadPivots(KZemNode& node);
 
-    // attribute_records.cpp
+    // Defined in attribute_records.cpp: reading node attributes.
 
-    /// Makes the attribute that the record "Type" or else the sub-type names, sets it on the node, and reads
-    /// its records.
+    /// Creates the attribute of the node and reads it. The record "Type" contains its type. If there is no
+    /// such record, the type is `subType`, or a mesh if `subType` is unknown.
     void ReadNodeAttribute(KZemNode& node, const char* subType = "");
-    /// The name of a producer camera or of the camera switcher without its prefix; any other as it is.
+    /// Removes the prefix "Model::" from the names of the camera switcher and of all producer cameras except
+    /// the bottom one. Returns any other name unchanged.
     static KString GetProducerCameraName(const char* fullName);
 
-    // camera_records.cpp
+    // Defined in camera_records.cpp.
 
-    /// For the cameras of nodes and for producer cameras. The background goes into `mBackgroundNames`.
+    /// Reads the camera of a node or a producer camera. Old files refer to the background image of a camera
+    /// by its file name, which the function adds to `mBackgroundNames`.
     void ReadCamera(KZemCamera& camera);
 
-    // mesh_records.cpp: the geometry has its node.
+    // Defined in mesh_records.cpp: reading meshes. Assign the mesh to its node first, so that the node gets
+    // the materials of the mesh.
 
     void ReadMesh(KZemMesh& mesh);
-    // Its steps in the older layout, which has the first layer in records of its own.
+    // Steps of `ReadMesh` for the older layout, which stores the first layer of a mesh in separate records.
     void ReadMeshNormals(KZemMesh& mesh);
     void ReadMeshPolygonGroups(KZemMesh& mesh);
     void ReadMeshVertexColors(KZemMesh& mesh);
-    /// How materials and textures are mapped.
+    /// Reads the mapping modes of the materials and textures.
     void ReadMeshAssignation(KZemMesh& mesh);
     void ReadMeshMaterials(KZemMesh& mesh);
     void ReadMeshTextureIds(KZemMesh& mesh);
-    // In the open block "GeometryUVInfo".
+    // `ReadMeshUVMapping`, `ReadMeshUVs` and `ReadMeshUVIndex` read from the open block "GeometryUVInfo".
     void ReadMeshUVMapping(KZemMesh& mesh);
     void ReadMeshUVs(KZemMesh& mesh);
     void ReadMeshUVIndex(KZemMesh& mesh);
-    /// Gives each layer the textures of the model that its indices ask for. The first layer of a mesh with
-    /// further ones gets its textures only here.
+    /// Adds missing textures to the diffuse texture elements of all layers, so that each of their indices
+    /// refers to a texture. For example, if the file describes several layers, the first layer of a mesh has
+    /// indices but no textures before this call.
     void CompleteDiffuseTextures(KZemGeometry& geometry);
 
-    // layer_records.cpp
+    // Defined in layer_records.cpp: reading the layers of geometries.
 
-    /// What a geometry of the older layout brings along: materials, textures, links, shapes and layers.
+    /// Reads the materials, textures, clusters, shapes and layers of a geometry in the older layout.
     void ReadGeometryLayerData(KZemGeometry& geometry);
-    // The steps of that.
-    /// By the import option "Material".
+    // Steps of `ReadGeometryLayerData`.
+    /// Reads the materials. Does nothing if the import option "Material" is off.
     void ReadGeometryMaterials(KZemGeometry& geometry);
-    /// Into `mModelTextures`, by the import option "Texture".
+    /// Reads the textures into `mModelTextures`. Does nothing if the import option "Texture" is off.
     void ReadGeometryTextures(KZemGeometry& geometry);
-    /// Those that no layer has taken; the list is empty afterwards.
+    /// Destroys the textures in `mModelTextures` that no layer of the geometry uses. Then clears the list.
     void DestroyUnusedTextures(const KZemGeometry& geometry);
-    /// False when there are none.
+    /// Reads the layers that have a "GeometryLayer" record. Returns false if there is no such record.
     bool ReadGeometryLayers(KZemGeometry& geometry);
-    /// False when something in the open block contradicts the geometry; the rest is read.
+    /// Reads the textures and UVs of a layer. Returns false if some of the data doesn't fit the geometry, but
+    /// still reads the rest.
     bool ReadLayerTextureInfo(KZemGeometry& geometry, int layerIndex);
 
-    /// The layers of the newer layout.
+    /// Reads the layers of a geometry in the newer layout.
     void ReadLayers(KZemGeometry& geometry);
 
-    // surface_records.cpp: with layers, links and shapes. False when a check failed; the object keeps what
-    // could be read.
+    // Defined in surface_records.cpp: reading NURBS and patches with their layers, clusters and shapes. The
+    // functions return false if some of the data is invalid, but still read the rest.
 
     bool ReadNurb(KZemNurb& nurb);
     bool ReadPatch(KZemPatch& patch);
 
-    // shape_records.cpp
+    // Defined in shape_records.cpp: reading skins and shapes.
 
-    /// By the import option "Link". The clusters go into `mClusters`, and know their nodes by name.
+    /// Reads the clusters of a geometry and adds them to `mClusters`. The clusters contain only the names of
+    /// their bones. The bones themselves are connected later. Does nothing if the import option "Link" is
+    /// off.
     void ReadLinks(KZemGeometry& geometry);
-    /// By the import option "Shape".
+    /// Reads the shapes of a geometry. Does nothing if the import option "Shape" is off.
     void ReadShapes(KZemGeometry& geometry);
-    // Objects of the newer layout.
+    // `ReadCluster` and `ReadSkin` are for the newer layout, where clusters and skins have their own records.
     void ReadCluster(KZemCluster& cluster);
     void ReadSkin(KZemSkin& skin);
 
-    // character_records.cpp
+    // Defined in character_records.cpp: reading characters and constraints.
 
-    /// The "CHARACTER" records of the older layout, then the inputs and the plugs of control sets.
+    /// Reads all characters in the older layout. Then connects them to their inputs and creates the control
+    /// set plugs.
     void ReadCharacters(KZemScene& scene);
-    /// What drives the character comes back by type and index: it may not be there yet.
+    /// Reads a character. Its input, which drives its motion, can be a character that hasn't been read yet.
+    /// So the function doesn't connect the input: it returns the type of the input in `inputType`, and its
+    /// index in `inputIndex`.
     void ReadCharacter(KZemCharacter& character, ECharacterInputType& inputType, int& inputIndex);
     void ReadCharacterLinkGroup(KZemCharacter& character, ECharacterGroupId group);
     void ReadCharacterLink(KZemCharacter& character, ECharacterNodeId id);
     void ReadCharacterFilterSet(KZemCharacter& character);
     void ReadControlSet(KZemControlSet& controlSet);
     void ReadControlSetLink(KZemControlSet& controlSet, ECharacterNodeId id);
-    // The open block of one effector.
+    // `ReadEffector` and `ReadEffectorAux` read the block of one effector.
     void ReadEffector(KZemControlSet& controlSet);
     void ReadEffectorAux(KZemControlSet& controlSet);
-    /// False when constraints aren't imported: the caller destroys the constraint.
+    /// Reads a constraint. If the import option "Constraint" is off, returns false: the caller must then
+    /// destroy the constraint.
     bool ReadConstraint(KZemConstraint& constraint);
 
-    // pose_records.cpp
+    // Defined in pose_records.cpp: reading poses.
 
-    /// Poses and the scene information.
+    /// Reads the section "SceneGenericPersistence", which contains the poses and the scene information.
     void ReadSceneGenericPersistence(KZemScene& scene);
-    /// All "Pose" records of the open block. True when none is a bind or rest pose.
+    /// Reads all poses. Returns true if none of them is a bind or rest pose.
     bool ReadPoses(KZemScene& scene);
-    /// The same without character poses.
+    /// Reads the bind and rest poses, and skips character poses.
     void ReadBindAndRestPoses(KZemScene& scene);
-    /// The first of these when the import option "Character" is on, else false.
+    /// Calls `ReadPoses` and returns its result. If the import option "Character" is off, reads nothing and
+    /// returns false.
     bool ReadPosesIfCharacterOption(KZemScene& scene);
     void ReadPoseNodes(KZemPose& pose);
-    /// From the open block "PoseScene". False when nothing could be read: the caller destroys the pose.
+    /// Reads a character pose from the open block "PoseScene". Returns false if this fails. The caller must
+    /// then destroy the pose.
     bool ReadCharacterPose(KZemCharacterPose& pose);
 
-    // settings_records.cpp
+    // Defined in settings_records.cpp: reading the settings of the scene, and the images that lights project
+    // (gobos).
 
-    /// By the layout: the records of the main section, or those of "Version5".
+    /// Reads the light, time and camera settings of the scene.
     void ReadSettings(KZemScene& scene);
-    /// "RendererSetting" and "Settings" of the older layout, producer cameras included.
+    /// Reads the camera and time settings in the older layout, including the producer cameras.
     void ReadCameraAndTimeSettings(KZemScene& scene);
-    /// "Settings" in the open block "Version5".
+    /// Reads the time settings in the newer layout, where they are in the section "Version5". The caller must
+    /// open this section.
     void ReadGlobalTimeSettings(KZemScene& scene);
-    /// Whether the main section holds settings of producer cameras or of the switcher: the scene needs them
-    /// before they are read.
+    /// Whether the file contains settings of the producer cameras or of the camera switcher. If so, these
+    /// objects must be created before the settings are read.
     bool HasProducerCameraRecords();
-    /// The section "GoboManager".
     void ReadGoboManager(KZemScene& scene);
-    /// Its open block.
+    /// Reads the gobos from the open section "GoboManager", and assigns them to their lights.
     void ReadGobos(KZemScene& scene);
     void ReadGobo(KGobo& gobo);
 
-    // material_records.cpp: in the older layout the open record also tells the name.
+    // Defined in material_records.cpp: reading materials and textures. In the older layout, the functions
+    // also read the name of the object from the open record.
 
     void ReadMaterial(KZemSurfaceMaterial& material);
     void ReadTexture(KZemTexture& texture);
 
-    // media_records.cpp
+    // Defined in media_records.cpp: reading images and other media files.
 
-    /// The section "Media"; then textures, cameras and lights get file names for their media names.
+    /// Reads the section "Media" of the older layout, which contains the file name for each media name. Then
+    /// sets the file names of textures, cameras and lights, which have only media names so far.
     void ReadMedia(KZemScene& scene);
-    /// The entries of its open block.
+    /// Adds the media names and file names in the open block to `files`.
     void ReadMediaFiles(native::KMediaFiles& files);
-    /// Empty when the entry names no file.
+    /// Returns the path of a media file, or an empty string if the open block contains no file name. If the
+    /// file is embedded, extracts it first.
     KString ReadClip();
-    /// The first of the two that exists, with its whole path.
+    /// Returns the full path of `fileName`. If `fileName` is empty, or if only `relativeFileName` leads to an
+    /// existing file, returns the full path of `relativeFileName` instead. Adds the names to `mMovedMedia` if
+    /// they lead to different paths.
     KString ResolveClipFileName(const char* fileName, const char* relativeFileName);
-    /// Where the two names of a file lead elsewhere, a video keeps both, as in newer files.
+    /// Stores the relative file names in `mMovedMedia` in the `KZemVideo` objects of these files. Creates
+    /// missing videos first.
     void KeepNamesOfMovedMedia(KZemScene& scene);
-    /// An object of the newer layout.
+    /// Reads a video object. Does nothing in the older layout, which has no such objects.
     void ReadVideo(KZemVideo& video);
 
-    // take_records.cpp
+    // Defined in take_records.cpp: reading animation.
 
-    /// The takes that the options list and select. False when one could not be read.
+    /// Reads the takes that are selected in the options. Returns false if one of them can't be read.
     bool ReadTakeSection(KZemScene& scene);
-    /// Builds the curve nodes of the open block below the given one.
+    /// Reads the channels in the open block, and adds them to `parent` as children.
     static void ReadChannels(KZem& file, KFCurveNode& parent);
-    /// Files keep the channels of an attribute and of shapes with the node, and may call those of user
-    /// properties otherwise. They move to where their properties look for them.
+    /// Moves channels from the take of the node to the properties that they animate. This is necessary
+    /// because files store the channels of the node attribute and of shapes with the node. The channels of
+    /// user-defined properties can also have other names in files.
     static void MoveToOwners(KZemNode& node, const char* takeName);
 
-    // summary.cpp: these fill `mOptions` and the import settings.
+    // Defined in summary.cpp: reading and writing the summary of a file and the scene information.
 
-    /// False when no extension section holds a summary; else `section` is the index of that one.
+    /// Reads the summary of the file into `mOptions` and the import settings. Returns false if there is no
+    /// summary. Otherwise stores the index of its extension section in `section`.
     bool ReadSummary(int& section);
-    /// From the open main section, which is left at its start.
+    /// Fills `mOptions` and the import settings from the records of the open section, for files without a
+    /// summary. Afterwards, reading continues at the first record.
     void CountMainSection();
-    /// The scene information of "SceneGenericPersistence".
+    /// Reads the scene information in the section "SceneGenericPersistence" into `mOptions`.
     void ReadPersistedSceneInfo();
-    /// From an open block; null unless the type word is "UserData".
+    /// Reads the scene information from its open block. `typeWord` is the type in the record of the block.
+    /// Returns null if this type isn't "UserData".
     KZemDocumentInfo* ReadSceneInfo(const char* typeWord);
-    /// The next record "SceneInfo"; null when there is none.
+    /// Reads the scene information from the next record "SceneInfo". Returns null if there is no such record,
+    /// or if its type isn't "UserData".
     KZemDocumentInfo* ReadSceneInfoRecord();
-    /// Appends what `mOptions` and the import settings hold. Reading never calls it: it changes the file.
+    /// Writes a new summary to the open file, with the takes and the scene information in `mOptions`. If
+    /// `overwrite` is true, removes the last extension section first. Returns false if this fails.
     bool WriteSummary(bool overwrite);
     void WriteSceneInfo(KZemDocumentInfo& info);
 
-    // record_form_zem5.cpp: what is known by name, and the form. The first object of a name keeps it.
+    // Defined in record_form_zem5.cpp: finding objects by name, and the functions of `RecordReadForm`. If
+    // several objects have the same name, only the first one can be found.
 
-    /// Under its name without prefix in the older layout, under its full name in the newer one.
+    /// Adds an object, so that `FindObject` can find it by `name`. In the older layout, pass the name without
+    /// prefix, except for the root node.
     void RegisterObject(const char* name, KZemObject* object);
-    /// Takes the object out, under whatever names, before it is destroyed.
+    /// Removes an object from those that `FindObject` can find. Call this before the object is destroyed.
     void UnregisterObject(const KZemObject* object);
-    /// By a name as the file holds it; null for an unknown one.
+    /// Returns the object with this name, or null if there is none. Pass the name exactly as it is in the
+    /// file.
     KZemObject* FindObject(const char* name) const;
-    /// Into `mNodes` and the names of `FindNode`, as soon as the node is made.
+    /// Adds a new node to `mNodes`, and to the nodes that `FindNode` can find.
     void RegisterNode(KZemNode& node);
-    /// By a name with or without its prefix; null for an unknown one.
+    /// Returns the node with this name, or null if there is none. The name can have a prefix.
     KZemNode* FindNode(const char* name) const;
 
-    /// The block of either layout, without "ObjectFlags".
+    /// Reads the property block of the object. These files have no record "ObjectFlags".
     void ReadProperties(KZemObject& object) override;
-    /// These files have no templates.
+    /// Does nothing, because these files have no templates.
     void ApplyTemplate(KZemObject&) override {}
     KZemObject* ReadObjectKey(const char* name) override;
-    /// Finds the node of the scene's camera switcher under each of its names.
+    /// Returns the object whose name is the next value of the open record, or null if there is none. Files
+    /// can refer to the node of the scene's camera switcher by a standard name, so the function finds this
+    /// node even if it has another name.
     KZemObject* ReadObjectKey() override;
     bool ReadsOldClosedNurbAsPeriodic() const override { return true; }
     bool AcceptsSurplusNurbKnots() const override { return false; }
 
     KZemReaderZem* const mReader;
-    /// The whole path of the open file; empty for a stream.
+    /// The absolute path of the open file. Empty if a stream is open.
     KString mFileName;
 
-    // One read, but for `KReaderState::mNodes`, which holds all nodes of the file, and `mClusters`, with all
-    // clusters of embedded links.
+    // Data of the current `Read` call. The base class contains more, such as `mNodes`.
 
     native::KObjectsByName mObjectsByName;
     std::unordered_map<std::string, KZemNode*> mNodesByName;
 
-    /// A name without prefix, and the node that uses what bears it.
+    /// The names of target nodes, without prefix. Each name is stored with the node that looks at the target,
+    /// or uses it as its up vector.
     using KNodeNames = std::vector<std::pair<KString, KZemNode*>>;
     KNodeNames mLookAtNames;
     KNodeNames mUpVectorNames;
-    /// The file in the background of each camera that shows one.
+    /// The file names of background images, each with its camera.
     std::vector<std::pair<KString, KZemCamera*>> mBackgroundNames;
-    /// Those of which the file gives the angle of view alone.
+    /// The cameras for which the file contains the angle of view, but not the focal length.
     std::unordered_set<const KZemCamera*> mCamerasWithoutLens;
 
-    /// The relative names of media, by the whole ones, that lead elsewhere.
+    /// The media files whose absolute and relative file names lead to different paths. Maps the absolute file
+    /// name to the relative one.
     std::unordered_map<std::string, KString> mMovedMedia;
 
-    /// Those of the geometry that is being read, in the order of their records: its indices count them.
+    /// The textures of the geometry that is being read, in the order of their records. Texture indices in the
+    /// file refer to this list.
     std::vector<KZemTexture*> mModelTextures;
 
     using KObjectSet = std::unordered_set<const KZemObject*>;
-    /// The textures and materials that takes have records of.
+    /// The objects that have a record in a take, such as textures and materials. Doesn't contain nodes.
     KObjectSet mAnimatedObjects;
 
-    /// Whether this read opens the main section, and so has to find out about the layout.
+    /// Whether the current `Read` call has to open the main section itself. If not, the caller has opened a
+    /// section, and may have set its layout.
     bool mFindsLayout = false;
 };
 

@@ -1,4 +1,4 @@
-// The form in which version 5 writes and reads the bodies of records.
+// Implements `RecordWriteForm` and `RecordReadForm` for version 5.
 
 #include <string>
 
@@ -45,7 +45,7 @@ KZemNode* KZemWriterZemImpl::GetIndexedNode(const KZemNodeAttribute& geometry) c
     return mCurrentNode ? mCurrentNode : geometry.GetNode();
 }
 
-// What is known by name.
+// Finding objects by name.
 
 void KZemReaderZemImpl::RegisterObject(const char* name, KZemObject* object)
 {
@@ -61,7 +61,7 @@ KZemObject* KZemReaderZemImpl::FindObject(const char* name) const
 {
     KZemObject* object =
         IsBeforeVersion6() ? mObjectsByName.Find(KZemObject::StripPrefix(name).Buffer()) : nullptr;
-    // The root node has its prefix in both layouts.
+    // In both layouts, the name of the root node is registered with its prefix.
     return object ? object : mObjectsByName.Find(name);
 }
 
@@ -74,7 +74,8 @@ void KZemReaderZemImpl::RegisterNode(KZemNode& node)
 KZemNode* KZemReaderZemImpl::FindNode(const char* name) const
 {
     auto found = mNodesByName.find(name);
-    // Only now, since a name may hold what ends a prefix.
+    // Remove the prefix only if the complete name isn't found, because a name can contain "::" without having
+    // a prefix.
     if (found == mNodesByName.end()) found = mNodesByName.find(KZemObject::StripPrefix(name).Buffer());
     return found != mNodesByName.end() ? found->second : nullptr;
 }
@@ -83,7 +84,7 @@ KZemNode* KZemReaderZemImpl::FindNode(const char* name) const
 
 void KZemReaderZemImpl::ReadProperties(KZemObject& object)
 {
-    // In these files neither has a block of its own.
+    // In these files, scene information and thumbnails have no property block.
     if (object.Is(KZemDocumentInfo::ClassId) || object.Is(KZemThumbnail::ClassId)) return;
     if (IsBeforeVersion6())
         ReadPlainProperties(object);

@@ -1,4 +1,4 @@
-// What a write changes in the open scene, and how the scene gets it back.
+// Changes a scene temporarily while it is written, and restores it afterwards.
 
 #include <algorithm>
 #include <array>
@@ -36,7 +36,8 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-/// The value of a property and its mark of animation, each with where it is held.
+/// Saves the value of a property and its flag `eFlagAnimated`, and restores both later. If the value or the
+/// flag was inherited, it is inherited again afterwards.
 class KSavedProperty {
 public:
     static bool IsPlain(EZemType type)
@@ -67,7 +68,7 @@ public:
 
 private:
     static constexpr auto kAnimated = ZemPropertyFlags::eFlagAnimated;
-    /// The bytes of the value, in the room of the largest plain type.
+    /// The bytes of a value. There is enough space for every type that `IsPlain` accepts.
     struct alignas(double) KValue : std::array<unsigned char, 3 * sizeof(double)> {};
 
     KValue Read() const
@@ -85,8 +86,9 @@ private:
     KValue mValue;
 };
 
-/// The takes of an object with their channels. Those that came later go again, and the others keep their
-/// curves, which hosts and animation stacks hold.
+/// Saves the takes of an object with their channels, and restores them later. `Restore` removes takes and
+/// channels that have been added in the meantime. It keeps the existing curves and restores only their
+/// content, because hosts and animation stacks can have pointers to these curves.
 class KSavedTakes {
 public:
     explicit KSavedTakes(KZemTakeNodeContainer& owner)
@@ -140,7 +142,8 @@ private:
         std::unique_ptr<KFCurve> mCurve;
     };
 
-    /// Layers included. `visit` answers whether the channel stays.
+    /// Calls `visit` for the descendants of `root`, and for the layers of all channels. Deletes a descendant
+    /// if `visit` returns false for it.
     static void ForEachChannel(KFCurveNode& root, const std::function<bool(KFCurveNode&)>& visit)
     {
         std::vector<KFCurveNode*> pending = {&root};
@@ -169,7 +172,8 @@ bool HasMirrorOffset(const KZemNode& node, KZemNode::EPivotSet set)
     return KZemReversesWinding({{0, 0, 0}, {0, 0, 0}, node.GetGeometricScaling(set)});
 }
 
-/// What baking the offset of its node changes in a geometry.
+/// Saves the data of a geometry that changes when the geometric offset of its node is applied to the control
+/// points, and restores the data later.
 class KSavedGeometry {
 public:
     KSavedGeometry(const KZemNode& node, KZemGeometry& geometry) : mGeometry(geometry)
@@ -177,7 +181,8 @@ public:
         geometry.GetPivot(mPivot);
         mParts.emplace_back(geometry);
         for (int i = 0; i < geometry.GetShapeCount(); ++i) mParts.emplace_back(*geometry.GetShape(i));
-        // Any of these may turn the polygons over.
+        // A pivot or offset that mirrors the mesh also reverses the winding of its polygons. Save the
+        // polygons in this case.
         KZemMesh* mesh = KZemCheckedCast<KZemMesh>(&geometry);
         if (mesh && (KZemReversesWinding(mPivot) || HasMirrorOffset(node, KZemNode::eSourceSet) ||
                      HasMirrorOffset(node, KZemNode::eDestinationSet)))
@@ -194,7 +199,7 @@ public:
 private:
     using KVectors = std::vector<KZemVector4>;
 
-    /// The points and directions of the geometry or of a shape.
+    /// The control points, normals and other directions of the geometry or of one of its shapes.
     class KPart {
     public:
         explicit KPart(KZemGeometryBase& owner) : mOwner(owner)
@@ -238,11 +243,11 @@ public:
             if (KSavedProperty::IsPlain(property.GetPropertyDataType().GetType()))
                 mProperties.emplace_back(property);
         }
-        // There is one of these for each node of the scene.
+        // Release unused memory, because there is a `KSavedNode` for each node of the scene.
         mProperties.shrink_to_fit();
     }
 
-    /// Setting a property also sets its curves, which therefore come last.
+    /// Restores the takes last, because setting a property also changes its curves.
     void Restore()
     {
         KZemNodePrivate& inside = KZemNodePrivate::Of(mNode);
@@ -258,15 +263,16 @@ private:
     KSavedTakes mTakes;
 };
 
-/// A NURBS surface that stays on its node while a copy in the older form is the default attribute.
+/// A `KZemNurbsSurface` that is temporarily replaced by a copy of type `KZemNurb`. The surface stays
+/// connected to its node, but the copy is the default attribute.
 struct KConvertedSurface {
     KZemNode* mNode;
     KZemNurbsSurface* mSurface;
     KZemNurb* mCopy;
 };
 
-/// Calls `visit` for each take of each geometry with shapes, and of the nodes that have it. One may come
-/// again.
+/// Calls `visit` for each geometry that has shapes, with the name of each take of the geometry and of its
+/// nodes. The same name can occur several times.
 void ForShapeTakes(KZemNode& root, const std::function<void(KZemGeometry&, const char*)>& visit)
 {
     for (KZemNodeWalk walk(&root); KZemNode* node = walk.Next();) {
@@ -289,7 +295,7 @@ void ClearTemporaryShapeNames(KZemNode& root)
 }  // namespace
 
 struct KZemWriterZemImpl::KChanges {
-    /// Takes note of the whole tree.
+    /// Saves the state of `root`, its descendants and their geometries.
     explicit KChanges(KZemNode& root)
     {
         std::unordered_set<const KZemGeometry*> seen;
@@ -348,12 +354,13 @@ void KZemWriterZemImpl::PreprocessScene(KZemScene& scene)
 {
     KZemNode& root = *scene.GetRootNode();
     native::KeepCamerasOfSwitchers(scene);
-    // Before the copies come, which would take names away.
+    // Make the names unique before `SetSurfacesAside` creates copies. Otherwise the names of the copies could
+    // force other objects to be renamed.
     KZemRenamingStrategyZem5().EncodeScene(&scene);
     mChanges = std::make_unique<KChanges>(root);
     CreateTransformCurveNodes(root);
     ResetPivotStates(root);
-    // The file holds every take, and pivots in none.
+    // The file contains all takes, but no pivots. So convert the pivots to animation in every take.
     KZemConvertPivotsOfAllTakes(root, KZemNode::eDestinationSet, mWriter->mResamplingRate, true);
     mChanges->SetSurfacesAside(root, mManager);
 }

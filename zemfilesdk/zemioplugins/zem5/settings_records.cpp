@@ -1,4 +1,5 @@
-// The settings of light, cameras and time, and the images that lights project.
+// Reads and writes the light, time and camera settings of a scene, and the images that lights project
+// (gobos).
 
 #include <cstring>
 #include <map>
@@ -31,7 +32,7 @@ struct KProducerCamera {
     KZemCamera* (KZemGlobalCameraSettings::*mGet)() const;
 };
 
-/// In the order of their records.
+/// The producer cameras in the order of their records, with the names that they have in files.
 constexpr KProducerCamera kProducerCameras[] = {
     {"Producer Perspective", &KZemGlobalCameraSettings::GetCameraProducerPerspective},
     {"Producer Top", &KZemGlobalCameraSettings::GetCameraProducerTop},
@@ -42,7 +43,8 @@ constexpr KProducerCamera kProducerCameras[] = {
     {"Producer Bottom", &KZemGlobalCameraSettings::GetCameraProducerBottom},
 };
 
-/// Null for any other name, and while the scene hasn't got them.
+/// Returns the producer camera with this name. Returns null if there is no such camera, or if the scene has
+/// no producer cameras.
 KZemCamera* FindProducerCamera(const KZemGlobalCameraSettings& settings, const KString& name)
 {
     for (const KProducerCamera& camera : kProducerCameras) {
@@ -65,7 +67,8 @@ void KZemWriterZemImpl::WriteCameraAndTimeSettings(KZemScene& scene)
         KZemCamera* camera = (cameras.*producer.mGet)();
         KZemNode* node = camera ? camera->GetNode() : nullptr;
         if (!node) continue;
-        // These belong to the viewer, and never show in it.
+        // Hide the camera: producer cameras define the views of a viewer, and must not appear as objects in
+        // these views.
         node->SetVisibility(false);
         node->SetShadingMode(KZemNode::eWireFrame);
 
@@ -165,10 +168,12 @@ void KZemReaderZemImpl::ReadCameraAndTimeSettings(KZemScene& scene)
         const native::KReadBlock block(*mFile);
         KZemCamera* camera = block ? FindProducerCamera(cameras, name) : nullptr;
         if (!camera) continue;
-        // The first is that of the node.
+        // If there are two "Version" records, the first one contains the version of the node. Skip it,
+        // because `ReadCamera` needs the version of the camera.
         if (mFile->FieldGetInstanceCount("Version") > 1) mFile->FieldReadI("Version", 0);
         ReadCamera(*camera);
-        // The node of an orthographic one stands there too.
+        // The file contains only the position of the camera. The node of an orthographic producer camera has
+        // the same position.
         KZemNode* node = camera->GetNode();
         if (node && camera->CameraProjectionType.Get() == KZemCamera::eOrthogonal)
             node->mLclTranslation.Set(camera->Position.Get());

@@ -1,4 +1,5 @@
-// Shapes, and skins in both forms: links within a geometry, and objects of their own.
+// Reads and writes shapes and skins. The older layout stores the clusters of a skin in "Link" records of the
+// geometry. In the newer layout, skins and clusters have their own records.
 
 #include "zemfilesdk/attributes/cluster.h"
 #include "zemfilesdk/attributes/shape.h"

@@ -1,4 +1,4 @@
-// The summary of a file, what takes its place in files without one, and scene information.
+// Reads and writes the summary of a file and the scene information.
 
 #include <cstring>
 
@@ -54,7 +54,8 @@ int CountMedia(KZem& file)
     return count;
 }
 
-/// What only this version tells without a summary.
+/// The import settings that contain the numbers of characters, media files and so on. `mCount` counts these
+/// objects in files without a summary.
 constexpr struct {
     const char* mSetting;
     int (*mCount)(KZem& file);

@@ -1,4 +1,4 @@
-// NURBS and patches, whose layers stand among the records of their geometry.
+// Reads and writes NURBS and patches, including their layers.
 
 #include "zemfilesdk/geometry/nurb.h"
 #include "zemfilesdk/geometry/patch.h"
@@ -11,7 +11,8 @@ namespace zemsdk_vq_infra {
 namespace {
 
 constexpr int kNurbVersion = 100;
-/// Readers take a closed direction of an earlier version for a periodic one, which has more knots.
+/// The version of the record if the surface is closed in the direction U or V. In records with a lower
+/// version, readers treat "Closed" as "Periodic" and expect more knots.
 constexpr int kNurbVersionWithClosedForm = 101;
 
 int GetVersion(const KZemNurb& nurb)

@@ -1,5 +1,4 @@
-// Takes. Here the channels of an object belong together, whatever properties they move, and a node has those
-// of its attribute as well.
+// Reads and writes takes. In files, the record of a node also contains the channels of its node attribute.
 
 #include <algorithm>
 #include <cstring>
@@ -34,14 +33,14 @@ namespace zemsdk_vq_infra {
 namespace {
 
 constexpr double kObjectVersion = 1.1;
-/// Files have shininess in percent.
+/// Files store the animated shininess of materials in percent.
 constexpr float kShininessScale = 100.0f;
 
 constexpr const char* kModel = "Model";
 constexpr const char* kTexture = "Texture";
 constexpr const char* kMaterial = "Material";
 
-/// The objects that a take knows by their plain names, after the nodes.
+/// The records of animated objects other than nodes. Each record contains the name of its object.
 constexpr struct {
     const char* mRecordName;
     const kZemClassId* mClassId;
@@ -70,8 +69,9 @@ void StoreAs(KZem& file, const char* name, KFCurveNode& channel, bool onlyDefaul
     Store(file, *native::CloneChannelAs(name, channel), onlyDefaults);
 }
 
-/// What the channel of a node is called in files. Readers put the type behind the name of a user property,
-/// and its channel has to bear that name.
+/// Returns the name of a node's channel in files. When readers create a user-defined property, they append
+/// the data type to its name, as in "Height (Number)". So the name of the channel has to contain the data
+/// type too.
 KString GetFileName(const KZemNode& node, const KFCurveNode& channel)
 {
     const char* name = channel.GetName();
@@ -83,7 +83,8 @@ KString GetFileName(const KZemNode& node, const KFCurveNode& channel)
     return KCompareNoCase(type, "Vector") == 0 ? fileName : fileName + " (" + type + ")";
 }
 
-/// By the name of each shape's weight what its channel is called in files.
+/// Returns the names that the channels of shapes have in files. Each key is the name of the property that
+/// contains the weight of the shape.
 std::unordered_map<std::string, KString> NameShapeChannels(const KZemGeometry* geometry)
 {
     std::unordered_map<std::string, KString> names;
@@ -100,7 +101,8 @@ std::unordered_map<std::string, KString> NameShapeChannels(const KZemGeometry* g
 
 using KObjectsByName = std::unordered_map<std::string, KZemTakeNodeContainer*>;
 
-/// The first object of a name keeps it.
+/// Returns the objects of a class by name. If several objects have the same name, the result contains only
+/// the first one.
 KObjectsByName ListByName(const KZemScene& scene, const kZemClassId& classId)
 {
     KObjectsByName objects;
@@ -111,14 +113,15 @@ KObjectsByName ListByName(const KZemScene& scene, const kZemClassId& classId)
     return objects;
 }
 
-/// Some properties can't move at first, such as those of materials. Newer files would lose their keys.
+/// Makes a property animatable. Some properties aren't by default, such as those of materials. They would
+/// lose their animation when the scene is saved in a later version of the format.
 void MakeAnimatable(KZemProperty property)
 {
     if (property.IsValid() && !property.GetFlag(ZemPropertyFlags::eFlagAnimatable))
         property.ModifyFlag(ZemPropertyFlags::eFlagAnimatable, true);
 }
 
-/// Whether nothing moves in the channel, and it stands where the property does.
+/// Whether the channel isn't animated, and has the same value as the property.
 bool IsIdle(const KFCurveNode& channel, const KZemProperty& property)
 {
     if (!property.IsValid() || native::CurveNodeHasKeys(channel) || channel.LayerGet() ||
@@ -139,8 +142,11 @@ bool IsIdle(const KFCurveNode& channel, const KZemProperty& property)
     return true;
 }
 
-/// Files have every channel in every take. Those that only repeat the property would hold the object in its
-/// place when a host moves it by that.
+/// Removes the channels of a take that only repeat the value of their property. Does nothing for the default
+/// take.
+///
+/// Files contain every channel in every take, and a channel overrides the value of its property. So without
+/// this function, hosts couldn't move an object by setting its translation.
 void RemoveRedundantChannels(KZemTakeNodeContainer& object, const char* takeName)
 {
     const KZemTakeNode* take = native::FindTake(object, takeName);
@@ -196,7 +202,8 @@ native::KTakeObjects GetObjectReader(KZemReaderZemImpl& reader, KZemScene& scene
     };
 }
 
-/// In all takes, but for those that have keys for it all the same.
+/// Animates the focal length of a camera to match its animated angle of view. Skips takes in which the focal
+/// length already has keys.
 void MoveLens(KZemCamera& camera)
 {
     for (int i = 0; i < camera.GetTakeNodeCount(); ++i) {
@@ -206,7 +213,8 @@ void MoveLens(KZemCamera& camera)
     }
 }
 
-/// What the channels of a geometry's shapes are called in files, by name or by number.
+/// Finds shapes by the names that their channels have in files. Such a name contains either the name of the
+/// shape or its index.
 class KShapeNames {
 public:
     explicit KShapeNames(const KZemGeometry* geometry) : mGeometry(geometry)
@@ -220,7 +228,8 @@ public:
         for (int i = 0; i < count; ++i) Add(geometry->CreateShapeChannelName(i), i);
     }
 
-    /// The weight of the shape; invalid when none has such a channel.
+    /// Returns the property that the channel `channelName` animates. This property contains the weight of a
+    /// shape. Returns an invalid property if the channel doesn't belong to a shape.
     KZemProperty Find(const char* channelName) const
     {
         auto found = mShapes.find(channelName);
@@ -233,12 +242,13 @@ private:
     void Add(KString channelName, int shape) { mShapes.try_emplace(channelName.Lower().Buffer(), shape); }
 
     const KZemGeometry* mGeometry;
-    /// By the very name, and in small letters.
+    /// Maps channel names to shape indices. Contains exact names and names in lower case.
     std::unordered_map<std::string, int> mShapes;
 };
 
-/// The user property of a channel that has another name: files have it with the type behind it or without,
-/// whatever the property is called. Invalid when there is none.
+/// Returns the user-defined property that a channel animates, or an invalid property if there is none. Either
+/// name can end with the data type of the property, so the channel "Height" can animate the property "Height
+/// (Number)", and vice versa.
 KZemProperty FindUserProperty(const KZemNode& node, const KString& channelName)
 {
     for (KZemProperty property = node.GetFirstProperty(); property.IsValid();
@@ -272,7 +282,8 @@ void KZemWriterZemImpl::WriteTakeSection(KZemScene& scene)
     };
     const KZemCameraSwitcher* switcher = native::FindCameraSwitcher(scene);
     KZemNode* switcherNode = switcher ? switcher->GetNode() : nullptr;
-    // Readers look for it under this name, whatever its node is called.
+    // Readers find the camera switcher by this name, even if its node has another name. Use the name of the
+    // node only if the scene has a node called "Camera Switcher".
     const char* switcherKey = scene.FindNodeByName("Camera Switcher") ? nullptr : "Model::Camera Switcher";
     native::WriteTakeSection(*mFile, &scene, *this, native::eWithTakeFiles, mWriter->GetMessage(),
                              [&](const char* takeName) {
@@ -352,7 +363,8 @@ void KZemWriterZemImpl::WriteChannels(KZemTakeNodeContainer& object, const char*
                    GetFileName(*node, channel) != name) {
             Store(*mFile, channel, onlyDefaults);
         } else if (!onlyDefaults && native::CurveNodeHasKeys(channel)) {
-            // A reader would take it for the node's.
+            // Leave out this channel: the node itself has a property with the same name, and readers would
+            // animate that property instead.
             mWriter->GetMessage() += KString("The animation of ") + name + " in the attribute of " +
                                      node->GetName() + " was not saved: the node itself has a " + name +
                                      " too.\n";
@@ -366,7 +378,8 @@ bool KZemReaderZemImpl::ReadTakeSection(KZemScene& scene)
 {
     const bool isWhole = native::ReadTakeSection(*mFile, scene, *mOptions, *this, native::eWithTakeFiles,
                                                  GetObjectReader(*this, scene));
-    // Only now, since any number of records may give the same take of a camera.
+    // Calculate the focal lengths after all takes have been read, because several records can contain
+    // channels of the same camera and take.
     for (KZemCamera* camera : KZemSources<KZemCamera>(scene)) {
         if (mCamerasWithoutLens.count(camera) > 0) MoveLens(*camera);
     }
@@ -398,7 +411,7 @@ void KZemReaderZemImpl::MoveToOwners(KZemNode& node, const char* takeName)
         if (!property.IsValid()) property = FindUserProperty(node, name);
         MakeAnimatable(property);
         KFCurveNode* target = property.IsValid() ? property.GetKFCurveNode(true, takeName) : nullptr;
-        // A single value is none for a property with components.
+        // Skip the channel if it has components, such as "X", but the property has none, or vice versa.
         if (!target || (target->GetCount() == 0) != (channel.GetCount() == 0)) continue;
         target->CopyFrom(&channel);
         CopyTimeWarps(*target, channel);

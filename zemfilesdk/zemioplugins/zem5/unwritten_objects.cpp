@@ -1,4 +1,4 @@
-// What a scene holds and a file of version 5 doesn't.
+// Reports which parts of a scene aren't saved because version 5 can't store them.
 
 #include <algorithm>
 #include <set>
@@ -45,7 +45,8 @@ bool HasRecord(KZemNodeAttribute::EAttributeType type)
     return type >= KZemNodeAttribute::eNull && type <= KZemNodeAttribute::eOpticalMarker;
 }
 
-/// One object a line, and then the settings, each kind of them once.
+/// Collects everything that isn't saved, for the message to the user. The message has a line for each object,
+/// followed by a line for each kind of setting.
 class KUnwrittenList {
 public:
     void Add(const std::string& kind, const char* name) { mLines += "\n    " + kind + " " + name; }
@@ -64,7 +65,8 @@ private:
     std::set<std::string> mSettings;
 };
 
-/// Files have these in the property blocks of nodes, which begin with version 6.
+/// Reports the settings of a node that aren't saved. Later versions store them in the property block of the
+/// node, which version 5 doesn't have.
 void ReportTransformSettings(const KZemNode& node, bool withRotationOrder, KUnwrittenList& list)
 {
     if (node.mInheritType.Get() != eInheritRrSs) list.Add("inherit type of", node.GetName());
@@ -96,7 +98,8 @@ void ReportUserProperties(const KZemNode& node, KUnwrittenList& list)
     }
 }
 
-/// The settings of attributes that have no records, by the kinds that the message tells.
+/// The settings of node attributes that version 5 can't store. `mKind` describes them in the message to the
+/// user.
 // clang-format off
 const struct {
     const kZemClassId* mClassId;
@@ -135,7 +138,7 @@ void ReportAttributeSettings(const KZemNodeAttribute& attribute, KUnwrittenList&
             if (property.IsValid() && !KZemProperty::HasDefaultValue(property)) list.AddSetting(row.mKind);
         }
     }
-    // The record of a gobo has these.
+    // Version 5 stores the following settings only for lights that project an image.
     const auto* light = KZemCheckedCast<KZemLight>(&attribute);
     if (light && light->FileName.Get().IsEmpty() &&
         (!light->DrawVolumetricLight.Get() || !light->DrawGroundProjection.Get() ||
@@ -165,7 +168,7 @@ void ListUVSets(const KZemMesh& mesh, KUnwrittenList& list)
     }
 }
 
-/// What the layers of meshes have no records for.
+/// The layer elements of meshes that version 5 can't store.
 constexpr struct {
     KZemLayerElement::ELayerElementType mType;
     const char* mKind;
@@ -190,7 +193,7 @@ void ListLayerElements(const KZemMesh& mesh, KUnwrittenList& list)
     }
 }
 
-/// Objects beside the nodes.
+/// Classes of objects that version 5 can't store.
 const struct {
     const kZemClassId* mClassId;
     const char* mKind;
@@ -235,7 +238,7 @@ bool HasTexturedMaterial(const KZemNode& node, int layer = 0)
     });
 }
 
-/// Geometry has the textures of its diffuse layers with it, and no others.
+/// Adds the diffuse textures of the node's geometry to `written`. Textures of other types aren't saved.
 void CollectWrittenTextures(const KZemNode& node, std::unordered_set<const KZemObject*>& written)
 {
     KZemGeometry* geometry = node.GetGeometry();
@@ -247,7 +250,8 @@ void CollectWrittenTextures(const KZemNode& node, std::unordered_set<const KZemO
     }
 }
 
-/// A camera keeps the file name of its background.
+/// Whether a camera uses the texture as its background. If so, the file name of the texture is saved with the
+/// camera.
 bool IsBackground(const KZemTexture& texture)
 {
     for (int i = 0; i < texture.GetDstPropertyCount(); ++i) {
@@ -284,7 +288,7 @@ void KZemWriterZemImpl::NoteUnwrittenObjects(KZemScene& scene)
             ListUVSets(*mesh, list);
             ListLayerElements(*mesh, list);
         }
-        // The same textures may be written with another node.
+        // Report the node and not the textures, because the textures may be saved with another node.
         if (!written->Is(KZemMesh::ClassId) && HasTexturedMaterial(*node))
             list.Add("textures of", node->GetName());
         CollectWrittenTextures(*node, writtenTextures);
@@ -313,7 +317,7 @@ void KZemWriterZemImpl::NoteUnwrittenObjects(KZemScene& scene)
     }
     if (withAttributes && mSettings.mTexture && mSettings.mMaterial) {
         for (const KZemTexture* texture : KZemSources<KZemTexture>(scene)) {
-            // A stack is as good as the textures in it.
+            // Don't report layered textures: the textures that they combine are checked separately.
             if (!writtenTextures.count(texture) && !IsBackground(*texture) &&
                 !texture->Is(KZemLayeredTexture::ClassId))
                 list.Add("texture", texture->GetName());

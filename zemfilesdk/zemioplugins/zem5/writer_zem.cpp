@@ -43,7 +43,7 @@ bool KZemWriterZemImpl::CreateProject(const char* path, bool binary, bool encryp
     return mFile->ProjectCreate(path, mWriter, binary, encrypted, PrepareHeader(ownHeader, kFileVersion));
 }
 
-// The write.
+// Writing.
 
 bool KZemWriterZemImpl::Write(KZemDocument& document, KZemStreamOptions* options, KZem* file,
                               const native::KWriteSettings& settings)
@@ -64,10 +64,10 @@ bool KZemWriterZemImpl::Write(KZemDocument& document, KZemStreamOptions* options
     }
     const bool isWritten = hasOptions && WriteScene(*mScene);
 
-    // The section of a caller's file is the caller's to close.
+    // If the file belongs to the caller, don't close its section.
     if (file) return isWritten;
     mFile->ProjectCloseSection();
-    // Only binary files have extension sections.
+    // The summary is in an extension section, which only binary files can have.
     if (mFile->IsBinary() &&
         !native::WritePlainSummary(*mFile, *mScene, mMediaCount, mSettings, mScene->GetDocumentInfo()))
         mError.SetLastErrorID(KZemWriter::eOutOfDiskSpace);
@@ -84,9 +84,10 @@ bool KZemWriterZemImpl::WriteScene(KZemScene& scene)
     const native::KOnExit takeBack([this] { RemoveTexturesFromLayers(); });
     scene.ReindexMaterialConnections();
     scene.ConnectMaterials();
-    // By the names that the user knows.
+    // Call this before `KUniqueNames` renames objects, so that the message contains the names that the user
+    // knows.
     NoteUnwrittenObjects(scene);
-    // Children, bones and takes are found by nothing but names.
+    // Make all names unique, because readers find children, bones and animated objects only by their names.
     const native::KUniqueNames uniqueNames(scene, native::KUniqueNames::eAreMarked);
     const native::KOnExit restore([this, &scene] {
         RestoreMediaNames();
@@ -156,7 +157,7 @@ void KZemWriterZemImpl::WriteCharacterPoses(KZemScene& scene)
     }
 }
 
-// The writer.
+// Functions of `KZemWriterZem`.
 
 KZemWriterZem::KZemWriterZem(KZemSdkManager& manager, KZemExporter& exporter, int pluginID)
     : KZemWriterNative(manager, pluginID),
@@ -187,7 +188,8 @@ bool KZemWriterZem::Write(KZemDocument* document, KZemStreamOptions* options)
         GetError().SetLastErrorID(document ? eDocumentNotSupported : eInvalidDocumentHandle);
         return false;
     }
-    // Only in memory can they be lent textures or lose their pivots for a write.
+    // Load geometries that the document has unloaded, and keep them in memory. The writer can change their
+    // textures and pivots temporarily only while they are loaded.
     const std::list<KZemLoadedContent> geometries = KZemLoadSourceContents<KZemGeometry>(*scene);
     const KZemNameRestorer names(*scene);
     const native::KOnExit restore([this, scene] {

@@ -10,24 +10,33 @@ namespace zemsdk_vq_infra {
 class KZemExporter;
 class KZemWriterZemImpl;
 
-/// Writes scenes as native files of version 5. `KZemExporter` writes with it into a file that the host has
-/// opened, and the other native writers store character poses that way.
+/// Writes scenes in the native format of version 5.
+///
+/// `KZemExporter` uses this class to write a scene to a native file that the host has created. The writers of
+/// later versions also use it, because the scenes of character poses are always stored in the format of
+/// version 5.
 class ZEMSDK_API KZemWriterZem : public KZemWriterNative {
 public:
     KZemWriterZem(KZemSdkManager& manager, KZemExporter& exporter, int pluginID);
-    /// Closes an open file.
+    /// Closes the file if it is still open.
     ~KZemWriterZem() override;
 
-    /// One of `EZemFileMode`; binary unless this says otherwise.
+    /// Sets whether `FileCreate` creates an ASCII, binary or encrypted file. `fileMode` is an `EZemFileMode`.
+    /// The default is `eZemFileBinary`.
     void SetFileMode(int fileMode);
 
-    /// Scenes only. False, with the error set, when the file isn't whole.
+    /// Writes the document, which must be a scene. Returns false and sets the error if this fails. Objects
+    /// that version 5 can't store are no failure, but `GetMessage` lists them.
     bool Write(KZemDocument* document, KZemStreamOptions* options) override;
 
-    /// For the export version "ZEM53_QD55", whose programs know neither pivots nor NURBS surfaces. The names
-    /// are encoded, too. `Write`, which calls it, puts all back. False in every case.
+    /// Prepares the scene for programs that support neither pivots nor `KZemNurbsSurface`. Does nothing
+    /// unless the export version is "ZEM53_QD55". Converts pivots to animation that has the same effect, and
+    /// each `KZemNurbsSurface` to a `KZemNurb`. Also makes all names unique.
+    ///
+    /// `Write` calls this function, and undoes the changes afterwards. Always returns false.
     bool PreprocessScene(KZemScene& scene) override;
-    /// Whether that is the export version.
+    /// Returns whether the export version is "ZEM53_QD55". Doesn't change the scene: `Write` undoes the
+    /// changes of `PreprocessScene` itself.
     bool PostprocessScene(KZemScene& scene) override;
 
     bool Write(KZemDocument* document, KZemStreamOptions* options, KZem* file) override;

@@ -42,7 +42,7 @@ class KZemTakeNodeContainer;
 class KZemTexture;
 class KZemThumbnail;
 
-/// What a file keeps of a material of any class.
+/// The values that a file contains for each material, whatever class the material has.
 struct Zem5MaterialValues {
     KString mShadingModel;
     KZemVector4 mAmbient;
@@ -54,174 +54,190 @@ struct Zem5MaterialValues {
     double mReflectivity = 0.0;
 };
 
-/// The state of `KZemWriterZem`, and the form in which it writes.
+/// The implementation of `KZemWriterZem`. It is also the `RecordWriteForm` for version 5.
 ///
-/// An operation named after a section writes all of it. None of them looks at the file's error or reports it:
-/// the file stops writing by itself, and `Write` asks it after each section. The rules for the bodies of
-/// records stand with `RecordForm`.
+/// Functions that are named after a section, such as `WriteGoboManager`, write the whole section. Most
+/// functions don't check for write errors. The file keeps the error, and `WriteSections` checks for it
+/// between the sections. `RecordForm` has more rules for functions that write records.
 ///
-/// While a write runs, every object of the document has a full name of its own: `GetNameWithNameSpacePrefix`
-/// is what records write for an object.
+/// Records refer to objects by the names that `KZemObject::GetNameWithNameSpacePrefix` returns. `WriteScene`
+/// makes these names unique, and restores the original names afterwards.
 class ZEMSDK_API KZemWriterZemImpl final : public native::KWriterState {
 public:
     KZemWriterZemImpl(KZemSdkManager& manager, KZemExporter* exporter, KZemWriterZem* writer, KError& error);
     ~KZemWriterZemImpl() override;
 
-    // writer_zem.cpp: creating, the order of the sections, and the errors.
+    // Defined in writer_zem.cpp: creating a file and writing all sections in their order.
 
     bool CreateProject(const char* path, bool binary, bool encrypted) override;
     KString& GetMessage() const override { return mWriter->GetMessage(); }
-    /// Without the preparation for an export version.
+    /// Writes the document to `file`, or to the writer's own file if `file` is null. Doesn't call
+    /// `PreprocessScene`.
     bool Write(KZemDocument& document, KZemStreamOptions* options, KZem* file,
                const native::KWriteSettings& settings);
-    // These answer false with the writer's error set.
+    // `WriteScene` and `WriteSections` return false and set the writer's error if writing to the file fails.
     bool WriteScene(KZemScene& scene);
     bool WriteSections(KZemScene& scene);
-    /// The records of all nodes below the given one, each before its descendants.
+    /// Writes the records of all descendants of `node`, each before the records of its own descendants.
     void WriteModels(KZemNode& node);
-    /// The whole record of one node.
+    /// Writes the record of a single node.
     void WriteModel(KZemNode& node);
-    /// Whole records, into the open block.
+    /// Writes the records of all character poses to the open block.
     void WriteCharacterPoses(KZemScene& scene);
     void ReleaseAnimatedChannelSets() { mAnimatedChannels.clear(); }
 
-    // scene_preparation.cpp: what a write changes in the scene.
+    // Defined in scene_preparation.cpp: changing the scene temporarily while it is written.
 
-    /// For the programs that know no pivots and no NURBS surfaces.
+    /// Changes the scene for programs that support neither pivots nor `KZemNurbsSurface`.
     void PreprocessScene(KZemScene& scene);
-    // The steps of that, for a node and all below it.
+    // Steps of `PreprocessScene`, for a node and its descendants.
     void CreateTransformCurveNodes(KZemNode& node);
     void ResetPivotStates(KZemNode& node);
-    /// Undoes the preparation, but for the names.
+    /// Undoes the changes of `PreprocessScene`, except for the names. `KZemNameRestorer` restores those.
     void RestoreScene();
-    /// Whether a converted copy of the attribute is written in its place.
+    /// Whether the file gets a converted copy of the attribute instead of the attribute itself.
     bool IsSetAside(const KZemNodeAttribute& attribute) const;
-    /// Textures have records only as parts of a layer. Those of a node's materials, where readers put them,
-    /// go there while the node is written.
+    /// Assigns the textures of the node's materials to the layers of its mesh, because materials have no
+    /// textures in these files. `RemoveTexturesFromLayers` undoes this. If the textures can't be assigned to
+    /// layers, adds them to `mTexturesWithoutLayer`.
     void AddTexturesToLayers(KZemNode& node);
     void RemoveTexturesFromLayers();
-    // For a node and all below it.
+    // `ConvertShapeNamesToV5Format` and `RevertShapeNamesToV6Format` rename the shapes of a node and of its
+    // descendants.
     void ConvertShapeNamesToV5Format(KZemNode& node);
     void RevertShapeNamesToV6Format(KZemNode& node);
 
-    // unwritten_objects.cpp
+    // Defined in unwritten_objects.cpp.
 
-    /// Tells the writer's message what this version has no record for.
+    /// Checks the scene for objects and settings that version 5 can't store. Lists them in the message for
+    /// the user.
     void NoteUnwrittenObjects(KZemScene& scene);
 
-    // property_records.cpp
+    // Defined in property_records.cpp.
 
-    /// The block "Properties", with the attribute's behind those of a node. Bodies call `WriteProperties`.
+    /// Writes the block "Properties" of an object. The block contains only properties that can't be animated.
+    /// If the object is a node, the properties of its node attribute follow.
     void WritePlainProperties(KZemObject& object);
 
-    // model_records.cpp
+    // Defined in model_records.cpp: writing nodes.
 
-    /// What stands in the record of a node between its name and its "Channel" records. It sets
-    /// `mCurrentNode`.
+    /// Writes the content of a node's record, except for its channels and children. While the function writes
+    /// the node attribute, `mCurrentNode` is the node.
     void WriteModelContent(KZemNode& node);
-    // The steps of the whole record.
+    // Steps of `WriteModel` and `WriteModelContent`.
     void WriteModelBegin(const KZemNode& node);
     void WriteModelEnd();
     void WriteModelVersion();
     void WriteModelTargets(const KZemNode& node);
     void WriteAnimatedAndUserProperties(KZemNode& node);
-    /// Nothing in the files of this version.
+    /// Writes the property block of the node. Does nothing if `KZem::IsBeforeVersion6` returns true for the
+    /// file.
     void WriteModelProperties(KZemNode& node);
-    /// The default take, with the place of the node where the take has none.
+    /// Writes the channels of the default take, but not their keys. If channels for the translation, rotation
+    /// or scaling are missing, adds them temporarily, because the file has no other records for these values.
     void WriteModelChannels(KZemNode& node);
     void WriteModelChildren(const KZemNode& node);
-    /// Takes the data type in parentheses off a name.
+    /// Removes a data type in parentheses, such as " (Number)", from the end of a property name.
     static void StripUserPropertyTypeSuffix(KString& name);
-    /// What the record of a user property calls it: without its own data type, or one of the usual ones.
+    /// Returns the name that a user-defined property has in the file. This name doesn't end with the data
+    /// type, because readers append the type again.
     static KString GetUserPropertyName(const KZemProperty& property);
-    /// Whether that record has a value: texts and choices have none.
+    /// Whether the file can contain the value of a user-defined property of this type. It can't for strings
+    /// and enumerations, for example.
     static bool HasUserValue(const KZemDataType& type);
 
-    // limit_records.cpp
+    // Defined in limit_records.cpp: writing the limits and pivots of nodes.
 
-    /// Whether the file has neither the pivots of the node nor motion that depends on them. The node then
-    /// stands where it stood by its translation, rotation and scaling alone: joints of character poses do.
+    /// Whether to write a translation, rotation and scaling that include the effect of the node's pivots.
+    /// This is necessary if the file contains no pivots, as in character poses. It isn't possible if the file
+    /// contains animation.
     bool HasSimplifiedTransform(const KZemNode& node) const;
-    /// Puts that place into a copy of the node's transform channels.
+    /// Sets the values of `transform`, a copy of the node's transform channels, to a translation, rotation
+    /// and scaling that include the effect of the pivots.
     static void SetSimplifiedTransform(KZemNode& node, KFCurveNode& transform);
     void WriteLimits(KZemNode& node);
-    /// The block "Pivots", when the place of the node depends on any.
+    /// Writes the block "Pivots" if the node has pivots that affect it.
     void WritePivots(const KZemNode& node);
 
-    // attribute_records.cpp
+    // Defined in attribute_records.cpp: writing node attributes.
 
-    /// By the export option "Model".
+    /// Writes the attribute of the node. Writes a `KZemNull` instead if the node has no attribute, or if the
+    /// attribute is a geometry and the export option "Model" is off.
     void WriteNodeAttribute(KZemNode& node);
-    /// Also for nodes without attribute, with null.
+    /// Writes a `KZemNull`. If `attribute` is a null pointer, writes the default size.
     void WriteNull(const KZemNull* attribute);
-    /// The node of a marker.
+    /// Writes the marker that is the attribute of the node.
     void WriteMarker(KZemNode& node);
-    /// False for an unknown type.
+    /// Writes a skeleton attribute. Returns false if its type is unknown.
     bool WriteSkeleton(const KZemSkeleton& skeleton);
-    // The types of skeletons.
+    // Steps of `WriteSkeleton`, one for each type of skeleton.
     void WriteSkeletonRoot(const KZemSkeleton& skeleton);
     void WriteLimb(const KZemSkeleton& skeleton);
     void WriteLimbNode(const KZemSkeleton& skeleton);
     void WriteLight(const KZemLight& light);
     void WriteCameraSwitcher(KZemCameraSwitcher& switcher);
-    /// What the record of a model adds to it.
+    /// Writes the type of the camera switcher and the names of its cameras to the open record of its node.
     void WriteSwitcherOfModel(KZemCameraSwitcher& switcher);
-    /// Answers them too, with null for those that are missing.
+    /// Writes the names of the switcher's cameras to the open record. Returns the nodes of these cameras,
+    /// with null for each camera that isn't in the scene.
     std::vector<KZemNode*> WriteCamerasOfSwitcher(KZemScene& scene, KZemCameraSwitcher& switcher);
     void WriteOptical(const KZemNodeAttribute& attribute);
-    /// The whole section "Switcher"; none for a scene without cameras.
+    /// Writes the section "Switcher". Does nothing if the scene has no cameras.
     void WriteSwitcherSection(KZemScene& scene);
 
-    // camera_records.cpp
+    // Defined in camera_records.cpp.
 
-    /// Producer cameras have no record that tells their kind.
+    /// Writes a camera. For producer cameras, set `leaveOutKind`: their records contain no "Type".
     void WriteCamera(KZemCamera& camera, bool leaveOutKind);
 
-    // mesh_records.cpp
+    // Defined in mesh_records.cpp: writing meshes.
 
     void WriteMesh(KZemMesh& mesh);
-    // The steps of that.
+    // Steps of `WriteMesh`.
     void WriteMeshNormals(KZemMesh& mesh);
     void WriteMeshMaterials(KZemMesh& mesh);
     void WriteMeshTextureIds(KZemMesh& mesh);
-    /// For `mTexturesWithoutLayer`, which have been written in this order.
+    /// Writes the texture indices of a mesh whose textures are in `mTexturesWithoutLayer`.
     void WriteTextureIdsOfMaterials(KZemMesh& mesh);
     void WriteMeshPolygonGroups(KZemMesh& mesh);
     void WriteMeshUVInfo(KZemMesh& mesh);
     void WriteMeshVertexColors(KZemMesh& mesh);
-    /// Files have the colours of one layer, for control points or for corners.
+    /// Whether the file can contain the vertex colors of the layer. It only contains those of the first layer
+    /// with colors, and only if they are mapped to control points or corners.
     static bool HasColorRecords(const KZemMesh& mesh, const KZemLayer& layer);
 
-    // layer_records.cpp
+    // Defined in layer_records.cpp: writing the layers of geometries.
 
-    /// Materials, textures, links, shapes and layers.
+    /// Writes the materials, textures, clusters, shapes and layers of a geometry.
     void WriteGeometryLayerData(KZemGeometry& geometry);
-    /// The "GeometryLayer" records; without the first layer of a mesh, which has records of its own. Further
-    /// UV sets without a picture follow those with one.
+    /// Writes a "GeometryLayer" record for each layer with textures, and then for each further UV set. The
+    /// first layer of a mesh has no such record, because `WriteMesh` writes its data to separate records.
     void WriteGeometryLayers(KZemGeometry& geometry);
-    /// Of the layer that has the diffuse textures with this number.
+    /// Writes the diffuse textures and the UVs of a layer. `index` is the index of the layer among those that
+    /// have diffuse textures.
     void WriteLayerTextureInfo(KZemGeometry& geometry, int index);
-    /// The end of that.
+    /// Writes the UVs of a layer. They are the last part of the block that `WriteLayerTextureInfo` writes.
     void WriteLayerUVs(const KZemGeometry& geometry, const KZemLayerElementUV& element);
 
-    // surface_records.cpp
+    // Defined in surface_records.cpp.
 
     void WriteNurb(KZemNurb& nurb);
     void WritePatch(KZemPatch& patch);
 
-    // shape_records.cpp: whole records.
+    // Defined in shape_records.cpp: writing clusters and shapes.
 
-    /// None for a cluster without a node.
+    /// Writes a cluster as a "Link" record. Does nothing if the cluster has no bone.
     void WriteLink(KZemCluster& cluster);
     void WriteShape(KZemShape& shape, const char* name, KZemGeometry& geometry);
 
-    // character_records.cpp
+    // Defined in character_records.cpp: writing characters.
 
-    /// The "CHARACTER" records.
+    /// Writes a record "CHARACTER" for each character in the scene.
     void WriteCharacters(KZemScene& scene);
-    /// The open block of one, by its number in the scene.
+    /// Writes the content of a "CHARACTER" record. `index` is the index of the character in the scene.
     void WriteCharacter(KZemScene& scene, int index);
-    /// The whole section "Constraints", which names the characters.
+    /// Writes the section "Constraints", which lists the characters. Other constraints can't be stored in
+    /// version 5.
     void WriteConstraintGroup(KZemScene& scene);
     void WriteCharacterLink(KZemCharacter& character, ECharacterNodeId id, const KZemScene& scene,
                             bool writeAlways);
@@ -230,70 +246,83 @@ public:
     void WriteCharacterFilterSet(KZemCharacter& character);
     void WriteControlSet(const KZemControlSet& controlSet, const KZemScene& scene, bool writeOldLinks);
     void WriteControlSetLink(const KZemControlSet& controlSet, ECharacterNodeId id, const KZemScene& scene);
-    // The "LINK" record of one effector; none when its node isn't in the scene.
+    // `WriteEffector` and `WriteEffectorAux` write the "LINK" record of one effector. They do nothing if its
+    // node isn't in the scene.
     void WriteEffector(const KZemControlSet& controlSet, EEffectorNodeId id, const KZemScene& scene);
     void WriteEffectorAux(const KZemControlSet& controlSet, EEffectorNodeId id, const KZemScene& scene);
 
-    // pose_records.cpp
+    // Defined in pose_records.cpp: writing poses.
 
-    /// The whole section; none for a scene with nothing to put there.
+    /// Writes the section "SceneGenericPersistence" with the poses and the scene information. Does nothing if
+    /// the scene has neither.
     void WriteSceneGenericPersistence(KZemScene& scene);
-    /// Bind and rest poses, as whole records.
+    /// Writes the bind and rest poses.
     void WritePoses(KZemScene& scene);
 
-    // settings_records.cpp: whole records.
+    // Defined in settings_records.cpp: writing the settings of the scene, and the images that lights project
+    // (gobos).
 
-    /// "RendererSetting" and "Settings", with the producer cameras.
+    /// Writes the camera and time settings, including the producer cameras.
     void WriteCameraAndTimeSettings(KZemScene& scene);
     void WriteGoboManager(KZemScene& scene);
-    /// The open block of that.
+    /// Writes the gobos to the open section "GoboManager", followed by the name of the gobo that each light
+    /// uses.
     void WriteGobos(KZemScene& scene);
     void WriteGobo(const KGobo& gobo);
 
-    // material_records.cpp: whole records.
+    // Defined in material_records.cpp: writing materials and textures.
 
-    /// Fills `mAnimatedChannels`.
+    /// Stores the names of all animated channels of materials and textures in `mAnimatedChannels`.
     void CollectAnimatedChannels(KZemScene& scene);
     static void GetMaterialValues(KZemSurfaceMaterial& material, Zem5MaterialValues& values);
     void WriteMaterial(KZemSurfaceMaterial& material);
-    /// With the strength that a layer gives it.
+    /// Writes a texture. The file has no opacity for layers, so the function multiplies the opacity of the
+    /// texture by `strength`, the opacity of its layer.
     void WriteTexture(KZemTexture& texture, double strength = 1);
 
-    // media_records.cpp
+    // Defined in media_records.cpp: writing images and other media files.
 
-    /// The whole section "Media". Textures and cameras get the names of their media, which
-    /// `RestoreMediaNames` takes back. Answers the number of files.
+    /// Writes the section "Media", which contains a media name and a file name for each media file. Returns
+    /// the number of files.
+    ///
+    /// Sets the media names of textures and cameras, so that their records refer to these files.
+    /// `RestoreMediaNames` restores the original names.
     int WriteMedia(KZemScene& scene, bool embed);
     void RestoreMediaNames();
-    /// What follows the type of an entry. Embeds the file when `contents` is given; one that can't be
-    /// embedded leaves `KZemWriter::eEmbeddedOutOfSpace` in the writer's error record.
+    /// Writes the rest of a media file's record, after its "Type". Embeds the file if `contents` isn't null.
+    /// If the file can't be embedded, sets the writer's error to `KZemWriter::eEmbeddedOutOfSpace`.
     void WriteClip(const char* fileName, native::KVideoContents* contents);
 
-    // take_records.cpp
+    // Defined in take_records.cpp: writing animation.
 
     void WriteTakeSection(KZemScene& scene);
-    /// The records of all nodes below the given one that have the take.
+    /// Writes the records of all descendants of `node` that have the take.
     void WriteModelsTake(KZemNode& node, const char* takeName);
-    /// False, with nothing written, when the object hasn't got the take. `key` stands for the object's own.
+    /// Writes the record of an object in a take. Returns false and writes nothing if neither the object nor
+    /// its node attribute has this take. If `key` isn't null, the record contains `key` instead of the
+    /// object's name.
     bool WriteObjectTake(KZemTakeNodeContainer& object, const char* takeName, const char* recordName,
                          bool isMaterial, const char* key = nullptr);
-    /// The "Channel" records of an object in a take, those of a node's attribute behind its own.
+    /// Writes the channels of an object in a take. If the object is a node, the channels of its node
+    /// attribute follow. If `onlyDefaults` is true, writes the values of the channels without their keys.
     void WriteChannels(KZemTakeNodeContainer& object, const char* takeName, bool onlyDefaults = false);
 
-    // summary.cpp: whole records. Nothing for null.
+    // Defined in summary.cpp.
 
+    /// Writes the record "SceneInfo". Does nothing if `info` is null.
     void WriteSceneInfo(KZemDocumentInfo* info);
 
-    // record_form_zem5.cpp
+    // Defined in record_form_zem5.cpp: the functions of `RecordWriteForm`.
 
-    /// The name of the object is the record's only value.
+    /// Writes the record of an object. Its only value is the object's name, because version 5 doesn't store
+    /// `subType`.
     void WriteRecord(KZemObject& object, const char* recordName, const char* subType,
                      const std::function<void()>& writeBody) override;
-    /// Without "ObjectFlags".
+    /// Writes the property block of the object, but no record "ObjectFlags".
     void WriteProperties(KZemObject& object) override;
     void WriteObjectKey(const char* name, const KZemObject& object) override;
     void WriteObjectKey(const KZemObject& object) override;
-    /// Every object is written whole.
+    /// Always returns null, because version 5 has no reference clones: it stores all objects completely.
     KZemObject* GetWrittenReference(const KZemObject&) const override { return nullptr; }
     KZemNode* GetIndexedNode(const KZemNodeAttribute& geometry) const override;
     bool RepeatsParentOffsets() const override { return true; }
@@ -301,23 +330,26 @@ public:
 
     KZemWriterZem* const mWriter;
 
-    /// What `RestoreScene` needs.
+    /// The original state of what `PreprocessScene` has changed, except for the names. Null if the scene is
+    /// unchanged.
     struct KChanges;
     std::unique_ptr<KChanges> mChanges;
 
-    // One write.
+    // Data of the current `Write` call.
 
-    /// Of the files in "Media".
+    /// The number of files in the section "Media".
     int mMediaCount = 0;
     std::optional<KZemMaterialConverter> mTextureConverter;
-    /// The diffuse texture of each material of that node, or null, where its mesh couldn't take them into its
-    /// layers.
+    /// The diffuse textures of a node's materials, if `AddTexturesToLayers` couldn't assign them to the
+    /// layers of the mesh. Contains an entry for each material, which is null if the material has no diffuse
+    /// texture.
     std::vector<KZemTexture*> mTexturesWithoutLayer;
-    /// The node whose record is being written, while its attribute is.
+    /// The node whose attribute is being written, otherwise null.
     KZemNode* mCurrentNode = nullptr;
-    /// For each texture and material with channels that move, their names in the order of its record.
+    /// The names of the animated channels of each texture and material, in the order in which they are
+    /// written.
     std::unordered_map<const KZemObject*, std::vector<const char*>> mAnimatedChannels;
-    // The media names before the write.
+    // The original media names, for `RestoreMediaNames`.
     std::vector<std::pair<KZemTexture*, KString>> mTextureMediaNames;
     std::vector<std::pair<KZemCamera*, KString>> mCameraMediaNames;
 };
