@@ -4,7 +4,8 @@ namespace zemsdk_vq_infra {
 
 namespace wxs {
 
-/// What a host can switch off. `filter` and `smoothgroup` are for reading, `texUVByPoly` is for writing.
+/// Import and export options for WXS files. `filter` and `smoothgroup` are used only by imports, and
+/// `texUVByPoly` only by exports.
 struct KOptions {
     bool texture = true;
     bool material = true;
@@ -20,7 +21,7 @@ struct KOptions {
     bool rescaling = true;
 };
 
-/// The settings of "Import" or "Export".
+/// Reads the options from the IO settings. `direction` is "Import" or "Export".
 KOptions ReadOptions(const char* direction);
 
 }  // namespace wxs
