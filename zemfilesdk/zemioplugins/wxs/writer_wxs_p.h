@@ -181,8 +181,8 @@ struct KZemWriterWXSPrivate {
 
     /// The frame of the scene that becomes frame 0 of the file.
     int firstFrame = 0;
-    /// Nodes whose transform in the file is calculated from their position in world space, with their parents
-    /// in the file.
+    /// The parents, in the file, of nodes that can't be written with their own local transform. Instead, the
+    /// transforms of these nodes are calculated from their positions in world space.
     ///
     /// In a file, the global matrix of a node is the product of all local matrices. This would move nodes
     /// that inherit the scaling of their parents in another way, and nodes whose parents aren't written
@@ -191,8 +191,8 @@ struct KZemWriterWXSPrivate {
     KTime animationStop;
     /// Finds the start and end of animations. Empty until `InitWrite` is called.
     std::optional<KZemAnimationSpans> spans;
-    /// For each node, the time when the animation of the node and its descendants ends. `InitWrite`
-    /// calculates all of these at once.
+    /// For each node, the time when the animation of the node and its descendants ends. Filled by
+    /// `InitWrite`.
     std::unordered_map<const KZemNode*, KTime> animationEnds;
     /// Whether the root node must be written, since it is the parent of a target.
     bool needsRoot = false;
