@@ -543,7 +543,7 @@ void KZemWriterWXSPrivate::AssignParents(const std::vector<KZemNode*>& nodes)
             type != eInheritRSrs && above.scaling >= (type == eInheritRrs ? kEven : kUneven);
         const bool isLost = parent && !PassesOnAll(*parent);
         if (!parent || (!isScaled && !isLost)) continue;
-        // The transform is now calculated from the position in world space. So it can change until the
+        // The local transform in the file is calculated from the global one. So it can change until the
         // animation of all ancestors has ended.
         animationEnds[of] = std::max(animationEnds[of], above.end);
         KZemNode* top = parent;

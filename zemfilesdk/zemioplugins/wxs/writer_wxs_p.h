@@ -47,7 +47,7 @@ inline bool IsReference(const KZemNode& node)
     return std::string_view(node.GetName()).substr(0, kStart.size()) == kStart;
 }
 
-/// Scale factors and rotations below this value are treated as 0.
+/// Scale factors and rotations whose absolute value is smaller than this are treated as 0.
 constexpr double kVanishing = 1e-5;
 
 /// The end time of objects that aren't animated. It is earlier than all other times.
@@ -181,8 +181,8 @@ struct KZemWriterWXSPrivate {
 
     /// The frame of the scene that becomes frame 0 of the file.
     int firstFrame = 0;
-    /// The parents, in the file, of nodes that can't be written with their own local transform. Instead, the
-    /// transforms of these nodes are calculated from their positions in world space.
+    /// The parents, in the file, of nodes that can't be written with their own local transform. The writer
+    /// calculates new local transforms for these nodes from their global transforms.
     ///
     /// In a file, the global matrix of a node is the product of all local matrices. This would move nodes
     /// that inherit the scaling of their parents in another way, and nodes whose parents aren't written
