@@ -9,8 +9,8 @@
 
 namespace zemsdk_vq_infra {
 
-/// Converts coordinates between WXS files, where Z points up, and scenes, where Y points up. Also converts
-/// frame numbers of files to times. The unit of lengths doesn't change.
+/// Converts coordinates between WXS files, where Z points up, and scenes, where Y points up. Lengths keep
+/// their unit. Also converts frame numbers of files to times.
 namespace wxs {
 
 // Points and directions.
@@ -54,8 +54,8 @@ inline KZemQuaternion RotationToFile(const KZemQuaternion& q)
     return {q.x, -q.z, q.y, q.w};
 }
 
-/// Converts a rotation key of a file. In such a key, positive angles follow the left-hand rule. Returns the
-/// identity if the axis has no length.
+/// Converts a rotation key of a file. The angle in the key is in radians and follows the left-hand rule.
+/// Returns the identity if the rotation axis in the key is a zero vector.
 inline KZemQuaternion RotationToScene(const kfrotkeywxs& key)
 {
     const KZemVector4 axis = VectorToScene(key.x, key.y, key.z);

@@ -20,10 +20,10 @@ namespace {
 
 using KColor = zemVectorTemplate3<double>;
 
-/// The highlight strength in a file that corresponds to a specular factor of 1.
+/// A highlight strength of this value in the file corresponds to a specular factor of 1.
 constexpr double kFullShine = 0.75;
-/// The highest specular exponent is 2 to the power of this value. A shininess of 0.5 or more in the file
-/// becomes this exponent.
+/// The highest specular exponent is 2 to the power of this value. Materials get this exponent if their
+/// shininess in the file is 0.5 or more.
 constexpr double kMaxShininessPower = 10;
 
 KColor ToColor(const fcolorwxs& color)
@@ -135,7 +135,7 @@ bool KZemReaderWXS::ImportMaterials()
         } maps[] = {{record.texture, ""}, {record.tex2, ".2"}};
         for (int k = 0; k < 2; ++k) {
             const auto& [map, suffix] = maps[k];
-            // If there is no first map, the second one isn't used either.
+            // If there is no first map, ignore the second map too.
             if (!*map.name) break;
             std::string name = map.name;
             if (textureNames.count(name)) name += "-" + std::to_string(i) + suffix;

@@ -67,8 +67,8 @@ public:
         }
     }
 
-    /// Returns the control point that a face with the given smoothing groups uses for a vertex. Call this
-    /// only after adding all faces, since each new face can change the result.
+    /// Returns the index of the control point that a face with the given smoothing groups uses for a vertex.
+    /// Call this only after adding all faces, since each new face can change the result.
     int Find(int vertex, ulongwxs groups) const { return Search(vertex, groups).found; }
 
     const std::vector<KPoint>& GetAll() const { return mPoints; }
@@ -78,8 +78,8 @@ private:
         int found, last;
     };
 
-    /// Searches the control points of a vertex. There are at most 33 of them: each new one has a smoothing
-    /// group that the earlier ones don't have, or no group at all.
+    /// Searches the control points of a vertex. There are at most 33 of them: one for each of the 32
+    /// smoothing groups, and one for faces without a group.
     KResult Search(int vertex, ulongwxs groups) const
     {
         int last = kNone;

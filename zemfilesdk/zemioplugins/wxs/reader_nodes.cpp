@@ -20,7 +20,7 @@ namespace {
 
 using KState = KZemReaderWXSPrivate;
 
-/// The maximum number of control points and corners in all copied meshes. Instances with different pivots
+/// The maximum total number of control points and corners in copied meshes. Instances with different pivots
 /// need separate copies of their mesh, so without a limit, a small file could use up all memory.
 constexpr size_t kMaxCopiedItems = size_t(1) << 27;
 
@@ -39,7 +39,7 @@ KZemNodeAttribute* GetAttribute(const KState::KCamera& camera)
     return camera.camera;
 }
 
-/// Finds the mesh, light or camera of a node by its name.
+/// Finds the mesh, light or camera that has the same name as a node.
 template <class Object>
 class KObjectsByName {
 public:
@@ -49,7 +49,7 @@ public:
     }
 
     /// Returns the object called `name`, or null. If several objects have this name, each call returns the
-    /// next one. Instances, and nodes for which no object is left, get the first one again.
+    /// next one. If `isInstance` is true or no further object is left, returns the first one.
     const Object* Find(const char* name, bool isInstance = false)
     {
         const auto found = mNamesakes.find(name);
@@ -79,8 +79,8 @@ KZemNode* CreateNode(KZemSdkManager& manager, KState& state, const std::string& 
 {
     KZemNode* node = KZemNode::Create(&manager, name.c_str());
     if (!node) throw std::bad_alloc();
-    // In WXS files, the global matrix of a node is simply the product of all local matrices. This inherit
-    // type has the same effect.
+    // In WXS files, the global matrix of a node is the product of its local matrix and those of its
+    // ancestors. The inherit type `eInheritRSrs` has the same effect.
     node->SetTransformationInheritType(eInheritRSrs);
     state.nodesByName.emplace(name, node);
     return node;
@@ -104,8 +104,8 @@ void CreateNodes(KZemSdkManager& manager, KState& state, std::vector<Row>& rows,
     }
 }
 
-/// Provides the mesh of an object to nodes with different pivots. The pivot is subtracted from the control
-/// points, so there is a separate copy of the mesh for each pivot.
+/// Provides the meshes of nodes. The pivot of a node is subtracted from the control points of its mesh, so
+/// nodes with different pivots need separate copies of a mesh.
 class KInstances {
 public:
     explicit KInstances(double lengthFactor) : mLengthFactor(lengthFactor) {}
@@ -142,7 +142,7 @@ private:
     }
 
     double mLengthFactor;
-    /// For each object, the mesh for each pivot. The inner keys consist of the bytes of the pivots.
+    /// The meshes for each object, by pivot. The bytes of the pivot are the key of the inner map.
     std::unordered_map<const KState::KMesh*, std::unordered_map<std::string, KZemMesh*>> mInstances;
     std::unordered_map<const KState::KMesh*, pointwxs> mFirstPivots;
     size_t mCopiedItems = 0;
@@ -277,7 +277,8 @@ bool KZemReaderWXS::ImportSpotlightHierarchy(KZemScene& scene)
 {
     for (const auto& row : mPrivate->spotlightNodes) {
         AttachWithTarget(scene, row.node, row.record->parent, row.target, row.record->tparent);
-        // The X axis of a node points at its target, but a light shines along its -Y axis.
+        // The X axis of a node points at its target, but a light shines along its -Y axis. So rotate the
+        // light by 90 degrees.
         row.node->SetPostTargetRotation({0, 0, 90});
     }
     return true;

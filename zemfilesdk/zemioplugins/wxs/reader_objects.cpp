@@ -65,7 +65,8 @@ bool KZemReaderWXS::ConvertCameraWXStoZM(const camerawxs* record, KZemCamera* ca
     camera->SetNearPlane(record->nearrange * state.scale);
     camera->SetFarPlane(record->farrange * state.scale * kFarPlaneFactor);
     camera->SetApertureMode(KZemCamera::eHorizontal);
-    // The field of view is infinite if the focal length in the file is 0.
+    // If the focal length in the file is 0, the field of view in the record is infinite. The camera then
+    // keeps its default field of view.
     if (record->fov > 0 && std::isfinite(record->fov)) {
         camera->FocalLength.Set(kLensTimesFieldOfView / record->fov);
         camera->FieldOfView.Set(record->fov);

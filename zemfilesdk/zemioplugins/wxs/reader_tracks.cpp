@@ -68,9 +68,9 @@ bool SetValue(KZemProperty property, int channelCount, const KZemVector4& value)
                              : property.Set(static_cast<const double*>(value), eZemVector3);
 }
 
-/// Sets a property to `first`, and creates its curves if the track is animated. For each valid key `k` of the
-/// track, calls `addKeys(keys, k)`, which appends one or several keys to `keys`. Properties with a single
-/// channel use only the x value of the keys.
+/// Sets a property to `first`, and creates its curves if the track is animated. Calls `addKeys(keys, k)` for
+/// each key `k` of the track that is later than the previous keys. `addKeys` appends one or several keys to
+/// `keys`. Properties with a single channel use only the x value of the keys.
 template <class AddKeys>
 bool SetTrack(const KTrack& track, KZemReaderWXSPrivate& state, const KZemVector4& first, AddKeys addKeys)
 {
@@ -163,9 +163,9 @@ KZemVector4 GetAngles(const KZemQuaternion& rotation)
     return matrix.GetR();
 }
 
-/// Returns the number of parts into which a rotation of `angle` radians is split. Curves contain only the
-/// angles at each key, which can't describe the direction, the axis and the number of turns of a large
-/// rotation. `left` is the number of parts that the file may still use.
+/// Returns the number of parts into which a rotation of `angle` radians is split. Large rotations need
+/// additional keys: the angles at two keys don't determine the axis, the direction and the number of turns
+/// between them. Subtracts the parts from `left`, the number of parts that the file may still use.
 int CountParts(double angle, int& left)
 {
     constexpr double kLarge = 1.58, kPart = 0.53;
@@ -186,8 +186,8 @@ bool KZemReaderWXS::CreateTransDataFromWXSAnim(KZemNode* node, ulongwxs keyCount
                                                const pointwxs* values)
 {
     const double factor = mPrivate->GetLengthFactor();
-    // The precision is one unit of the scene. If a reference node scales the curves, convert the precision to
-    // their unit.
+    // The key reducer may change a curve by one unit of the scene. If a reference node scales the scene, the
+    // curves have another unit, so convert the precision to that unit.
     const double precision = kCoarse * factor / mPrivate->scale;
     return SetTrack({node ? node->mLclTranslation : KZemProperty(), keyCount, keys, precision}, *mPrivate,
                     values, {0, 0, 0},

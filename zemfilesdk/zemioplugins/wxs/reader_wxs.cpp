@@ -47,8 +47,7 @@ constexpr float kHalfTurn = 180;
 using KState = KZemReaderWXSPrivate;
 using wxsftk::Duplicate;
 
-/// Passes the reader's error record to the toolkit for the lifetime of this object. The toolkit then records
-/// read errors there too.
+/// While this object exists, the toolkit also records read errors in the error record of the reader.
 class KErrorHook {
 public:
     KErrorHook(wxsftk::KToolkitState& toolkit, KError& error)
@@ -87,8 +86,9 @@ bool IsAngle(float angle)
     return angle > 0 && angle < kHalfTurn;
 }
 
-// The `SetValues` functions fill the tracks of nodes that the reader creates because the file contains none.
-// Each track gets only a single value from the object, such as its position or color, and no keys.
+// If the file contains no nodes for its objects, the reader creates these nodes. The `SetValues` functions
+// fill their tracks. Each track gets a single value from the object, such as its position or color, and no
+// keys.
 
 /// Does nothing, since the vertices of a mesh already include its position.
 void SetValues(kfmeshwxs&, const meshwxs&) {}
@@ -115,8 +115,8 @@ void SetValues(kfcamerawxs& node, const camerawxs& camera)
     node.tpos = Duplicate(&camera.target, 1);
 }
 
-/// Creates a node without keys for each object, for files that contain no nodes of this type. Returns false
-/// if the toolkit reports an error.
+/// Creates a node without keys for each object. This is necessary if the file contains no nodes for objects
+/// of this type. Returns false if the toolkit reports an error.
 template <class Row, class Object, class Record>
 bool CreateMissingNodes(std::vector<Row>& rows, const std::vector<Object>& objects, void (*init)(Record**))
 {
@@ -158,7 +158,7 @@ bool KZemReaderWXS::FileOpen(char* name)
 {
     FileClose();
     const wxsftk::KToolkitUse use(*mPrivate->toolkit);
-    // If an error from another file is still pending, the toolkit refuses to open this one.
+    // Clear the errors of earlier files: the toolkit can't open a file while an error is pending.
     ClearErrListwxs();
     mPrivate->file.reset(OpenFilewxs(name, "rb"));
     if (!mPrivate->file) return false;
@@ -193,7 +193,7 @@ bool KZemReaderWXS::Read(KZemDocument* document, KZemStreamOptions*)
 
     const wxsftk::KToolkitUse use(*mPrivate->toolkit);
     ClearErrListwxs();
-    // An earlier call of `Read` has closed the file. Open it again.
+    // If an earlier call of `Read` has closed the file, open it again.
     if (!mPrivate->file && !mPrivate->fileName.empty())
         FileOpen(KString(mPrivate->fileName.c_str()).Buffer());
     const KErrorHook hook(*mPrivate->toolkit, GetError());

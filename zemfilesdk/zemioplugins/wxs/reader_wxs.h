@@ -40,8 +40,8 @@ public:
     /// Adds the content of the file to the scene, and closes the file. If reading fails, returns false. The
     /// scene can then contain a part of the content.
     ///
-    /// If a face refers to a missing vertex, its mesh contains only the faces before this one. The function
-    /// then returns true, but records an error and adds a line to the message.
+    /// If a face of a mesh refers to a missing vertex, the mesh contains only the faces before that face. The
+    /// function then returns true, but records an error and adds a line to the message.
     bool Read(KZemDocument* document, KZemStreamOptions* options) override;
 
     // Steps of `Read`.
@@ -51,13 +51,14 @@ public:
     /// a marker as their target.
     virtual bool ImportAllObjects();
     /// Destroys imported objects that aren't used in the scene, and releases the records of the file. Then
-    /// closes the file. Returns false if an error has occurred since `Read` started.
+    /// closes the file. Returns false if the records couldn't be read correctly. Other errors of the import
+    /// don't affect the result.
     bool CleanupRead();
 
     // Nodes.
 
-    /// Creates a scene node for each node in the file, and gives it the mesh, light or camera to which the
-    /// node in the file refers by name.
+    /// Creates a scene node for each node in the file, and assigns the mesh, light or camera with the same
+    /// name to the scene node.
     bool CreateWXSNodeToKModelLookup();
     bool ImportMeshHierarchy(KZemScene& scene);
     bool ImportOmnilightHierarchy(KZemScene& scene);
@@ -67,7 +68,7 @@ public:
     /// or if `node` would become its own ancestor.
     bool UniteWithParent(KZemNode* node, const char* parentName);
 
-    // Cameras and lights. Positions, colors and other values that a file can animate are set later, by the
+    // Cameras and lights. Positions, colors and other values that can be animated are set later, by the
     // functions for animation tracks.
 
     bool ConvertCameraWXStoZM(const camerawxs* record, KZemCamera* camera);
@@ -77,7 +78,7 @@ public:
     // Meshes and materials.
 
     /// Fills the mesh with the content of the record. Returns false if a face refers to a missing vertex. The
-    /// mesh then contains only the faces before this one.
+    /// mesh then contains only the faces before that face.
     bool ConvertMeshWXStoZM(const meshwxs* record, KZemMesh* mesh);
     bool ImportMaterials();
 
@@ -88,9 +89,10 @@ public:
     bool ImportSpotlightAnim();
     bool ImportCameraAnim();
 
-    // Single tracks. Each function sets a property to the first value of the track. If the import option
-    // `Animation` is on and the track contains different values, the function also creates animation curves.
-    // It returns false if there are keys to import, but the node doesn't have the property.
+    // Single tracks. Each function sets a property to the first value of the track, or to a default value if
+    // `values` is null. If the import option `Animation` is on and the track contains different values, the
+    // function also creates animation curves. It returns false if there are keys to import, but the node
+    // doesn't have the property.
 
     bool CreateTransDataFromWXSAnim(KZemNode* node, ulongwxs keyCount, const keyheaderwxs* keys,
                                     const pointwxs* values);
@@ -98,6 +100,7 @@ public:
                                   const kfrotkeywxs* values);
     bool CreateScaleDataFromWXSAnim(KZemNode* node, ulongwxs keyCount, const keyheaderwxs* keys,
                                     const pointwxs* values);
+    /// Sets the color of the node's light or marker. Returns false if the node has neither of these.
     bool CreateColorDataFromWXSAnim(KZemNode* node, ulongwxs keyCount, const keyheaderwxs* keys,
                                     const fcolorwxs* values);
     bool CreateFOVDataFromWXSAnim(KZemNode* node, ulongwxs keyCount, const keyheaderwxs* keys,
@@ -126,11 +129,11 @@ private:
 
     // Defined in reader_nodes.cpp.
 
-    /// Makes `node` a child of the imported node called `parentName`. If this isn't possible, makes `node` a
-    /// child of the reference node or the root node, and returns false.
+    /// Makes `node` a child of the imported node called `parentName`. If this isn't possible, puts `node` at
+    /// the top of the imported hierarchy, and returns false.
     bool Attach(KZemScene& scene, KZemNode* node, const char* parentName);
-    /// Adds a node and its target to the hierarchy. If `targetParentName` is empty, the target becomes a
-    /// sibling of the node.
+    /// Adds a node and its target to the hierarchy. `target` can be null. If `targetParentName` is empty, the
+    /// target becomes a sibling of the node.
     void AttachWithTarget(KZemScene& scene, KZemNode* node, const char* parentName, KZemNode* target,
                           const char* targetParentName);
 

@@ -58,12 +58,12 @@ struct KZemReaderWXSPrivate {
         KZemNode* target = nullptr;
     };
 
-    /// Removes the nodes of lights and cameras that the import options exclude. Nodes with imported
-    /// descendants are kept, but don't get a light or camera.
+    /// Removes the nodes of lights and cameras if the import options exclude these objects. Keeps nodes that
+    /// have imported descendants, but without their light or camera.
     void DropUnwantedNodes();
 
-    /// Returns the factor by which lengths from the file are multiplied. This is 1 if the import creates a
-    /// reference node, which scales all its descendants instead.
+    /// Returns the factor by which positions from the file are multiplied. This is 1 if the import creates a
+    /// reference node, since that node scales all its descendants instead.
     double GetLengthFactor() const { return options.referenceNode ? 1.0 : scale; }
 
     /// Must be the first member, so that it is destroyed last: the destructors of the other members use it.
@@ -84,8 +84,8 @@ struct KZemReaderWXSPrivate {
     KTime staticStart = KTime(INT64_MAX);
     KTime staticStop = KTime(INT64_MIN + 1);
 
-    // Objects of the file. Don't add any after `FetchRecords`, since other members contain pointers to these
-    // elements.
+    // Objects of the file. Don't add or remove any after `FetchRecords`, since other members contain pointers
+    // to the elements of these vectors.
 
     std::vector<KMaterial> materials;
     KZemTextureFileSearch textureFiles;
@@ -119,7 +119,7 @@ struct KZemReaderWXSPrivate {
     /// limit, a small file could use up all memory.
     int partsLeft = 1'000'000;
 
-    /// Whether the scene had content before the import. It then keeps its settings.
+    /// Whether the scene had content before the import. If so, the scene keeps its settings.
     bool hadContent = false;
     /// The node that scales the imported scene. It is the parent of all nodes that have no parent in the
     /// file. Null if the option `referenceNode` is off.
@@ -128,7 +128,7 @@ struct KZemReaderWXSPrivate {
 
 namespace wxs {
 
-/// Scales the film back of a camera so that its focal length matches its field of view. This is necessary
+/// Scales the film back of a camera so that the focal length and the field of view match. This is necessary
 /// because projections are calculated from the focal length and the film back, and ignore the field of view.
 void FitFilmToView(KZemCamera& camera);
 

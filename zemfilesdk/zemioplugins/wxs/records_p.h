@@ -13,8 +13,8 @@
 
 namespace zemsdk_vq_infra {
 
-/// Smart pointers for the records and files of the WXS toolkit. They also work while the toolkit has a
-/// pending error.
+/// Smart pointers for the records and files of the WXS toolkit. They release these even while an error of the
+/// toolkit is pending.
 namespace wxs {
 
 template <class Record, void (*Release)(Record**)>

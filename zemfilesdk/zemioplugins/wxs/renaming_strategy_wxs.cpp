@@ -53,8 +53,8 @@ bool KRenamingStrategyWXS::RenameToLength(KString& name, int limit)
             result = stem + number;
             continue;
         }
-        // The name has no space for the next number. Shorten the name and continue with this number: after
-        // "Machine999" comes "Machin1000".
+        // The name leaves no space for the next number. Shorten the name, and continue with the same number:
+        // after "Machine999" comes "Machin1000".
         const int tried = --mNumbers[stem];
         stem.pop_back();
         int& last = mNumbers[stem];

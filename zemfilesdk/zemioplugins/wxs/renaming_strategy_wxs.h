@@ -14,7 +14,8 @@ class KString;
 /// Shortens names so that they fit into WXS files, and makes them unique.
 ///
 /// Removes the name space, which ends with the first "::", and truncates the rest to the limit. If the result
-/// has been used before, the name gets a number: the second "Box" becomes "Box1".
+/// has been used before, a truncated name loses three more characters. If the name still isn't unique, it
+/// gets a number: the second "Box" becomes "Box1".
 class ZEMSDK_API KRenamingStrategyWXS : public KNumberRenamingStrategy {
 public:
     enum : int {
@@ -26,11 +27,12 @@ public:
     ~KRenamingStrategyWXS() override;
 
     void Clear() override;
-    /// Shortens a name to `eNodeNameLimit` characters. Returns true if the name got a number.
+    /// Shortens a name to at most `eNodeNameLimit` bytes, and makes it unique. Returns true if the name got a
+    /// number.
     bool Rename(KName& name) override;
     KRenamingStrategy* Clone() override;
 
-    /// Shortens a name to `limit` characters. Returns true if the name got a number.
+    /// Shortens a name to at most `limit` bytes, and makes it unique. Returns true if the name got a number.
     bool RenameToLength(KString& name, int limit);
 
 private:

@@ -31,10 +31,10 @@ constexpr size_t kMaxStemLength = 8;
 /// The maximum length of a file extension, including its dot.
 constexpr size_t kMaxExtensionLength = 5;
 
-/// The highlight strength in a file that corresponds to a specular factor of 1.
+/// A highlight strength of this value in the file corresponds to a specular factor of 1.
 constexpr double kFullShine = 0.75;
-/// A shininess of 1 in a file means a specular exponent of 2 to the power of this value. But readers treat
-/// all values above 0.5 like 0.5.
+/// A shininess of 1 in a file means a specular exponent of 2 to the power of this value. But programs that
+/// read the file treat a shininess above 0.5 like 0.5.
 constexpr double kMaxShininessPower = 20;
 constexpr float kDefaultGrey = 0.588f;
 
@@ -91,8 +91,8 @@ bool IsBlack(const fcolorwxs& color)
 }
 
 /// Returns the emissive strength of a material. In a file, materials can only emit their diffuse color. If
-/// the emissive color equals the diffuse color, the strength is the factor alone. Otherwise the material
-/// would become darker with each export and import.
+/// the emissive color equals the diffuse color, the strength is the emissive factor alone. If it also
+/// included the brightness of the color, the material would become darker with each export and import.
 float ReadGlow(const KWrittenMaterial& material, const fcolorwxs& diffuse)
 {
     const fcolorwxs glow = ReadColor(material, KMaterial::sEmissive, nullptr);
@@ -152,7 +152,8 @@ std::string Cut(const std::string& text, size_t longest)
     return text.substr(0, longest - end < kMaxCharacterLength ? end : longest);
 }
 
-/// Shortens a file name that has more than 12 characters, by keeping only 8 characters before the first dot.
+/// Shortens a file name that has more than 12 characters, by truncating the part before the first dot to 8
+/// characters.
 std::string Shorten(const std::string& name)
 {
     if (name.size() <= kMaxFileNameLength) return name;
@@ -201,7 +202,7 @@ const std::string& GetCopyName(KState& state, const KZemSdkManager& manager, con
     return GetName(state, path);
 }
 
-/// Whether the material has more textures than the file can contain, which are the first two diffuse
+/// Whether the material has textures that a file can't contain. A file can only contain the first two diffuse
 /// textures.
 bool HasOtherTextures(const KMaterial& material)
 {
@@ -261,8 +262,8 @@ materialwxs* KZemWriterWXS::ConvMaterialZMtoWXS(KZemMesh* mesh, int material, in
     };
     KZemTexture* first = pick(texture1);
     KZemTexture* const second = pick(texture2);
-    // Readers ignore the second map if there is no first one. So write the second texture as the first map
-    // too.
+    // Programs that read the file ignore the second map if there is no first map. So write the second texture
+    // as the first map too.
     if (!first) first = second;
 
     materialwxs* newRecord = nullptr;

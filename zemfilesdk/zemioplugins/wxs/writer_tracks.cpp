@@ -45,7 +45,8 @@ public:
         const KVector value = property.Get();
         for (int i = 0; i < 3; ++i) {
             mCurves[i] = isAnimated ? property.GetKFCurve(kNames[i]) : nullptr;
-            // A curve without keys still has a value, which can differ from that of the property.
+            // If there is a curve without keys, use its value instead of that of the property, since these
+            // can differ.
             if (!HasKeys(mCurves[i])) Hold(i, mCurves[i] ? mCurves[i]->GetValue() : value[i]);
         }
     }
@@ -58,7 +59,7 @@ public:
 
     explicit KChannels(double value) { Hold(0, value); }
 
-    /// Creates a curve from one value for each frame of the file.
+    /// Creates a curve with a key for each frame of the file. `values` contains the value at each frame.
     KChannels(const KState& state, const std::vector<double>& values)
     {
         SetValues(state, 0, ulongwxs(values.size()), [&](ulongwxs frame) { return values[frame]; });
@@ -128,9 +129,9 @@ void RemoveRedundantKeys(ulongwxs& count, keyheaderwxs* keys, Value* values)
     // Compare all values now, because the loop below overwrites some of them.
     std::vector<bool> areIdle(count);
     for (ulongwxs i = 1; i < count; ++i) areIdle[i] = IsIdle(values + i);
-    // Whether to keep a key at this distance from a change. The second key next to a change keeps a step
-    // sharp. If a third one followed closely, programs that remove unnecessary keys could remove the second
-    // one.
+    // Whether to keep a key at this distance from a change, in frames. The second key next to a change keeps
+    // a step sharp. If a third key followed closely, programs that remove unnecessary keys could remove the
+    // second one.
     const auto isMark = [](ulongwxs distance) {
         constexpr ulongwxs kFar = 8;
         return distance < 2 || (distance >= kFar && (distance & (distance - 1)) == 0);
@@ -231,8 +232,8 @@ KChannels ReadValues(const KState& state, Property& property, ulongwxs count)
         return {property, isAnimated, property.Get()};
 }
 
-/// Whether a node with this attribute is written as a mesh, light or camera. Other nodes are written as
-/// dummies.
+/// Whether a node with this attribute is written as a mesh, light or camera. Other nodes are written as empty
+/// nodes, which files call "$$$DUMMY".
 bool IsObject(const KZemNodeAttribute* attribute)
 {
     switch (attribute ? attribute->GetAttributeType() : KZemNodeAttribute::eUnidentified) {
@@ -263,17 +264,17 @@ std::string GetParentNameOfMesh(const KZemWriterWXSPrivate& state, const KZemNod
     return state.options.referenceNode ? "$$$DUMMY.RootNod" : "";
 }
 
-/// Whether a node is at the top of the hierarchy in the file. The root node and reference nodes don't count
-/// as parents here.
+/// Whether a node is at the top of the hierarchy in the file. The root node, and reference nodes that become
+/// the unit of the file, don't count as parents here.
 bool IsAtTop(const KZemWriterWXSPrivate& state, const KZemNode& node)
 {
     const KZemNode* parent = state.GetParent(node);
     return !parent || !parent->GetParent() || state.IsUnit(*parent);
 }
 
-/// Returns the name of a target's parent in the file. Readers make a target without a parent a sibling of its
-/// node. So if the target is at the top of the hierarchy, but its node isn't, the root node becomes the
-/// parent of the target.
+/// Returns the name of a target's parent in the file. If the name is empty, programs that read the file use
+/// the parent of the node that has the target. So if the target is at the top of the hierarchy, but its node
+/// isn't, the root node becomes the parent of the target.
 std::string GetTargetParentName(KZemWriterWXSPrivate& state, const KZemNode& node, const KZemNode& target)
 {
     if (!state.root || !IsAtTop(state, target) || IsAtTop(state, node)) return GetParentName(state, target);
@@ -353,8 +354,9 @@ double GetOrientationRoll(const KState& state, KZemNode& node, const KZemVector4
                                    : view.MultT({kTargetDistance / (factor > 0 ? factor : 1), 0, 0});
     const KZemVector4 way = aim - view.GetT();
 
-    // A camera that looks straight up or down has no defined horizon. Use the same tolerance for this case as
-    // the library does after an import.
+    // A camera that looks straight up or down has no defined horizon. Detect this case with the same
+    // tolerance as the library does after an import. Otherwise, the imported camera could have another roll
+    // angle.
     const auto getReach = [&](KZemNode& of) {
         return state.options.animation ? KZemGetReach(of, time) : KZemGetReach(of);
     };
@@ -362,8 +364,8 @@ double GetOrientationRoll(const KState& state, KZemNode& node, const KZemVector4
     const KgeRMatrix level =
         KgeGetAimFrame({way.x, way.y, way.z}, {0, 1, 0}, KgeGetLeanOfRounding(way.Length(), reach));
 
-    // If the ancestors mirror the camera, the angle has the opposite sign in the file. The camera's own
-    // scaling isn't written, so ignore it.
+    // If the ancestors mirror the camera, the angle has the opposite sign in the file. The scaling of the
+    // camera itself isn't written, so it must not affect the sign.
     const double hand = KgeDeterminant(view) < 0 ? -GetHandedness(scaling) : GetHandedness(scaling);
     const KZemVector4 up = view.GetRow(1);
     return std::atan2(hand * KgeDot(level.m[2], &up.x), KgeDot(level.m[1], &up.x)) * kDegrees;
@@ -383,8 +385,8 @@ double ToHorizontal(const KZemCamera& camera, double verticalAngle)
     return 2 * std::atan(std::tan(verticalAngle * kRadians * 0.5) * aspect) * kDegrees;
 }
 
-/// Returns the horizontal field of view. The aperture mode of the camera determines the property from which
-/// it is calculated.
+/// Returns the horizontal field of view. The aperture mode of the camera determines from which property the
+/// field of view is calculated.
 KChannels ReadFieldOfView(const KState& state, KZemCamera& camera, ulongwxs count)
 {
     // Convert the value at each frame. The conversion isn't linear, so converting only the keys would change
@@ -475,7 +477,7 @@ void KZemWriterWXSPrivate::ReadAxes(const KZemAxisSystem& of)
 {
     if (of == KZemAxisSystem::Rovanthel) return;
     axes = KZemConversion::GetMatrix(of, KZemAxisSystem::Rovanthel);
-    // If the settings contain the same axis twice, no conversion is possible.
+    // If the settings contain the same axis twice, no conversion is possible. Then don't convert the axes.
     if (KgeDeterminant(*axes) == 0) axes.reset();
 }
 

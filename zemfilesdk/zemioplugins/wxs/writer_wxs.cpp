@@ -63,8 +63,8 @@ double GetUnit(const KState& state)
 }
 
 /// Whether the scaling of the reference nodes can become the unit of the file. This is possible if all
-/// children of the root node are reference nodes that scale their descendants by the same factor, and do
-/// nothing else. `nodes` starts with the root node.
+/// children of the root node are reference nodes that scale their descendants by the same factor, without
+/// moving or rotating them. `nodes` starts with the root node.
 bool CanBeUnit(const std::vector<KZemNode*>& nodes)
 {
     const auto isAll = [](const KZemVector4& v, double value) {
@@ -131,8 +131,8 @@ bool HasAnimatedVisibility(KZemNode& node)
     return visibility && visibility->KeyGetCount(true) > 1;
 }
 
-/// Whether the node is hidden all the time. Files can't contain animated visibility, so nodes that are only
-/// sometimes hidden are always visible in the file.
+/// Whether to write the node as hidden. The writer doesn't export animated visibility, so nodes with animated
+/// visibility are always visible in the file.
 bool IsHidden(KZemNode& node)
 {
     return !node.GetVisibility() && !HasAnimatedVisibility(node);
@@ -181,7 +181,7 @@ bool KZemWriterWXS::FileCreate(char* name)
 {
     FileClose();
     const wxsftk::KToolkitUse use(*mPrivate->toolkit);
-    // If an error from another file is still pending, the toolkit refuses to open this one.
+    // Clear the errors of earlier files: the toolkit can't open a file while an error is pending.
     ClearErrListwxs();
     mPrivate->file.reset(OpenFilewxs(name, "wb"));
     if (!mPrivate->file) return false;
@@ -417,8 +417,9 @@ void KZemWriterWXS::ExportMesh(KZemNode& node)
     KZemExportMesh::KOptions bake;
     bake.mBakeOffset = true;
     state.node = &node;
-    // If the layers of the mesh already contain textures, add those of the materials to the other polygons.
-    // If not, `ConvMeshZMtoWXS` adds the textures of the materials, and supports textures with any UV set.
+    // If the layers of the mesh already contain textures, assign the textures of the materials to the
+    // polygons that have none. If not, `ConvMeshZMtoWXS` adds the textures of the materials, and supports
+    // textures with any UV set.
     if (node.GetGeometry()->GetLayerCount(KZemLayerElement::eDiffuseTextures) > 0)
         state.converter.AssignTexturesToLayerElements(node);
     state.exportMesh.emplace(node, bake).ReportOmission(GetMessage());

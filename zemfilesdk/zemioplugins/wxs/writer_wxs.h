@@ -45,8 +45,8 @@ public:
     bool IsFileOpen() override;
     /// Returns null: the options are in the IO settings (`KZemIOSettings`).
     KZemStreamOptions* GetWriteOptions() override;
-    /// Writes the scene without changing it, and closes the file. Returns false if the file can't be written
-    /// completely, for example because the disk is full.
+    /// Writes the scene and closes the file. Changes the scene temporarily, and restores it at the end.
+    /// Returns false if the file can't be written completely, for example because the disk is full.
     bool Write(KZemDocument* document, KZemStreamOptions* options) override;
     /// Replaces special characters in names, and makes the names unique. `Write` calls this function, and
     /// restores the names at the end.
@@ -61,7 +61,7 @@ public:
     void ExportZemNode(KZemNode* node);
     bool CleanupWrite();
 
-    // Conversion to records. Functions that return a record always create a new one, which the caller has to
+    // Conversion to records. Functions that return a record create a new one, which the caller has to
     // release. They return null if there is nothing to write, or if they fail.
 
     // Cameras and lights.
@@ -73,7 +73,7 @@ public:
                                    const char* name);
 
     // Meshes. `ConvMeshZMtoWXS` also exports the materials of the mesh, and copies the image files of their
-    // textures.
+    // textures. If the mesh is too large for one record, the function returns only the first part.
 
     meshwxs* ConvMeshZMtoWXS(KZemMesh* mesh, KZemVector4 translation, KZemVector4 rotation,
                              KZemVector4 scaling, const char* name);
@@ -88,8 +88,8 @@ public:
     /// Copies the image file `path` to the folder of the WXS file, unless the copy already exists. If this
     /// fails, adds the reason to the message and returns false.
     bool CopyTextureFile(const char* path);
-    /// Shortens a file name that has more than 12 characters, by keeping only 8 characters before the first
-    /// dot. Returns true if the name was already short enough.
+    /// Shortens a file name that has more than 12 characters. For this, truncates the part before the first
+    /// dot to 8 characters. Returns true if the name was already short enough.
     bool MakeShortFileName(KString& name);
 
     // Animation tracks of nodes.
@@ -124,7 +124,7 @@ private:
     void ExportFurtherPieces(KZemNode& node);
     void ExportLight(KZemNode& node);
     void ExportCamera(KZemNode& node);
-    /// Exports a node that has no mesh, light or camera.
+    /// Exports a node without a mesh, light or camera as an empty node.
     void ExportDummy(KZemNode& node);
     /// Returns the number of keys for a track that ends at `end`. If there are too many, makes `Write` fail.
     ulongwxs CountKeys(KTime end);
