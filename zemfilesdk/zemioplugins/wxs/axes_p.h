@@ -9,11 +9,11 @@
 
 namespace zemsdk_vq_infra {
 
-/// Between the axes of a WXS file, where z points up, and those of a scene, where y does; and between frame
-/// numbers and times. Lengths keep their unit.
+/// Converts coordinates between WXS files, where Z points up, and scenes, where Y points up. Lengths keep
+/// their unit. Also converts frame numbers of files to times.
 namespace wxs {
 
-// Points and directions; w is 1.
+// Points and directions.
 
 inline KZemVector4 VectorToScene(double x, double y, double z)
 {
@@ -47,14 +47,15 @@ inline KZemVector4 ScaleToFile(const KZemVector4& scale)
     return {scale.x, scale.z, scale.y};
 }
 
-// Rotations. A file turns the other way about an axis.
+// Rotations.
 
 inline KZemQuaternion RotationToFile(const KZemQuaternion& q)
 {
     return {q.x, -q.z, q.y, q.w};
 }
 
-/// No rotation for an axis without length.
+/// Converts a rotation key of a file. The angle in the key is in radians and follows the left-hand rule.
+/// Returns the identity if the rotation axis in the key is a zero vector.
 inline KZemQuaternion RotationToScene(const kfrotkeywxs& key)
 {
     const KZemVector4 axis = VectorToScene(key.x, key.y, key.z);
@@ -65,7 +66,8 @@ inline KZemQuaternion RotationToScene(const kfrotkeywxs& key)
     return {axis.x * factor, axis.y * factor, axis.z * factor, std::cos(half)};
 }
 
-/// Frames of a file last a thirtieth of a second, whatever the global mode.
+/// Returns the time of a frame in a file. WXS files always have 30 frames per second, regardless of the
+/// global time mode.
 inline KTime FrameToTime(int frame)
 {
     KTime time;

@@ -1,4 +1,4 @@
-// The materials of a WXS scene and their textures.
+// Reads the materials and textures of WXS files.
 
 #include <algorithm>
 #include <cmath>
@@ -20,9 +20,10 @@ namespace {
 
 using KColor = zemVectorTemplate3<double>;
 
-/// The strength of highlights in a file that is a specular factor of 1.
+/// A highlight strength of this value in the file corresponds to a specular factor of 1.
 constexpr double kFullShine = 0.75;
-/// The exponent of highlights is at most 2 to this power, which a file reaches at half of its range.
+/// The highest specular exponent is 2 to the power of this value. Materials get this exponent if their
+/// shininess in the file is 0.5 or more.
 constexpr double kMaxShininessPower = 10;
 
 KColor ToColor(const fcolorwxs& color)
@@ -30,7 +31,8 @@ KColor ToColor(const fcolorwxs& color)
     return {color.r, color.g, color.b};
 }
 
-/// A file scales and turns the image about its middle, a scene about its corner.
+/// Copies the scaling, rotation and offset of an image. WXS files scale and rotate an image about its center,
+/// but `KZemTexture` about a corner. So the offset is adjusted.
 void CopyUVTransform(KZemTexture& texture, const texmapwxs& map)
 {
     const auto orOne = [](double scale) { return scale != 0 ? scale : 1; };
@@ -75,7 +77,7 @@ void SetUp(KZemSurfacePhong& material, const materialwxs& record)
     material.GetTransparentColor().Set(KColor(1, 1, 1));
 }
 
-/// Whether the material has an image, or a way to make one, beside the two texture maps that are read.
+/// Whether the material has maps that the reader ignores, such as bump maps or an automatic reflection map.
 bool HasOtherMaps(const materialwxs& record)
 {
     const auto isUsed = [&](const texmapwxs materialwxs::*map) { return *(record.*map).name != '\0'; };
@@ -101,7 +103,8 @@ bool KZemReaderWXS::ImportMaterials()
 {
     KZemReaderWXSPrivate& state = *mPrivate;
     const KString folder = GetFolder();
-    // Those of the file that are taken. Most files name none, and there may be many textures.
+    // New textures must not have the names of existing ones. The SDK manager can contain many textures, so
+    // search them only if the file refers to images.
     std::unordered_set<std::string_view> mapNames;
     for (const KZemReaderWXSPrivate::KMaterial& row : state.materials) {
         for (const texmapwxs* map : {&row.record->texture, &row.record->tex2}) {
@@ -132,7 +135,7 @@ bool KZemReaderWXS::ImportMaterials()
         } maps[] = {{record.texture, ""}, {record.tex2, ".2"}};
         for (int k = 0; k < 2; ++k) {
             const auto& [map, suffix] = maps[k];
-            // Without a first map the second is none either.
+            // If there is no first map, ignore the second map too.
             if (!*map.name) break;
             std::string name = map.name;
             if (textureNames.count(name)) name += "-" + std::to_string(i) + suffix;

@@ -1,4 +1,4 @@
-// From the triangles of a WXS scene to meshes.
+// Reads the meshes of WXS files.
 
 #include <algorithm>
 #include <new>
@@ -26,7 +26,7 @@ int GetVertex(const facewxs& face, size_t corner)
     return corner == 0 ? face.va : corner == 1 ? face.vb : face.vc;
 }
 
-/// The faces before the first one that names a vertex which isn't there.
+/// Returns the number of faces before the first one that refers to a missing vertex.
 size_t CountValidFaces(const meshwxs& record)
 {
     const auto isBad = [&](const facewxs& face) {
@@ -35,21 +35,23 @@ size_t CountValidFaces(const meshwxs& record)
     return size_t(std::find_if(record.facearray, record.facearray + record.nfaces, isBad) - record.facearray);
 }
 
-/// The control points that the vertices of a file become. Each vertex has the one of its own number, and
-/// where smoothing ends, further ones behind all vertices.
+/// Assigns control points to the vertices of a file. A vertex needs several control points if the faces
+/// around it aren't all smoothed together. The first control point of a vertex has the same index as the
+/// vertex. Additional control points come after those of all vertices.
 class KControlPoints {
 public:
     struct KPoint {
-        /// `kNone` for a vertex that no face uses.
+        /// The index of the vertex, or `kNone` if no face uses this vertex.
         int vertex = kNone;
         ulongwxs groups = 0;
-        /// The next control point of the same vertex.
+        /// The index of the vertex's next control point, or `kNone`.
         int next = kNone;
     };
 
     explicit KControlPoints(size_t vertexCount) : mPoints(vertexCount) {}
 
-    /// Faces share a control point when they have a smoothing group in common, or when neither has any.
+    /// Adds a face with the given smoothing groups to a vertex. Faces share a control point if they have a
+    /// common smoothing group, or if neither of them has any group.
     void Add(int vertex, ulongwxs groups)
     {
         if (mPoints[size_t(vertex)].vertex == kNone) {
@@ -65,7 +67,8 @@ public:
         }
     }
 
-    /// After all have been added: groups that meet later on join control points.
+    /// Returns the index of the control point that a face with the given smoothing groups uses for a vertex.
+    /// Call this only after adding all faces, since each new face can change the result.
     int Find(int vertex, ulongwxs groups) const { return Search(vertex, groups).found; }
 
     const std::vector<KPoint>& GetAll() const { return mPoints; }
@@ -75,7 +78,8 @@ private:
         int found, last;
     };
 
-    /// The groups of a new control point are those that no other of the vertex has, so there are at most 33.
+    /// Searches the control points of a vertex. There are at most 33 of them: one for each of the 32
+    /// smoothing groups, and one for faces without a group.
     KResult Search(int vertex, ulongwxs groups) const
     {
         int last = kNone;
@@ -89,7 +93,7 @@ private:
     std::vector<KPoint> mPoints;
 };
 
-/// Takes the matrix of the mesh out of its points.
+/// Returns the matrix that converts vertices to the local space of their mesh.
 KZemXMatrix GetMatrixToObject(const meshwxs& record)
 {
     KZemXMatrix matrix;
@@ -99,7 +103,7 @@ KZemXMatrix GetMatrixToObject(const meshwxs& record)
     return matrix.Inverse();
 }
 
-/// Numbers things in the order in which they first turn up.
+/// Collects items without duplicates. `Get` returns the index of an item, and adds the item if it is new.
 template <class T>
 class KNumbering {
 public:
@@ -116,10 +120,11 @@ private:
     std::unordered_map<T*, int> mNumbers;
 };
 
-/// What a face wears. A face in no group has the first material.
+/// The material and the textures of a face, as indices. A face without a material group has the first
+/// material.
 struct KAppearance {
     int material = 0;
-    /// Of the first and the second map.
+    /// The textures for the first and second texture map, or `kNone`.
     int textures[2] = {kNone, kNone};
 };
 
@@ -133,7 +138,7 @@ Element& Create(KZemMesh& mesh, KElement::EMappingMode mode)
     return *element;
 }
 
-/// One texture for each face, `kNone` for none.
+/// Adds a layer element with textures. `get` returns the index of a face's texture, or `kNone`.
 template <class Get>
 void AddTextures(KZemMesh& mesh, KZemLayer& layer, const std::vector<KZemTexture*>& textures,
                  KZemLayerElementTexture::EBlendMode mode, Get get)
@@ -152,10 +157,12 @@ void AddAppearances(KZemMesh& mesh, const std::vector<KAppearance>& appearances,
     const auto getMaterial = [&](size_t i) { return appearances[i].material; };
     mesh.InitMaterialIndices(KElement::eByPolygon);
     KZemFill(layer.GetMaterials()->GetIndexArray(), appearances.size(), getMaterial);
-    // An element without textures would keep those from a later export that the host gives to the materials.
+    // Don't add a texture element without textures. Otherwise, a later export would ignore textures that the
+    // host adds to the materials.
     if (textures.empty()) return;
 
-    // Where there are two, the first map is added to the second.
+    // If a face has two maps, the color of the first map is added to that of the second map. So the first map
+    // belongs in the upper layer.
     const auto hasSecond = [&](size_t i) { return appearances[i].textures[1] != kNone; };
     AddTextures(mesh, layer, textures, KZemLayerElementTexture::eTranslucent,
                 [&](size_t i) { return appearances[i].textures[hasSecond(i) ? 1 : 0]; });
@@ -211,7 +218,7 @@ bool KZemReaderWXS::ConvertMeshWXStoZM(const meshwxs* record, KZemMesh* mesh)
     });
     mesh->ComputeVertexNormals();
 
-    // UVs keep the numbers of the file; behind the last one in use there are none.
+    // UVs keep their indices from the file. Unused UVs at the end are left out.
     int uvCount = 0;
     for (size_t i = 0; i < cornerCount; ++i) uvCount = std::max(uvCount, getVertex(i) + 1);
     mesh->InitTextureUVIndices(KElement::eByPolygonVertex);

@@ -1,4 +1,4 @@
-// The nodes of a WXS scene and their hierarchy.
+// Creates the nodes of WXS scenes and their hierarchy.
 
 #include <algorithm>
 #include <new>
@@ -20,7 +20,8 @@ namespace {
 
 using KState = KZemReaderWXSPrivate;
 
-/// Instances with pivots of their own let a small file grow without end: some GB are taken for an attack.
+/// The maximum total number of control points and corners in copied meshes. Instances with different pivots
+/// need separate copies of their mesh, so without a limit, a small file could use up all memory.
 constexpr size_t kMaxCopiedItems = size_t(1) << 27;
 
 KZemNodeAttribute* GetAttribute(const KState::KMesh& mesh)
@@ -38,7 +39,7 @@ KZemNodeAttribute* GetAttribute(const KState::KCamera& camera)
     return camera.camera;
 }
 
-/// Finds the objects that nodes name.
+/// Finds the mesh, light or camera that has the same name as a node.
 template <class Object>
 class KObjectsByName {
 public:
@@ -47,8 +48,8 @@ public:
         for (const Object& object : objects) mNamesakes[object.record->name].objects.push_back(&object);
     }
 
-    /// Of several objects with one name each node gets the next, as far as there are as many. Further nodes
-    /// are instances of the first one.
+    /// Returns the object called `name`, or null. If several objects have this name, each call returns the
+    /// next one. If `isInstance` is true or no further object is left, returns the first one.
     const Object* Find(const char* name, bool isInstance = false)
     {
         const auto found = mNamesakes.find(name);
@@ -78,13 +79,15 @@ KZemNode* CreateNode(KZemSdkManager& manager, KState& state, const std::string& 
 {
     KZemNode* node = KZemNode::Create(&manager, name.c_str());
     if (!node) throw std::bad_alloc();
-    // In a file the matrices of a node and its parents are multiplied as they are.
+    // In WXS files, the global matrix of a node is the product of its local matrix and those of its
+    // ancestors. The inherit type `eInheritRSrs` has the same effect.
     node->SetTransformationInheritType(eInheritRSrs);
     state.nodesByName.emplace(name, node);
     return node;
 }
 
-/// For lights and cameras.
+/// Creates the nodes of lights or cameras. If `haveTargets` is true, also creates a target node for each of
+/// them.
 template <class Row, class Object>
 void CreateNodes(KZemSdkManager& manager, KState& state, std::vector<Row>& rows,
                  const std::vector<Object>& objects, bool haveTargets)
@@ -101,7 +104,8 @@ void CreateNodes(KZemSdkManager& manager, KState& state, std::vector<Row>& rows,
     }
 }
 
-/// Hands out the mesh of an object as the pivot of a node wants it. Nodes with the same pivot share one.
+/// Provides the meshes of nodes. The pivot of a node is subtracted from the control points of its mesh, so
+/// nodes with different pivots need separate copies of a mesh.
 class KInstances {
 public:
     explicit KInstances(double lengthFactor) : mLengthFactor(lengthFactor) {}
@@ -138,7 +142,7 @@ private:
     }
 
     double mLengthFactor;
-    /// By the bytes of the pivot.
+    /// The meshes for each object, by pivot. The bytes of the pivot are the key of the inner map.
     std::unordered_map<const KState::KMesh*, std::unordered_map<std::string, KZemMesh*>> mInstances;
     std::unordered_map<const KState::KMesh*, pointwxs> mFirstPivots;
     size_t mCopiedItems = 0;
@@ -154,7 +158,7 @@ const char* GetTargetParent(const kfcamerawxs& record)
     return record.tparent;
 }
 
-/// Those without a target.
+/// Returns an empty name for nodes that never have a target.
 template <class Record>
 const char* GetTargetParent(const Record&)
 {
@@ -273,7 +277,8 @@ bool KZemReaderWXS::ImportSpotlightHierarchy(KZemScene& scene)
 {
     for (const auto& row : mPrivate->spotlightNodes) {
         AttachWithTarget(scene, row.node, row.record->parent, row.target, row.record->tparent);
-        // Nodes aim their X axis, and a light shines along -Y.
+        // The X axis of a node points at its target, but a light shines along its -Y axis. So rotate the
+        // light by 90 degrees.
         row.node->SetPostTargetRotation({0, 0, 90});
     }
     return true;

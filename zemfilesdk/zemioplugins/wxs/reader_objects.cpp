@@ -1,4 +1,4 @@
-// The attributes that the scene gets for the objects of a WXS file.
+// Creates the node attributes for the meshes, cameras and lights of WXS files.
 
 #include <cmath>
 
@@ -12,7 +12,8 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-/// What the toolkit takes a lens times its field of view for.
+/// WXS files store the field of view of a camera as a focal length, which is this value divided by the angle
+/// in degrees.
 constexpr double kLensTimesFieldOfView = 2400;
 constexpr double kFarPlaneFactor = 10;
 constexpr double kHalfTurn = 180;
@@ -64,7 +65,8 @@ bool KZemReaderWXS::ConvertCameraWXStoZM(const camerawxs* record, KZemCamera* ca
     camera->SetNearPlane(record->nearrange * state.scale);
     camera->SetFarPlane(record->farrange * state.scale * kFarPlaneFactor);
     camera->SetApertureMode(KZemCamera::eHorizontal);
-    // A lens of 0 makes it infinite.
+    // If the focal length in the file is 0, the field of view in the record is infinite. The camera then
+    // keeps its default field of view.
     if (record->fov > 0 && std::isfinite(record->fov)) {
         camera->FocalLength.Set(kLensTimesFieldOfView / record->fov);
         camera->FieldOfView.Set(record->fov);

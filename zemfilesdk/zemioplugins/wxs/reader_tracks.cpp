@@ -1,4 +1,4 @@
-// The tracks of a WXS scene: its animation, and where everything stands.
+// Reads the animation tracks of WXS files. Tracks also contain the values of properties that aren't animated.
 
 #include <algorithm>
 #include <climits>
@@ -21,18 +21,20 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-/// For lengths and angles, and for what ranges about 1.
+/// How far a curve of lengths or angles may change when the import removes unnecessary keys.
 constexpr double kCoarse = 1.0;
+/// How far a curve of colors or scale factors may change when the import removes unnecessary keys.
 constexpr double kFine = 0.01;
 
 constexpr double kUnrollQuality = 0.25;
-/// In degrees, what the products of turns by nothing may add up to.
+/// Angles that differ by less than this, in degrees, count as equal. Multiplying rotations causes such small
+/// differences.
 constexpr double kRotationRounding = 1e-9;
 constexpr double kDefaultFieldOfView = 45;
 constexpr double kDefaultConeAngle = 45;
 constexpr double kPercent = 100;
 
-/// A key of the scene.
+/// A key for the curves of a property.
 struct KKey {
     KTime time;
     KZemVector4 value;
@@ -48,12 +50,12 @@ struct KKey {
     }
 };
 
-/// The keys of a track in the file, and the property that they move.
+/// A track of the file, and the property that it animates.
 struct KTrack {
     KZemProperty property;
     ulongwxs keyCount;
     const keyheaderwxs* keys;
-    /// What a reduced curve may be off by.
+    /// How far a curve may change when the import removes unnecessary keys.
     double precision = kCoarse;
     bool isRotation = false;
 
@@ -66,8 +68,9 @@ bool SetValue(KZemProperty property, int channelCount, const KZemVector4& value)
                              : property.Set(static_cast<const double*>(value), eZemVector3);
 }
 
-/// `first` is for the property itself, which holds wherever the take isn't heeded. `addKeys(keys, k)` is
-/// asked for the keys that count, in their order; a single channel takes x.
+/// Sets a property to `first`, and creates its curves if the track is animated. Calls `addKeys(keys, k)` for
+/// each key `k` of the track that is later than the previous keys. `addKeys` appends one or several keys to
+/// `keys`. Properties with a single channel use only the x value of the keys.
 template <class AddKeys>
 bool SetTrack(const KTrack& track, KZemReaderWXSPrivate& state, const KZemVector4& first, AddKeys addKeys)
 {
@@ -83,13 +86,13 @@ bool SetTrack(const KTrack& track, KZemReaderWXSPrivate& state, const KZemVector
     int lastFrame = INT_MIN;
     for (ulongwxs k = 0; k < track.keyCount; ++k) {
         const int frame = int(track.keys[k].time);
-        // Curves need their keys in order.
+        // Skip keys that aren't in chronological order.
         if (frame <= lastFrame) continue;
         lastFrame = frame;
         addKeys(keys, k);
     }
-    // Every object has its tracks. A curve that only repeats the property would hold the object in its place
-    // when a host moves it by that.
+    // Files contain tracks even for properties that aren't animated. Don't create constant curves for them:
+    // the host could then no longer move an object by setting its properties.
     const auto isStill = [&](const KKey& key) {
         for (int i = 0; i < channelCount; ++i) {
             if (std::fabs(key.value[i] - first[i]) > (track.isRotation ? kRotationRounding : 0)) return false;
@@ -136,7 +139,8 @@ bool SetTrack(const KTrack& track, KZemReaderWXSPrivate& state, const KZemVector
     return true;
 }
 
-/// For values that don't depend on each other. `missing` stands in where there are none.
+/// Sets a property and its curves to the values of a track, after converting each value with `convert`. If
+/// the track has no values, sets the property to `missing`.
 template <class Value, class Convert>
 bool SetTrack(const KTrack& track, KZemReaderWXSPrivate& state, const Value* values,
               const KZemVector4& missing, Convert convert)
@@ -159,8 +163,9 @@ KZemVector4 GetAngles(const KZemQuaternion& rotation)
     return matrix.GetR();
 }
 
-/// Into how many a turn is cut. The angles at its ends don't say which way it goes, how often, and about
-/// which axis, when it is a large one. `left` is what all turns of a file may still add.
+/// Returns the number of parts into which a rotation of `angle` radians is split. Large rotations need
+/// additional keys: the angles at two keys don't determine the axis, the direction and the number of turns
+/// between them. Subtracts the parts from `left`, the number of parts that the file may still use.
 int CountParts(double angle, int& left)
 {
     constexpr double kLarge = 1.58, kPart = 0.53;
@@ -181,14 +186,15 @@ bool KZemReaderWXS::CreateTransDataFromWXSAnim(KZemNode* node, ulongwxs keyCount
                                                const pointwxs* values)
 {
     const double factor = mPrivate->GetLengthFactor();
-    // The precision counts in the scene, where the reference node may still scale what the curves say.
+    // The key reducer may change a curve by one unit of the scene. If a reference node scales the scene, the
+    // curves have another unit, so convert the precision to that unit.
     const double precision = kCoarse * factor / mPrivate->scale;
     return SetTrack({node ? node->mLclTranslation : KZemProperty(), keyCount, keys, precision}, *mPrivate,
                     values, {0, 0, 0},
                     [&](const pointwxs& point) { return wxs::PointToScene(point) * factor; });
 }
 
-/// Each key turns on from where the one before has left off.
+/// The rotation in each key of the file is relative to the previous key.
 bool KZemReaderWXS::CreateRotDataFromWXSAnim(KZemNode* node, ulongwxs keyCount, const keyheaderwxs* keys,
                                              const kfrotkeywxs* values)
 {

@@ -47,7 +47,7 @@ constexpr float kHalfTurn = 180;
 using KState = KZemReaderWXSPrivate;
 using wxsftk::Duplicate;
 
-/// While it lives, the toolkit reports to this reader.
+/// While this object exists, the toolkit also records read errors in the error record of the reader.
 class KErrorHook {
 public:
     KErrorHook(wxsftk::KToolkitState& toolkit, KError& error)
@@ -63,8 +63,8 @@ private:
     KError* mPrevious;
 };
 
-// Both answer false when the toolkit has failed.
-
+/// Appends all records of one type to `rows`. `get` reads the record with a given index from the database.
+/// Returns false if the toolkit reports an error.
 template <class Row, class Record>
 bool Fetch(databasewxs* database, std::vector<Row>& rows, ulongwxs count,
            void (*get)(databasewxs*, ulongwxs, Record**))
@@ -79,15 +79,18 @@ bool Fetch(databasewxs* database, std::vector<Row>& rows, ulongwxs count,
     return !ftkerrwxs;
 }
 
-/// Some files have 0 for an angle that they don't know.
+/// Whether an angle from the file is valid. Some files contain 0 for a camera or light whose angle is
+/// unknown.
 bool IsAngle(float angle)
 {
     return angle > 0 && angle < kHalfTurn;
 }
 
-// The tracks of a made-up node have no keys, only a value each: where its object stands, and how it looks.
+// If the file contains no nodes for its objects, the reader creates these nodes. The `SetValues` functions
+// fill their tracks. Each track gets a single value from the object, such as its position or color, and no
+// keys.
 
-/// The points of a mesh are where they belong.
+/// Does nothing, since the vertices of a mesh already include its position.
 void SetValues(kfmeshwxs&, const meshwxs&) {}
 
 void SetValues(kfomniwxs& node, const lightwxs& light)
@@ -112,7 +115,8 @@ void SetValues(kfcamerawxs& node, const camerawxs& camera)
     node.tpos = Duplicate(&camera.target, 1);
 }
 
-/// For each object a node of its name, without keys.
+/// Creates a node without keys for each object. This is necessary if the file contains no nodes for objects
+/// of this type. Returns false if the toolkit reports an error.
 template <class Row, class Object, class Record>
 bool CreateMissingNodes(std::vector<Row>& rows, const std::vector<Object>& objects, void (*init)(Record**))
 {
@@ -125,7 +129,7 @@ bool CreateMissingNodes(std::vector<Row>& rows, const std::vector<Object>& objec
         static_assert(sizeof record->name == sizeof object.record->name);
         std::memcpy(record->name, object.record->name, sizeof record->name);
         SetValues(*record, *object.record);
-        // Another object may have the name too.
+        // Store the object here. A later search by name could find another object with the same name.
         rows.back().object = &object;
     }
     return !ftkerrwxs;
@@ -154,7 +158,7 @@ bool KZemReaderWXS::FileOpen(char* name)
 {
     FileClose();
     const wxsftk::KToolkitUse use(*mPrivate->toolkit);
-    // What went wrong with another file is no concern of this one.
+    // Clear the errors of earlier files: the toolkit can't open a file while an error is pending.
     ClearErrListwxs();
     mPrivate->file.reset(OpenFilewxs(name, "rb"));
     if (!mPrivate->file) return false;
@@ -183,13 +187,13 @@ KZemStreamOptions* KZemReaderWXS::GetReadOptions(bool)
 bool KZemReaderWXS::Read(KZemDocument* document, KZemStreamOptions*)
 {
     const KZemNotificationBatch changes;
-    // Without a file the toolkit fails.
+    // Pass true even if no file is open. `FetchRecords` then fails and reports the cause.
     KZemScene* scene = KZemFindScene(*this, document, true);
     if (!scene) return false;
 
     const wxsftk::KToolkitUse use(*mPrivate->toolkit);
     ClearErrListwxs();
-    // A read closes the file.
+    // If an earlier call of `Read` has closed the file, open it again.
     if (!mPrivate->file && !mPrivate->fileName.empty())
         FileOpen(KString(mPrivate->fileName.c_str()).Buffer());
     const KErrorHook hook(*mPrivate->toolkit, GetError());
@@ -199,7 +203,8 @@ bool KZemReaderWXS::Read(KZemDocument* document, KZemStreamOptions*)
     bool isRead = false;
     try {
         isRead = FetchRecords() && ImportScene(*scene);
-        // Its answer is false for every mesh with a second map, whose textures stay in its layers.
+        // Ignore the result. It is false if a mesh has second texture maps, but this is no error: the
+        // textures then stay in the layers of the mesh.
         if (isRead) KZemMaterialConverter(mManager).ConnectTexturesToMaterials(*scene, firstNewId);
     } catch (const std::bad_alloc&) {
         KZemReportOutOfMemory(GetError(), eFileEngineError);
@@ -247,7 +252,7 @@ bool KZemReaderWXS::FetchRecords()
     };
     const auto fetchNodes = [&](auto& rows, ulongwxs tag, auto get, const auto& objects, auto init) {
         const ulongwxs count = CountNodesOfTagwxs(database, tag);
-        // Without objects, since there are none or they aren't wanted.
+        // If the file contains objects but no nodes for them, create the nodes.
         if (count > 0 || objects.empty()) return Fetch(database, rows, count, get);
         return CreateMissingNodes(rows, objects, init);
     };
@@ -282,7 +287,7 @@ bool KZemReaderWXS::ImportScene(KZemScene& scene)
     const KString takeName = scene.GetCurrentTakeName();
     bool hasTake = false;
     for (int i = 0; i < root.GetTakeNodeCount(); ++i) hasTake |= takeName == root.GetTakeNodeName(i);
-    // The document knows only the takes of its members.
+    // A document finds its takes through its objects. So the take must exist at least for the root node.
     if (!hasTake) {
         root.CreateTakeNode(takeName);
         root.SetCurrentTakeNode(takeName);
@@ -301,7 +306,7 @@ bool KZemReaderWXS::ImportScene(KZemScene& scene)
     }
 
     if (state.options.material && !ImportMaterials()) return false;
-    // Those that no face wears are in the scene too, and go with it.
+    // Add all materials and textures to the scene, even unused ones. The scene then owns and destroys them.
     for (const KState::KMaterial& row : state.materials) {
         for (KZemObject* object :
              std::initializer_list<KZemObject*>{row.material, row.textures[0], row.textures[1]}) {
@@ -328,7 +333,8 @@ bool KZemReaderWXS::ImportScene(KZemScene& scene)
     KTime stop = state.staticStop;
     const bool isMoving = root.GetAnimationInterval(start, stop);
     const bool isAnimated = isMoving || start < stop;
-    // A take in which nothing moves isn't kept. The timeline may be that of a host, for a longer film.
+    // A take without curves isn't saved in native files, so its length would be lost. Extend the timeline to
+    // this length instead. Never shorten the timeline, since the host could have set it.
     if (isAnimated && !isMoving) {
         KTimeSpan timeline;
         scene.GetGlobalTimeSettings().GetTimelineDefautTimeSpan(timeline);
@@ -352,7 +358,8 @@ bool KZemReaderWXS::CleanupRead()
 {
     KState& state = *mPrivate;
     const KZemPropertyPage::KTeardown teardown;
-    // Copies with textures have taken the place of some.
+    // `ConnectTexturesToMaterials` can replace a material with copies that have textures. Destroy the unused
+    // originals.
     for (const KState::KMaterial& row : state.materials) {
         if (row.material && row.material->GetDstObjectCount() == 0) row.material->Destroy();
     }
@@ -368,7 +375,7 @@ bool KZemReaderWXS::CleanupRead()
         DestroyUnused(row.target);
     }
     state.textureFiles.ReportMissing(GetMessage());
-    // The database reads from the file for as long as it lives.
+    // The database can still read from the file. So keep the file open until the database is destroyed.
     const wxs::KFileRecord file = std::move(state.file);
     std::string fileName = std::move(state.fileName);
     auto toolkit = std::move(state.toolkit);
@@ -382,7 +389,7 @@ bool KZemReaderWXS::Fail()
 {
     KError& error = GetError();
     if (GetLastErrorID() == eNoError) error.SetLastErrorID(eFileEngineError);
-    // The first failure is the cause of the others.
+    // Report the first error of the toolkit, since it is the cause of the later ones.
     if (ftkerrwxs && !*error.GetLastErrorString()) {
         const ErrorEntrywxs& first = *ReturnErrListwxs();
         error.SetLastErrorString(first.code == ERR_WRONG_DATABASE ? "The file is not a WXS scene"

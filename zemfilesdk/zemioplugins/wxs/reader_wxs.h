@@ -16,47 +16,60 @@ struct camerawxs;
 struct lightwxs;
 struct meshwxs;
 
-/// Reads WXS scenes: meshes with their materials and textures, cameras, lights, the hierarchy and its
-/// animation. What a file has besides is told in the message text.
+/// Reads WXS files: meshes with their materials and textures, cameras, lights, the hierarchy of nodes, and
+/// the animation.
 ///
-/// Hosts usually reach it through `KZemImporter`; its options stand under
+/// The message (`GetMessage`) names content that the reader has skipped, such as morph tracks, and missing
+/// image files.
+///
+/// Hosts usually use this class through `KZemImporter`. The import options are in the IO settings, at
 /// "Import|AdvOptGrp|FileFormat|Brix_wxs".
 class ZEMSDK_API KZemReaderWXS : public KZemReader {
 public:
     KZemReaderWXS(KZemSdkManager& manager, int pluginID);
-    /// Closes an open file.
+    /// Closes the file if it is open.
     ~KZemReaderWXS() override;
 
     using KZemReader::FileOpen;
     bool FileOpen(char* name) override;
     bool FileClose() override;
-    /// Always true.
+    /// Always returns true, even if no file is open.
     bool IsFileOpen() override;
-    /// Null: the options are in the IO settings.
+    /// Returns null: the options are in the IO settings (`KZemIOSettings`).
     KZemStreamOptions* GetReadOptions(bool parseFile = true) override;
-    /// Adds to the scene, which after a failure keeps what was built, and closes the file.
+    /// Adds the content of the file to the scene, and closes the file. If reading fails, returns false. The
+    /// scene can then contain a part of the content.
+    ///
+    /// If a face of a mesh refers to a missing vertex, the mesh contains only the faces before that face. The
+    /// function then returns true, but records an error and adds a line to the message.
     bool Read(KZemDocument* document, KZemStreamOptions* options) override;
 
-    // The steps of `Read`.
+    // Steps of `Read`.
 
     virtual bool ImportScene(KZemScene& scene);
-    /// Makes the attributes of the scene for the objects of the file.
+    /// Creates a node attribute for each mesh, light and camera in the file. Cameras and spotlights also get
+    /// a marker as their target.
     virtual bool ImportAllObjects();
-    /// Releases what `Read` has fetched, and closes the file.
+    /// Destroys imported objects that aren't used in the scene, and releases the records of the file. Then
+    /// closes the file. Returns false if the records couldn't be read correctly. Other errors of the import
+    /// don't affect the result.
     bool CleanupRead();
 
     // Nodes.
 
-    /// Makes a node for each one of the file, and gives it the attribute of the object that it names.
+    /// Creates a scene node for each node in the file, and assigns the mesh, light or camera with the same
+    /// name to the scene node.
     bool CreateWXSNodeToKModelLookup();
     bool ImportMeshHierarchy(KZemScene& scene);
     bool ImportOmnilightHierarchy(KZemScene& scene);
     bool ImportSpotlightHierarchy(KZemScene& scene);
     bool ImportCameraHierarchy(KZemScene& scene);
-    /// False when this import has made no node of that name.
+    /// Makes `node` a child of the imported node called `parentName`. Returns false if there is no such node,
+    /// or if `node` would become its own ancestor.
     bool UniteWithParent(KZemNode* node, const char* parentName);
 
-    // Cameras and lights. What can move comes from the tracks.
+    // Cameras and lights. Positions, colors and other values that can be animated are set later, by the
+    // functions for animation tracks.
 
     bool ConvertCameraWXStoZM(const camerawxs* record, KZemCamera* camera);
     bool ConvertOmnilightWXStoZM(const lightwxs* record, KZemLight* light);
@@ -64,19 +77,22 @@ public:
 
     // Meshes and materials.
 
-    /// False when a face names a vertex that isn't there; the mesh keeps what was built.
+    /// Fills the mesh with the content of the record. Returns false if a face refers to a missing vertex. The
+    /// mesh then contains only the faces before that face.
     bool ConvertMeshWXStoZM(const meshwxs* record, KZemMesh* mesh);
     bool ImportMaterials();
 
-    // Tracks.
+    // Animation tracks.
 
     bool ImportMeshAnim();
     bool ImportOmnilightAnim();
     bool ImportSpotlightAnim();
     bool ImportCameraAnim();
 
-    // Each sets the property, and its curves when there are keys and animation is wanted. False when there is
-    // nothing that the curves could belong to.
+    // Single tracks. Each function sets a property to the first value of the track, or to a default value if
+    // `values` is null. If the import option `Animation` is on and the track contains different values, the
+    // function also creates animation curves. It returns false if there are keys to import, but the node
+    // doesn't have the property.
 
     bool CreateTransDataFromWXSAnim(KZemNode* node, ulongwxs keyCount, const keyheaderwxs* keys,
                                     const pointwxs* values);
@@ -84,35 +100,40 @@ public:
                                   const kfrotkeywxs* values);
     bool CreateScaleDataFromWXSAnim(KZemNode* node, ulongwxs keyCount, const keyheaderwxs* keys,
                                     const pointwxs* values);
+    /// Sets the color of the node's light or marker. Returns false if the node has neither of these.
     bool CreateColorDataFromWXSAnim(KZemNode* node, ulongwxs keyCount, const keyheaderwxs* keys,
                                     const fcolorwxs* values);
     bool CreateFOVDataFromWXSAnim(KZemNode* node, ulongwxs keyCount, const keyheaderwxs* keys,
                                   const float* values);
     bool CreateRollDataFromWXSAnim(KZemNode* node, ulongwxs keyCount, const keyheaderwxs* keys,
                                    const float* values);
-    /// The cone angle of a light.
+    /// Sets the cone angle of the node's light.
     bool CreateScalarDataFromWXSAnim(KZemNode* node, ulongwxs keyCount, const keyheaderwxs* keys,
                                      const float* values);
 
 private:
-    // reader_wxs.cpp
+    // Defined in reader_wxs.cpp.
 
     bool FetchRecords();
-    /// Answers false, and makes sure that the error record says why.
+    /// Records an error with its cause, unless the reader already has one. Always returns false.
     bool Fail();
-    /// Adds a line about a kind of content that is passed over, once in a message.
+    /// Adds a line to the message about a kind of content that the reader has skipped, unless the message
+    /// already contains this line.
     void ReportNotRead(const char* kind);
 
-    // reader_material.cpp
+    // Defined in reader_material.cpp.
 
-    /// From which the file names its pictures. One that came by a stream lies in none.
+    /// Returns the folder to which image names in the file are relative. Returns an empty string if the file
+    /// was read from a stream, since a stream has no folder.
     KString GetFolder() const;
 
-    // reader_nodes.cpp
+    // Defined in reader_nodes.cpp.
 
-    /// False when there is no such parent, and the node went where all go that have none.
+    /// Makes `node` a child of the imported node called `parentName`. If this isn't possible, puts `node` at
+    /// the top of the imported hierarchy, and returns false.
     bool Attach(KZemScene& scene, KZemNode* node, const char* parentName);
-    /// A target without a parent of its own goes beside the node.
+    /// Adds a node and its target to the hierarchy. `target` can be null. If `targetParentName` is empty, the
+    /// target becomes a sibling of the node.
     void AttachWithTarget(KZemScene& scene, KZemNode* node, const char* parentName, KZemNode* target,
                           const char* targetParentName);
 

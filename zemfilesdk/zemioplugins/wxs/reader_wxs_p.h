@@ -16,13 +16,14 @@ class KZemMarker;
 class KZemSurfaceMaterial;
 class KZemTexture;
 
-/// One `Read`: its options, what it has fetched, and what the scene got for that. Only the file outlives it.
+/// The state of the current call of `Read`: its options, the records of the file, and the objects that were
+/// created from them. At the end of `Read`, all members except `toolkit` and `fileName` are reset.
 struct KZemReaderWXSPrivate {
-    /// What the file has under a material's name, and what the scene got for it.
+    /// A material record, and the scene objects that were created from it.
     struct KMaterial {
         wxs::KMaterialRecord record;
         KZemSurfaceMaterial* material = nullptr;
-        /// Of the first and the second map; null for none.
+        /// The textures for the first and second texture map. Null for a map that isn't imported.
         KZemTexture* textures[2] = {};
     };
 
@@ -34,7 +35,7 @@ struct KZemReaderWXSPrivate {
     struct KLight {
         wxs::KLightRecord record;
         KZemLight* light = nullptr;
-        /// Of spotlights only.
+        /// The target of a spotlight. Null for omni lights.
         KZemMarker* target = nullptr;
     };
 
@@ -44,42 +45,47 @@ struct KZemReaderWXSPrivate {
         KZemMarker* target = nullptr;
     };
 
-    /// A node of the hierarchy. Its record holds the tracks.
+    /// A node of the file's hierarchy. Its record contains the animation tracks.
     template <class MotionRecord, class Object>
     struct KNode {
         MotionRecord record;
-        /// What the node carries; null when there is no such object. Known from the start where the node was
-        /// made for it, and else found by its name.
+        /// The mesh, light or camera of the node, or null. Usually, the object is found by the name of the
+        /// node. If the file has no nodes of this type, `FetchRecords` creates a node for each object and
+        /// sets this pointer.
         const Object* object = nullptr;
         KZemNode* node = nullptr;
-        /// Of spotlights and cameras only.
+        /// The target node of a spotlight or camera. Null for other nodes.
         KZemNode* target = nullptr;
     };
 
-    /// Lights and cameras that aren't wanted leave bare nodes where something hangs on them.
+    /// Removes the nodes of lights and cameras if the import options exclude these objects. Keeps nodes that
+    /// have imported descendants, but without their light or camera.
     void DropUnwantedNodes();
 
-    /// What a length in the file becomes in the scene, where the reference node doesn't scale it.
+    /// Returns the factor by which positions from the file are multiplied. This is 1 if the import creates a
+    /// reference node, since that node scales all its descendants instead.
     double GetLengthFactor() const { return options.referenceNode ? 1.0 : scale; }
 
-    /// First, as what the others release belongs to it.
+    /// Must be the first member, so that it is destroyed last: the destructors of the other members use it.
     std::unique_ptr<wxsftk::KToolkitState> toolkit;
     wxs::KFileRecord file;
-    /// As `FileOpen` got it.
+    /// The absolute path of the file. `Read` closes the file, but keeps the path, so that the next call can
+    /// open the file again.
     std::string fileName;
 
     wxs::KOptions options;
     wxs::KDatabaseRecord database;
     wxs::KMeshSettingsRecord meshSettings;
     double scale = 1;
-    /// Its solid colour, whether or not it is in use.
+    /// The solid background color in the file. Also set if the file uses another kind of background.
     fcolorwxs background = {};
-    /// From the first key to the last of all tracks that stand still, which get no curves. The take lasts as
-    /// long.
+    /// `staticStart` and `staticStop` are the first and last time of all keys in tracks whose values don't
+    /// change. Such tracks don't become curves, but the take must still include the times of their keys.
     KTime staticStart = KTime(INT64_MAX);
     KTime staticStop = KTime(INT64_MIN + 1);
 
-    // The objects of the file. They don't move once they are fetched.
+    // Objects of the file. Don't add or remove any after `FetchRecords`, since other members contain pointers
+    // to the elements of these vectors.
 
     std::vector<KMaterial> materials;
     KZemTextureFileSearch textureFiles;
@@ -88,37 +94,42 @@ struct KZemReaderWXSPrivate {
     std::vector<KLight> spotlights;
     std::vector<KCamera> cameras;
 
-    // The nodes of the file.
+    // Nodes of the file.
 
     std::vector<KNode<wxs::KMeshMotionRecord, KMesh>> meshNodes;
     std::vector<KNode<wxs::KOmnilightMotionRecord, KLight>> omnilightNodes;
     std::vector<KNode<wxs::KSpotlightMotionRecord, KLight>> spotlightNodes;
     std::vector<KNode<wxs::KCameraMotionRecord, KCamera>> cameraNodes;
-    /// Whether the file itself has nodes for its meshes. Where it has none, the nodes made for them have no
-    /// place, and points stay where the file has them: the mesh's own matrix isn't taken out.
+    /// Whether the file contains nodes for its meshes. If so, vertices are converted to the local space of
+    /// their mesh. If not, the reader creates nodes without a transform, and vertices keep their coordinates
+    /// from the file.
     bool hasMeshNodes = false;
 
-    /// Made by `ImportMaterials`; empty when materials aren't wanted.
+    /// The materials by their names in the file. Filled by `ImportMaterials`, unless the option `material` is
+    /// off.
     std::unordered_map<std::string, const KMaterial*> materialsByName;
-    /// The materials that the faces of a mesh go by, in the order of their indices. Left by
-    /// `ConvertMeshWXStoZM` for the nodes that will carry the mesh.
+    /// The materials of each mesh, in the order of the mesh's material indices. Each node with this mesh gets
+    /// these materials.
     std::unordered_map<const KZemMesh*, std::vector<KZemSurfaceMaterial*>> materialsOfMesh;
-    /// The first node that this import has made under each name.
+    /// The nodes that this import has created, by name. If several nodes have the same name, only the first
+    /// one is in the map.
     std::unordered_map<std::string, KZemNode*> nodesByName;
 
-    /// What large turns may still be cut into: a small file mustn't grow without end.
+    /// How many more keys the import may create by splitting large rotations into smaller ones. Without this
+    /// limit, a small file could use up all memory.
     int partsLeft = 1'000'000;
 
-    /// Whether the scene did, which then keeps its settings.
+    /// Whether the scene had content before the import. If so, the scene keeps its settings.
     bool hadContent = false;
-    /// The parent of all that names none; null when that is the root of the scene.
+    /// The node that scales the imported scene. It is the parent of all nodes that have no parent in the
+    /// file. Null if the option `referenceNode` is off.
     KZemNode* referenceNode = nullptr;
 };
 
 namespace wxs {
 
-/// Gives a camera the film on which its lens has its angle of view: files tell of both, and projections go by
-/// lens and film.
+/// Scales the film back of a camera so that the focal length and the field of view match. This is necessary
+/// because projections are calculated from the focal length and the film back, and ignore the field of view.
 void FitFilmToView(KZemCamera& camera);
 
 }  // namespace wxs

@@ -13,7 +13,8 @@
 
 namespace zemsdk_vq_infra {
 
-/// Owners of the toolkit's records. They release also while an error is pending.
+/// Smart pointers for the records and files of the WXS toolkit. They release these even while an error of the
+/// toolkit is pending.
 namespace wxs {
 
 template <class Record, void (*Release)(Record**)>

@@ -53,7 +53,8 @@ bool KRenamingStrategyWXS::RenameToLength(KString& name, int limit)
             result = stem + number;
             continue;
         }
-        // A shorter stem goes on from here: behind "Machine999" comes "Machin1000".
+        // The name leaves no space for the next number. Shorten the name, and continue with the same number:
+        // after "Machine999" comes "Machin1000".
         const int tried = --mNumbers[stem];
         stem.pop_back();
         int& last = mNumbers[stem];

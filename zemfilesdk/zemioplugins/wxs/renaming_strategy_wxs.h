@@ -11,10 +11,11 @@ namespace zemsdk_vq_infra {
 
 class KString;
 
-/// Makes names short enough for the records of a WXS file, all different from each other.
+/// Shortens names so that they fit into WXS files, and makes them unique.
 ///
-/// A name loses its name space, up to the first "::", and what is beyond the limit. One that was given out
-/// before gets a number: "Box", "Box" become "Box", "Box1".
+/// Removes the name space, which ends with the first "::", and truncates the rest to the limit. If the result
+/// has been used before, a truncated name loses three more characters. If the name still isn't unique, it
+/// gets a number: the second "Box" becomes "Box1".
 class ZEMSDK_API KRenamingStrategyWXS : public KNumberRenamingStrategy {
 public:
     enum : int {
@@ -26,16 +27,17 @@ public:
     ~KRenamingStrategyWXS() override;
 
     void Clear() override;
-    /// To the limit of nodes. True when the name got a number.
+    /// Shortens a name to at most `eNodeNameLimit` bytes, and makes it unique. Returns true if the name got a
+    /// number.
     bool Rename(KName& name) override;
     KRenamingStrategy* Clone() override;
 
-    /// True when the name got a number.
+    /// Shortens a name to at most `limit` bytes, and makes it unique. Returns true if the name got a number.
     bool RenameToLength(KString& name, int limit);
 
 private:
     std::unordered_set<std::string> mNames;
-    /// For each text that numbers were put behind, the last one.
+    /// The last number that was appended to each shortened name.
     std::unordered_map<std::string, int> mNumbers;
 };
 

@@ -1,4 +1,4 @@
-// The materials of a WXS scene, and copies of their texture files under names that fit its records.
+// Writes the materials of WXS files, and copies the image files of textures under short names.
 
 #include <algorithm>
 #include <cmath>
@@ -28,17 +28,17 @@ using KState = KZemWriterWXSPrivate;
 
 constexpr size_t kMaxFileNameLength = 12;
 constexpr size_t kMaxStemLength = 8;
-/// With its point.
+/// The maximum length of a file extension, including its dot.
 constexpr size_t kMaxExtensionLength = 5;
 
-/// What a specular factor of 1 is in a file.
+/// A highlight strength of this value in the file corresponds to a specular factor of 1.
 constexpr double kFullShine = 0.75;
-/// An exponent of highlights of 2 to this power would be the whole range of a file. Readers take half of it
-/// for the most there is.
+/// A shininess of 1 in a file means a specular exponent of 2 to the power of this value. But programs that
+/// read the file treat a shininess above 0.5 like 0.5.
 constexpr double kMaxShininessPower = 20;
 constexpr float kDefaultGrey = 0.588f;
 
-/// A material as it looks when the file begins.
+/// A material whose values are read at the first frame of the file.
 struct KWrittenMaterial {
     const KMaterial& material;
     const KState& state;
@@ -49,7 +49,8 @@ void Evaluate(double& value, const KFCurve* curve, KTime time)
     if (curve && curve->KeyGetCount() > 0) value = curve->Evaluate(time);
 }
 
-/// In the take, where that has keys. Nothing for a material without such a property.
+/// Returns the value of a property at the first frame of the file, or `std::nullopt` if the material has no
+/// such property.
 template <class T>
 std::optional<T> FindValue(const KWrittenMaterial& assigned, const char* name)
 {
@@ -73,7 +74,8 @@ fcolorwxs ReadColor(const KWrittenMaterial& material, const char* colorName, con
     return {float(color[0] * factor), float(color[1] * factor), float(color[2] * factor)};
 }
 
-/// How strong a colour is with its factor, of which either may be missing.
+/// Returns the mean of a color's channels, multiplied by the factor. If the material lacks one of these two
+/// properties, 1 is used instead. If it lacks both, returns 0.
 float ReadStrength(const KWrittenMaterial& material, const char* colorName, const char* factorName)
 {
     const std::optional<KColor> color = FindValue<KColor>(material, colorName);
@@ -88,8 +90,9 @@ bool IsBlack(const fcolorwxs& color)
     return color.r == 0 && color.g == 0 && color.b == 0;
 }
 
-/// Files let a material glow in its diffuse colour alone. One that does so keeps its strength, or it would
-/// fade with each import and export.
+/// Returns the emissive strength of a material. In a file, materials can only emit their diffuse color. If
+/// the emissive color equals the diffuse color, the strength is the emissive factor alone. If it also
+/// included the brightness of the color, the material would become darker with each export and import.
 float ReadGlow(const KWrittenMaterial& material, const fcolorwxs& diffuse)
 {
     const fcolorwxs glow = ReadColor(material, KMaterial::sEmissive, nullptr);
@@ -117,7 +120,8 @@ void SetUp(materialwxs& record, const KWrittenMaterial& material, bool hasPictur
         ReadStrength(material, KMaterial::sTransparentColor, KMaterial::sTransparencyFactor);
 }
 
-/// A scene scales and turns the image about its corner, a file about its middle.
+/// Copies the scaling, rotation and offset of an image. WXS files scale and rotate an image about its center,
+/// but `KZemTexture` about a corner. So the offset is adjusted.
 void CopyUVTransform(texmapwxs& map, const KZemTexture& texture)
 {
     const auto orOne = [](double scale) { return scale != 0 ? scale : 1; };
@@ -139,7 +143,7 @@ bool IsWritten(const KZemTexture& texture)
            !ExtractFileName(texture.GetFileName()).IsEmpty();
 }
 
-/// The first bytes of the text, without a part of a letter.
+/// Returns the first `longest` bytes of a UTF-8 string, or fewer if the last character would be incomplete.
 std::string Cut(const std::string& text, size_t longest)
 {
     constexpr size_t kMaxCharacterLength = 4;
@@ -148,7 +152,8 @@ std::string Cut(const std::string& text, size_t longest)
     return text.substr(0, longest - end < kMaxCharacterLength ? end : longest);
 }
 
-/// To at most 8 characters before the first point. A name of 12 characters stays.
+/// Shortens a file name that has more than 12 characters, by truncating the part before the first dot to 8
+/// characters.
 std::string Shorten(const std::string& name)
 {
     if (name.size() <= kMaxFileNameLength) return name;
@@ -156,7 +161,7 @@ std::string Shorten(const std::string& name)
     return Cut(name.substr(0, stemSize), kMaxStemLength) + name.substr(stemSize);
 }
 
-/// The name that a texture's file has beside the output.
+/// Copies an image file to the folder of the exported file, and returns the name of the copy.
 const std::string& GetName(KState& state, const char* path)
 {
     const std::string shortened = Shorten(ExtractFileName(path).Buffer());
@@ -171,13 +176,16 @@ const std::string& GetName(KState& state, const char* path)
     });
 }
 
-/// Reserves the file names of the scene's images that are already in the output's folder. Otherwise, an equal
-/// image from another folder could take such a name, and the image would be copied under a new one.
+/// Reserves the names of the scene's images that are already in the folder of the exported file. Otherwise,
+/// an identical image from another folder could get such a name first, and the image itself would be copied
+/// under a new name.
 void ReserveNames(KState& state, const KZemSdkManager& manager)
 {
     constexpr const KZemTexture* kTextures = nullptr;
     for (int i = 0; const KZemTexture* texture = manager.GetSrcObject(kTextures, i); ++i) {
-        // Another scene can be an import of the file that is now written again: its images are the copies.
+        // Skip the images of other scenes. If another scene was imported from the file that is now
+        // overwritten, its images are the copies of the last export. Their names must stay available for the
+        // new copies.
         const KZemDocument* document = texture->GetDocument();
         if (state.scene && document && document != state.scene) continue;
         const KString path = KZemFindTextureFile(*texture);
@@ -194,7 +202,8 @@ const std::string& GetCopyName(KState& state, const KZemSdkManager& manager, con
     return GetName(state, path);
 }
 
-/// Whether it has more than the two on its colour.
+/// Whether the material has textures that a file can't contain. A file can only contain the first two diffuse
+/// textures.
 bool HasOtherTextures(const KMaterial& material)
 {
     if (KZemFindDiffuseTexture(material, KState::kTextureLayers)) return true;
@@ -253,7 +262,8 @@ materialwxs* KZemWriterWXS::ConvMaterialZMtoWXS(KZemMesh* mesh, int material, in
     };
     KZemTexture* first = pick(texture1);
     KZemTexture* const second = pick(texture2);
-    // Without a first map readers see no second one.
+    // Programs that read the file ignore the second map if there is no first map. So write the second texture
+    // as the first map too.
     if (!first) first = second;
 
     materialwxs* newRecord = nullptr;

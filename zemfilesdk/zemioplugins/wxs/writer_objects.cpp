@@ -1,5 +1,5 @@
-// Cameras and lights as the objects of a WXS scene. What they are aimed at, and how they move, is in their
-// tracks.
+// Writes the cameras and lights of WXS files. Their targets and their animation are written by
+// writer_tracks.cpp.
 
 #include <algorithm>
 
@@ -20,7 +20,7 @@ fcolorwxs ToColor(const zemVectorTemplate3<double>& color)
     return {float(color[0]), float(color[1]), float(color[2])};
 }
 
-/// Of the take, where that has keys.
+/// Returns the intensity of a light at the first frame of the file.
 double GetIntensity(KZemLight& light, const KZemWriterWXSPrivate& state)
 {
     KFCurve* curve = state.options.animation ? light.Intensity.GetKFCurve() : nullptr;
@@ -51,15 +51,15 @@ camerawxs* KZemWriterWXS::ConvCameraZMtoWXS(KZemCamera* camera, KZemVector4 posi
     if (!record) return nullptr;
     wxs::SetText(record->name, name);
     record->position = wxs::PointToFile(position);
-    // Cameras see as close as that in every unit, and as far, or further where the unit is large: a scene in
-    // metres is mostly one of houses. Files without a scale, which count in inches, have the ranges as they
-    // are.
+    // The new record contains a default clipping range in centimeters. Convert the range to the unit of the
+    // file, unless the file has the default scale of 1. Never reduce the far range: scenes with a large unit,
+    // such as meters, often contain buildings.
     if (const double unit = mPrivate->GetCentimetres(); float(mPrivate->scale) != 1 && unit > 0) {
         record->nearrange = float(record->nearrange / unit);
         record->farrange = std::max(record->farrange, float(record->farrange / unit));
     }
 
-    // A scene has one background: that of its last camera stays.
+    // The file has only one background color. Each camera replaces it, unless `keepsBackground` is set.
     if (mPrivate->keepsBackground) return record;
     backgroundwxs* newBackground = nullptr;
     InitBackgroundwxs(&newBackground);

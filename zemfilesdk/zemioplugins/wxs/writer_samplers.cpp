@@ -1,4 +1,4 @@
-// The keys of WXS tracks: one for each frame, sampled from curves.
+// Creates the keys of WXS tracks by sampling animation curves at each frame.
 
 #include <cmath>
 
@@ -18,7 +18,8 @@ bool AreVanishing(Numbers... numbers)
     return ((std::fabs(numbers) < wxs::kVanishing) && ...);
 }
 
-/// `getValue(time)` is asked for one frame after the other.
+/// Creates a key for each frame. Calls `getValue(time)` in the order of the frames, so that its result can
+/// depend on the previous frame.
 template <class Value, class GetValue>
 bool Sample(const KZemWriterWXSPrivate& state, keyheaderwxs* keys, Value* values, ulongwxs count,
             GetValue getValue)
@@ -35,7 +36,7 @@ bool Sample(const KZemWriterWXSPrivate& state, keyheaderwxs* keys, Value* values
 kfrotkeywxs ToKey(const KZemQuaternion& turn)
 {
     const double sine = std::sqrt(turn.x * turn.x + turn.y * turn.y + turn.z * turn.z);
-    // Exact for the small turns between frames too, which the arc cosine of w isn't.
+    // `atan2` is also exact for the small rotations between two frames, unlike the arc cosine of `turn.w`.
     const double angle = -2 * std::atan2(sine, turn.w);
     const KZemVector4 axis =
         sine > 0 ? wxs::VectorToFile({turn.x / sine, turn.y / sine, turn.z / sine}) : KZemVector4(0, 0, 0);
@@ -62,12 +63,13 @@ bool KZemWriterWXS::CreateWXSScaleDataFromTCB(keyheaderwxs* keys, pointwxs* valu
 {
     return Sample(*mPrivate, keys, values, count, [&](KTime time) {
         const pointwxs scale = {x->Evaluate(time), z->Evaluate(time), y->Evaluate(time)};
-        // A small one may be the product of many, and nothing but right.
+        // Replace the scaling only if it is exactly 0. A very small scaling can be correct, since it can be
+        // the product of several scalings.
         return scale.x == 0 && scale.y == 0 && scale.z == 0 ? pointwxs{1, 1, 1} : scale;
     });
 }
 
-/// Each key turns on from where the one before has left off.
+/// The rotation in each key is relative to the previous key.
 bool KZemWriterWXS::CreateWXSRotDataFromTCB(keyheaderwxs* keys, kfrotkeywxs* values, KFCurve* x, KFCurve* y,
                                             KFCurve* z, ulongwxs count)
 {
