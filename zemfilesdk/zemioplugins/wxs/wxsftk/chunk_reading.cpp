@@ -1,4 +1,4 @@
-// Chunks from a file: the tree of their headers, and their checksums.
+// Reads the headers of chunks from a file, and calculates the checksums of chunks.
 
 #include <algorithm>
 
@@ -23,7 +23,8 @@ bool HasValidLength(const chunkwxs& chunk)
     return chunk.size >= kChunkHeaderSize && EndOf(chunk) <= kMaxOffset;
 }
 
-/// A chunk that was set up by hand may name no file, and then means the current one.
+/// Makes the file of the chunk the current one. If the chunk has no file, because a host has created it, the
+/// current file doesn't change. Returns false after a failure.
 bool UseFileOf(const chunkwxs& chunk)
 {
     if (ftkerrwxs) return false;
@@ -53,7 +54,7 @@ uint64_t FindSubChunks(const chunkwxs& chunk)
     return EndOf(chunk);
 }
 
-/// Null after a failure.
+/// Reads the chunk header at `position` in the current file. Returns null after a failure.
 ChunkPtr ReadHeaderAt(uint64_t position)
 {
     chunkwxs* made = nullptr;
@@ -68,8 +69,12 @@ ChunkPtr ReadHeaderAt(uint64_t position)
     return ftkerrwxs ? nullptr : std::move(chunk);
 }
 
-/// Answers where the scan goes on. That is never before the end of the chunk's header, and may be behind the
-/// chunk's end: a child is believed when it claims more than its parent has.
+/// Reads the headers of all descendants of `parent`. Returns the position in the file at which the next
+/// sibling of `parent` starts.
+///
+/// In damaged files, a child can be larger than the rest of its parent. Reading then continues after the
+/// child, so the returned position is after the end of `parent`. It is always after the header of `parent`,
+/// so the caller never reads the same header twice.
 uint64_t ReadChildren(chunkwxs& parent, bool extendedData, int depth)
 {
     chunkwxs** link = &parent.children;
