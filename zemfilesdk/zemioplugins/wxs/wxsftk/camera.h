@@ -21,8 +21,8 @@ ZEMSDK_API ulongwxs GetCameraCountwxs(databasewxs* database);
 /// `GetCameraByIndexwxs` and `GetCameraByNamewxs` read a camera from the database. They create the structure
 /// if `*camera` is null.
 ///
-/// If there is no camera with the index, or no object with the name, they change nothing and record no error.
-/// If the object isn't a camera, `GetCameraByNamewxs` records ERR_WRONG_OBJECT.
+/// If there is no camera at the index, or no object with the name, they change nothing and record no error.
+/// If the object with the name isn't a camera, `GetCameraByNamewxs` records ERR_WRONG_OBJECT.
 ZEMSDK_API void GetCameraByIndexwxs(databasewxs* database, ulongwxs index, camerawxs** camera);
 ZEMSDK_API void GetCameraByNamewxs(databasewxs* database, const char* name, camerawxs** camera);
 ZEMSDK_API void GetCameraNameListwxs(databasewxs* database, namelistwxs** names);

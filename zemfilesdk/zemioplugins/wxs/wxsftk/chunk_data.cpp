@@ -17,8 +17,8 @@ using AnyArray = arraydatawxs<ubytewxs>;
 /// The size of the object name in a morph key: 10 characters and the terminating zero.
 constexpr ulongwxs kMorphNameSize = 11;
 
-// `Load` and `Store` copy the bytes of a field instead of casting its address, since arrays of all types are
-// accessed as an `AnyArray`.
+// `Load` and `Store` copy the bytes of a field. Casting its address would break the aliasing rules of C++,
+// since arrays of all types are accessed as an `AnyArray`.
 template <class T>
 T Load(const void* record, const Field& field)
 {
@@ -52,14 +52,16 @@ size_t RecordSize(const chunkwxs& chunk, const Layout& layout)
     return layout.form == Layout::kRawBytes ? ContentSize(chunk) : layout.size;
 }
 
-/// Returns the number of keys, or 0 if the track lacks the keys or their values.
+/// Returns the number of keys. Returns 0 if `keys` is null, or if `values` is null although the keys need
+/// values.
 ulongwxs KeyCount(const trackdatawxs& track, const Field& field)
 {
     return track.keys != nullptr && (track.values != nullptr || field.size == 0) ? track.header.keys : 0;
 }
 
-/// Whether the chunk and its file have at least `size` bytes after the current position. Check this before
-/// you allocate memory for them, since damaged files can contain any size.
+/// Whether the chunk and its file have at least `size` bytes after the current position. If not, records
+/// ERR_READING_FILE. Check this before you allocate memory for data from a file, since a damaged file can
+/// contain a huge size.
 bool HasRoomFor(const chunkwxs& chunk, uint64_t size)
 {
     const auto fits = [&] {
@@ -75,8 +77,8 @@ T* ReportReadFailure(T* block)
     return block;
 }
 
-/// Reads the next `size` bytes of the chunk into a new block. Returns null if `size` is 0, if the chunk has
-/// fewer bytes, or if there is no memory.
+/// Reads the next `size` bytes of the chunk into a new block. Returns null if `size` is 0, if fewer bytes are
+/// left in the chunk, or if there is no memory.
 ubytewxs* ReadNewBlock(const chunkwxs& chunk, ulongwxs size)
 {
     if (size == 0 || !HasRoomFor(chunk, size)) return nullptr;
@@ -117,7 +119,7 @@ trackdatawxs ReadTrack(const chunkwxs& chunk, const Field& field)
             ReadBlockwxs(values + i * field.size, static_cast<ulongwxs>(field.size));
         }
     }
-    // The size of a key depends on its flags, so the end of the track is known only now.
+    // Only now is it known where the track ends, since the size of each key depends on its flags.
     if (!ftkerrwxs && count > 0)
         Require(FileTellwxs() <= uint64_t{chunk.position} + chunk.size, ERR_READING_FILE);
     return track;
@@ -376,8 +378,8 @@ uint64_t RecordSizeInFile(const chunkwxs& chunk)
 
 uint64_t FindEndOfRecord(const chunkwxs& chunk)
 {
-    // Other kinds of fields don't occur here: if a chunk has children after its record, the record consists
-    // of plain bytes, texts, and arrays with a count.
+    // This handles only plain bytes, texts, and arrays with a count. If a chunk can have children after its
+    // record, the record has no other kinds of fields.
     uint64_t end = uint64_t{chunk.position} + kChunkHeaderSize;
     for (const Field& field : LayoutOf(chunk.tag).fields) {
         if (field.kind == Field::kPlain) {
@@ -431,7 +433,7 @@ chunkwxs* SetRecordOf(chunkwxs* chunk, const void* record, size_t size)
     if (chunk == nullptr) return nullptr;
     const Layout& layout = LayoutOf(chunk->tag);
     if (!Require(layout.form == Layout::kRawBytes || layout.size == size)) return nullptr;
-    // Free the old record last, since `record` can point to its texts and arrays.
+    // Free the old record last, since `record` can point to texts and arrays of the old one.
     chunkwxs old = *chunk;
     CopyRecord(record, size, *chunk);
     ReleaseChunkDatawxs(&old);

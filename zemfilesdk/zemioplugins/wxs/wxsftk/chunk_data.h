@@ -5,16 +5,18 @@
 namespace zemsdk_vq_infra {
 
 // The records of chunks. A record is the data of a chunk without its header and its children. The tag of the
-// chunk determines the type of the record: see `ReadChunkDatawxs`. A record owns its texts and arrays, which
-// are allocated with `Mallocwxs`.
+// chunk determines the type of the record: see `ReadChunkDatawxs`. A record owns its texts and arrays, so
+// allocate them with `Mallocwxs`.
 
-/// The record of chunks that contain a text. The longest text that a file can contain depends on the tag:
+/// The record of chunks that contain a text. The tag determines how long the text can be:
 /// - 10 characters: NAMED_OBJECT, VIEW_CAMERA, DL_EXCLUDE, INSTANCE_NAME
 /// - 12 characters: BIT_MAP, PROC_NAME, DL_SPOT_PROJECTOR, MAT_MAPNAME
 /// - 16 characters: MAT_NAME
 /// - no limit: XDATA_APPNAME, XDATA_STRING
 ///
-/// PARENT_NAME has this record too, but isn't written to files.
+/// Longer texts are written to files without an error, but can't be read again.
+///
+/// PARENT_NAME chunks have this record too, but they aren't written to files.
 struct textdatawxs {
     char* text;
 };
@@ -32,7 +34,7 @@ struct color24wxs {
     ubytewxs r, g, b;
 };
 
-/// The record of FOG and DISTANCE_CUE. In a DISTANCE_CUE, the densities say how much objects are dimmed.
+/// The record of FOG and DISTANCE_CUE. In a DISTANCE_CUE, the densities specify how much objects are dimmed.
 struct fogdatawxs {
     float nearplane, neardensity, farplane, fardensity;
 };
@@ -160,9 +162,9 @@ struct boundboxdatawxs {
     pointwxs min, max;
 };
 
-/// The record of all tracks, such as POS_TRACK_TAG. `keys` and `values` are arrays with `header.keys` items.
-/// If `keys` is null, or if `values` is null although the keys need values, the track is written without
-/// keys.
+/// The record of all animation tracks, such as POS_TRACK_TAG. `keys` and `values` are arrays with
+/// `header.keys` items. If `keys` is null, or if `values` is null although the keys need values, the track is
+/// written without keys.
 struct trackdatawxs {
     trackheaderwxs header;
     keyheaderwxs* keys;
@@ -177,8 +179,8 @@ struct trackdatawxs {
     void* values;
 };
 
-/// Gives the chunk a new record that is filled with zeros, and returns it. Frees the old record. Returns null
-/// if the chunk can't have a record: see `ReadChunkDatawxs`.
+/// Replaces the record of the chunk by a new one that is filled with zeros, and returns the new record.
+/// Returns null if the chunk can't have a record: see `ReadChunkDatawxs`.
 ZEMSDK_API void* InitChunkDatawxs(chunkwxs* chunk);
 /// Returns the record of the chunk. Reads it from the file if it isn't in memory. Returns null if the chunk
 /// has no record, or after a failure. After a failure, `chunkwxs::data` can contain the part that was read,
@@ -198,11 +200,12 @@ ZEMSDK_API void* InitChunkDatawxs(chunkwxs* chunk);
 /// - `fcolorwxs`: COLOR_F, LIN_COLOR_F
 /// - `meshmapwxs`: MESH_TEXTURE_INFO
 ///
-/// Chunks that only contain other chunks, such as MDATA, have no record. All other tags have a raw record:
-/// the `chunkwxs::size` - 6 bytes after the header, or null if there are none.
+/// Most chunks that only contain other chunks, such as MDATA, have no record. All other tags have a raw
+/// record, which consists of the bytes after the header. Their number is `chunkwxs::size` - 6. If it is 0,
+/// the record is null.
 ZEMSDK_API void* ReadChunkDatawxs(chunkwxs* chunk);
-/// Writes the record to the file with the index `chunkwxs::writeindex`, or to the current file if that is
-/// WXS_NO_FILE. Does nothing if the record isn't in memory.
+/// Writes the record to the file with the index `chunkwxs::writeindex`, or to the current file if this index
+/// is WXS_NO_FILE. Does nothing if the record isn't in memory.
 ZEMSDK_API void WriteChunkDatawxs(chunkwxs* chunk);
 /// Gives `target` a copy of the record of `source`, with copies of its texts and arrays. Does nothing if
 /// `target` already has a record. Records ERR_INVALID_ARG if the tags have different types of records.

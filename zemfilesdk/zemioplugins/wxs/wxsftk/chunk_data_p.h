@@ -11,9 +11,9 @@
 
 namespace zemsdk_vq_infra::wxsftk {
 
-// Functions for the records of chunks. They are used to read and write trees of chunks.
+// Functions that read, write and measure the records of chunks.
 
-/// Counts the bytes of chunks. It can also write them to the current file or to a block of memory.
+/// Writes bytes to the current file or to a block of memory, or only counts them.
 class ByteSink {
 public:
     enum Target { kCount, kFile };
@@ -32,7 +32,7 @@ private:
     uint64_t mCount = 0;
 };
 
-/// Puts the record of the chunk into `sink`, as it is stored in files. Does nothing if the record isn't in
+/// Puts the record of the chunk into `sink`, in the format of the file. Does nothing if the record isn't in
 /// memory.
 void PutRecord(const chunkwxs& chunk, ByteSink& sink);
 /// Returns the size that the record has in files, or 0 if the record isn't in memory.
@@ -42,10 +42,10 @@ uint64_t RecordSizeInFile(const chunkwxs& chunk);
 /// the counts of arrays, on which this position depends.
 uint64_t FindEndOfRecord(const chunkwxs& chunk);
 
-/// Returns the file from which the chunk was read. Returns null if there is none, or if it has been closed.
+/// Returns the file from which the chunk was read. Returns null if there is none, or if it is no longer open.
 filewxs* GetSourceFile(const chunkwxs& chunk);
-/// Makes the result of `GetSourceFile` the current file. If that is null, records ERR_READING_FILE and
-/// returns false.
+/// Selects the file from which the chunk was read as the current file. If `GetSourceFile` returns null,
+/// records ERR_READING_FILE and returns false.
 bool UseSourceFile(const chunkwxs& chunk);
 
 }  // namespace zemsdk_vq_infra::wxsftk

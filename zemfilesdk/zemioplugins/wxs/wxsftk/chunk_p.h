@@ -13,10 +13,10 @@ namespace zemsdk_vq_infra::wxsftk {
 // Functions that find, create, copy and change chunks.
 //
 // If the chunk or parent that you pass is null, these functions do nothing and return null, false or an empty
-// value. So you can pass the result of a search or of a step that failed, and check `ftkerrwxs` only after
-// the last step.
+// value. So you can pass on the result of a search or another step without checking it. It is enough to check
+// `ftkerrwxs` after the last step.
 //
-// The template parameter `T` is the type of the chunk's record. chunk_data.h lists this type for each tag.
+// The template parameter `T` is the type of the chunk's record. `chunk_data.h` lists this type for each tag.
 
 struct ChunkReleaser {
     void operator()(chunkwxs* chunk) const { ReleaseChunkwxs(&chunk); }
@@ -64,21 +64,22 @@ chunkwxs* Attach(chunkwxs* parent, ChunkPtr child, Place place = Place::kByRank)
 /// Adds a child without a record, and returns it. Returns null while an error is pending.
 chunkwxs* AddChunk(chunkwxs* parent, ulongwxs tag, Place place = Place::kByRank);
 chunkwxs* FindOrAddChild(chunkwxs* parent, ulongwxs tag);
-/// Returns an empty child with the tag. See `ReplaceOrAddChildwxs`.
+/// Empties the first child with the tag, or adds an empty one, and returns it. See `ReplaceOrAddChildwxs`.
 chunkwxs* ReplaceChild(chunkwxs* parent, ulongwxs tag);
-/// Adds a copy of `source` to the parent, after deleting the first child with the same tag.
+/// Deletes the first child that has the tag of `source`, and adds a copy of `source`.
 void ReplaceChildByCopy(chunkwxs* parent, chunkwxs* source);
 
-/// Returns the record, after reading it from the file if necessary. Returns null if there is none, or after a
-/// failure. To change the record, use `EditRecord`.
+/// Returns the record of the chunk, after reading it from the file if necessary. Returns null if the chunk
+/// has no record, or after a failure. To change the record, use `EditRecord`.
 template <class T>
 T* Record(chunkwxs* chunk)
 {
     return chunk != nullptr ? static_cast<T*>(ReadChunkDatawxs(chunk)) : nullptr;
 }
 
-/// Copies the record to `value`. If there is none, returns false and leaves `value` unchanged. Use this only
-/// for records without pointers, since the copy doesn't own any memory.
+/// Copies the record of the chunk to `value`. If there is no record, returns false and leaves `value`
+/// unchanged. Use this only for records without pointers, since the copy would point to memory that the chunk
+/// owns.
 template <class T>
 bool GetValue(chunkwxs* chunk, T& value)
 {
@@ -104,8 +105,8 @@ T* EditRecord(chunkwxs* chunk)
 /// Replaces the record of a chunk by a copy of `record`, which has `size` bytes, and returns the chunk. Also
 /// copies the texts and arrays to which `record` points.
 ///
-/// Records ERR_INVALID_ARG and returns null if `size` isn't the size of the records for this tag. Raw records
-/// can have any size.
+/// Returns null and records ERR_INVALID_ARG if `size` is wrong for the tag of the chunk. If the tag has raw
+/// records, any size is allowed: see `ReadChunkDatawxs`.
 chunkwxs* SetRecordOf(chunkwxs* chunk, const void* record, size_t size);
 template <class T>
 chunkwxs* SetRecord(chunkwxs* chunk, const T& record)
@@ -128,16 +129,16 @@ inline chunkwxs* AddText(chunkwxs* parent, ulongwxs tag, const char* text, Place
     return SetText(AddChunk(parent, tag, place), text);
 }
 
-/// Adds a track with copies of the keys and values. Does nothing if there are no keys, or if `values` is null
-/// although keys with this tag have values.
+/// Adds an animation track with copies of the keys and values. Does nothing if there are no keys, or if
+/// `values` is null although the keys of this track need values.
 void AddTrack(chunkwxs* parent, ulongwxs tag, ulongwxs count, ushortwxs flags, const keyheaderwxs* keys,
               const void* values);
-/// Returns the size of each value in `trackdatawxs::values`, in bytes. Returns 0 for HIDE_TRACK_TAG, whose
-/// keys have no values.
+/// Returns the size in bytes of each value in the `trackdatawxs::values` of a track with this tag. Returns 0
+/// for HIDE_TRACK_TAG, whose keys have no values.
 size_t TrackValueSize(ulongwxs tag);
 
 /// Returns the bytes that follow the header of the chunk when it is written to a file. The caller has to free
-/// the block with `Freewxs`. Returns an empty block after a failure.
+/// `blockdatawxs::data` with `Freewxs`. Returns an empty block after a failure.
 blockdatawxs GetChunkContent(chunkwxs* chunk);
 
 }  // namespace zemsdk_vq_infra::wxsftk

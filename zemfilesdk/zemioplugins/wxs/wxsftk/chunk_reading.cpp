@@ -23,8 +23,9 @@ bool HasValidLength(const chunkwxs& chunk)
     return chunk.size >= kChunkHeaderSize && EndOf(chunk) <= kMaxOffset;
 }
 
-/// Makes the file of the chunk the current one. If the chunk has no file, because a host has created it, the
-/// current file doesn't change. Returns false after a failure.
+/// Selects the file from which the chunk was read as the current file. If a host has created the chunk
+/// itself, `readindex` can be WXS_NO_FILE. The current file then stays the same. Returns false after a
+/// failure.
 bool UseFileOf(const chunkwxs& chunk)
 {
     if (ftkerrwxs) return false;
@@ -69,12 +70,11 @@ ChunkPtr ReadHeaderAt(uint64_t position)
     return ftkerrwxs ? nullptr : std::move(chunk);
 }
 
-/// Reads the headers of all descendants of `parent`. Returns the position in the file at which the next
-/// sibling of `parent` starts.
+/// Reads the headers of all descendants of `parent`, and adds the descendants to the tree. Returns the
+/// position in the file at which reading continues with the next sibling of `parent`.
 ///
-/// In damaged files, a child can be larger than the rest of its parent. Reading then continues after the
-/// child, so the returned position is after the end of `parent`. It is always after the header of `parent`,
-/// so the caller never reads the same header twice.
+/// This position can be after the end of `parent`, since a child in a damaged file can be larger than its
+/// parent. But it is always after the header of `parent`, so that no header is read twice.
 uint64_t ReadChildren(chunkwxs& parent, bool extendedData, int depth)
 {
     chunkwxs** link = &parent.children;

@@ -19,7 +19,8 @@ constexpr size_t kFileNameLength = 12;
 constexpr size_t kMaterialNameLength = 16;
 constexpr size_t kPathLength = 512;
 
-/// A field with the members from `first` to `last`. There must be no padding between these members.
+/// A field with the members from `first` to `last`. There must be no padding between them, since files have
+/// none.
 #define PLAIN(Record, first, last)                                                                           \
     {                                                                                                        \
         Field::kPlain, offsetof(Record, first),                                                              \
@@ -109,8 +110,8 @@ constexpr Layout kNodeHeader = {Layout::kFields, sizeof(nodehdrdatawxs), {
 
 #undef PLAIN
 
-/// The known tags, in ascending order. By default, a tag has rank 0, a raw record and no children. The space
-/// at the end of six names is intended.
+/// The known tags, in ascending order. A row with only a tag and a name stands for rank 0, a raw record and
+/// no children. Keep the space at the end of six names, since dumps contain it.
 constexpr TagInfo kTags[] = {
     {NULL_CHUNK, "NULL_CHUNK", 35, kLeaf, &kRaw},
     {M3D_VERSION, "M3D_VERSION", 31, kAfterRecord, &kDword},

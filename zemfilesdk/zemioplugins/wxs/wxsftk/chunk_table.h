@@ -6,7 +6,7 @@ namespace zemsdk_vq_infra {
 
 /// The known tags of chunks. Files can also contain chunks with other tags, which are saved unchanged.
 enum : ulongwxs {
-    // Values for several kinds of chunks, and general tags
+    // General tags, and values that several kinds of chunks contain
     NULL_CHUNK = 0x0000,
     M3D_VERSION = 0x0002,
     M3D_KFVERSION = 0x0005,
@@ -159,7 +159,7 @@ enum : ulongwxs {
     VIEWPORT_SIZE = 0x7020,
     NETWORK_VIEW = 0x7030,
 
-    // Extended data, which belongs to other programs, and PARENT_NAME, which isn't written to files
+    // Extended data of other programs, and PARENT_NAME, which isn't written to files
     XDATA_SECTION = 0x8000,
     XDATA_ENTRY = 0x8001,
     XDATA_APPNAME = 0x8002,
@@ -627,8 +627,9 @@ ZEMSDK_API const char* ChunkTagToStringwxs(ulongwxs tag);
 /// those with a lower rank.
 ZEMSDK_API int ChunkOrderRankwxs(ulongwxs tag);
 
-/// Does nothing. Set a breakpoint here to debug the processing of records: this function is called with the
-/// name of a tag before a record is created, read or copied, and with null afterwards.
+/// Does nothing. Set a breakpoint here to debug the processing of records. `InitChunkDatawxs`,
+/// `ReadChunkDatawxs` and `CopyChunkDatawxs` call this function with the name of the chunk's tag before they
+/// create, read or copy a record, and with null afterwards.
 ZEMSDK_API void ChunkNameHookwxs(const char* name = nullptr);
 
 }  // namespace zemsdk_vq_infra

@@ -7,8 +7,8 @@
 
 namespace zemsdk_vq_infra::wxsftk {
 
-// Describes the chunks with each tag: their name, their rank among siblings, their record, and the position
-// of their children.
+// The table of known tags. It contains the name of each tag. It also specifies the rank of chunks with this
+// tag among their siblings, the type of their record, and where their children start in the file.
 
 constexpr int kRankCount = 36;
 
@@ -20,10 +20,10 @@ struct Field {
         kFixedText,     ///< Like `kText`, but the text always occupies `size` + 1 bytes in the file.
         kChunkText,     ///< A `char*` to a text that is limited only by the size of the chunk.
         kMemoryText,    ///< A `char*` to a text that isn't stored in files.
-        kArray,         ///< An `arraydatawxs` whose items have `size` bytes. The file contains their count.
-        kFillingArray,  ///< Like `kArray`, but without a count: the items fill the chunk.
+        kArray,         ///< An `arraydatawxs` with items of `size` bytes. The file contains their count.
+        kFillingArray,  ///< Like `kArray`, but the file contains no count: the items fill the chunk.
         kContent,       ///< A `blockdatawxs` with all bytes after the header of the chunk.
-        kTrack,         ///< A `trackdatawxs` whose values have `size` bytes.
+        kTrack,         ///< A `trackdatawxs` with values of `size` bytes.
         kNameTrack,     ///< Like `kTrack`, but each value is a name, which the file stores as a text.
     };
 

@@ -17,8 +17,8 @@ bool IsWritten(const chunkwxs& chunk)
     return chunk.tag != NULL_CHUNK && chunk.tag != PARENT_NAME;
 }
 
-/// Returns the children that have to be written after the record. Returns none if the record consists of all
-/// bytes after the chunk's header, since it then contains the bytes of the children too.
+/// Returns the children that have to be written after the record. If the record consists of all bytes after
+/// the header of the chunk, it already contains the children, so there are none to write.
 Children ChildrenToWrite(const chunkwxs& chunk, uint64_t recordSize)
 {
     return Children(recordSize > 0 && LayoutOf(chunk.tag).IsWholeContent() ? nullptr : &chunk);
@@ -27,22 +27,22 @@ Children ChildrenToWrite(const chunkwxs& chunk, uint64_t recordSize)
 void SetSize(chunkwxs& chunk, uint64_t size)
 {
     if (size == chunk.size || size > kMaxOffset) return;
-    // The size of this record can depend on the size of the chunk. Don't read it from the old file again:
-    // with the new size, the wrong number of bytes could be read.
+    // The length of some records is calculated from the size of the chunk. Don't read such a record from the
+    // old file again, since the new size would give a wrong length.
     const TagInfo& info = GetTagInfo(chunk.tag);
     if (info.layout->form != Layout::kNone && info.subChunks != kAfterRecord) chunk.readindex = WXS_NO_FILE;
     if (info.layout->form == Layout::kRawBytes) ReleaseChunkDatawxs(&chunk);
     chunk.size = static_cast<ulongwxs>(size);
 }
 
-/// Returns the size that a chunk will have in the file, and sets `size` of the chunk and its descendants.
-/// Headers can then be written with the final sizes.
+/// Returns the size that a chunk will have in the file. Also sets `size` of the chunk and its descendants, so
+/// that `Write` can write the headers with the final sizes.
 ///
-/// If the record of a chunk hasn't been read from its old file, the old size is used. It is wrong if the
-/// children have changed, so `Write` then corrects the header.
+/// If the record of a chunk is still in the old file, the old size of the chunk is used. This size is wrong
+/// if the children have changed. `Write` then corrects the header afterwards.
 ///
-/// Adds the bytes that will be written in any case to `certain`. So `WriteChunkwxs` can refuse a tree that is
-/// too large before it writes anything.
+/// Increases `certain` by the number of bytes that will be written in any case. `WriteChunkwxs` uses it to
+/// refuse a tree that is too large before anything is written.
 uint64_t Measure(chunkwxs& chunk, uint64_t& certain)
 {
     if (!IsWritten(chunk)) return 0;

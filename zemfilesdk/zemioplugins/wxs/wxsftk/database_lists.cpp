@@ -22,11 +22,11 @@ struct databaseindexwxs {
 
     /// Tables that speed up searching a list.
     struct Lookup {
-        /// The first chunk with each name. The keys are created by the function `Key`, and also contain the
-        /// tag, since nodes with different tags can have the same name.
+        /// The first chunk with each name. The function `Key` creates the keys. They also contain the lowest
+        /// byte of the tag, since nodes with different tags can have the same name.
         std::unordered_map<std::string, Named> names;
         bool namesAreCurrent = false;
-        /// Whether `names` was updated with all changes that made the list stale.
+        /// Whether `names` includes all changes that made the list stale. If not, it has to be rebuilt too.
         bool namesHaveFollowed = false;
         /// Entries of the same kind, such as all camera nodes, in the order of the list. They are used to
         /// find a chunk by its index. The key is a tag or an `ObjectKind`. Each selection is created on first
@@ -101,8 +101,8 @@ public:
                                                                                : nullptr;
     }
 
-    /// Returns the entries for whose chunks `test` returns true. Stores this selection under `key` until the
-    /// list is rebuilt.
+    /// Returns the entries whose chunk passes `test`. Stores them under `key`, so that later calls with this
+    /// key are fast. Rebuilding the list deletes the stored entries.
     template <class Test>
     const Selection& Select(ulongwxs key, Test test)
     {
@@ -118,8 +118,8 @@ public:
     }
 
     /// Returns the target node of a camera or spotlight node, or null. The two nodes have the same name. If
-    /// there are several cameras with this name, the first one has the first target, the second one has the
-    /// second target, and so on. If there are too few targets, the last one is shared.
+    /// several cameras have this name, the first one gets the first target with the name, the second one the
+    /// second target, and so on. If there are too few targets, the remaining cameras share the last one.
     chunkwxs* FindTarget(const chunkwxs* node)
     {
         const chunklistwxs* entries = Entries();
@@ -134,7 +134,7 @@ public:
 
     void Changed() { mStale = mLookup.namesHaveFollowed = true; }
 
-    /// Updates the tables after `chunk` was added. If another chunk has the same name, `names` has to be
+    /// Updates `names` after `chunk` was added. If another chunk has the same name, `names` has to be
     /// rebuilt, since only the order in the tree shows which of them is the first.
     void Added(chunkwxs* chunk)
     {
@@ -144,8 +144,8 @@ public:
             !ftkerrwxs && mLookup.names.insert({Key(chunk->tag, ListName(chunk)), {chunk, false}}).second;
     }
 
-    /// Updates the tables before `chunk` is deleted. If another chunk has the same name, `names` has to be
-    /// rebuilt.
+    /// Updates `names` before `chunk` is deleted. If another chunk has the same name, `names` has to be
+    /// rebuilt to find the chunk that is then the first.
     void Removing(chunkwxs* chunk)
     {
         Changed();
@@ -163,8 +163,9 @@ private:
         return *database->index;
     }
 
-    /// Returns the chunks for the list, in the order of the tree. Doesn't include nested chunks: they would
-    /// be freed with their parent, and the list would still point to them.
+    /// Returns the chunks for the list, in the order of the tree. Leaves out chunks that are nested in
+    /// another listed chunk: deleting the outer chunk would free them, and the list would still point to
+    /// them.
     std::vector<chunkwxs*> Members() const
     {
         std::vector<chunkwxs*> members;
@@ -314,14 +315,14 @@ chunkwxs* Begin(databasewxs* database, ulongwxs tag, const std::string& name, Re
     SetText(tag == MAT_ENTRY ? AddChunk(chunk, MAT_NAME) : chunk, name.c_str());
     list.Added(chunk);
     if (!ftkerrwxs) return chunk;
-    // Delete the chunk if its name couldn't be set. Without the name, neither the list nor a saved file could
-    // be read.
+    // Delete the chunk if its name couldn't be set. Without a name, the list couldn't be rebuilt, and a saved
+    // file couldn't be read.
     DeleteChunkwxs(chunk);
     return nullptr;
 }
 
-/// Returns the target of a camera or spotlight, or null. `nodeTag` and `name` are those of the camera or
-/// spotlight node.
+/// Returns the target node that belongs to a camera or spotlight node with this tag and name. Returns null if
+/// there is none.
 chunkwxs* FindTarget(databasewxs* database, ulongwxs nodeTag, const std::string& name)
 {
     const ulongwxs tag = TargetTag(nodeTag);
@@ -419,7 +420,7 @@ void wxsftk::DeleteListed(databasewxs* database, chunkwxs* chunk)
 void wxsftk::CopyListed(databasewxs* target, chunkwxs* chunk)
 {
     if (chunk == nullptr) return;
-    // Copy first, since `chunk` can be the one that the copy replaces.
+    // Copy first, since `chunk` can be the chunk that the copy replaces.
     ChunkPtr copy = CopyOf(chunk);
     if (ftkerrwxs) return;
     List list(target, KindOfList(copy->tag));

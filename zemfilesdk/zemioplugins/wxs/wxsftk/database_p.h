@@ -10,11 +10,11 @@ namespace zemsdk_vq_infra::wxsftk {
 // Functions that find, add, copy and delete the named objects, materials and animation nodes of a database.
 //
 // For each of its three lists, the database also has a hash table, which finds chunks by their name. The
-// functions in this header update the hash table, so adding many objects is fast. The list itself is only
-// marked as stale, and is rebuilt when a chunk is searched by its index.
+// functions in this header update the hash table, so adding many objects is fast. They only mark the list
+// itself as stale. It is rebuilt when a chunk is searched by its index.
 //
 // `MarkObjectListStalewxs`, `MarkMaterialListStalewxs` and `MarkNodeListStalewxs` invalidate the hash table
-// too. They are only necessary after changes that these functions haven't made.
+// too. Call them only after changes that were made without the functions in this header.
 
 /// Whether the database has a top chunk and no error is pending. Records ERR_INVALID_ARG if `database` is
 /// null, and ERR_INVALID_DATABASE if it has no top chunk.
@@ -37,25 +37,26 @@ ulongwxs CountObjects(databasewxs* database, ObjectKind kind);
 chunkwxs* FindObject(databasewxs* database, ObjectKind kind, ulongwxs index);
 void GetObjectNames(databasewxs* database, ObjectKind kind, namelistwxs** names);
 
-/// The position of an object that replaces another one with the same name: the position of the replaced
-/// object, or after all other objects.
+/// Whether an object that replaces another one with the same name keeps the position of the old object in the
+/// file, or is added after all other objects.
 enum class Replace { kInPlace, kAtTheEnd };
 
 /// Adds a NAMED_OBJECT with the name, and returns it. The caller then adds its children. Returns null after a
 /// failure. Call `CheckDatabase` first.
 ///
-/// Replaces an existing object with the same name, and sets `extendedData` to a copy of the first
-/// XDATA_SECTION in this object.
+/// Replaces an existing object with the same name. Sets `extendedData` to a copy of the first XDATA_SECTION
+/// in the old object, so that the caller can add it to the new one.
 chunkwxs* BeginObject(databasewxs* database, const char* name, Replace replace, ChunkPtr& extendedData);
 /// Adds a MAT_ENTRY that contains only its MAT_NAME, and returns it. The caller then adds the other children.
 /// Returns null after a failure. Call `CheckMaterialDatabase` first.
 ///
-/// Replaces an existing material with the same name at its position, and sets `extendedData` to a copy of the
-/// first XDATA_SECTION in this material.
+/// Replaces an existing material with the same name, at the same position in the file. Sets `extendedData` to
+/// a copy of the first XDATA_SECTION in the old material, so that the caller can add it to the new one.
 chunkwxs* BeginMaterial(databasewxs* database, const char* name, ChunkPtr& extendedData);
 
-/// Updates the list and the hash table after a node was added to KFDATA. The node must already have its
-/// NODE_HDR and INSTANCE_NAME, which contain its name. Does nothing if `node` is null.
+/// Marks the list of nodes as stale, and adds `node` to its hash table. Call this after you have added a node
+/// to KFDATA, together with the NODE_HDR and INSTANCE_NAME that contain its name. Does nothing if `node` is
+/// null.
 void NoteNode(databasewxs* database, chunkwxs* node);
 /// Returns the target node of a camera or spotlight node, or null if there is none.
 chunkwxs* FindTargetOf(databasewxs* database, const chunkwxs* node);
@@ -78,7 +79,7 @@ constexpr ulongwxs TargetTag(ulongwxs nodeTag)
     return nodeTag == SPOTLIGHT_NODE_TAG ? L_TARGET_NODE_TAG : NULL_CHUNK;
 }
 
-/// The length of the animation in frames, if the file doesn't contain it.
+/// The length of the animation in frames if the file doesn't specify it.
 constexpr ulongwxs kDefaultAnimationLength = 30;
 /// Returns the record of KFHDR so that you can change it. Creates KFDATA and KFHDR if they are missing.
 /// Returns null after a failure.

@@ -58,11 +58,11 @@ const char* Argument(const textdatawxs& record)
     return TextOf(record.text);
 }
 
-/// Prints a record, or the value of a key. `text` is from the row of the tag in `kDescriptions`. Each
-/// function uses it in its own way, or ignores it.
+/// Prints a record or the value of a key. `text` comes from the row for the tag in `kDescriptions`. Depending
+/// on the function, it is a `printf` format, a few words to print, or unused.
 using Describe = void (*)(const Printer& out, const char* text, const void* record);
 
-/// Prints a record with a single value of type `T`. `format` is for a value of type `As`.
+/// Prints a record with a single value of type `T`. `format` is a `printf` format for a value of type `As`.
 template <class T, class As>
 void Value(const Printer& out, const char* format, const void* record)
 {
@@ -98,8 +98,8 @@ void Track(const Printer& out, const char* text, const void* record)
     }
 }
 
-/// Prints the size of an array and, if the dump level includes them, its items. `items` says what they are,
-/// such as "Faces".
+/// Prints the number of items in an array. Also prints the items themselves if the dump level is
+/// WXS_DUMP_ELEMENTS. `items` is the word for the items, such as "Faces".
 template <class T, void (*item)(const Printer&, int, const T&)>
 void Array(const Printer& out, const char* items, const void* record)
 {

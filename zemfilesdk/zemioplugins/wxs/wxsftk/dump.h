@@ -8,13 +8,13 @@
 
 namespace zemsdk_vq_infra {
 
-// Printing chunks and structures as text, for debugging. Numbers have a decimal point in every locale. If
-// writing to the stream fails, the functions record ERR_WRITING_FILE.
+// Functions that print chunks and structures as text, for debugging. Numbers are printed with a decimal
+// point, not a comma, in every locale. If writing to the stream fails, the functions record ERR_WRITING_FILE.
 
 /// The levels of detail for `SetDumpLevelwxs`.
 enum : ulongwxs {
     WXS_DUMP_HEADERS,   ///< Prints the tags and sizes of chunks.
-    WXS_DUMP_DATA,      ///< Also prints their records.
+    WXS_DUMP_DATA,      ///< Also prints the records of chunks.
     WXS_DUMP_ELEMENTS,  ///< Also prints array items and the names of node flags. This is the default.
 };
 

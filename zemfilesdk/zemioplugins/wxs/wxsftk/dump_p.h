@@ -7,7 +7,7 @@
 
 namespace zemsdk_vq_infra::wxsftk {
 
-/// Prints text to a stream, with a decimal point in every locale. Records ERR_WRITING_FILE if this fails.
+/// Prints text to a stream, with a decimal point in every locale. Records ERR_WRITING_FILE if writing fails.
 class Printer {
 public:
     explicit Printer(FILE* stream, int level = 0) : mStream(stream), mLevel(level) {}
