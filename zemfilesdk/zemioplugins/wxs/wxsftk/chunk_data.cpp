@@ -14,10 +14,11 @@ namespace {
 
 using AnyArray = arraydatawxs<ubytewxs>;
 
-/// A morph key names an object: 10 characters and the terminator.
+/// The size of the object name in a morph key: 10 characters and the terminating zero.
 constexpr ulongwxs kMorphNameSize = 11;
 
-// Fields are copied in and out, since one body serves the arrays of every type.
+// `Load` and `Store` copy the bytes of a field. Casting its address would break the aliasing rules of C++,
+// since arrays of all types are accessed as an `AnyArray`.
 template <class T>
 T Load(const void* record, const Field& field)
 {
@@ -45,20 +46,22 @@ ulongwxs ContentSize(const chunkwxs& chunk)
     return chunk.size > kChunkHeaderSize ? chunk.size - kChunkHeaderSize : 0;
 }
 
-/// In memory; 0 for a chunk that has none.
+/// Returns the size of the record in memory, or 0 if the chunk has no record.
 size_t RecordSize(const chunkwxs& chunk, const Layout& layout)
 {
     return layout.form == Layout::kRawBytes ? ContentSize(chunk) : layout.size;
 }
 
-/// The keys of a track that has the arrays for them.
+/// Returns the number of keys. Returns 0 if `keys` is null, or if `values` is null although the keys need
+/// values.
 ulongwxs KeyCount(const trackdatawxs& track, const Field& field)
 {
     return track.keys != nullptr && (track.values != nullptr || field.size == 0) ? track.header.keys : 0;
 }
 
-/// Whether both the chunk and the file have that many bytes left. Asked before anything is allocated for
-/// them.
+/// Whether the chunk and its file have at least `size` bytes after the current position. If not, records
+/// ERR_READING_FILE. Check this before you allocate memory for data from a file, since a damaged file can
+/// contain a huge size.
 bool HasRoomFor(const chunkwxs& chunk, uint64_t size)
 {
     const auto fits = [&] {
@@ -74,7 +77,8 @@ T* ReportReadFailure(T* block)
     return block;
 }
 
-/// The next bytes of the chunk, in a new block. Null for none and after a failure.
+/// Reads the next `size` bytes of the chunk into a new block. Returns null if `size` is 0, if fewer bytes are
+/// left in the chunk, or if there is no memory.
 ubytewxs* ReadNewBlock(const chunkwxs& chunk, ulongwxs size)
 {
     if (size == 0 || !HasRoomFor(chunk, size)) return nullptr;
@@ -115,7 +119,7 @@ trackdatawxs ReadTrack(const chunkwxs& chunk, const Field& field)
             ReadBlockwxs(values + i * field.size, static_cast<ulongwxs>(field.size));
         }
     }
-    // Only now are the true sizes of the keys known.
+    // Only now is it known where the track ends, since the size of each key depends on its flags.
     if (!ftkerrwxs && count > 0)
         Require(FileTellwxs() <= uint64_t{chunk.position} + chunk.size, ERR_READING_FILE);
     return track;
@@ -151,7 +155,8 @@ void ReadField(const chunkwxs& chunk, const Field& field)
     }
 }
 
-/// The text, cut to the limit, and zeros: one, or as many as fill a field of `limit` bytes.
+/// Puts the first `limit` characters of a text into `sink`. Adds a terminating zero or, if `fill` is set, as
+/// many zeros as are needed for a total of `limit` bytes.
 void PutText(const char* text, size_t limit, bool fill, ByteSink& sink)
 {
     const size_t length = text != nullptr ? strnlen(text, limit) : 0;
@@ -203,7 +208,8 @@ void PutField(const void* record, const Field& field, ByteSink& sink)
     }
 }
 
-/// An array that is missing, or couldn't be made, has the count 0 in the copy.
+/// Copies a field with its texts and arrays. If an array is null, or if there is no memory for its copy, the
+/// count in `target` is 0.
 void CopyField(const void* source, void* target, const Field& field)
 {
     switch (field.kind) {
@@ -261,7 +267,7 @@ void ReleaseField(const void* record, const Field& field)
     }
 }
 
-/// For a chunk without a record, from one of its layout and of `size` bytes.
+/// Sets the record of a chunk to a copy of `record`, which has `size` bytes. Doesn't free the old record.
 void CopyRecord(const void* record, size_t size, chunkwxs& chunk)
 {
     const Layout& layout = LayoutOf(chunk.tag);
@@ -372,7 +378,8 @@ uint64_t RecordSizeInFile(const chunkwxs& chunk)
 
 uint64_t FindEndOfRecord(const chunkwxs& chunk)
 {
-    // Records that sub-chunks follow consist of plain bytes, texts and counted arrays.
+    // This handles only plain bytes, texts, and arrays with a count. If a chunk can have children after its
+    // record, the record has no other kinds of fields.
     uint64_t end = uint64_t{chunk.position} + kChunkHeaderSize;
     for (const Field& field : LayoutOf(chunk.tag).fields) {
         if (field.kind == Field::kPlain) {
@@ -426,7 +433,7 @@ chunkwxs* SetRecordOf(chunkwxs* chunk, const void* record, size_t size)
     if (chunk == nullptr) return nullptr;
     const Layout& layout = LayoutOf(chunk->tag);
     if (!Require(layout.form == Layout::kRawBytes || layout.size == size)) return nullptr;
-    // The new record may borrow from the old one.
+    // Free the old record last, since `record` can point to texts and arrays of the old one.
     chunkwxs old = *chunk;
     CopyRecord(record, size, *chunk);
     ReleaseChunkDatawxs(&old);

@@ -11,15 +11,15 @@
 
 namespace zemsdk_vq_infra::wxsftk {
 
-/// What the tree needs of records to read and write itself.
+// Functions that read, write and measure the records of chunks.
 
-/// Where the bytes of a chunk go: to the current file, into a block, or nowhere, to be counted.
+/// Writes bytes to the current file or to a block of memory, or only counts them.
 class ByteSink {
 public:
     enum Target { kCount, kFile };
 
     explicit ByteSink(Target target) : mToFile(target == kFile) {}
-    /// The block has room for what was counted before.
+    /// Writes to `block`, which must be large enough. Use a `ByteSink(kCount)` first to find the size.
     explicit ByteSink(ubytewxs* block) : mBlock(block) {}
 
     void Put(const void* bytes, size_t size);
@@ -32,16 +32,20 @@ private:
     uint64_t mCount = 0;
 };
 
-/// The record that the chunk has in memory, if any.
+/// Puts the record of the chunk into `sink`, in the format of the file. Does nothing if the record isn't in
+/// memory.
 void PutRecord(const chunkwxs& chunk, ByteSink& sink);
+/// Returns the size that the record has in files, or 0 if the record isn't in memory.
 uint64_t RecordSizeInFile(const chunkwxs& chunk);
 
-/// Where the chunk's record ends in the current file, which is read only for the lengths of texts and arrays.
+/// Returns the position in the current file at which the record of the chunk ends. Reads only the texts and
+/// the counts of arrays, on which this position depends.
 uint64_t FindEndOfRecord(const chunkwxs& chunk);
 
-/// The file that the chunk came from, as long as it is open.
+/// Returns the file from which the chunk was read. Returns null if there is none, or if it is no longer open.
 filewxs* GetSourceFile(const chunkwxs& chunk);
-/// Makes that file current; ERR_READING_FILE when it is gone.
+/// Selects the file from which the chunk was read as the current file. If `GetSourceFile` returns null,
+/// records ERR_READING_FILE and returns false.
 bool UseSourceFile(const chunkwxs& chunk);
 
 }  // namespace zemsdk_vq_infra::wxsftk

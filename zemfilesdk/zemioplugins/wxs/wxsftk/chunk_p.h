@@ -10,20 +10,22 @@
 
 namespace zemsdk_vq_infra::wxsftk {
 
-/// What the object modules do with chunks all the time.
-///
-/// Whatever takes a chunk or a parent here takes null too, as the result of a search that found nothing or of
-/// a step that failed, and then does nothing. So a run of steps needs one test of `ftkerrwxs`, at its end.
-/// `T` is the record of the tag, as chunk_data.h lists it.
+// Functions that find, create, copy and change chunks.
+//
+// If the chunk or parent that you pass is null, these functions do nothing and return null, false or an empty
+// value. So you can pass on the result of a search or another step without checking it. It is enough to check
+// `ftkerrwxs` after the last step.
+//
+// The template parameter `T` is the type of the chunk's record. `chunk_data.h` lists this type for each tag.
 
 struct ChunkReleaser {
     void operator()(chunkwxs* chunk) const { ReleaseChunkwxs(&chunk); }
 };
 
-/// A chunk that is in no tree.
+/// Owns a chunk that isn't part of a tree.
 using ChunkPtr = std::unique_ptr<chunkwxs, ChunkReleaser>;
 
-/// `for (chunkwxs* child : Children(parent))`
+/// Iterates over the children of a chunk: `for (chunkwxs* child : Children(parent))`.
 class Children {
 public:
     explicit Children(const chunkwxs* parent) : mChunk(parent != nullptr ? parent->children : nullptr) {}
@@ -37,41 +39,47 @@ private:
     chunkwxs* mChunk;
 };
 
-/// The first direct child of that tag.
+/// Returns the first direct child with the tag, or null.
 chunkwxs* FindChild(const chunkwxs* parent, ulongwxs tag);
-/// The chunk itself or the first below it. From the top chunk this walks all of MDATA to reach KFDATA.
+/// Searches `chunk` and its descendants, depth first. Returns the first chunk with the tag, or null. To find
+/// MDATA or KFDATA, use `FindSection`, which is faster.
 chunkwxs* FindInside(chunkwxs* chunk, ulongwxs tag);
 
-/// MDATA or KFDATA of a file. In projects they may lie in a chunk of their own below the top one.
+/// Returns the MDATA or KFDATA chunk of a file, or null. It is usually a direct child of the top chunk, but
+/// can be inside another chunk in projects.
 chunkwxs* FindSection(chunkwxs* top, ulongwxs tag);
-/// A new one lies directly below the top.
+/// Returns the MDATA or KFDATA chunk of a file. If it is missing, adds it to the top chunk.
 chunkwxs* FindOrAddSection(chunkwxs* top, ulongwxs tag);
 
-/// As `CopyChunkwxs`.
+/// Returns a copy of the chunk and its descendants, or null after a failure. See `CopyChunkwxs`.
 ChunkPtr CopyOf(chunkwxs* chunk);
-/// As `DeleteChunkwxs`, but the tag stays.
+/// Deletes the record and the children of the chunk, but keeps its tag.
 void EmptyChunk(chunkwxs* chunk);
 
+/// The position of a new child: according to its rank, as in `AddChildOrderedwxs`, or after all others.
 enum class Place { kByRank, kLast };
 
-/// Hands the child to the parent and answers it.
+/// Adds the child to the parent, which then owns it, and returns the child.
 chunkwxs* Attach(chunkwxs* parent, ChunkPtr child, Place place = Place::kByRank);
-/// A new child without a record. Null while an error is pending.
+/// Adds a child without a record, and returns it. Returns null while an error is pending.
 chunkwxs* AddChunk(chunkwxs* parent, ulongwxs tag, Place place = Place::kByRank);
 chunkwxs* FindOrAddChild(chunkwxs* parent, ulongwxs tag);
-/// As `ReplaceOrAddChildwxs`.
+/// Empties the first child with the tag, or adds an empty one, and returns it. See `ReplaceOrAddChildwxs`.
 chunkwxs* ReplaceChild(chunkwxs* parent, ulongwxs tag);
-/// Deletes the parent's first child of the source's tag and attaches a copy of the source.
+/// Deletes the first child that has the tag of `source`, and adds a copy of `source`.
 void ReplaceChildByCopy(chunkwxs* parent, chunkwxs* source);
 
-/// The record, for reading. Null after a failure, and for a chunk that was made in memory without one.
+/// Returns the record of the chunk, after reading it from the file if necessary. Returns null if the chunk
+/// has no record, or after a failure. To change the record, use `EditRecord`.
 template <class T>
 T* Record(chunkwxs* chunk)
 {
     return chunk != nullptr ? static_cast<T*>(ReadChunkDatawxs(chunk)) : nullptr;
 }
 
-/// Copies a record that owns nothing. False, with the value untouched, where `Record` is null.
+/// Copies the record of the chunk to `value`. If there is no record, returns false and leaves `value`
+/// unchanged. Use this only for records without pointers, since the copy would point to memory that the chunk
+/// owns.
 template <class T>
 bool GetValue(chunkwxs* chunk, T& value)
 {
@@ -80,10 +88,13 @@ bool GetValue(chunkwxs* chunk, T& value)
     return record != nullptr;
 }
 
-/// The text of a `textdatawxs`, which lives as long as the record; empty, never null, when there is none.
+/// Returns the text of a chunk whose record is a `textdatawxs`, or an empty string if there is none. The
+/// record owns the text.
 const char* GetText(chunkwxs* chunk);
 
-/// The record, read or else made, for changing: the chunk no longer falls back on its file.
+/// `EditRecordOf` and `EditRecord` return the record so that you can change it. They create the record if it
+/// is missing. They also make sure that the record isn't read from the file again, which would undo your
+/// changes.
 void* EditRecordOf(chunkwxs* chunk);
 template <class T>
 T* EditRecord(chunkwxs* chunk)
@@ -91,9 +102,11 @@ T* EditRecord(chunkwxs* chunk)
     return static_cast<T*>(EditRecordOf(chunk));
 }
 
-/// Gives the chunk a deep copy of a record of `size` bytes in place of its own, and answers the chunk. The
-/// record's texts and arrays are only read, so they may be borrowed. A record that isn't of the tag's size is
-/// ERR_INVALID_ARG; a raw one takes any size.
+/// Replaces the record of a chunk by a copy of `record`, which has `size` bytes, and returns the chunk. Also
+/// copies the texts and arrays to which `record` points.
+///
+/// Returns null and records ERR_INVALID_ARG if `size` is wrong for the tag of the chunk. If the tag has raw
+/// records, any size is allowed: see `ReadChunkDatawxs`.
 chunkwxs* SetRecordOf(chunkwxs* chunk, const void* record, size_t size);
 template <class T>
 chunkwxs* SetRecord(chunkwxs* chunk, const T& record)
@@ -101,9 +114,10 @@ chunkwxs* SetRecord(chunkwxs* chunk, const T& record)
     static_assert(std::is_trivially_copyable_v<T> && !std::is_pointer_v<T>);
     return SetRecordOf(chunk, &record, sizeof record);
 }
-/// Null is the empty text.
+/// Sets the text of a chunk whose record is a `textdatawxs`. Null counts as an empty text. Returns the chunk.
 chunkwxs* SetText(chunkwxs* chunk, const char* text);
 
+/// Adds a child with a copy of the record, and returns it. For example:
 /// `AddRecord(object, POINT_ARRAY, arraydatawxs<pointwxs>{mesh.nvertices, mesh.vertexarray})`
 template <class T>
 chunkwxs* AddRecord(chunkwxs* parent, ulongwxs tag, const T& record, Place place = Place::kByRank)
@@ -115,15 +129,16 @@ inline chunkwxs* AddText(chunkwxs* parent, ulongwxs tag, const char* text, Place
     return SetText(AddChunk(parent, tag, place), text);
 }
 
-/// Adds a track of any tag with copies of the arrays, unless it has no keys or lacks an array that the tag
-/// needs.
+/// Adds an animation track with copies of the keys and values. Does nothing if there are no keys, or if
+/// `values` is null although the keys of this track need values.
 void AddTrack(chunkwxs* parent, ulongwxs tag, ulongwxs count, ushortwxs flags, const keyheaderwxs* keys,
               const void* values);
-/// The bytes of one of `trackdatawxs::values`; 0 for HIDE_TRACK_TAG.
+/// Returns the size in bytes of each value in the `trackdatawxs::values` of a track with this tag. Returns 0
+/// for HIDE_TRACK_TAG, whose keys have no values.
 size_t TrackValueSize(ulongwxs tag);
 
-/// What a file would hold behind the chunk's header, in a new block that the caller frees. Empty after a
-/// failure.
+/// Returns the bytes that follow the header of the chunk when it is written to a file. The caller has to free
+/// `blockdatawxs::data` with `Freewxs`. Returns an empty block after a failure.
 blockdatawxs GetChunkContent(chunkwxs* chunk);
 
 }  // namespace zemsdk_vq_infra::wxsftk

@@ -1,4 +1,4 @@
-// Chunks from a file: the tree of their headers, and their checksums.
+// Reads the headers of chunks from a file, and calculates the checksums of chunks.
 
 #include <algorithm>
 
@@ -23,7 +23,9 @@ bool HasValidLength(const chunkwxs& chunk)
     return chunk.size >= kChunkHeaderSize && EndOf(chunk) <= kMaxOffset;
 }
 
-/// A chunk that was set up by hand may name no file, and then means the current one.
+/// Selects the file from which the chunk was read as the current file. If a host has created the chunk
+/// itself, `readindex` can be WXS_NO_FILE. The current file then stays the same. Returns false after a
+/// failure.
 bool UseFileOf(const chunkwxs& chunk)
 {
     if (ftkerrwxs) return false;
@@ -53,7 +55,7 @@ uint64_t FindSubChunks(const chunkwxs& chunk)
     return EndOf(chunk);
 }
 
-/// Null after a failure.
+/// Reads the chunk header at `position` in the current file. Returns null after a failure.
 ChunkPtr ReadHeaderAt(uint64_t position)
 {
     chunkwxs* made = nullptr;
@@ -68,8 +70,11 @@ ChunkPtr ReadHeaderAt(uint64_t position)
     return ftkerrwxs ? nullptr : std::move(chunk);
 }
 
-/// Answers where the scan goes on. That is never before the end of the chunk's header, and may be behind the
-/// chunk's end: a child is believed when it claims more than its parent has.
+/// Reads the headers of all descendants of `parent`, and adds the descendants to the tree. Returns the
+/// position in the file at which reading continues with the next sibling of `parent`.
+///
+/// This position can be after the end of `parent`, since a child in a damaged file can be larger than its
+/// parent. But it is always after the header of `parent`, so that no header is read twice.
 uint64_t ReadChildren(chunkwxs& parent, bool extendedData, int depth)
 {
     chunkwxs** link = &parent.children;

@@ -19,7 +19,8 @@ constexpr size_t kFileNameLength = 12;
 constexpr size_t kMaterialNameLength = 16;
 constexpr size_t kPathLength = 512;
 
-/// Members that follow each other without a gap.
+/// A field with the members from `first` to `last`. There must be no padding between them, since files have
+/// none.
 #define PLAIN(Record, first, last)                                                                           \
     {                                                                                                        \
         Field::kPlain, offsetof(Record, first),                                                              \
@@ -109,7 +110,8 @@ constexpr Layout kNodeHeader = {Layout::kFields, sizeof(nodehdrdatawxs), {
 
 #undef PLAIN
 
-/// Sorted by tag. A row of two is a leaf of rank 0 with a raw record. Six names end in a blank, as dumps show them.
+/// The known tags, in ascending order. A row with only a tag and a name stands for rank 0, a raw record and
+/// no children. Keep the space at the end of six names, since dumps contain it.
 constexpr TagInfo kTags[] = {
     {NULL_CHUNK, "NULL_CHUNK", 35, kLeaf, &kRaw},
     {M3D_VERSION, "M3D_VERSION", 31, kAfterRecord, &kDword},

@@ -4,9 +4,9 @@
 
 namespace zemsdk_vq_infra {
 
-/// The tags that have a name. Any other is legal in a file too, and its chunk is kept byte for byte.
+/// The known tags of chunks. Files can also contain chunks with other tags, which are saved unchanged.
 enum : ulongwxs {
-    // Common values and meta tags
+    // General tags, and values that several kinds of chunks contain
     NULL_CHUNK = 0x0000,
     M3D_VERSION = 0x0002,
     M3D_KFVERSION = 0x0005,
@@ -51,7 +51,7 @@ enum : ulongwxs {
     SMAGIC = 0x2D2D,
     LMAGIC = 0x2D3D,
 
-    // Views, magics and mesh-data roots
+    // Views, scene data and material libraries
     DEFAULT_VIEW = 0x3000,
     VIEW_TOP = 0x3010,
     VIEW_BOTTOM = 0x3020,
@@ -125,7 +125,7 @@ enum : ulongwxs {
     PIVOT_ORDER = 0x4F40,
     XLATE_RANGE = 0x4F50,
 
-    // Shaper and lofter
+    // 2D shapes, and objects that are created by lofting
     POLY_2D = 0x5000,
     SHAPE_OK = 0x5010,
     SHAPE_NOT_OK = 0x5011,
@@ -159,7 +159,7 @@ enum : ulongwxs {
     VIEWPORT_SIZE = 0x7020,
     NETWORK_VIEW = 0x7030,
 
-    // Extended data and the internal parent name
+    // Extended data of other programs, and PARENT_NAME, which isn't written to files
     XDATA_SECTION = 0x8000,
     XDATA_ENTRY = 0x8001,
     XDATA_APPNAME = 0x8002,
@@ -254,7 +254,7 @@ enum : ulongwxs {
     MAT_MAP_BCOL = 0xA368,
     MAT_ENTRY = 0xAFFF,
 
-    // Keyframer
+    // Animation
     KFDATA = 0xB000,
     AMBIENT_NODE_TAG = 0xB001,
     OBJECT_NODE_TAG = 0xB002,
@@ -601,7 +601,7 @@ enum : ulongwxs {
     P_RANGES = 0xD400,
     P_PROC_DATA = 0xD500,
 
-    // Entry tags and the dummy
+    // Keys of tracks and items of arrays
     POS_TRACK_TAG_KEY = 0xF020,
     ROT_TRACK_TAG_KEY = 0xF021,
     SCL_TRACK_TAG_KEY = 0xF022,
@@ -620,14 +620,16 @@ enum : ulongwxs {
     DUMMY = 0xFFFF,
 };
 
-/// "UNKNOWN_CHUNK" for a tag without a name.
+/// Returns the name of a tag, such as "MDATA". Returns "UNKNOWN_CHUNK" for unknown tags.
 ZEMSDK_API const char* ChunkTagToStringwxs(ulongwxs tag);
 
-/// Among siblings, chunks of a higher rank are inserted before those of a lower one. From 0 to 35.
+/// Returns the rank of a tag, from 0 to 35. `AddChildOrderedwxs` inserts chunks with a higher rank before
+/// those with a lower rank.
 ZEMSDK_API int ChunkOrderRankwxs(ulongwxs tag);
 
-/// A place for a breakpoint: called with the name of a chunk before its record is made, read or copied, and
-/// with null afterwards.
+/// Does nothing. Set a breakpoint here to debug the processing of records. `InitChunkDatawxs`,
+/// `ReadChunkDatawxs` and `CopyChunkDatawxs` call this function with the name of the chunk's tag before they
+/// create, read or copy a record, and with null afterwards.
 ZEMSDK_API void ChunkNameHookwxs(const char* name = nullptr);
 
 }  // namespace zemsdk_vq_infra

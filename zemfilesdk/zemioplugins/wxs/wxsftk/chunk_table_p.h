@@ -7,23 +7,24 @@
 
 namespace zemsdk_vq_infra::wxsftk {
 
-/// All that the toolkit knows of a tag.
+// The table of known tags. It contains the name of each tag. It also specifies the rank of chunks with this
+// tag among their siblings, the type of their record, and where their children start in the file.
 
 constexpr int kRankCount = 36;
 
-/// A part of a record, at `offset` in it.
+/// A field of a record, `offset` bytes after the start of the record in memory.
 struct Field {
     enum Kind : ubytewxs {
-        kPlain,         ///< `size` bytes that lie in memory as in the file.
-        kText,          ///< A `char*` of at most `size` characters.
-        kFixedText,     ///< The same, in `size` + 1 bytes of the file.
-        kChunkText,     ///< A `char*` that is no longer than the chunk.
-        kMemoryText,    ///< A `char*` that is in no file.
-        kArray,         ///< An `arraydatawxs` whose items have `size` bytes.
-        kFillingArray,  ///< The same, of as many items as the chunk has room for; the file holds no count.
-        kContent,       ///< A `blockdatawxs` of all that follows the chunk's header.
-        kTrack,         ///< A `trackdatawxs` whose values have `size` bytes.
-        kNameTrack,     ///< The same, with values that the file holds as texts.
+        kPlain,         ///< `size` bytes that are the same in memory and in the file.
+        kText,          ///< A `char*` to a text with at most `size` characters.
+        kFixedText,     ///< Like `kText`, but the text always occupies `size` + 1 bytes in the file.
+        kChunkText,     ///< A `char*` to a text that is limited only by the size of the chunk.
+        kMemoryText,    ///< A `char*` to a text that isn't stored in files.
+        kArray,         ///< An `arraydatawxs` with items of `size` bytes. The file contains their count.
+        kFillingArray,  ///< Like `kArray`, but the file contains no count: the items fill the chunk.
+        kContent,       ///< A `blockdatawxs` with all bytes after the header of the chunk.
+        kTrack,         ///< A `trackdatawxs` with values of `size` bytes.
+        kNameTrack,     ///< Like `kTrack`, but each value is a name, which the file stores as a text.
     };
 
     Kind kind;
@@ -31,7 +32,7 @@ struct Field {
     size_t size;
 };
 
-/// A record: its size in memory, and its fields in the order of the file.
+/// A type of record: its size in memory, and its fields in the order of the file.
 struct Layout {
     enum Form : ubytewxs { kNone, kRawBytes, kFields };
 
@@ -39,14 +40,15 @@ struct Layout {
     size_t size;
     std::initializer_list<Field> fields;
 
-    /// Whether the record is all that follows the header, any sub-chunks included.
+    /// Whether the record consists of all bytes after the header of the chunk, including those of any
+    /// children.
     bool IsWholeContent() const
     {
         return form == kRawBytes || (form == kFields && fields.begin()->kind == Field::kContent);
     }
 };
 
-/// Where the sub-chunks start.
+/// The position at which the children of a chunk start in the file. A `kLeaf` has no children.
 enum SubChunks : ubytewxs { kLeaf, kAfterHeader, kAfterRecord, kAfterDword };
 
 extern const Layout kRaw;
@@ -59,7 +61,7 @@ struct TagInfo {
     const Layout* layout = &kRaw;
 };
 
-/// A tag that isn't known is a leaf with a raw record.
+/// Returns the description of a tag. Chunks with an unknown tag have a raw record and no children.
 const TagInfo& GetTagInfo(ulongwxs tag);
 
 inline const Layout& LayoutOf(ulongwxs tag)

@@ -1,4 +1,4 @@
-// Chunks to a file, or into a block.
+// Writes chunks to a file or to a block of memory.
 
 #include <cstdio>
 #include <cstring>
@@ -17,7 +17,8 @@ bool IsWritten(const chunkwxs& chunk)
     return chunk.tag != NULL_CHUNK && chunk.tag != PARENT_NAME;
 }
 
-/// A record that holds the whole content holds the bytes of the children too.
+/// Returns the children that have to be written after the record. If the record consists of all bytes after
+/// the header of the chunk, it already contains the children, so there are none to write.
 Children ChildrenToWrite(const chunkwxs& chunk, uint64_t recordSize)
 {
     return Children(recordSize > 0 && LayoutOf(chunk.tag).IsWholeContent() ? nullptr : &chunk);
@@ -26,16 +27,22 @@ Children ChildrenToWrite(const chunkwxs& chunk, uint64_t recordSize)
 void SetSize(chunkwxs& chunk, uint64_t size)
 {
     if (size == chunk.size || size > kMaxOffset) return;
-    // The length decides how much of such a record is read, so it can't be read again from the old place.
+    // The length of some records is calculated from the size of the chunk. Don't read such a record from the
+    // old file again, since the new size would give a wrong length.
     const TagInfo& info = GetTagInfo(chunk.tag);
     if (info.layout->form != Layout::kNone && info.subChunks != kAfterRecord) chunk.readindex = WXS_NO_FILE;
     if (info.layout->form == Layout::kRawBytes) ReleaseChunkDatawxs(&chunk);
     chunk.size = static_cast<ulongwxs>(size);
 }
 
-/// Sets the sizes before anything is written, so that the file needs no seek. A chunk whose record is still
-/// in its file is taken at its word; should that be wrong, its header is put right afterwards. `certain`
-/// counts the bytes that are known for sure.
+/// Returns the size that a chunk will have in the file. Also sets `size` of the chunk and its descendants, so
+/// that `Write` can write the headers with the final sizes.
+///
+/// If the record of a chunk is still in the old file, the old size of the chunk is used. This size is wrong
+/// if the children have changed. `Write` then corrects the header afterwards.
+///
+/// Increases `certain` by the number of bytes that will be written in any case. `WriteChunkwxs` uses it to
+/// refuse a tree that is too large before anything is written.
 uint64_t Measure(chunkwxs& chunk, uint64_t& certain)
 {
     if (!IsWritten(chunk)) return 0;
@@ -53,7 +60,7 @@ uint64_t Measure(chunkwxs& chunk, uint64_t& certain)
     return size;
 }
 
-/// `position` is that of the file, before and after.
+/// Writes a chunk and its descendants. `position` is the current position in the file, and is updated.
 void Write(chunkwxs& chunk, filewxs& file, uint64_t& position)
 {
     if (!IsWritten(chunk)) return;
@@ -80,7 +87,8 @@ void Write(chunkwxs& chunk, filewxs& file, uint64_t& position)
     FreeFileChunkDatawxs(&chunk);
 }
 
-/// `block` is that of the sink, or null while it only counts.
+/// Puts the record and the children of a chunk into `sink`. `block` is the block to which the sink writes, or
+/// null if the sink only counts bytes.
 void PutContent(chunkwxs& chunk, ByteSink& sink, ubytewxs* block)
 {
     ReadChunkDatawxs(&chunk);

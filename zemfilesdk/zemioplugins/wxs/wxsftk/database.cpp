@@ -12,10 +12,11 @@ using namespace wxsftk;
 
 namespace {
 
-/// By kind of database.
+/// The tag of the top chunk for each kind of database, from WXS_UNKNOWN_FILE to WXS_MATERIAL_FILE.
 constexpr ulongwxs kTopTags[] = {NULL_CHUNK, M3DMAGIC, CMAGIC, MLIBMAGIC};
 
-/// Both by release.
+/// The version numbers for each release, from WXS_RELEASE_0 to WXS_RELEASE_3. M3D_VERSION and MESH_VERSION
+/// contain a number from `kVersions`, and KFHDR one from `kKfRevisions`.
 constexpr longwxs kVersions[] = {1, 2, 3, 4};
 constexpr shortwxs kKfRevisions[] = {1, 2, 5, 6};
 

@@ -1,4 +1,4 @@
-// The lists of a database: rebuilding them, and finding, replacing, deleting and copying what they hold.
+// The lists of a database, and functions that find, add, copy and delete the chunks in these lists.
 
 #include <algorithm>
 #include <map>
@@ -20,16 +20,19 @@ struct databaseindexwxs {
         bool hasNamesakes;
     };
 
-    /// What stands beside one list.
+    /// Tables that speed up searching a list.
     struct Lookup {
-        /// By the low byte of the tag, which tells the kinds of node apart, and the name.
+        /// The first chunk with each name. The function `Key` creates the keys. They also contain the lowest
+        /// byte of the tag, since nodes with different tags can have the same name.
         std::unordered_map<std::string, Named> names;
         bool namesAreCurrent = false;
-        /// The list is stale only from changes that `names` has followed.
+        /// Whether `names` includes all changes that made the list stale. If not, it has to be rebuilt too.
         bool namesHaveFollowed = false;
-        /// Entries in list order: of nodes by tag, of objects by `ObjectKind`. Each is made on first use.
+        /// Entries of the same kind, such as all camera nodes, in the order of the list. They are used to
+        /// find a chunk by its index. The key is a tag or an `ObjectKind`. Each selection is created on first
+        /// use.
         std::map<ulongwxs, std::vector<const chunklistentrywxs*>> selections;
-        /// Of the nodes that have one. Made and dropped with the selections.
+        /// The target node for each camera or spotlight node that has one. Created on first use.
         std::optional<std::unordered_map<const chunkwxs*, chunkwxs*>> targets;
     };
 
@@ -72,7 +75,7 @@ std::string Key(ulongwxs tag, const std::string& name)
     return static_cast<char>(tag) + name;
 }
 
-/// One list of a database that has passed its check.
+/// Gives access to one of the lists of a database. Call `ListKind::check` for the database first.
 class List {
 public:
     List(databasewxs* database, const ListKind& kind)
@@ -82,7 +85,8 @@ public:
         if (mStale && !mLookup.namesHaveFollowed) mLookup.namesAreCurrent = false;
     }
 
-    /// Null after a failure. The list stays stale then, so that a part of it never passes for the whole.
+    /// Returns the list, after rebuilding it if it is stale. Returns null after a failure. The list then
+    /// stays marked as stale, so that an incomplete list is never used.
     const chunklistwxs* Entries()
     {
         if (mStale || mList == nullptr) Rebuild();
@@ -97,7 +101,8 @@ public:
                                                                                : nullptr;
     }
 
-    /// The entries whose chunks pass a test, remembered under `key` until the list is rebuilt.
+    /// Returns the entries whose chunk passes `test`. Stores them under `key`, so that later calls with this
+    /// key are fast. Rebuilding the list deletes the stored entries.
     template <class Test>
     const Selection& Select(ulongwxs key, Test test)
     {
@@ -112,8 +117,9 @@ public:
         return place->second;
     }
 
-    /// What the node of a camera or spotlight is aimed at: of several with one name each has its own, as far
-    /// as there are as many.
+    /// Returns the target node of a camera or spotlight node, or null. The two nodes have the same name. If
+    /// several cameras have this name, the first one gets the first target with the name, the second one the
+    /// second target, and so on. If there are too few targets, the remaining cameras share the last one.
     chunkwxs* FindTarget(const chunkwxs* node)
     {
         const chunklistwxs* entries = Entries();
@@ -123,12 +129,13 @@ public:
         return found != mLookup.targets->end() ? found->second : nullptr;
     }
 
-    /// Where a new chunk of this list goes; made when it is missing.
+    /// Returns the parent for new chunks of this list. Creates it if it is missing.
     chunkwxs* Container() { return mTop->tag == MLIBMAGIC ? mTop : FindOrAddSection(mTop, mKind.section); }
 
     void Changed() { mStale = mLookup.namesHaveFollowed = true; }
 
-    /// Which of several namesakes is the first only the tree knows, so they cost a rebuild, here and below.
+    /// Updates `names` after `chunk` was added. If another chunk has the same name, `names` has to be
+    /// rebuilt, since only the order in the tree shows which of them is the first.
     void Added(chunkwxs* chunk)
     {
         Changed();
@@ -137,6 +144,8 @@ public:
             !ftkerrwxs && mLookup.names.insert({Key(chunk->tag, ListName(chunk)), {chunk, false}}).second;
     }
 
+    /// Updates `names` before `chunk` is deleted. If another chunk has the same name, `names` has to be
+    /// rebuilt to find the chunk that is then the first.
     void Removing(chunkwxs* chunk)
     {
         Changed();
@@ -154,7 +163,9 @@ private:
         return *database->index;
     }
 
-    /// Direct children only: a chunk that lay inside another would be freed with it while it is still listed.
+    /// Returns the chunks for the list, in the order of the tree. Leaves out chunks that are nested in
+    /// another listed chunk: deleting the outer chunk would free them, and the list would still point to
+    /// them.
     std::vector<chunkwxs*> Members() const
     {
         std::vector<chunkwxs*> members;
@@ -245,10 +256,10 @@ bool Holds(chunkwxs* object, ulongwxs tag)
     return FindInside(tag == DL_SPOTLIGHT ? FindInside(object, N_DIRECT_LIGHT) : object, tag) != nullptr;
 }
 
-/// By `ObjectKind`.
+/// For each `ObjectKind`, the tag of a chunk that objects of this kind contain.
 constexpr ulongwxs kObjectTags[] = {N_TRI_OBJECT, N_CAMERA, N_DIRECT_LIGHT, DL_SPOTLIGHT};
 
-/// Null when the database fails its check, here and below.
+/// Returns the objects of this kind, or null if `CheckDatabase` fails.
 const Selection* SelectObjects(databasewxs* database, ObjectKind kind)
 {
     if (!CheckDatabase(database)) return nullptr;
@@ -259,6 +270,7 @@ const Selection* SelectObjects(databasewxs* database, ObjectKind kind)
     });
 }
 
+/// Returns the nodes with the tag, or null if `CheckDatabase` fails.
 const Selection* SelectNodes(databasewxs* database, ulongwxs tag)
 {
     if (!CheckDatabase(database)) return nullptr;
@@ -303,12 +315,14 @@ chunkwxs* Begin(databasewxs* database, ulongwxs tag, const std::string& name, Re
     SetText(tag == MAT_ENTRY ? AddChunk(chunk, MAT_NAME) : chunk, name.c_str());
     list.Added(chunk);
     if (!ftkerrwxs) return chunk;
-    // Without its name it would make the list, and any file, unreadable.
+    // Delete the chunk if its name couldn't be set. Without a name, the list couldn't be rebuilt, and a saved
+    // file couldn't be read.
     DeleteChunkwxs(chunk);
     return nullptr;
 }
 
-/// The target that goes with the node of that tag and name.
+/// Returns the target node that belongs to a camera or spotlight node with this tag and name. Returns null if
+/// there is none.
 chunkwxs* FindTarget(databasewxs* database, ulongwxs nodeTag, const std::string& name)
 {
     const ulongwxs tag = TargetTag(nodeTag);
@@ -406,7 +420,7 @@ void wxsftk::DeleteListed(databasewxs* database, chunkwxs* chunk)
 void wxsftk::CopyListed(databasewxs* target, chunkwxs* chunk)
 {
     if (chunk == nullptr) return;
-    // The copy comes first, since what it replaces may be the chunk itself.
+    // Copy first, since `chunk` can be the chunk that the copy replaces.
     ChunkPtr copy = CopyOf(chunk);
     if (ftkerrwxs) return;
     List list(target, KindOfList(copy->tag));
@@ -459,7 +473,9 @@ chunkwxs* FindNamedObjectByIndexwxs(databasewxs* database, ulongwxs tag, ulongwx
     const auto holds = [=](chunkwxs* object) { return Holds(object, tag); };
     if (tag == N_DIRECT_LIGHT) return ChunkAt(&list.Select(tag, holds), index);
 
-    // Any other chunk, extended data for one, may come and go without the list becoming stale.
+    // For other tags, search all objects instead of storing a selection. Chunks with these tags, such as
+    // extended data, can be added and deleted without marking the list as stale, so a selection could be
+    // outdated.
     const chunklistwxs* objects = list.Entries();
     for (ulongwxs i = 0; objects != nullptr && i < objects->count; ++i) {
         if (holds(objects->list[i].chunk) && index-- == 0) return objects->list[i].chunk;

@@ -7,64 +7,82 @@
 
 namespace zemsdk_vq_infra::wxsftk {
 
-/// What the object modules need of a database, each in constant time on average.
-///
-/// Beside each list the database keeps a hash from name to chunk. The changes here keep it current, so a run
-/// of puts rebuilds nothing; the lists in tree order follow at the next lookup by index.
-/// `MarkObjectListStalewxs` and its like throw the hash away too, and are for changes that were made by hand.
+// Functions that find, add, copy and delete the named objects, materials and animation nodes of a database.
+//
+// For each of its three lists, the database also has a hash table, which finds chunks by their name. The
+// functions in this header update the hash table, so adding many objects is fast. They only mark the list
+// itself as stale. It is rebuilt when a chunk is searched by its index.
+//
+// `MarkObjectListStalewxs`, `MarkMaterialListStalewxs` and `MarkNodeListStalewxs` invalidate the hash table
+// too. Call them only after changes that were made without the functions in this header.
 
-/// Records ERR_INVALID_ARG for null and ERR_INVALID_DATABASE without a top chunk. False also while an earlier
-/// error is pending.
+/// Whether the database has a top chunk and no error is pending. Records ERR_INVALID_ARG if `database` is
+/// null, and ERR_INVALID_DATABASE if it has no top chunk.
 bool CheckTopChunk(const databasewxs* database);
-/// The same, and ERR_WRONG_DATABASE for what is neither a scene nor a project.
+/// Whether `CheckTopChunk` succeeds and the database is a scene or a project. Records ERR_WRONG_DATABASE if
+/// it is of another kind.
 bool CheckDatabase(const databasewxs* database);
-/// The same, but a material library passes too.
+/// Whether `CheckTopChunk` succeeds and the database is a scene, a project or a material library. Records
+/// ERR_WRONG_DATABASE if it is of another kind.
 bool CheckMaterialDatabase(const databasewxs* database);
 
-/// What a named object holds. An omni light is a light without DL_SPOTLIGHT.
+/// The kinds of named objects. An omni light shines in all directions. It has no DL_SPOTLIGHT chunk.
 enum class ObjectKind { kMesh, kCamera, kOmnilight, kSpotlight };
 
-/// These three check the database as `UpdateObjectListwxs` does.
+/// `CountObjects`, `FindObject` and `GetObjectNames` call `CheckDatabase` first. If it fails, they find no
+/// objects.
 ulongwxs CountObjects(databasewxs* database, ObjectKind kind);
-/// The NAMED_OBJECT; null past the end.
+/// Returns a NAMED_OBJECT chunk by its index among the objects of this kind, or null if there are fewer
+/// objects.
 chunkwxs* FindObject(databasewxs* database, ObjectKind kind, ulongwxs index);
 void GetObjectNames(databasewxs* database, ObjectKind kind, namelistwxs** names);
 
-/// What becomes of an object that has the name already.
+/// Whether an object that replaces another one with the same name keeps the position of the old object in the
+/// file, or is added after all other objects.
 enum class Replace { kInPlace, kAtTheEnd };
 
-/// The start of a put into a database that has passed its check: a NAMED_OBJECT with its name and no
-/// children, for the caller to fill. `extendedData` gets a copy of the first XDATA_SECTION of what it
-/// replaces. Null after a failure.
+/// Adds a NAMED_OBJECT with the name, and returns it. The caller then adds its children. Returns null after a
+/// failure. Call `CheckDatabase` first.
+///
+/// Replaces an existing object with the same name. Sets `extendedData` to a copy of the first XDATA_SECTION
+/// in the old object, so that the caller can add it to the new one.
 chunkwxs* BeginObject(databasewxs* database, const char* name, Replace replace, ChunkPtr& extendedData);
-/// The same for a MAT_ENTRY, which has its MAT_NAME already and is replaced in place.
+/// Adds a MAT_ENTRY that contains only its MAT_NAME, and returns it. The caller then adds the other children.
+/// Returns null after a failure. Call `CheckMaterialDatabase` first.
+///
+/// Replaces an existing material with the same name, at the same position in the file. Sets `extendedData` to
+/// a copy of the first XDATA_SECTION in the old material, so that the caller can add it to the new one.
 chunkwxs* BeginMaterial(databasewxs* database, const char* name, ChunkPtr& extendedData);
 
-/// Enters a node that was added to KFDATA, once it has its NODE_HDR and INSTANCE_NAME. Null does nothing.
+/// Marks the list of nodes as stale, and adds `node` to its hash table. Call this after you have added a node
+/// to KFDATA, together with the NODE_HDR and INSTANCE_NAME that contain its name. Does nothing if `node` is
+/// null.
 void NoteNode(databasewxs* database, chunkwxs* node);
-/// The target that belongs to the node of a camera or spotlight; null for any other.
+/// Returns the target node of a camera or spotlight node, or null if there is none.
 chunkwxs* FindTargetOf(databasewxs* database, const chunkwxs* node);
-/// `DeleteChunkwxs` for a named object, material or node of the database. Null does nothing.
+/// Deletes a named object, material or node of the database. Does nothing if `chunk` is null.
 void DeleteListed(databasewxs* database, chunkwxs* chunk);
-/// Copies a named object, material or node of any database, in place of what has its name in the target. Null
-/// does nothing.
+/// Copies a named object, material or node into `target`. The copy replaces a chunk with the same name there.
+/// `chunk` can belong to any database, including `target`. Does nothing if `chunk` is null.
 void CopyListed(databasewxs* target, chunkwxs* chunk);
 
-/// The name under which a named object, material or node is listed.
+/// Returns the name that a named object, material or node has in the lists of its database.
 std::string ListName(chunkwxs* chunk);
-/// Frees the lists and their hashes, and marks them stale.
+/// Frees the lists and hash tables of the database, and marks the lists as stale.
 void ReleaseLists(databasewxs* database);
 
-/// The tag of the target that goes with the node of a camera or spotlight; NULL_CHUNK for any other.
+/// Returns the tag of the target node if `nodeTag` is the tag of a camera or spotlight node. Otherwise
+/// returns NULL_CHUNK, since other nodes have no target.
 constexpr ulongwxs TargetTag(ulongwxs nodeTag)
 {
     if (nodeTag == CAMERA_NODE_TAG) return TARGET_NODE_TAG;
     return nodeTag == SPOTLIGHT_NODE_TAG ? L_TARGET_NODE_TAG : NULL_CHUNK;
 }
 
-/// In frames, of a database that doesn't say.
+/// The length of the animation in frames if the file doesn't specify it.
 constexpr ulongwxs kDefaultAnimationLength = 30;
-/// The record of KFHDR, for changing. It is made, and KFDATA too, when it is missing. Null after a failure.
+/// Returns the record of KFHDR so that you can change it. Creates KFDATA and KFHDR if they are missing.
+/// Returns null after a failure.
 kfhdrdatawxs* EditKfHeader(chunkwxs* top);
 
 }  // namespace zemsdk_vq_infra::wxsftk

@@ -45,7 +45,8 @@ const char* TextOf(const char* text)
     return text != nullptr ? text : "";
 }
 
-/// What a value is printed as.
+/// `Argument` converts a record to an argument for `printf`: a number stays unchanged, and a `textdatawxs` is
+/// replaced by its text.
 template <class T>
 T Argument(T value)
 {
@@ -57,11 +58,11 @@ const char* Argument(const textdatawxs& record)
     return TextOf(record.text);
 }
 
-/// How a record or the value of a key is printed. Only the shapes that several tags share have a use for the
-/// text of their row.
+/// Prints a record or the value of a key. `text` comes from the row for the tag in `kDescriptions`. Depending
+/// on the function, it is a `printf` format, a few words to print, or unused.
 using Describe = void (*)(const Printer& out, const char* text, const void* record);
 
-/// The text is a format, which asks for an `As`.
+/// Prints a record with a single value of type `T`. `format` is a `printf` format for a value of type `As`.
 template <class T, class As>
 void Value(const Printer& out, const char* format, const void* record)
 {
@@ -73,7 +74,7 @@ constexpr Describe kShort = Value<shortwxs, int>;
 constexpr Describe kLong = Value<longwxs, int>;
 constexpr Describe kText = Value<textdatawxs, const char*>;
 
-/// The text stands before the coordinates.
+/// Prints `words` and then the coordinates of a point.
 void Point(const Printer& out, const char* words, const void* record)
 {
     out.Point(words, *static_cast<const pointwxs*>(record));
@@ -97,7 +98,8 @@ void Track(const Printer& out, const char* text, const void* record)
     }
 }
 
-/// The text names the items.
+/// Prints the number of items in an array. Also prints the items themselves if the dump level is
+/// WXS_DUMP_ELEMENTS. `items` is the word for the items, such as "Faces".
 template <class T, void (*item)(const Printer&, int, const T&)>
 void Array(const Printer& out, const char* items, const void* record)
 {
@@ -328,7 +330,7 @@ struct Description {
     const char* text = nullptr;
 };
 
-/// Any other tag has its header lines only.
+/// Defines how records are printed. If the tag of a chunk has no row here, its record isn't printed.
 // clang-format off
 constexpr Description kDescriptions[] = {
     {INT_PERCENTAGE,    kShort, "Percentage of %i%%\n"},
@@ -436,7 +438,8 @@ constexpr Description kDescriptions[] = {
 };
 // clang-format on
 
-/// Leaves in memory only what was there, so that a file of any size can be printed.
+/// Prints the record of a chunk. Frees the record afterwards if it had to be read from the file, so that
+/// printing a large file needs little memory.
 void DumpRecord(const Printer& out, chunkwxs& chunk)
 {
     const auto row =

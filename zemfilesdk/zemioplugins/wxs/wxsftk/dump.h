@@ -8,32 +8,33 @@
 
 namespace zemsdk_vq_infra {
 
-// Chunks and structures as text, for inspection. Numbers are printed in the "C" locale, and a stream that
-// refuses the text is ERR_WRITING_FILE.
+// Functions that print chunks and structures as text, for debugging. Numbers are printed with a decimal
+// point, not a comma, in every locale. If writing to the stream fails, the functions record ERR_WRITING_FILE.
 
-/// How much `DumpChunkDatawxs` prints.
+/// The levels of detail for `SetDumpLevelwxs`.
 enum : ulongwxs {
-    WXS_DUMP_HEADERS,
-    WXS_DUMP_DATA,
-    WXS_DUMP_ELEMENTS,  ///< Also the items of arrays and the names of flags; the default.
+    WXS_DUMP_HEADERS,   ///< Prints the tags and sizes of chunks.
+    WXS_DUMP_DATA,      ///< Also prints the records of chunks.
+    WXS_DUMP_ELEMENTS,  ///< Also prints array items and the names of node flags. This is the default.
 };
 
+/// Sets how much `DumpChunkDatawxs` prints.
 ZEMSDK_API void SetDumpLevelwxs(ulongwxs level);
 
-/// "|  " for each level, 14 at most.
+/// Returns the text that indents lines in a tree: "|  " for each level, but at most 14 times.
 ZEMSDK_API const char* IndentStringwxs(int level);
 ZEMSDK_API void DumpChunkHeaderwxs(FILE* stream, const chunkwxs* chunk, int level);
 ZEMSDK_API void DumpKeyHeaderwxs(FILE* stream, const keyheaderwxs* key, int level);
-/// The chunk and all below it.
+/// Prints a chunk and its descendants.
 ZEMSDK_API void DumpChunkDatawxs(FILE* stream, chunkwxs* chunk, int level);
-/// The chunk, the siblings behind it, and all below them.
+/// Prints the checksums of a chunk, of the siblings after it, and of all their descendants.
 ZEMSDK_API void DumpChunkChecksumswxs(FILE* stream, chunkwxs* chunk, int level);
 
 ZEMSDK_API void PrintMaterialwxs(FILE* stream, const materialwxs* material);
 ZEMSDK_API void PrintTexMapwxs(FILE* stream, const texmapwxs* map);
 ZEMSDK_API void PrintMeshwxs(FILE* stream, const meshwxs* mesh);
 ZEMSDK_API void PrintMeshMapwxs(FILE* stream, const meshmapwxs* map);
-/// In the manner of initialisers in C, whose names start with the prefix.
+/// Prints a mesh in the style of C source: as initialized variables whose names start with `prefix`.
 ZEMSDK_API void PrintMeshAsSourcewxs(FILE* stream, const meshwxs* mesh, const char* prefix);
 
 }  // namespace zemsdk_vq_infra

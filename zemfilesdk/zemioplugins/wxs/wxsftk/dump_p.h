@@ -7,17 +7,17 @@
 
 namespace zemsdk_vq_infra::wxsftk {
 
-/// Prints in the "C" locale. A stream that refuses the text is ERR_WRITING_FILE.
+/// Prints text to a stream, with a decimal point in every locale. Records ERR_WRITING_FILE if writing fails.
 class Printer {
 public:
     explicit Printer(FILE* stream, int level = 0) : mStream(stream), mLevel(level) {}
 
-    /// Starts with the indent of the level.
+    /// Starts a line: prints the indentation, then the formatted text.
     [[gnu::format(printf, 2, 3)]] void Line(const char* format, ...) const;
-    /// Goes on where the last text ended.
+    /// Continues a line: prints the formatted text without an indentation.
     [[gnu::format(printf, 2, 3)]] void Text(const char* format, ...) const;
 
-    /// A line of the words and the three coordinates.
+    /// Prints a line with `words` and then the three coordinates.
     void Point(const char* words, const pointwxs& point) const;
     void Matrix(const float (&matrix)[12]) const;
     void MeshMap(const meshmapwxs& map) const;
