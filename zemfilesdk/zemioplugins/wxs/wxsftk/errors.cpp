@@ -16,7 +16,7 @@ namespace {
 constexpr size_t kRecordable = KToolkitState::kRecordableErrors;
 constexpr size_t kOverflow = KToolkitState::kOverflowError;
 
-/// The id of the reader's error record for data that can't be had.
+/// The error id that readers of WXS files report if the data of a chunk can't be read.
 constexpr int kReaderErrorID = 10;
 
 constexpr const char* kUnknownCode = "Unknown error code was encountered";
@@ -54,7 +54,7 @@ constexpr const char* kTexts[] = {
 };
 static_assert(std::size(kTexts) == N_ERRORS + 1);
 
-/// Changes the errors of the state in use, and those that hosts see.
+/// Applies a change to the errors of the current toolkit state, and to those of the process, which hosts see.
 template <class Action>
 void ChangeErrors(Action change)
 {
