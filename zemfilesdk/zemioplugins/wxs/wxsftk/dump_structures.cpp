@@ -12,8 +12,8 @@ using namespace wxsftk;
 
 namespace {
 
-/// The names of the values of `texmapwxs::tiling`, `texmapwxs::source` and `materialwxs::shading`. The value
-/// is the index.
+/// The names of the values of `texmapwxs::tiling`, `texmapwxs::source` and `materialwxs::shading`. Each value
+/// is the index of its name.
 constexpr const char* kTilings[] = {"", "Tile", "Decal", "Both"};
 constexpr const char* kSources[] = {"map RGB", "map alpha", "RGB lumanence tint", "alpha channel tint",
                                     "RGB component tint"};
@@ -76,7 +76,8 @@ void PrintCubicMap(const Printer& out, const materialwxs& material)
     out.Line("   Nth frame: %i\n", static_cast<int>(material.nthframe));
 }
 
-/// Prints the smoothing groups of a mesh. Leaves out groups whose faces all belong to other groups as well.
+/// Prints the smoothing groups of a mesh. Leaves out a group if each of its faces also belongs to another
+/// group.
 void PrintSmoothingGroups(const Printer& out, const meshwxs& mesh)
 {
     ulongwxs groups = 0;

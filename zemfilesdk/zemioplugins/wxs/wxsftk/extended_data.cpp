@@ -91,8 +91,7 @@ xdataentrywxs* NewContent(chunkwxs* entry)
     return content;
 }
 
-/// Sets `*result` to null, so that it is also null if an argument is missing. Returns whether the search can
-/// start.
+/// Checks the arguments of a search, and sets `*result` to null. Returns whether the search can start.
 template <class T>
 bool BeginSearch(T** result, bool hasArguments)
 {
@@ -105,8 +104,8 @@ chunkwxs* MeshOfName(databasewxs* database, const char* name)
     return FindChild(ObjectOfName(database, name), N_TRI_OBJECT);
 }
 
-/// Returns the XDATA_SECTION in the chunk. If there is none, adds one to its mesh. Returns null if this
-/// fails.
+/// Returns the XDATA_SECTION in the chunk. If there is none, adds one to the mesh in the chunk. Returns null
+/// if there is no mesh either, or if adding fails.
 chunkwxs* FindOrAddSection(chunkwxs* chunk)
 {
     if (chunkwxs* section = FindInside(chunk, XDATA_SECTION)) return section;

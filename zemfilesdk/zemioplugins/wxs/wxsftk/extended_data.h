@@ -4,12 +4,12 @@
 
 namespace zemsdk_vq_infra {
 
-// Extended data. These are blocks of data that other programs attach to objects. Functions that expect a
-// chunk search it for the first XDATA_SECTION. The chunk itself can also be this section. If the requested
-// entry doesn't exist, the result is null, and no error is recorded.
+// Extended data: blocks of data that other programs attach to objects. Functions that expect a chunk use the
+// first XDATA_SECTION in this chunk. The chunk can also be the XDATA_SECTION itself. If the requested entry
+// doesn't exist, the result is null, and no error is recorded.
 
-/// The content of an entry, as in the file. The caller frees `data` and then the structure itself with
-/// `Freewxs`.
+/// The content of an entry, with the same bytes as in the file. The caller frees `data` and then the
+/// structure itself with `Freewxs`.
 struct xdataentrywxs {
     ulongwxs size;
     ubytewxs* data;
@@ -24,12 +24,14 @@ ZEMSDK_API void GetXDataByAppNamewxs(chunkwxs* chunk, const char* appName, xdata
 /// XDATA_APPNAME.
 ZEMSDK_API void GetXDataAppNameListwxs(chunkwxs* chunk, namelistwxs** names);
 ZEMSDK_API void GetXDataAppChunkListwxs(chunkwxs* chunk, chunklistwxs** entries);
-/// Adds an entry, or replaces the existing entry of this application. The chunk then owns `entry`. If an
-/// error occurs, the caller still owns it.
+/// Adds `entry` to the extended data. If the application `appName` already has an entry, the new one replaces
+/// it. The function doesn't store `appName` in `entry`, so `entry` has to contain this name already.
+///
+/// Afterwards, `entry` belongs to the database. If an error occurs, the caller still owns `entry`.
 ZEMSDK_API void PutXDataEntrywxs(chunkwxs* chunk, const char* appName, chunkwxs* entry);
 
-/// The functions `GetObjectXDataCountwxs`, `GetObjectXDataByIndexwxs` and `GetObjectXDataByAppNamewxs` read
-/// the extended data of the mesh with the name `objectName`.
+/// `GetObjectXDataCountwxs`, `GetObjectXDataByIndexwxs` and `GetObjectXDataByAppNamewxs` read the extended
+/// data of the mesh `objectName`.
 ZEMSDK_API ulongwxs GetObjectXDataCountwxs(databasewxs* database, const char* objectName);
 ZEMSDK_API void GetObjectXDataByIndexwxs(databasewxs* database, const char* objectName, ulongwxs index,
                                          xdataentrywxs** data);

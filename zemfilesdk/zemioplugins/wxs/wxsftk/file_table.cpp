@@ -50,10 +50,11 @@ bool OpenStream(filewxs& file)
     return true;
 }
 
-/// Closes the file, even if several callers share it.
+/// Closes the file and frees the structure, even if several callers share it.
 void Destroy(filewxs* file)
 {
-    // Other threads can rename any file in the table, so remove the file from it first.
+    // Remove the file from the table first. Writers in other threads can rename any file in the table, and
+    // would then access the structure while it is being freed.
     RemoveFileFromListwxs(file);
     if (GetTable().current == file) SetCurrentFilewxs(nullptr);
     const bool closed = file->stream == nullptr || std::fclose(file->stream) == 0;
@@ -64,9 +65,9 @@ void Destroy(filewxs* file)
     Require(closed, ERR_CLOSING_FILE);
 }
 
-/// Renames the file to which `name` leads, and makes it temporary, so that it is deleted when it is closed.
-/// The stream stays open. If the file has already been renamed for another reader, only changes the name in
-/// `file`.
+/// Renames the file to which `name` leads, and marks it as temporary, so that it is deleted when it is
+/// closed. The stream stays open. If the file has already been renamed for another reader, only changes the
+/// name in `file`.
 void MoveAside(filewxs& file, const char* name)
 {
     const std::string path = platform::FollowLink(name);
@@ -84,8 +85,8 @@ void MoveAside(filewxs& file, const char* name)
     file.name = newName;
 }
 
-/// Renames the file `name` if anybody is reading it, even under another name. Opening it for writing would
-/// delete its content.
+/// Renames the file `name` if it is open for reading, even under another name. The readers can then continue
+/// to read the old content, which would be deleted when the file is opened for writing.
 void SpareReaders(const char* name)
 {
     // Each import has its own file table, so search all tables.
@@ -113,15 +114,15 @@ void CloseWriter(filewxs* file)
     CloseFilewxs(file);
 }
 
-/// Moves forward to `offset` by reading the bytes in between. Returns false if the offset is too far away or
-/// before the current position. This is faster than `SeekFile`, which always calls the system: most seeks
-/// skip only a few bytes, which are already in the buffer.
+/// Moves forward to `offset` by reading the bytes in between. Most seeks skip only a few bytes, which are
+/// already in the buffer. So this is faster than `SeekFile`, which always calls the operating system. Returns
+/// false if `offset` is too far away or before the current position.
 bool ReadOnTo(FILE* stream, int64_t offset)
 {
     char dropped[512];
     const int64_t position = platform::TellFile(stream);
-    // Use `SeekFile` for the first seek in a file. Before that, the stream doesn't store its position, and
-    // `TellFile` calls the system each time.
+    // At the start of a file, return false, so that the caller uses `SeekFile`. Before the first seek, the
+    // stream doesn't store its position, and `TellFile` calls the operating system each time.
     if (position <= 0 || offset < position) return false;
     const auto distance = static_cast<size_t>(offset - position);
     return distance <= sizeof dropped && std::fread(dropped, 1, distance, stream) == distance;

@@ -6,12 +6,13 @@
 
 namespace zemsdk_vq_infra {
 
-// The table of open files. A chunk stores the index of the file that it was read from, and reads its data
-// from there when it is first needed. The functions that read and write values always use the current file.
+// The table of open files. The data of a chunk is read only when a function needs the data, so each chunk
+// contains the index of its file in this table. Functions such as `ReadFloatwxs` and `WriteFloatwxs` use the
+// current file, which `SetCurrentFilewxs` selects.
 
 enum : ubytewxs {
     WXS_MAX_FILES = 252,
-    WXS_NO_FILE = 255,  ///< Used instead of an index if there is no file, or if it isn't in the table.
+    WXS_NO_FILE = 255,  ///< The index if there is no file, or if the file isn't in the table.
 };
 
 /// The values of `filewxs::state`.
@@ -27,7 +28,7 @@ struct filewxs {
     ulongwxs buffersize;
     bool temporary;  ///< Whether closing the file also deletes it.
 
-    // Members that only the file table uses.
+    // Members that only the toolkit uses.
     ulongwxs opens;   ///< How many callers of `OpenFilewxs` share this structure.
     ulongwxs serial;  ///< Distinguishes this file from earlier ones that had the same index.
     int64_t length;   ///< The size of the file in bytes, or negative if it hasn't been determined yet.
@@ -41,8 +42,8 @@ extern ZEMSDK_API longwxs filebuffersizewxs;
 /// if this fails. The file doesn't become the current one.
 ///
 /// If the file is already open under this name and for the same purpose, returns the existing structure. Each
-/// caller then has to call `CloseFilewxs`. If the file is open for writing and you open it for reading, it is
-/// closed first.
+/// caller then has to call `CloseFilewxs`. If the file is open under this name for writing and you open it
+/// for reading, the function calls `CloseFilewxs` for the old structure first.
 ///
 /// If the file is open for reading, under any name, and you open it for writing, the old file is renamed and
 /// stays readable. So a database can be saved to the file that it was loaded from.
@@ -74,15 +75,15 @@ ZEMSDK_API filewxs* GetCurrentFilewxs();
 ZEMSDK_API FILE* GetCurrentStreamwxs();
 ZEMSDK_API const char* GetCurrentFileNamewxs();
 ZEMSDK_API ubytewxs GetCurrentFileIndexwxs();
-/// Replaces the stream of the current file. The caller has to close the old stream, and has to do so before
-/// `CloseFilewxs`, which frees the old stream's buffer.
+/// Replaces the stream of the current file. The caller has to close the old stream before calling
+/// `CloseFilewxs`, which frees the buffer of the old stream.
 ZEMSDK_API void SetCurrentStreamwxs(FILE* stream);
 /// Changes the name in the structure of the current file, but doesn't rename the file. The name can have up
 /// to 512 characters.
 ZEMSDK_API void SetCurrentFileNamewxs(const char* name);
 
-/// Sets the position in the current file. If the file is open for writing, this also writes its buffer, so it
-/// can fail if the disk is full.
+/// Sets the position in the current file. If the file is open for writing, this also writes the buffered
+/// data, which can fail if the disk is full.
 ZEMSDK_API void FileSeekwxs(ulongwxs offset);
 ZEMSDK_API ulongwxs FileTellwxs();
 

@@ -102,8 +102,9 @@ void WriteParentNames(const std::vector<chunkwxs*>& nodes)
     }
 }
 
-/// Finds the id of a parent by the text of a PARENT_NAME chunk. Prefers instances, then nodes that have this
-/// text as their name. Targets come last, because they have the same names as their cameras and spotlights.
+/// Finds the id of the node to which the text of a PARENT_NAME chunk refers. First looks for an instance of a
+/// mesh, then for a node with this name. Targets come last, because they have the same names as their cameras
+/// and spotlights.
 class ParentIds {
 public:
     ParentIds()
@@ -155,8 +156,8 @@ void WriteParentIndexes(const std::vector<chunkwxs*>& nodes)
     }
 }
 
-/// Prints the hierarchy. Works without recursion, and prints each entry only once, so even damaged files
-/// whose ids form a cycle are safe.
+/// Prints the hierarchy. Doesn't use recursion, because deeply nested nodes could overflow the stack. Prints
+/// each node only once, because the ids in a damaged file can form a cycle.
 class TreePrinter {
 public:
     explicit TreePrinter(FILE* stream) : mStream(stream)

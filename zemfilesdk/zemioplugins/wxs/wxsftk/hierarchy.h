@@ -8,10 +8,13 @@ namespace zemsdk_vq_infra {
 
 // The hierarchy of animated nodes. In a file, each node contains the id of its parent. In memory, the
 // NODE_HDR of a node has a PARENT_NAME chunk with the name of the parent. This chunk is never written to a
-// file. `MakeParentNameswxs` and `AssignNodeIdswxs` convert between ids and names. For this, they build a
-// list of all nodes, of which the process has only one.
+// file.
+//
+// `MakeParentNameswxs` and `AssignNodeIdswxs` convert between ids and names. They use the same list of nodes
+// as `BuildHierarchywxs`, and leave this list empty.
 
-/// Used instead of an id if a node has no id yet or no parent.
+/// The value of `hierentrywxs::id` if a node has no id yet, and of `hierentrywxs::parentid` if it has no
+/// parent.
 enum : ushortwxs { WXS_NO_NODE = 0xFFFF };
 
 /// An entry in the list of nodes.
@@ -26,15 +29,14 @@ struct hierentrywxs {
 
 /// Adds a PARENT_NAME chunk with this name. Does nothing if `name` is null.
 ZEMSDK_API void AddParentNamewxs(chunkwxs* chunk, const char* name);
-/// Copies the name of the parent into `buffer`, which must have 23 bytes. The name is empty if there is no
-/// PARENT_NAME chunk.
+/// Copies the name of the parent into `buffer`, which must have at least 23 bytes. The name is empty if there
+/// is no PARENT_NAME chunk.
 ZEMSDK_API void GetParentNamewxs(chunkwxs* chunk, char* buffer);
 
-/// Gives each node the name of its parent, which is found by the parent's id. `ConnectDatabasewxs` calls this
-/// after loading.
+/// Converts the parent ids of all nodes to names. `ConnectDatabasewxs` calls this when it has loaded a file.
 ZEMSDK_API void MakeParentNameswxs(databasewxs* database);
-/// Numbers the nodes, and gives each node the id of its parent, which is found by the parent's name.
-/// `SaveDatabasewxs` calls this before writing.
+/// Assigns new ids to all nodes, and converts the names of their parents to these ids. `SaveDatabasewxs`
+/// calls this before it writes a file.
 ZEMSDK_API void AssignNodeIdswxs(databasewxs* database);
 
 /// Whether nodes with this tag belong to the hierarchy. The node of the ambient light doesn't.

@@ -11,8 +11,8 @@ using namespace wxsftk;
 
 namespace {
 
-/// Finds the child of KFDATA with this tag, and calls `use` with its data. Then frees the data if it can be
-/// read from the file again.
+/// Calls `use` with the data of the chunk that has this tag in KFDATA. Then frees the data if it can be read
+/// from the file again.
 template <class T, class Use>
 void ReadSetting(databasewxs* database, ulongwxs tag, Use use)
 {

@@ -4,7 +4,7 @@
 
 namespace zemsdk_vq_infra {
 
-// Settings and nodes of the animation. Both are in the KFDATA section of a file.
+// The settings of the animation, and its nodes. Both are in the KFDATA section of a file.
 
 /// The length of the animation, and the current frame.
 struct kfanimwxs {
@@ -12,8 +12,7 @@ struct kfanimwxs {
     ulongwxs curframe;
 };
 
-/// The active segment of the animation, from the frame `begin` to the frame `end`. Only valid if `use` is
-/// set.
+/// The active segment of the animation: the frames from `begin` to `end`. Ignored if `use` is 0.
 struct kfsegmentwxs {
     ubytewxs use;
     ulongwxs begin, end;
@@ -29,7 +28,8 @@ ZEMSDK_API void InitKfSettingswxs(kfsetswxs** settings);
 ZEMSDK_API void InitKfAnimwxs(kfanimwxs* anim);
 ZEMSDK_API void InitKfSegmentwxs(kfsegmentwxs* segment);
 ZEMSDK_API void ReleaseKfSettingswxs(kfsetswxs** settings);
-/// Reads the settings. If the database has no KFDATA section, returns the defaults and adds an empty section.
+/// `GetKfSettingswxs`, `GetKfAnimwxs` and `GetKfSegmentwxs` return default values for settings that the
+/// database doesn't contain. If it has no KFDATA section, they add an empty one.
 ZEMSDK_API void GetKfSettingswxs(databasewxs* database, kfsetswxs** settings);
 ZEMSDK_API void GetKfAnimwxs(databasewxs* database, kfanimwxs* anim);
 ZEMSDK_API void GetKfSegmentwxs(databasewxs* database, kfsegmentwxs* segment);
@@ -39,8 +39,8 @@ ZEMSDK_API void PutKfAnimwxs(databasewxs* database, const kfanimwxs* anim);
 ZEMSDK_API void PutKfSegmentwxs(databasewxs* database, const kfsegmentwxs* segment);
 ZEMSDK_API void CopyKfSettingswxs(databasewxs* target, databasewxs* source);
 
-/// `GetKfDatawxs` and `FindOrAddMdatawxs` return the KFDATA or MDATA section of a file. They add the section
-/// if it is missing.
+/// `GetKfDatawxs` returns the KFDATA section of a file, and `FindOrAddMdatawxs` the MDATA section. Both
+/// functions add the section if it is missing.
 ZEMSDK_API void GetKfDatawxs(chunkwxs* top, chunkwxs** kfdata);
 ZEMSDK_API void FindOrAddMdatawxs(chunkwxs* top, chunkwxs** mdata);
 
@@ -49,29 +49,30 @@ ZEMSDK_API void FindOrAddMdatawxs(chunkwxs* top, chunkwxs** mdata);
 ZEMSDK_API void FindNodeByNamewxs(databasewxs* database, const char* name, ulongwxs tag, chunkwxs** found);
 ZEMSDK_API ulongwxs CountNodesOfTagwxs(databasewxs* database, ulongwxs tag);
 ZEMSDK_API void GetNodeNameListwxs(databasewxs* database, ulongwxs tag, namelistwxs** names);
-/// Deletes the node that has this name in `databasewxs::nodelist`. Returns a copy of its extended data, which
-/// the caller owns.
+/// Deletes the node that has this name in `databasewxs::nodelist`. Stores a copy of its extended data in
+/// `*extendedData`, or null if the node has none. The caller owns the copy. If there is no such node,
+/// `*extendedData` doesn't change.
 ZEMSDK_API void DeleteNodeKeepXDatawxs(databasewxs* database, const char* name, ulongwxs tag,
                                        chunkwxs** extendedData);
 
-/// Adds an empty chunk to `parent`. Its position depends on its tag, as in `AddChildOrderedwxs`. The other
-/// `Add` functions for nodes and tracks insert chunks in the same way, and copy their arguments.
+/// Adds an empty chunk to `parent` and returns it. The tag determines the position of the chunk, as in
+/// `AddChildOrderedwxs`. The functions from `AddNodeIdwxs` to `AddTargetNodewxs` insert chunks in the same
+/// way, and copy their arguments.
 ZEMSDK_API chunkwxs* AddChunkOrderedwxs(ulongwxs tag, chunkwxs* parent);
 /// Adds a NODE_ID chunk with the id -1. `SaveDatabasewxs` replaces it with the final id.
 ZEMSDK_API void AddNodeIdwxs(chunkwxs* parent);
 /// Adds a NODE_HDR chunk. `parentName` is null if the node has no parent.
 ZEMSDK_API void AddNodeHeaderwxs(const char* name, ushortwxs flags1, ushortwxs flags2, const char* parentName,
                                  chunkwxs* parent);
-/// Adds an animation track. Like `AddRollTrackwxs` and `AddColorTrackwxs`, does nothing if `count` is 0 or an
-/// array is null.
+/// `AddPosTrackwxs`, `AddRollTrackwxs` and `AddColorTrackwxs` add an animation track. They do nothing if
+/// `count` is 0 or an array is null.
 ZEMSDK_API void AddPosTrackwxs(ulongwxs count, ushortwxs flags, const keyheaderwxs* keys,
                                const pointwxs* points, chunkwxs* parent);
 ZEMSDK_API void AddRollTrackwxs(ulongwxs count, ushortwxs flags, const keyheaderwxs* keys,
                                 const float* angles, chunkwxs* parent);
 ZEMSDK_API void AddColorTrackwxs(ulongwxs count, ushortwxs flags, const keyheaderwxs* keys,
                                  const fcolorwxs* colors, chunkwxs* parent);
-/// Adds and returns the node of a target. It belongs to a camera if `ofCamera` is not 0, otherwise to a
-/// spotlight.
+/// Adds a node for the target of a camera or, if `ofCamera` is 0, of a spotlight. Returns the new node.
 ZEMSDK_API chunkwxs* AddTargetNodewxs(const char* parentName, ulongwxs count, ushortwxs flags,
                                       const keyheaderwxs* keys, const pointwxs* points, const char* name,
                                       ushortwxs flags1, ushortwxs flags2, int ofCamera, chunkwxs* kfdata);

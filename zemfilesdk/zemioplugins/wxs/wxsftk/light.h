@@ -40,8 +40,9 @@ ZEMSDK_API void ReleaseLightwxs(lightwxs** light);
 ZEMSDK_API ulongwxs GetOmnilightCountwxs(databasewxs* database);
 ZEMSDK_API ulongwxs GetSpotlightCountwxs(databasewxs* database);
 /// `GetOmnilightByIndexwxs`, `GetSpotlightByIndexwxs`, `GetOmnilightByNamewxs` and `GetSpotlightByNamewxs`
-/// leave `*light` unchanged if there is no such light of the requested kind. This is not an error. However,
-/// `GetOmnilightByNamewxs` records ERR_WRONG_OBJECT if the name belongs to an object that is not a light.
+/// leave `*light` unchanged if there is no light of the requested kind with this index or name. This is not
+/// an error. However, `GetOmnilightByNamewxs` records ERR_WRONG_OBJECT if the name belongs to an object that
+/// is not a light.
 ZEMSDK_API void GetOmnilightByIndexwxs(databasewxs* database, ulongwxs index, lightwxs** light);
 ZEMSDK_API void GetSpotlightByIndexwxs(databasewxs* database, ulongwxs index, lightwxs** light);
 ZEMSDK_API void GetOmnilightByNamewxs(databasewxs* database, const char* name, lightwxs** light);
@@ -54,8 +55,10 @@ ZEMSDK_API void GetLightFromChunkwxs(chunkwxs* object, lightwxs** light);
 /// `PutSpotlightwxs` do exactly the same.
 ///
 /// If an object with the same name exists, it is replaced. Its position in the file and its extended data are
-/// kept. Records ERR_STRING_TOO_LONG if the name of an excluded object has more than 10 characters, or if
-/// that of the projector has more than 12.
+/// kept.
+///
+/// If the name of an excluded object has more than 10 characters, or the name of the projector has more than
+/// 12, the function records ERR_STRING_TOO_LONG and stores nothing.
 ZEMSDK_API void PutLightwxs(databasewxs* database, const lightwxs* light);
 ZEMSDK_API void PutOmnilightwxs(databasewxs* database, const lightwxs* light);
 ZEMSDK_API void PutSpotlightwxs(databasewxs* database, const lightwxs* light);

@@ -51,7 +51,7 @@ constexpr TaggedField<materialwxs, ubytewxs> kFlags[] = {
     {MAT_USE_XPFALL,  &materialwxs::usefall},
     {MAT_SELF_ILLUM,  &materialwxs::selfillum},
     {MAT_ADDITIVE,    &materialwxs::additive},
-    {MAT_WIRE,        &materialwxs::usewire},  // Only for writing: `ReadSetting` sets `shading` instead.
+    {MAT_WIRE,        &materialwxs::usewire},  // Only used for writing. `ReadSetting` sets `shading` instead.
     {MAT_WIREABS,     &materialwxs::usewireabs},
     {MAT_FACEMAP,     &materialwxs::facemap},
     {MAT_PHONGSOFT,   &materialwxs::soften},

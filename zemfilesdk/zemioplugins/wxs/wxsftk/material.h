@@ -55,8 +55,8 @@ struct texmapwxs {
     ubytewxs* data;  ///< The parameters of a procedural texture, owned by the material.
 };
 
-/// A material. Percentages are stored as fractions, so 1 means 100 percent. Files contain only whole
-/// percentages, and colors with 8 bits per channel.
+/// A material. Percentages are stored as fractions, so 1 means 100 percent. `PutMaterialwxs` converts them to
+/// whole percentages, and colors to 8 bits per channel.
 struct materialwxs {
     char name[17];
     fcolorwxs ambient, diffuse, specular;
@@ -95,7 +95,7 @@ ZEMSDK_API void PutMaterialwxs(databasewxs* database, const materialwxs* materia
 
 ZEMSDK_API void GetTexMapFromChunkwxs(chunkwxs* slot, texmapwxs* map);
 ZEMSDK_API void PutTexMapwxs(chunkwxs* slot, const texmapwxs* map);
-/// Returns the first percentage in the chunk or its descendants as a fraction, or 0 if there is none.
+/// Returns the percentage that the chunk contains, as a fraction. Returns 0 if there is none.
 ZEMSDK_API float GetPercentagewxs(chunkwxs* chunk);
 
 ZEMSDK_API void CopyMaterialByIndexwxs(databasewxs* target, databasewxs* source, ulongwxs index);

@@ -4,8 +4,8 @@
 
 namespace zemsdk_vq_infra::wxsftk {
 
-/// Reads a material like `GetMaterialByIndexwxs`, but ignores child chunks that aren't part of a material.
-/// Returns false if there were any.
+/// Reads a material like `GetMaterialByIndexwxs`, but skips unknown child chunks instead of recording an
+/// error. Returns false if there were any.
 bool GetKnownMaterial(databasewxs* database, ulongwxs index, materialwxs** material);
 
 }  // namespace zemsdk_vq_infra::wxsftk

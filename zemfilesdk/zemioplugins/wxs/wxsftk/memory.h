@@ -8,9 +8,9 @@
 
 namespace zemsdk_vq_infra {
 
-/// `Mallocwxs`, `Callocwxs`, `Reallocwxs` and `Freewxs` manage memory with the allocation hooks of the
-/// library, such as `ZemSdkMalloc`. They ignore `file` and `line`. If there is no memory, the result is null,
-/// and no error is recorded.
+/// `Mallocwxs`, `Callocwxs`, `Reallocwxs` and `Freewxs` call the allocation functions that hosts can replace
+/// with `SetMallocHandler` and the like. They ignore `file` and `line`. If there is no memory, they return
+/// null and record no error.
 ZEMSDK_API void* Mallocwxs(size_t size, const char* file = nullptr, int line = 0);
 ZEMSDK_API void* Callocwxs(size_t count, size_t size, const char* file = nullptr, int line = 0);
 ZEMSDK_API void* Reallocwxs(void* block, size_t size, const char* file = nullptr, int line = 0);

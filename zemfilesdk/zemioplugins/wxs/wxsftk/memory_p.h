@@ -52,8 +52,8 @@ void Release(T*& block)
     block = nullptr;
 }
 
-/// Returns `*holder`, which points to a structure. If it is null, first allocates the structure and fills it
-/// with zeros. Returns null and records an error if `holder` is null or there is no memory.
+/// Returns the structure to which `*holder` points. If `*holder` is null, first allocates a structure that is
+/// filled with zeros. Returns null and records an error if `holder` is null or there is no memory.
 template <class T>
 T* FillHolder(T** holder)
 {

@@ -36,8 +36,9 @@ bool Resize(T*& array, size_t count)
     return Require(block != nullptr, ERR_NO_MEM);
 }
 
-/// Allocates an array and fills it with `value`. If the array exists, resizes it without initializing
-/// additional items, or frees it if `count` is 0.
+/// Changes the size of an array, or frees it if `count` is 0. If `array` is null, allocates an array and
+/// fills it with `value`. If an existing array grows, its additional items are not initialized. Returns false
+/// if there is no memory.
 template <class T>
 bool FitArray(T*& array, size_t count, const T& value = {})
 {
@@ -77,7 +78,8 @@ bool FitGroups(meshwxs& mesh)
     if (HasSizedGroups(mesh)) {
         for (size_t i = kept; i < mesh.sized.count; ++i) Release(mesh.matarray[i].faceindex);
     } else if (mesh.matarray != nullptr) {
-        // The caller has allocated this array, so its size is only known from the heap.
+        // The caller has allocated this array, and may have changed `nmats` since. So get the size of the
+        // array from the heap.
         kept = std::min(kept, ZemSdkMsize(mesh.matarray) / sizeof(objmatwxs));
     }
     const bool fits = FitArray(mesh.matarray, mesh.nmats);
@@ -143,8 +145,8 @@ void MoveSmoothing(chunkwxs* chunk, meshwxs& mesh)
 
 void MoveFaces(chunkwxs* faces, meshwxs& mesh)
 {
-    // A file can contain several FACE_ARRAY chunks. Each replaces the faces of the previous one, so remove
-    // the groups of the previous faces as well.
+    // A mesh in a file can have several FACE_ARRAY chunks. Each replaces the faces of the previous one, so
+    // remove the material and smoothing groups of these faces as well.
     ReleaseMeshFieldswxs(&mesh, WXS_MESH_MATERIALS | WXS_MESH_SMOOTHING);
     mesh.nmats = 0;
 
@@ -236,7 +238,8 @@ void InitMeshwxs(meshwxs** holder, ushortwxs vertexCount, ushortwxs faceCount, u
 
     mask &= WXS_MESH_TEXTURE_VERTICES | WXS_MESH_SMOOTHING | WXS_MESH_VERTEX_FLAGS;
     mask |= WXS_MESH_VERTICES | WXS_MESH_FACES;
-    // Free the arrays that aren't resized below, because their old sizes wouldn't match the new counts.
+    // Free the arrays that aren't resized below. They would otherwise leak, or have a size that doesn't match
+    // the new counts.
     ReleaseMeshFieldswxs(mesh, kAllArrays & ~mask);
 
     const meshwxs old = std::exchange(*mesh, {});

@@ -45,7 +45,7 @@ struct meshwxs {
     } sized;
 };
 
-/// Bits that select arrays of a mesh. They are combined in the parameter `mask`.
+/// Bits that select arrays of a mesh. The parameter `mask` of a function is a combination of these bits.
 enum : ushortwxs {
     WXS_MESH_VERTICES = 1,
     WXS_MESH_TEXTURE_VERTICES = 2,
@@ -56,16 +56,18 @@ enum : ushortwxs {
     WXS_MESH_VERTEX_FLAGS = 64,
 };
 
-/// Resets a mesh and allocates its vertices and faces. `mask` can add texture vertices, smoothing groups and
-/// vertex flags, but no other arrays. If the mesh already has arrays that are not requested, they are freed.
+/// Resets a mesh, or allocates a new one if `*mesh` is null. The mesh then has arrays for vertices and faces.
+/// `mask` can request texture vertices, smoothing groups and vertex flags as well, but no other arrays. Frees
+/// old arrays that aren't requested.
 ZEMSDK_API void InitMeshwxs(meshwxs** mesh, ushortwxs vertexCount, ushortwxs faceCount, ushortwxs mask);
-/// Allocates or resizes the arrays in `mask` to the sizes that are set in the mesh. New arrays contain
-/// default values. If an existing array grows, its additional items are not initialized.
+/// Allocates or resizes the arrays that `mask` selects, according to the sizes in the mesh, such as
+/// `nvertices`. New arrays contain default values. If an existing array grows, its additional items are not
+/// initialized.
 ///
 /// Only `matarray` is different: its additional groups are empty, and the face lists of removed groups are
 /// freed.
 ZEMSDK_API void InitMeshFieldswxs(meshwxs* mesh, ushortwxs mask);
-/// Frees the arrays in `mask`, but doesn't reset their sizes in the mesh.
+/// Frees the arrays that `mask` selects, but doesn't reset their sizes in the mesh.
 ZEMSDK_API void ReleaseMeshFieldswxs(meshwxs* mesh, ushortwxs mask);
 ZEMSDK_API void ReleaseMeshwxs(meshwxs** mesh);
 /// Allocates the array `faceindex` of a material group. The caller has to set `nfaces` of the group.

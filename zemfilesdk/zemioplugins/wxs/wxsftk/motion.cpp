@@ -121,8 +121,8 @@ void ReleaseTrack(M& motion, const Track<M, Value>& track)
     if (track.values != nullptr) Release(motion.*track.values);
 }
 
-/// Allocates the arrays of a track that has none, and fills them with zeros. If there is no memory, returns
-/// false and leaves the track without keys.
+/// Allocates the arrays of a track and fills them with zeros. The track must not have arrays yet. If there is
+/// no memory, returns false and leaves the track without keys.
 template <class M, class Value>
 bool AllocateTrack(M& motion, const Track<M, Value>& track, ulongwxs count)
 {
@@ -249,7 +249,8 @@ void GetMotionByName(databasewxs* database, const char* name, M** holder)
                holder);
 }
 
-/// Reads the animation of the node with this index, even if another node has the same name.
+/// Reads the animation of the node with this index. Doesn't search by name, because several nodes can have
+/// the same name.
 template <class M>
 void GetMotionByIndex(databasewxs* database, ulongwxs index, M** holder)
 {

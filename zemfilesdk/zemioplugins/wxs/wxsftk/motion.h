@@ -6,10 +6,14 @@ namespace zemsdk_vq_infra {
 
 struct meshwxs;
 
-// The animation of nodes. Each structure describes a node and its animation tracks. A track consists of the
-// number of its keys, flags, an array with the headers of the keys, and an array with their values. The
-// structure owns these arrays. `parent` and `tparent` contain the name of the parent. If the parent is an
-// instance of a mesh, a dot and the name of the instance follow.
+// The animation of nodes. Each structure describes a node and its animation tracks, and owns the arrays of
+// the tracks.
+//
+// Each track has members such as `npkeys`, `npflag`, `pkeys` and `pos`: the number of keys, flags, the
+// headers of the keys, and their values. Only the track that hides and shows a mesh has no values.
+//
+// `parent` contains the name of the node's parent, and `tparent` that of the target's parent. If the parent
+// is an instance of a mesh, a dot and the name of the instance follow.
 
 /// The bits of `flags1` and `tflags1` in the structures that describe nodes.
 enum : ushortwxs {
@@ -74,7 +78,7 @@ struct kfmeshwxs {
     ushortwxs nhflag;
     keyheaderwxs* hkeys;
 
-    float msangle;  ///< The smoothing angle for morphing.
+    float msangle;  ///< The smoothing angle for morphing. Only written if `flags2` has NODE_HAS_PATH.
 };
 
 /// The animation of a camera and its target.

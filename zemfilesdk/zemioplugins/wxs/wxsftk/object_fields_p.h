@@ -10,9 +10,9 @@
 
 namespace zemsdk_vq_infra::wxsftk {
 
-// Functions that convert meshes, cameras, lights and materials to chunks and back.
+// Helpers for the functions that convert meshes, cameras, lights and materials to chunks and back.
 
-/// A table row that connects the tag of a chunk with the member of a structure in which its value is stored.
+/// A table row with the tag of a chunk, and the member of a structure that stores the chunk's value.
 template <class Owner, class T>
 struct TaggedField {
     ulongwxs tag;
@@ -38,8 +38,8 @@ void AddFlags(chunkwxs* parent, const TaggedField<Owner, ubytewxs> (&table)[N], 
     }
 }
 
-/// A copy of a string that always ends with a terminator. Callers can fill a field such as `meshwxs::name`
-/// completely, without a terminator.
+/// A copy of a string that always ends with a terminator. The original can lack one, because callers can fill
+/// a field such as `meshwxs::name` completely.
 template <size_t N>
 struct Terminated {
     explicit Terminated(const char (&field)[N]) { CopyText(text, field); }
@@ -73,7 +73,8 @@ inline void GetColor24(chunkwxs* chunk, fcolorwxs& color)
         color = {bytes->r / 255.0f, bytes->g / 255.0f, bytes->b / 255.0f};
 }
 
-/// Returns the bounding box of the vertices. Records ERR_INVALID_DATA if there are no vertices.
+/// Returns the bounding box of the vertices. If there are no vertices, returns `std::nullopt` and records
+/// ERR_INVALID_DATA.
 inline std::optional<boundboxdatawxs> BoxAround(const pointwxs* vertices, size_t count)
 {
     if (!Require(count > 0 && vertices != nullptr, ERR_INVALID_DATA)) return std::nullopt;
@@ -87,7 +88,7 @@ inline std::optional<boundboxdatawxs> BoxAround(const pointwxs* vertices, size_t
     return box;
 }
 
-/// Returns the object that `FindNamedObjectwxs` finds, or null.
+/// Returns the object with this name, or null if there is none.
 inline chunkwxs* ObjectOfName(databasewxs* database, const char* name)
 {
     chunkwxs* object = nullptr;

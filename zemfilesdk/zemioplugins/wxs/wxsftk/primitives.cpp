@@ -15,7 +15,7 @@ using namespace wxsftk;
 
 namespace {
 
-/// The optional values of a key, in the order of the file.
+/// The optional values of a key, in the order in which files contain them.
 constexpr struct {
     ushortwxs flag;
     float keyheaderwxs::*value;
@@ -53,7 +53,7 @@ bool ReadValues(T&... values)
 }
 
 /// Reads a string, including its terminator, and returns its size. If there is no terminator within `size`
-/// bytes, stores an empty string and returns 0.
+/// bytes, stores an empty string, records an error and returns 0.
 size_t ReadText(char* buffer, size_t size)
 {
     FILE* stream = GetCurrentStreamwxs();

@@ -6,9 +6,9 @@ namespace zemsdk_vq_infra {
 
 struct chunkwxs;
 
-// Reading and writing values of the current file. If the file ends too early, the `Read` functions record
-// ERR_READING_FILE and return 0. If writing fails, the `Write` functions record ERR_WRITING_FILE. Functions
-// for several values, such as `ReadPointwxs`, stop at the first failure.
+// Functions that read and write values in the current file. If the file ends too early, the `Read` functions
+// record ERR_READING_FILE and return 0. If writing fails, the `Write` functions record ERR_WRITING_FILE.
+// Functions that read several values, such as `ReadPointwxs`, stop at the first failure.
 
 ZEMSDK_API ubytewxs ReadBytewxs();
 ZEMSDK_API ushortwxs ReadWordwxs();
@@ -51,8 +51,8 @@ ZEMSDK_API void WriteKeyHeaderwxs(const keyheaderwxs* key);
 ZEMSDK_API void WriteTrackHeaderwxs(const trackheaderwxs* track);
 /// Writes a string and its terminator. Null counts as an empty string.
 ZEMSDK_API void WriteStringwxs(const char* text);
-/// Writes a string into a field of `width` bytes, and fills the rest of the field with zeros. A string with
-/// `width` or more characters is truncated and has no terminator.
+/// Writes a string into a field of `width` bytes, and fills the rest of the field with zeros. If the string
+/// has `width` or more characters, writes only the first `width` characters, without a terminator.
 ZEMSDK_API void WriteFixedStringwxs(const char* text, ulongwxs width);
 ZEMSDK_API void WriteBlockwxs(const void* block, ulongwxs size);
 /// Corrects the length in the header of a chunk that extends from the offset `start` to the offset `end`.

@@ -31,8 +31,8 @@ constexpr viewportwxs kDefaultViewport = {WXS_TOP_VIEW,
 /// The bits of `layerfogdatawxs::flags`.
 enum : ulongwxs { kFalloff2 = 0x1, kFalloff1 = 0x2, kLayerFogBackground = 0x100000 };
 
-/// Describes an empty chunk that selects the active setting, such as USE_FOG. If a file contains several of
-/// these chunks, the one whose row comes first in the table is used.
+/// An empty chunk such as USE_FOG, which selects the active setting. If a file contains several of these
+/// chunks, the one whose row comes first in the table takes precedence.
 struct Usage {
     ulongwxs tag;
     ulongwxs active;
@@ -60,7 +60,8 @@ constexpr View kViews[] = {
 
 constexpr int kViewportsInLayout = 5;
 
-/// Returns the row that has this value in the column. If there is none, returns the row of WXS_NO_VIEW.
+/// Returns the first row of `kViews` that has this value in `column`. If there is none, returns the row of
+/// WXS_NO_VIEW.
 template <class T>
 const View& FindView(T View::*column, T value)
 {
@@ -139,8 +140,8 @@ void PutUsage(chunkwxs* mdata, const Usages& usages, ulongwxs active)
     }
 }
 
-/// Reads the colors from the children of `parent`, in the order of the file. If the file also contains them
-/// as linear colors (LIN_COLOR_F), uses these.
+/// Reads the colors from the children of `parent`, in the order of the file. If there are also linear colors
+/// (LIN_COLOR_F), they replace the others.
 void GetColors(const chunkwxs* parent, std::initializer_list<fcolorwxs*> colors)
 {
     for (const ulongwxs tag : {COLOR_F, LIN_COLOR_F}) {
@@ -158,8 +159,8 @@ void AddColors(chunkwxs* parent, std::initializer_list<fcolorwxs> colors)
     }
 }
 
-/// Reads the ambient color from a chunk with floats or, if there is none, from a chunk with bytes. The bytes
-/// are divided by 256, but those of materials by 255.
+/// Reads the ambient color from the child with the tag `floatTag` or, if there is none, from the child with
+/// the tag `byteTag`. Divides bytes by 256, although the bytes of material colors are divided by 255.
 void GetAmbientColor(const chunkwxs* ambient, ulongwxs floatTag, ulongwxs byteTag, fcolorwxs& color)
 {
     if (TakeValue(FindChild(ambient, floatTag), color)) return;
@@ -387,7 +388,7 @@ void PutMeshSettingswxs(databasewxs* database, const meshsetwxs* settings)
 {
     chunkwxs* mdata = BeginPut(database, settings);
     if (mdata == nullptr) return;
-    // `SaveDatabasewxs` sets the version.
+    // `SaveDatabasewxs` replaces this 0 with the actual version.
     SetRecord(ReplaceChild(mdata, MESH_VERSION), longwxs{0});
     SetRecord(ReplaceChild(mdata, MASTER_SCALE), settings->masterscale);
     SetRecord(ReplaceChild(mdata, LO_SHADOW_BIAS), settings->shadowbias);

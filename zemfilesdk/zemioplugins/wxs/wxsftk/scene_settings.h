@@ -6,8 +6,9 @@
 namespace zemsdk_vq_infra {
 
 // Settings of a whole scene. The `Init` and `Get` functions allocate the structure if the pointer to it is
-// null, and start with the default values. The `Copy` functions replace only the settings that the source
-// contains. This includes the choice of the active atmosphere or background.
+// null. The `Get` functions return default values for settings that the database doesn't contain. The `Copy`
+// functions replace only the settings that the source contains. This includes the choice of the active
+// atmosphere or background.
 
 /// The values of `atmospherewxs::active`.
 enum : ulongwxs { WXS_NO_ATMOSPHERE, WXS_FOG, WXS_LAYER_FOG, WXS_DISTANCE_CUE };
@@ -109,14 +110,14 @@ ZEMSDK_API void CopyMeshSettingswxs(databasewxs* target, databasewxs* source);
 
 ZEMSDK_API void InitViewportwxs(viewportwxs** viewport);
 ZEMSDK_API void ReleaseViewportwxs(viewportwxs** viewport);
-/// Reads the VIEWPORT_LAYOUT in the KFDATA section, or that in MDATA if the database has no KFDATA. If there
-/// is no layout, sets `*viewport` to null. The old structure isn't freed then.
+/// Reads the VIEWPORT_LAYOUT in the KFDATA section, or the one in the MDATA section if the database has no
+/// KFDATA. If there is no layout, sets `*viewport` to null without freeing the old structure.
 ZEMSDK_API void GetViewportwxs(databasewxs* database, viewportwxs** viewport);
 ZEMSDK_API void PutViewportwxs(databasewxs* database, const viewportwxs* viewport);
 ZEMSDK_API void CopyViewportwxs(databasewxs* target, databasewxs* source);
 ZEMSDK_API void PutViewportLayoutwxs(chunkwxs* parent, const viewportwxs* viewport);
-/// Reads the DEFAULT_VIEW. Set `viewport->size` before, because the file contains the width of the view
-/// instead of the zoom. The zoom is the width of the viewport divided by that of the view.
+/// Reads the DEFAULT_VIEW. Set `viewport->size` first: the file contains the width of the view instead of the
+/// zoom, so the zoom is calculated as the width of the viewport divided by the width of the view.
 ZEMSDK_API void GetDefaultViewwxs(chunkwxs* mdata, viewportwxs* viewport);
 ZEMSDK_API void PutDefaultViewwxs(chunkwxs* mdata, const viewportwxs* viewport);
 

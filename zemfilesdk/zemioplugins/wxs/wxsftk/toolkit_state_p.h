@@ -43,8 +43,8 @@ public:
     static constexpr size_t kRecordableErrors = 19;
     static constexpr size_t kOverflowError = kRecordableErrors + 1;
 
-    /// Points to the flag that says whether an error is pending. In the state of the process, this is the
-    /// global variable `ftkerrwxs`.
+    /// Points to the flag that is true while an error is pending. In the state of the process, this flag is
+    /// the global variable `ftkerrwxs`.
     bool* errorFlag = &isErrorPending;
     ErrorEntrywxs errors[kOverflowError + 1] = {};
     /// The error record of the running import, or null.
@@ -59,14 +59,15 @@ private:
 
     static KToolkitState& GetOfThread();
 
-    /// The state that `Get` returns, or null if several `KToolkitUse` objects exist. In this case, `Get` has
-    /// to read a `thread_local` variable, which is slower.
+    /// The state that `Get` returns. Null as soon as a second `KToolkitUse` exists, until all `KToolkitUse`
+    /// objects are destroyed. `Get` then reads the state of each thread from a `thread_local` variable, which
+    /// is slower.
     static std::atomic<KToolkitState*> gOnly;
 
     bool isErrorPending = false;
 };
 
-/// Sets the state that the toolkit uses in this thread, until this object is destroyed.
+/// Makes the toolkit use `state` in the current thread, until the `KToolkitUse` is destroyed.
 class KToolkitUse {
 public:
     explicit KToolkitUse(KToolkitState& state);
@@ -85,6 +86,6 @@ private:
 }  // namespace zemsdk_vq_infra::wxsftk
 
 /// In the library's sources, `ftkerrwxs` means the error flag of the current state. To get this definition,
-/// include this header or memory_p.h. In hosts, `ftkerrwxs` is the variable of this name, which is the flag
+/// include this header or `memory_p.h`. In hosts, `ftkerrwxs` is the global variable, which is the error flag
 /// of the process.
 #define ftkerrwxs (*::zemsdk_vq_infra::wxsftk::KToolkitState::Get().errorFlag)

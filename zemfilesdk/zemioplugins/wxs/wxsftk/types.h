@@ -8,8 +8,8 @@ namespace zemsdk_vq_infra {
 
 // Basic types of the WXS toolkit. The integers have the same sizes as in WXS files.
 //
-// The toolkit consists of plain structures and free functions. Its errors and open files belong to the whole
-// process. So only one thread at a time may call these functions, and only while no other thread imports or
+// The toolkit consists of plain structures and free functions, which keep errors and open files in global
+// variables. So only one thread at a time may call these functions, and only while no other thread imports or
 // exports WXS files.
 
 using bytewxs = int8_t;
@@ -71,7 +71,7 @@ struct keyheaderwxs {
 /// The header of an animation track, with the number of its keys.
 struct trackheaderwxs {
     ushortwxs flags;
-    ulongwxs reserved1, reserved2;  ///< 0 in new tracks. The toolkit doesn't interpret these values.
+    ulongwxs reserved1, reserved2;  ///< 0 in new tracks. The toolkit keeps the values from files.
     ulongwxs keys;
 };
 
