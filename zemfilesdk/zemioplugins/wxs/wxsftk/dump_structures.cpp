@@ -1,4 +1,4 @@
-// Materials and meshes as text.
+// Prints materials and meshes as text.
 
 #include <string>
 #include <string_view>
@@ -12,7 +12,8 @@ using namespace wxsftk;
 
 namespace {
 
-/// By the value of the field.
+/// The names of the values of `texmapwxs::tiling`, `texmapwxs::source` and `materialwxs::shading`. Each value
+/// is the index of its name.
 constexpr const char* kTilings[] = {"", "Tile", "Decal", "Both"};
 constexpr const char* kSources[] = {"map RGB", "map alpha", "RGB lumanence tint", "alpha channel tint",
                                     "RGB component tint"};
@@ -42,7 +43,7 @@ constexpr struct {
 
 constexpr struct {
     const char* field;
-    const char* word;  ///< In the line of flags.
+    const char* word;  ///< How `PrintMeshwxs` prints the flag.
     ubytewxs meshwxs::*flag;
 } kMeshFlags[] = {
     {"ishidden", "ishidden ", &meshwxs::ishidden}, {"isvislofter", "vislofter ", &meshwxs::isvislofter},
@@ -75,7 +76,8 @@ void PrintCubicMap(const Printer& out, const materialwxs& material)
     out.Line("   Nth frame: %i\n", static_cast<int>(material.nthframe));
 }
 
-/// Only the groups that some face has as its only one.
+/// Prints the smoothing groups of a mesh. Leaves out a group if each of its faces also belongs to another
+/// group.
 void PrintSmoothingGroups(const Printer& out, const meshwxs& mesh)
 {
     ulongwxs groups = 0;
@@ -90,7 +92,8 @@ void PrintSmoothingGroups(const Printer& out, const meshwxs& mesh)
     out.Text("\n");
 }
 
-/// A literal that ends at its last quote, whatever name a file held.
+/// Returns the text as a C literal. Escapes quotes, backslashes and control characters, because names in
+/// files can contain any character.
 std::string Quoted(std::string_view text, char quote = '"')
 {
     std::string literal(1, quote);
@@ -140,7 +143,7 @@ public:
         Field("nvertices", mesh.nvertices);
         Field("vertexarray", Reference(mesh.vertexarray, "verts"));
         Field("nvflags", mesh.nvflags);
-        Field("vflagarray", "NULL");  // It isn't among the arrays.
+        Field("vflagarray", "NULL");  // `PrintArrays` doesn't print this array.
         Field("ntextverts", mesh.ntextverts);
         Field("textarray", Reference(mesh.textarray, "text"));
         Field("usemapinfo", mesh.usemapinfo);

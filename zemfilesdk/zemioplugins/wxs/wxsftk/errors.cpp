@@ -16,7 +16,7 @@ namespace {
 constexpr size_t kRecordable = KToolkitState::kRecordableErrors;
 constexpr size_t kOverflow = KToolkitState::kOverflowError;
 
-/// The id of the reader's error record for data that can't be had.
+/// The error id that readers of WXS files report if the data of a chunk can't be read.
 constexpr int kReaderErrorID = 10;
 
 constexpr const char* kUnknownCode = "Unknown error code was encountered";
@@ -54,7 +54,8 @@ constexpr const char* kTexts[] = {
 };
 static_assert(std::size(kTexts) == N_ERRORS + 1);
 
-/// Changes the errors of the state in use, and those that hosts see.
+/// Calls `change` for the current toolkit state, and also for the state of the process. So hosts can see the
+/// errors of imports and exports, which have their own states.
 template <class Action>
 void ChangeErrors(Action change)
 {

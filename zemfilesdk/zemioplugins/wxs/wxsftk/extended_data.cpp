@@ -37,7 +37,8 @@ chunkwxs* EntryAt(chunkwxs* chunk, ulongwxs index)
     return entry;
 }
 
-/// The name at the start of an entry's bytes.
+/// Returns the name of the application from the data of an entry, or `std::nullopt` if the data doesn't start
+/// with an XDATA_APPNAME chunk.
 std::optional<std::string> AppNameIn(const blockdatawxs& block)
 {
     if (block.data == nullptr || block.size < kChunkHeaderSize) return std::nullopt;
@@ -57,7 +58,8 @@ std::optional<std::string> AppNameOf(chunkwxs* entry)
         FreeFileChunkDatawxs(chunk);
         return name;
     }
-    // An entry that was made from the bytes of another has no sub-chunks until it is saved and loaded.
+    // An entry that was created from a block of bytes has no child chunks until it is saved and loaded again.
+    // Before that, its name is only in the block.
     const auto* block = entry->readindex == WXS_NO_FILE ? Record<blockdatawxs>(entry) : nullptr;
     return block != nullptr ? AppNameIn(*block) : std::nullopt;
 }
@@ -89,7 +91,7 @@ xdataentrywxs* NewContent(chunkwxs* entry)
     return content;
 }
 
-/// The result is null also when an argument is missing.
+/// Checks the arguments of a search, and sets `*result` to null. Returns whether the search can start.
 template <class T>
 bool BeginSearch(T** result, bool hasArguments)
 {
@@ -102,7 +104,8 @@ chunkwxs* MeshOfName(databasewxs* database, const char* name)
     return FindChild(ObjectOfName(database, name), N_TRI_OBJECT);
 }
 
-/// Null after a failure.
+/// Returns the XDATA_SECTION in the chunk. If there is none, adds one to the mesh in the chunk. Returns null
+/// if there is no mesh either, or if adding fails.
 chunkwxs* FindOrAddSection(chunkwxs* chunk)
 {
     if (chunkwxs* section = FindInside(chunk, XDATA_SECTION)) return section;

@@ -36,7 +36,8 @@ ulongwxs StateOfMode(const char* mode)
 
 bool OpenStream(filewxs& file)
 {
-    // Without the mutex, as opening a pipe can block.
+    // Open the file before locking `gSharedStateMutex`: opening a pipe can block, and other threads would
+    // have to wait for the mutex.
     FILE* const stream = platform::OpenFile(file.name, file.state == WXS_READING ? "rb" : "wb");
     if (!Require(stream != nullptr, ERR_OPENING_FILE)) return false;
     if (filebuffersizewxs >= 1) file.buffer = static_cast<char*>(Mallocwxs(filebuffersizewxs));
@@ -49,10 +50,11 @@ bool OpenStream(filewxs& file)
     return true;
 }
 
-/// Closes the file whoever shares it.
+/// Closes the file and frees the structure, even if several callers share it.
 void Destroy(filewxs* file)
 {
-    // Other threads may rename a file only while it is in its table.
+    // Remove the file from the table first. Writers in other threads can rename any file in the table, and
+    // would then access the structure while it is being freed.
     RemoveFileFromListwxs(file);
     if (GetTable().current == file) SetCurrentFilewxs(nullptr);
     const bool closed = file->stream == nullptr || std::fclose(file->stream) == 0;
@@ -63,8 +65,9 @@ void Destroy(filewxs* file)
     Require(closed, ERR_CLOSING_FILE);
 }
 
-/// Renames what `name` leads to, and makes it the record's temporary file. The stream follows the file. When
-/// somebody else has moved it already, the record only gives up its name.
+/// Renames the file to which `name` leads, and marks it as temporary, so that it is deleted when it is
+/// closed. The stream stays open. If the file has already been renamed for another reader, only changes the
+/// name in `file`.
 void MoveAside(filewxs& file, const char* name)
 {
     const std::string path = platform::FollowLink(name);
@@ -82,10 +85,11 @@ void MoveAside(filewxs& file, const char* name)
     file.name = newName;
 }
 
-/// Opening for writing empties a file, so it is taken out of the way of all that read it, by whichever name.
+/// Renames the file `name` if it is open for reading, even under another name. The readers can then continue
+/// to read the old content, which would be deleted when the file is opened for writing.
 void SpareReaders(const char* name)
 {
-    // Each reader has a table of its own.
+    // Each import has its own file table, so search all tables.
     std::vector<filewxs*> readers;
     for (const KToolkitState* state : KToolkitState::GetAll()) {
         for (ulongwxs index = 0; index < state->files.count; ++index) {
@@ -104,17 +108,21 @@ void SpareReaders(const char* name)
 
 void CloseWriter(filewxs* file)
 {
-    // Whoever else shares the file keeps it open, but what was written so far has to be there for the reader.
+    // If other callers share the file, it stays open. Flush it, so that the reader finds everything that has
+    // been written.
     if (file->opens > 1) Require(std::fflush(file->stream) == 0, ERR_WRITING_FILE);
     CloseFilewxs(file);
 }
 
-/// Most seeks go a few bytes ahead. Those lie in the buffer, while a true seek asks the system every time.
+/// Moves forward to `offset` by reading the bytes in between. Most seeks skip only a few bytes, which are
+/// already in the buffer. So this is faster than `SeekFile`, which always calls the operating system. Returns
+/// false if `offset` is too far away or before the current position.
 bool ReadOnTo(FILE* stream, int64_t offset)
 {
     char dropped[512];
     const int64_t position = platform::TellFile(stream);
-    // The first seek is a true one: until then the stream asks the system for its position too.
+    // At the start of a file, return false, so that the caller uses `SeekFile`. Before the first seek, the
+    // stream doesn't store its position, and `TellFile` calls the operating system each time.
     if (position <= 0 || offset < position) return false;
     const auto distance = static_cast<size_t>(offset - position);
     return distance <= sizeof dropped && std::fread(dropped, 1, distance, stream) == distance;
@@ -134,7 +142,7 @@ filewxs* OpenFilewxs(const char* name, const char* mode)
 {
     if (!Require(name != nullptr && mode != nullptr)) return nullptr;
     filewxs* existing = FindFileByNamewxs(name);
-    // Its readers keep a file that has been replaced since.
+    // If the name now leads to another file, open that file instead of sharing the old one.
     if (existing != nullptr && existing->state == WXS_READING && existing->stream != nullptr &&
         !platform::IsSameFile(existing->stream, name))
         existing = nullptr;
@@ -145,9 +153,10 @@ filewxs* OpenFilewxs(const char* name, const char* mode)
         return nullptr;
     }
 
-    // Also when memory runs out: a record without a stream would be taken for the open file.
+    // Removes `file` from the table if opening fails, even if an exception is thrown. Otherwise
+    // `FindFileByNamewxs` would find it and return a file without a stream.
     std::unique_ptr<filewxs, void (*)(filewxs*)> unopened(file, [](filewxs* made) { Destroy(made); });
-    // Writers in other threads look at the files of all readers.
+    // Lock the mutex while the table changes, because writers in other threads search all tables.
     std::unique_lock<std::recursive_mutex> lock(gSharedStateMutex);
     AddFileToListwxs(file);
     if (!ftkerrwxs) file->name = DuplicateText(name);

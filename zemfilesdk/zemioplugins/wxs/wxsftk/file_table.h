@@ -6,15 +6,16 @@
 
 namespace zemsdk_vq_infra {
 
-// The table of open files. Chunks name the file that they came from by its slot and read their data from it
-// when it is first asked for. One file is current, and the primitive readers and writers work on that one.
+// The table of open files. The data of a chunk is read only when a function needs the data, so each chunk
+// contains the index of its file in this table. Functions such as `ReadFloatwxs` and `WriteFloatwxs` use the
+// current file, which `SetCurrentFilewxs` selects.
 
 enum : ubytewxs {
     WXS_MAX_FILES = 252,
-    WXS_NO_FILE = 255,  ///< The index of what is in no slot, or has no file.
+    WXS_NO_FILE = 255,  ///< The index if there is no file, or if the file isn't in the table.
 };
 
-/// `filewxs::state`
+/// The values of `filewxs::state`.
 enum : ulongwxs { WXS_NOT_OPEN, WXS_READING, WXS_WRITING };
 
 /// An open file.
@@ -25,32 +26,40 @@ struct filewxs {
     ubytewxs index;
     char* buffer;
     ulongwxs buffersize;
-    bool temporary;  ///< Closing deletes the file.
+    bool temporary;  ///< Whether closing the file also deletes it.
 
-    // The table's own.
-    ulongwxs opens;   ///< How many callers share the record.
-    ulongwxs serial;  ///< Tells the file from earlier ones in its slot.
-    int64_t length;   ///< Negative until it is measured.
+    // Members that only the toolkit uses.
+    ulongwxs opens;   ///< How many callers of `OpenFilewxs` share this structure.
+    ulongwxs serial;  ///< Distinguishes this file from earlier ones that had the same index.
+    int64_t length;   ///< The size of the file in bytes, or negative if it hasn't been determined yet.
 };
 
-/// The size of the buffer that each stream gets; none below 1.
+/// The size in bytes of the buffer for each file that is opened. If it is less than 1, files use the default
+/// buffer of the C library.
 extern ZEMSDK_API longwxs filebuffersizewxs;
 
-/// The first 'r' or 'w' of the mode decides. A name that is open in the same way gives the same record; one
-/// that is being written is closed before it is read. A file that is being read, by whichever name, is moved
-/// aside before it is written, so a database can be saved over its own file. The file doesn't become current.
-/// Null after a failure, which leaves nothing in the table.
+/// Opens a file for reading or writing, depending on whether `r` or `w` comes first in `mode`. Returns null
+/// if this fails. The file doesn't become the current one.
+///
+/// If the file is already open under this name and for the same purpose, returns the existing structure. Each
+/// caller then has to call `CloseFilewxs`. If the file is open under this name for writing and you open it
+/// for reading, the function calls `CloseFilewxs` for the old structure first.
+///
+/// If the file is open for reading, under any name, and you open it for writing, the old file is renamed and
+/// stays readable. So a database can be saved to the file that it was loaded from.
 ZEMSDK_API filewxs* OpenFilewxs(const char* name, const char* mode);
-/// The last close of a shared record closes it. When it was current, none is afterwards.
+/// Closes a file. If several callers share it, only the last call closes it. If it was the current file,
+/// there is no current file afterwards.
 ZEMSDK_API void CloseFilewxs(filewxs* file);
-/// Closes slot after slot, however often each was opened, and stops when an error is pending.
+/// Closes all files, including those that several callers share. If an error is pending after a file has been
+/// closed, the remaining files stay open.
 ZEMSDK_API void ReleaseAllFileswxs();
-/// Gives the file a temporary name in its folder. It stays readable, and is deleted when it is closed. Of a
-/// link, what it leads to is moved.
+/// Renames an open file to a temporary name in the same folder. The file stays readable, and is deleted when
+/// it is closed. If its name is a symbolic link, the file to which the link leads is renamed.
 ZEMSDK_API void MoveFileToTempwxs(filewxs* file);
 
 ZEMSDK_API void InitFileListwxs();
-/// Closes nothing.
+/// Frees the table, but doesn't close its files.
 ZEMSDK_API void ReleaseFileListwxs();
 ZEMSDK_API void InitFilewxs(filewxs** file);
 ZEMSDK_API void AddFileToListwxs(filewxs* file);
@@ -60,18 +69,21 @@ ZEMSDK_API filewxs* GetFileByIndexwxs(ulongwxs index);
 ZEMSDK_API bool IsFileIndexOpenwxs(ulongwxs index);
 
 ZEMSDK_API void SetCurrentFilewxs(filewxs* file);
-/// An empty slot changes nothing.
+/// Makes the file with this index the current one. Does nothing if there is no such file.
 ZEMSDK_API void SetCurrentFileByIndexwxs(ulongwxs index);
 ZEMSDK_API filewxs* GetCurrentFilewxs();
 ZEMSDK_API FILE* GetCurrentStreamwxs();
 ZEMSDK_API const char* GetCurrentFileNamewxs();
 ZEMSDK_API ubytewxs GetCurrentFileIndexwxs();
-/// The stream that it replaces is the caller's to close, before the record and its buffer go.
+/// Replaces the stream of the current file. The caller has to close the old stream before calling
+/// `CloseFilewxs`, which frees the buffer of the old stream.
 ZEMSDK_API void SetCurrentStreamwxs(FILE* stream);
-/// At most 512 characters.
+/// Changes the name in the structure of the current file, but doesn't rename the file. The name can have up
+/// to 512 characters.
 ZEMSDK_API void SetCurrentFileNamewxs(const char* name);
 
-/// Seeking writes the buffer out, so a full disk may show here.
+/// Sets the position in the current file. If the file is open for writing, this also writes the buffered
+/// data, which can fail if the disk is full.
 ZEMSDK_API void FileSeekwxs(ulongwxs offset);
 ZEMSDK_API ulongwxs FileTellwxs();
 

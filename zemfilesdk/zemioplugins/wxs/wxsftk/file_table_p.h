@@ -7,10 +7,10 @@
 
 namespace zemsdk_vq_infra::wxsftk {
 
-/// No chunk ends behind this offset.
+/// The highest offset at which a chunk can end, because the toolkit stores offsets in 32 bits.
 constexpr uint64_t kMaxOffset = std::numeric_limits<ulongwxs>::max();
 
-/// The bytes between the position of the current file and its end.
+/// Returns the number of bytes from the current position to the end of the current file.
 uint64_t BytesLeftInFile();
 
 }  // namespace zemsdk_vq_infra::wxsftk

@@ -27,7 +27,7 @@ void FreeEntry(hierentrywxs* entry)
     Freewxs(entry);
 }
 
-/// False when there is no memory for the entry.
+/// Adds a node to the list. Returns false if there is no memory.
 bool Append(chunkwxs* node)
 {
     const auto* header = Record<nodehdrdatawxs>(FindInside(node, NODE_HDR));
@@ -62,7 +62,7 @@ std::vector<chunkwxs*> NodesOf(const databasewxs* database)
     return nodes;
 }
 
-/// False when an entry had to be left out.
+/// Adds the nodes to the list. Returns false if there was not enough memory for all of them.
 bool AppendAll(const std::vector<chunkwxs*>& nodes)
 {
     bool complete = true;
@@ -102,8 +102,9 @@ void WriteParentNames(const std::vector<chunkwxs*>& nodes)
     }
 }
 
-/// The id that a parent's text stands for: that of an instance, else of a node with the text as its whole
-/// name, else of a target, which has the name of its camera or spotlight.
+/// Finds the id of the node to which the text of a PARENT_NAME chunk refers. First looks for an instance of a
+/// mesh, then for a node with this name. Targets come last, because they have the same names as their cameras
+/// and spotlights.
 class ParentIds {
 public:
     ParentIds()
@@ -118,7 +119,8 @@ public:
 
     ushortwxs Of(const std::string& text) const
     {
-        // Every root that was put has the empty text, which must not make it the child of a nameless node.
+        // Nodes without a parent can have an empty PARENT_NAME. This must not make them children of a node
+        // without a name.
         if (text.empty()) return WXS_NO_NODE;
         for (const auto& ids : mIds) {
             if (const auto found = ids.find(text); found != ids.end()) return found->second;
@@ -154,7 +156,8 @@ void WriteParentIndexes(const std::vector<chunkwxs*>& nodes)
     }
 }
 
-/// Prints each entry once, whatever circles the ids make, and without a call for each level.
+/// Prints the hierarchy. Doesn't use recursion, because deeply nested nodes could overflow the stack. Prints
+/// each node only once, because the ids in a damaged file can form a cycle.
 class TreePrinter {
 public:
     explicit TreePrinter(FILE* stream) : mStream(stream)
@@ -192,7 +195,7 @@ private:
     }
 
     FILE* mStream;
-    std::unordered_map<ushortwxs, Family> mChildren;  ///< By the id of their parent.
+    std::unordered_map<ushortwxs, Family> mChildren;  ///< The children of each node, by the id of the node.
     std::vector<ushortwxs> mPath;
     int mRootDepth = 0;
 };

@@ -6,33 +6,40 @@
 
 namespace zemsdk_vq_infra {
 
-// In a file a node names its parent by id; in memory by a PARENT_NAME under its NODE_HDR, which is never
-// written. These translate between the two through one process-wide list.
+// The hierarchy of animated nodes. In a file, each node contains the id of its parent. In memory, the
+// NODE_HDR of a node has a PARENT_NAME chunk with the name of the parent. This chunk is never written to a
+// file.
+//
+// `MakeParentNameswxs` and `AssignNodeIdswxs` convert between ids and names. They use the same list of nodes
+// as `BuildHierarchywxs`, and leave this list empty.
 
-/// The id of a node that has none, and the parent id of one without a parent.
+/// The value of `hierentrywxs::id` if a node has no id yet, and of `hierentrywxs::parentid` if it has no
+/// parent.
 enum : ushortwxs { WXS_NO_NODE = 0xFFFF };
 
-/// A node in the list of the hierarchy.
+/// An entry in the list of nodes.
 struct hierentrywxs {
     ushortwxs id;
     ulongwxs tag;
     char* name;
-    char* instance;  ///< May be null.
+    char* instance;  ///< The name of the instance of a mesh, or null.
     ushortwxs parentid;
     hierentrywxs* next;
 };
 
-/// A null name adds nothing.
+/// Adds a PARENT_NAME chunk with this name. Does nothing if `name` is null.
 ZEMSDK_API void AddParentNamewxs(chunkwxs* chunk, const char* name);
-/// The buffer has 23 bytes.
+/// Copies the name of the parent into `buffer`, which must have at least 23 bytes. The name is empty if there
+/// is no PARENT_NAME chunk.
 ZEMSDK_API void GetParentNamewxs(chunkwxs* chunk, char* buffer);
 
-/// From ids to names, after loading.
+/// Converts the parent ids of all nodes to names. `ConnectDatabasewxs` calls this when it has loaded a file.
 ZEMSDK_API void MakeParentNameswxs(databasewxs* database);
-/// From names to ids, before saving.
+/// Assigns new ids to all nodes, and converts the names of their parents to these ids. `SaveDatabasewxs`
+/// calls this before it writes a file.
 ZEMSDK_API void AssignNodeIdswxs(databasewxs* database);
 
-/// The ambient node has no part in the hierarchy.
+/// Whether nodes with this tag belong to the hierarchy. The node of the ambient light doesn't.
 ZEMSDK_API int IsNodeTagwxs(ulongwxs tag);
 ZEMSDK_API void AddHierarchyEntrywxs(chunkwxs* node);
 ZEMSDK_API void BuildHierarchywxs(databasewxs* database);

@@ -11,7 +11,8 @@ using namespace wxsftk;
 
 namespace {
 
-/// Hands the record of a child of KFDATA, when there is one, to `use`, and drops it again.
+/// Calls `use` with the data of the chunk that has this tag in KFDATA. Then frees the data if it can be read
+/// from the file again.
 template <class T, class Use>
 void ReadSetting(databasewxs* database, ulongwxs tag, Use use)
 {

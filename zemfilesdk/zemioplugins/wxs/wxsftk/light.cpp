@@ -144,7 +144,8 @@ void GetLightByIndex(databasewxs* database, ObjectKind kind, ulongwxs index, lig
     if (chunkwxs* object = FindObject(database, kind, index)) GetLightFromChunkwxs(object, light);
 }
 
-/// Whatever isn't a spotlight is taken for an omni light, and refused by the getter when it is no light.
+/// Reads the object with this name if it is a light of this kind. Objects that aren't lights count as omni
+/// lights here, so that `GetLightFromChunkwxs` reports them as an error.
 void GetLightByName(databasewxs* database, ObjectKind kind, const char* name, lightwxs** light)
 {
     if (!Require(light != nullptr)) return;
@@ -248,7 +249,8 @@ void GetLightFromChunkwxs(chunkwxs* object, lightwxs** holder)
     if (spot != nullptr) {
         InitSpotlightwxs(holder);
     } else {
-        // A structure that held a spotlight before would make one of this omni light.
+        // `InitLightwxs` doesn't reset `spot`. If the structure contained a spotlight before, this omni light
+        // would become a spotlight.
         if (*holder != nullptr) ReleaseSpot(**holder);
         InitLightwxs(holder);
     }

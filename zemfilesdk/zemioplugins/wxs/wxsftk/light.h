@@ -4,22 +4,23 @@
 
 namespace zemsdk_vq_infra {
 
-/// What a spotlight has in addition to an omni light.
+/// The additional settings of a spotlight.
 struct spotlightwxs {
     pointwxs target;
     float hotspot, falloff, roll, aspect;
     ubytewxs shadowed;
-    ulongwxs shadowtype;   ///< 1: ray-traced.
-    ubytewxs localshadow;  ///< Whether the next three are used.
+    ulongwxs shadowtype;   ///< 1 for ray-traced shadows.
+    ubytewxs localshadow;  ///< Whether `shadowbias`, `shadowfilter` and `shadowsize` are used.
     float shadowbias, shadowfilter;
     ushortwxs shadowsize;
     float raybias;
-    ulongwxs conetype;  ///< 1: rectangular.
+    ulongwxs conetype;  ///< 1 for a rectangular cone.
     ubytewxs seecone, overshoot, projector;
     char* projectorname;
 };
 
-/// A light owns all that it points to. Its flags count as set only when they are 1.
+/// An omni light or a spotlight. It owns everything that its members point to. A flag such as `dloff` is on
+/// only if its value is exactly 1.
 struct lightwxs {
     char name[11];
     pointwxs pos;
@@ -28,17 +29,20 @@ struct lightwxs {
     ubytewxs dloff, attenuate;
     float innerrange, outerrange;
     namelistwxs* exclude;
-    spotlightwxs* spot;  ///< Null in an omni light.
+    spotlightwxs* spot;  ///< Null for an omni light.
 };
 
-/// Leaves `spot` as it is.
+/// Sets all members except `spot` to their defaults. Allocates the light first if `*light` is null.
 ZEMSDK_API void InitLightwxs(lightwxs** light);
 ZEMSDK_API void InitSpotlightwxs(lightwxs** light);
 ZEMSDK_API void ReleaseLightwxs(lightwxs** light);
 
 ZEMSDK_API ulongwxs GetOmnilightCountwxs(databasewxs* database);
 ZEMSDK_API ulongwxs GetSpotlightCountwxs(databasewxs* database);
-/// An index or a name that isn't there, or a light of the other kind, changes nothing and is no error.
+/// `GetOmnilightByIndexwxs`, `GetSpotlightByIndexwxs`, `GetOmnilightByNamewxs` and `GetSpotlightByNamewxs`
+/// leave `*light` unchanged if there is no light of the requested kind with this index or name. This is not
+/// an error. However, `GetOmnilightByNamewxs` records ERR_WRONG_OBJECT if the name belongs to an object that
+/// is not a light.
 ZEMSDK_API void GetOmnilightByIndexwxs(databasewxs* database, ulongwxs index, lightwxs** light);
 ZEMSDK_API void GetSpotlightByIndexwxs(databasewxs* database, ulongwxs index, lightwxs** light);
 ZEMSDK_API void GetOmnilightByNamewxs(databasewxs* database, const char* name, lightwxs** light);
@@ -47,13 +51,19 @@ ZEMSDK_API void GetOmnilightNameListwxs(databasewxs* database, namelistwxs** nam
 ZEMSDK_API void GetSpotlightNameListwxs(databasewxs* database, namelistwxs** names);
 ZEMSDK_API void GetLightFromChunkwxs(chunkwxs* object, lightwxs** light);
 
-/// All three go by `spot`. They replace an object of that name in its place and keep its extended data.
-/// An excluded name of more than 10 characters, or a projector's of more than 12, is ERR_STRING_TOO_LONG.
+/// Stores a spotlight if `light->spot` is set, otherwise an omni light. `PutOmnilightwxs` and
+/// `PutSpotlightwxs` do exactly the same.
+///
+/// If an object with the same name exists, it is replaced. Its position in the file and its extended data are
+/// kept.
+///
+/// If the name of an excluded object has more than 10 characters, or the name of the projector has more than
+/// 12, the function records ERR_STRING_TOO_LONG and stores nothing.
 ZEMSDK_API void PutLightwxs(databasewxs* database, const lightwxs* light);
 ZEMSDK_API void PutOmnilightwxs(databasewxs* database, const lightwxs* light);
 ZEMSDK_API void PutSpotlightwxs(databasewxs* database, const lightwxs* light);
 
-/// The value is any four bytes.
+/// Adds a chunk that contains the four bytes to which `value` points. They can be a `float` or an integer.
 ZEMSDK_API void AddFloatChunkwxs(chunkwxs* parent, ulongwxs tag, const void* value);
 
 }  // namespace zemsdk_vq_infra

@@ -16,16 +16,16 @@ namespace {
 constexpr ulongwxs kFirstExtendedTag = 0x8000;
 constexpr ulongwxs kLastExtendedTag = 0x80FF;
 
-/// The bits of MAT_ACUBIC.
+/// The bits of the flags in a MAT_ACUBIC chunk.
 enum : shortwxs { kCubicOn = 0x01, kCubicFirstFrame = 0x08, kCubicFlatMirror = 0x10 };
 
 struct Slot {
     texmapwxs materialwxs::*map;
     ulongwxs tag;
-    ulongwxs dataTag;  ///< NULL_CHUNK in a slot that has no parameters.
+    ulongwxs dataTag;  ///< The tag of the procedural texture's parameters, or NULL_CHUNK.
 };
 
-// The slots and the flags are written in the order of their tables.
+// `PutMaterialwxs` writes maps and flags in the order of `kSlots` and `kFlags`.
 // clang-format off
 constexpr Slot kSlots[] = {
     {&materialwxs::texture,      MAT_TEXMAP,    MAT_SXP_TEXT_DATA},
@@ -51,7 +51,7 @@ constexpr TaggedField<materialwxs, ubytewxs> kFlags[] = {
     {MAT_USE_XPFALL,  &materialwxs::usefall},
     {MAT_SELF_ILLUM,  &materialwxs::selfillum},
     {MAT_ADDITIVE,    &materialwxs::additive},
-    {MAT_WIRE,        &materialwxs::usewire},  // Only written from here: it is read into `shading`.
+    {MAT_WIRE,        &materialwxs::usewire},  // Only used for writing. `ReadSetting` sets `shading` instead.
     {MAT_WIREABS,     &materialwxs::usewireabs},
     {MAT_FACEMAP,     &materialwxs::facemap},
     {MAT_PHONGSOFT,   &materialwxs::soften},
@@ -94,7 +94,8 @@ constexpr TaggedField<texmapwxs, fcolorwxs> kComponentTints[] = {
 };
 // clang-format on
 
-/// Truncates what the type can hold and clamps the rest; NaN is 0.
+/// Converts a number to an integer type. Truncates the fraction, and clamps numbers that are out of range.
+/// NaN becomes 0.
 template <class T>
 T Truncate(double value)
 {
@@ -109,7 +110,8 @@ color24wxs BytesOfColor(const fcolorwxs& color)
             Truncate<ubytewxs>(color.b * 255)};
 }
 
-/// A whole percentage is often a little less as a float, and mustn't lose a percent for that.
+/// Converts a fraction to whole percent and truncates the result. A small tolerance compensates for rounding
+/// errors: 0.53 as a `float` would otherwise become 52 percent.
 shortwxs TruncatedPercent(float fraction)
 {
     constexpr double kSlack = 0.001;
@@ -123,7 +125,8 @@ shortwxs RoundedPercent(float fraction)
     return Truncate<shortwxs>(percent + 0.5);
 }
 
-/// Reads a chunk whose record is a whole percentage; the fraction stays when there is none.
+/// Reads a whole percentage and converts it to a fraction. If the chunk is null or contains no data,
+/// `fraction` doesn't change.
 void GetWholePercent(chunkwxs* chunk, float& fraction)
 {
     if (const shortwxs* percent = Record<shortwxs>(chunk)) fraction = *percent / 100.0f;
@@ -205,7 +208,7 @@ void ReadCubicMap(chunkwxs* chunk, materialwxs& material)
     material.nthframe = record->frameskip;
 }
 
-/// False for a chunk that belongs to no slot.
+/// Reads a map, or the parameters of its procedural texture. Returns false if the chunk contains neither.
 bool ReadSlot(chunkwxs* chunk, materialwxs& material)
 {
     for (const Slot& slot : kSlots) {
@@ -224,7 +227,7 @@ bool ReadSlot(chunkwxs* chunk, materialwxs& material)
     return false;
 }
 
-/// False for a chunk that isn't of a material.
+/// Reads a child of a MAT_ENTRY chunk. Returns false if the child isn't part of a material.
 bool ReadSetting(chunkwxs* chunk, materialwxs& material)
 {
     const bool isDeleted = chunk->tag == NULL_CHUNK && chunk->size == 0;
@@ -269,7 +272,7 @@ bool ReadSetting(chunkwxs* chunk, materialwxs& material)
     return true;
 }
 
-/// `visitUnknown` is called for each chunk that isn't of a material.
+/// Reads a material. Calls `visitUnknown` for each child chunk that isn't part of a material.
 template <class Visit>
 void ReadMaterial(chunkwxs* entry, materialwxs** material, Visit visitUnknown)
 {

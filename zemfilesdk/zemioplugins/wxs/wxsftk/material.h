@@ -4,7 +4,7 @@
 
 namespace zemsdk_vq_infra {
 
-/// The bits of MAT_MAP_TILING.
+/// The bits of the value in a MAT_MAP_TILING chunk.
 enum : ushortwxs {
     TEX_DECAL = 0x1,
     TEX_MIRROR = 0x2,
@@ -18,11 +18,11 @@ enum : ushortwxs {
     TEX_RGB_TINT = 0x200,
 };
 
-/// `texmapwxs::tiling`
+/// The values of `texmapwxs::tiling`.
 enum : ulongwxs { WXS_TILE = 1, WXS_DECAL, WXS_TILE_AND_DECAL };
-/// `texmapwxs::filter`
+/// The values of `texmapwxs::filter`.
 enum : ulongwxs { WXS_FILTER_PYRAMIDAL, WXS_FILTER_SUMMED_AREA };
-/// `texmapwxs::source`
+/// The values of `texmapwxs::source`.
 enum : ulongwxs {
     WXS_SOURCE_RGB,
     WXS_SOURCE_ALPHA,
@@ -30,7 +30,7 @@ enum : ulongwxs {
     WXS_SOURCE_ALPHA_TINT,
     WXS_SOURCE_RGB_TINT,
 };
-/// `materialwxs::shading`
+/// The values of `materialwxs::shading`.
 enum : ulongwxs {
     WXS_SHADING_WIRE,
     WXS_SHADING_FLAT,
@@ -39,9 +39,9 @@ enum : ulongwxs {
     WXS_SHADING_METAL,
 };
 
-/// One map slot of a material.
+/// A map of a material, such as a texture or its mask.
 struct texmapwxs {
-    char name[13];  ///< Of the bitmap; empty in a slot that isn't used.
+    char name[13];  ///< The file name of the bitmap. Empty if the material doesn't use this map.
     float percent;
     ulongwxs tiling;
     ubytewxs ignorealpha;
@@ -55,41 +55,47 @@ struct texmapwxs {
     ubytewxs* data;  ///< The parameters of a procedural texture, owned by the material.
 };
 
-/// Percentages are fractions here, 1 being all; the file holds whole percents, and colours as bytes.
+/// A material. Percentages are stored as fractions, so 1 means 100 percent. `PutMaterialwxs` converts them to
+/// whole percentages, and colors to 8 bits per channel.
 struct materialwxs {
     char name[17];
     fcolorwxs ambient, diffuse, specular;
     float shininess, shinstrength, blur, transparency;
-    float transfalloff;  ///< Negative for a falloff inward.
+    float transfalloff;  ///< Negative if the transparency falls off inward.
     float selfillumpct, wiresize;
     ulongwxs shading;
     ubytewxs useblur, usefall, twosided, selfillum, additive, usewire, usewireabs, facemap, soften;
     texmapwxs texture, texmask, tex2, tex2mask, opacity, opacitymask, bump, bumpmask;
     texmapwxs specularmap, specularmask, shinmap, shinmask, selfimap, selfimask, reflect;
-    ulongwxs useauto;  ///< An automatic cubic reflection map, which the next four describe.
+    ulongwxs useauto;  ///< Whether reflections use an automatic cube map. The members from `firstframe` to
+                       ///< `nthframe` are its settings.
     ubytewxs firstframe, flatmirror;
     ulongwxs automapsize, nthframe;
     texmapwxs reflmask;
 };
 
-/// Frees nothing. Answers 0.
+/// Sets all members to their defaults, without freeing old data. Allocates the material first if `*material`
+/// is null. Always returns 0.
 ZEMSDK_API int InitMaterialwxs(materialwxs** material);
 ZEMSDK_API void InitTexMapwxs(texmapwxs* map);
 ZEMSDK_API void ReleaseMaterialwxs(materialwxs** material);
 
 ZEMSDK_API ulongwxs GetMaterialCountwxs(databasewxs* database);
-/// An index or a name that isn't there changes nothing and is no error.
+/// `GetMaterialByIndexwxs` and `GetMaterialByNamewxs` leave `*material` unchanged if there is no such
+/// material. This is not an error.
 ZEMSDK_API void GetMaterialByIndexwxs(databasewxs* database, ulongwxs index, materialwxs** material);
 ZEMSDK_API void GetMaterialByNamewxs(databasewxs* database, const char* name, materialwxs** material);
 ZEMSDK_API void GetMaterialNameListwxs(databasewxs* database, namelistwxs** names);
-/// A child that is neither of a material nor extended data is ERR_INVALID_CHUNK.
+/// Reads a material from a MAT_ENTRY chunk. Ignores extended data, but records ERR_INVALID_CHUNK for any
+/// other child that isn't part of a material.
 ZEMSDK_API void GetMaterialFromChunkwxs(chunkwxs* entry, materialwxs** material);
-/// Replaces a material of that name in its place and keeps its extended data.
+/// Stores a material. If a material with the same name exists, it is replaced. Its position in the file and
+/// its extended data are kept.
 ZEMSDK_API void PutMaterialwxs(databasewxs* database, const materialwxs* material);
 
 ZEMSDK_API void GetTexMapFromChunkwxs(chunkwxs* slot, texmapwxs* map);
 ZEMSDK_API void PutTexMapwxs(chunkwxs* slot, const texmapwxs* map);
-/// The percentage below the chunk, as a fraction; 0 when there is none.
+/// Returns the percentage that the chunk contains, as a fraction. Returns 0 if there is none.
 ZEMSDK_API float GetPercentagewxs(chunkwxs* chunk);
 
 ZEMSDK_API void CopyMaterialByIndexwxs(databasewxs* target, databasewxs* source, ulongwxs index);

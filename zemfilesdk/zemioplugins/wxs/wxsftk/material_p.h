@@ -4,7 +4,8 @@
 
 namespace zemsdk_vq_infra::wxsftk {
 
-/// As `GetMaterialByIndexwxs`, but passes over chunks that aren't of a material. False when there were any.
+/// Reads a material like `GetMaterialByIndexwxs`, but skips unknown child chunks instead of recording an
+/// error. Returns false if there were any.
 bool GetKnownMaterial(databasewxs* database, ulongwxs index, materialwxs** material);
 
 }  // namespace zemsdk_vq_infra::wxsftk

@@ -5,7 +5,9 @@
 
 namespace zemsdk_vq_infra {
 
-// The toolkit answers each null with an error of its own.
+// The library usually throws an exception if there is no memory during an import or export.
+// `KThrowOnAllocFailure off(false)` prevents this here, because the toolkit checks for null and records an
+// error.
 
 void* Mallocwxs(size_t size, const char*, int)
 {

@@ -8,19 +8,24 @@
 
 namespace zemsdk_vq_infra {
 
-/// Every block of the toolkit comes from the SDK's allocation hooks. The place of the request is ignored.
+/// `Mallocwxs`, `Callocwxs`, `Reallocwxs` and `Freewxs` call the allocation functions that hosts can replace
+/// with `SetMallocHandler` and the like. They ignore `file` and `line`. If there is no memory, they return
+/// null and record no error.
 ZEMSDK_API void* Mallocwxs(size_t size, const char* file = nullptr, int line = 0);
 ZEMSDK_API void* Callocwxs(size_t count, size_t size, const char* file = nullptr, int line = 0);
 ZEMSDK_API void* Reallocwxs(void* block, size_t size, const char* file = nullptr, int line = 0);
 ZEMSDK_API void Freewxs(void* block, const char* file = nullptr, int line = 0);
 
-/// Null for null and when there is no memory; no error is recorded.
+/// Returns a copy of the string, which the caller frees with `Freewxs`. Returns null if `text` is null or
+/// there is no memory, and records no error.
 ZEMSDK_API char* StrDupwxs(const char* text);
 
-/// -1, 0 or 1, without regard to the case of ASCII letters.
+/// Compares two strings without regard to the case of ASCII letters. Returns -1, 0 or 1. Null counts as an
+/// empty string.
 ZEMSDK_API int StrICmpwxs(const char* a, const char* b);
 
-/// Between the byte order of the file and that of the host, which are the same.
+/// Converts a value between the byte order of files and that of the machine. This only copies the value,
+/// because all supported machines have the byte order of the files.
 template <class T>
 void CopyValuewxs(const T* source, T* target)
 {

@@ -7,16 +7,17 @@
 
 namespace zemsdk_vq_infra::wxsftk {
 
-/// Checks and allocations that record their failure on the error stack.
+// Checks and allocations that record an error if they fail.
 
-/// Answers the condition; records the code when it is false.
+/// Returns `condition`. If it is false, also adds `code` to the error stack.
 inline bool Require(bool condition, ulongwxs code = ERR_INVALID_ARG)
 {
     if (!condition) PushErrListwxs(code);
     return condition;
 }
 
-/// Zero-filled. Null for a count of 0, and with ERR_NO_MEM.
+/// Allocates an array filled with zeros. Returns null if `count` is 0. If there is no memory, returns null
+/// and records ERR_NO_MEM.
 template <class T>
 T* Allocate(size_t count = 1)
 {
@@ -26,7 +27,8 @@ T* Allocate(size_t count = 1)
     return static_cast<T*>(block);
 }
 
-/// Null for no items, and with ERR_NO_MEM.
+/// Returns a copy of the array, or null if the array is empty. If there is no memory, returns null and
+/// records ERR_NO_MEM.
 template <class T>
 T* Duplicate(const T* items, size_t count)
 {
@@ -36,7 +38,8 @@ T* Duplicate(const T* items, size_t count)
     return static_cast<T*>(block);
 }
 
-/// Null for null, and with ERR_NO_MEM.
+/// Returns a copy of the string, or null if `text` is null. If there is no memory, returns null and records
+/// ERR_NO_MEM.
 inline char* DuplicateText(const char* text)
 {
     return text != nullptr ? Duplicate(text, std::strlen(text) + 1) : nullptr;
@@ -49,7 +52,8 @@ void Release(T*& block)
     block = nullptr;
 }
 
-/// The structure of a holder, made zero-filled when there is none. Null with ERR_INVALID_ARG or ERR_NO_MEM.
+/// Returns the structure to which `*holder` points. If `*holder` is null, first allocates a structure that is
+/// filled with zeros. Returns null and records an error if `holder` is null or there is no memory.
 template <class T>
 T* FillHolder(T** holder)
 {
@@ -58,7 +62,8 @@ T* FillHolder(T** holder)
     return *holder;
 }
 
-/// Cuts the text to what the field holds and fills the rest with zeros. Null is the empty text.
+/// Copies a string into a field, and fills the rest of the field with zeros. Truncates the string if it is
+/// too long. Null counts as an empty string.
 template <size_t N>
 void CopyText(char (&field)[N], const char* text)
 {

@@ -19,7 +19,7 @@ constexpr ushortwxs kAllArrays = WXS_MESH_VERTICES | WXS_MESH_TEXTURE_VERTICES |
 constexpr size_t kMaxGroups = std::numeric_limits<ushortwxs>::max();
 constexpr meshmapwxs kDefaultMap = {0, 1, 1, 0, 0, 0, 1, {1, 0, 0, 0, 1, 0, 0, 0, 0, 0, 0, 0}, 1, 1, 1};
 
-/// In the order in which they are written.
+/// The flags of a mesh, in the order in which they are written.
 constexpr TaggedField<meshwxs, ubytewxs> kFlags[] = {
     {OBJ_HIDDEN, &meshwxs::ishidden}, {OBJ_VIS_LOFTER, &meshwxs::isvislofter},
     {OBJ_MATTE, &meshwxs::ismatte},   {OBJ_DOESNT_CAST, &meshwxs::isnocast},
@@ -27,7 +27,7 @@ constexpr TaggedField<meshwxs, ubytewxs> kFlags[] = {
     {OBJ_FROZEN, &meshwxs::isfrozen},
 };
 
-/// For a count above 0. The array stays as it is when there is no memory.
+/// Resizes an array. `count` must not be 0. If there is no memory, returns false and keeps the old array.
 template <class T>
 bool Resize(T*& array, size_t count)
 {
@@ -36,7 +36,9 @@ bool Resize(T*& array, size_t count)
     return Require(block != nullptr, ERR_NO_MEM);
 }
 
-/// Only an array that is new gets the value.
+/// Changes the size of an array, or frees it if `count` is 0. If `array` is null, allocates an array and
+/// fills it with `value`. If an existing array grows, its additional items are not initialized. Returns false
+/// if there is no memory.
 template <class T>
 bool FitArray(T*& array, size_t count, const T& value = {})
 {
@@ -55,7 +57,8 @@ bool HasSizedGroups(const meshwxs& mesh)
     return mesh.matarray != nullptr && mesh.matarray == mesh.sized.array;
 }
 
-/// How many of the `nmats` groups exist: the caller raises the count before the array follows.
+/// Returns the number of groups in `matarray`. This can be less than `nmats`, because callers increase
+/// `nmats` before they resize the array.
 size_t CountHeldGroups(const meshwxs& mesh)
 {
     if (mesh.matarray == nullptr) return 0;
@@ -75,7 +78,8 @@ bool FitGroups(meshwxs& mesh)
     if (HasSizedGroups(mesh)) {
         for (size_t i = kept; i < mesh.sized.count; ++i) Release(mesh.matarray[i].faceindex);
     } else if (mesh.matarray != nullptr) {
-        // Of an array that the caller has made, only the heap knows the length.
+        // The caller has allocated this array, and may have changed `nmats` since. So get the size of the
+        // array from the heap.
         kept = std::min(kept, ZemSdkMsize(mesh.matarray) / sizeof(objmatwxs));
     }
     const bool fits = FitArray(mesh.matarray, mesh.nmats);
@@ -92,7 +96,7 @@ size_t CountGroups(chunkwxs* first)
     return count;
 }
 
-/// Moves the items out of a record, in place of the ones held before.
+/// Moves the array of a record to `items`, and frees the old array there.
 template <class T>
 void MoveArray(arraydatawxs<T>* record, ushortwxs& count, T*& items)
 {
@@ -125,7 +129,8 @@ void MoveGroups(chunkwxs* faces, meshwxs& mesh)
     }
 }
 
-/// Everybody reads one word for each face, however few the file has.
+/// Moves the smoothing groups of the faces into the mesh. If the file contains fewer values than faces,
+/// appends zeros, because code that uses the mesh reads one value for each face.
 void MoveSmoothing(chunkwxs* chunk, meshwxs& mesh)
 {
     if (chunk == nullptr) return;
@@ -140,7 +145,8 @@ void MoveSmoothing(chunkwxs* chunk, meshwxs& mesh)
 
 void MoveFaces(chunkwxs* faces, meshwxs& mesh)
 {
-    // The groups and smoothing of an earlier FACE_ARRAY go with its faces.
+    // A mesh in a file can have several FACE_ARRAY chunks. Each replaces the faces of the previous one, so
+    // remove the material and smoothing groups of these faces as well.
     ReleaseMeshFieldswxs(&mesh, WXS_MESH_MATERIALS | WXS_MESH_SMOOTHING);
     mesh.nmats = 0;
 
@@ -192,7 +198,7 @@ void MoveGeometry(chunkwxs* chunk, meshwxs& mesh)
     }
 }
 
-/// Null, with nothing added, for an array without items.
+/// Adds a chunk that contains the array. If the array is empty, adds nothing and returns null.
 template <class T>
 chunkwxs* AddArray(chunkwxs* parent, ulongwxs tag, ushortwxs count, T* items)
 {
@@ -232,7 +238,8 @@ void InitMeshwxs(meshwxs** holder, ushortwxs vertexCount, ushortwxs faceCount, u
 
     mask &= WXS_MESH_TEXTURE_VERTICES | WXS_MESH_SMOOTHING | WXS_MESH_VERTEX_FLAGS;
     mask |= WXS_MESH_VERTICES | WXS_MESH_FACES;
-    // An array that stayed behind would be taken to have the new counts.
+    // Free the arrays that aren't resized below. They would otherwise leak, or have a size that doesn't match
+    // the new counts.
     ReleaseMeshFieldswxs(mesh, kAllArrays & ~mask);
 
     const meshwxs old = std::exchange(*mesh, {});
@@ -259,7 +266,8 @@ void InitMeshFieldswxs(meshwxs* mesh, ushortwxs mask)
     if ((mask & WXS_MESH_MATERIALS) && !FitGroups(*mesh)) return;
     if ((mask & WXS_MESH_SMOOTHING) && !FitArray(mesh->smootharray, mesh->nfaces)) return;
     if ((mask & WXS_MESH_PROCEDURE) && !FitArray(mesh->procdata, mesh->procsize)) return;
-    // The flags are sized by one count and put by another, which mustn't reach past them.
+    // The array has `nvertices` items, but `PutMeshwxs` writes `nvflags` items. Make sure that it doesn't
+    // read beyond the end.
     if ((mask & WXS_MESH_VERTEX_FLAGS) && FitArray(mesh->vflagarray, mesh->nvertices))
         mesh->nvflags = std::min(mesh->nvflags, mesh->nvertices);
 }
@@ -326,7 +334,7 @@ void GetMeshFromChunkwxs(chunkwxs* object, meshwxs** holder)
     if (ftkerrwxs) return;
     meshwxs& mesh = **holder;
 
-    // The arrays are read into a copy and taken from there, so the database holds none of them.
+    // Use a temporary copy of the chunk, because the arrays are moved from it to the mesh.
     const ChunkPtr copy = CopyOf(object);
     CopyText(mesh.name, GetText(copy.get()));
     for (chunkwxs* child : Children(FindChild(copy.get(), N_TRI_OBJECT))) {

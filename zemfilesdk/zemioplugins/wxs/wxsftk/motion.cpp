@@ -22,19 +22,20 @@ constexpr char kAmbientName[] = "$AMBIENT$";
 constexpr char kDummyName[] = "$$$DUMMY";
 constexpr float kDefaultMorphSmoothing = 24;
 
-/// Where a track lies in a record `M`, and the value of a new key.
+/// Describes the members of a structure `M` that form a track, and the default value of its keys.
 template <class M, class Value>
 struct Track {
     ulongwxs tag;
     ulongwxs M::*count;
     ushortwxs M::*flags;
     keyheaderwxs* M::*keys;
-    Value* M::*values;  ///< Null for a track without values.
+    Value* M::*values;  ///< Null if the keys of this track have no values.
     Value initial;
     bool ofTarget = false;
 };
 
-/// The tag of a record's node, and its tracks in the order of the file and of the counts of its init.
+/// The tag of the node that the structure `M` describes, and the tracks of this node. Their order is the same
+/// as in files and in the parameters of functions such as `InitObjectMotionwxs`.
 template <class M>
 struct Layout;
 
@@ -120,7 +121,8 @@ void ReleaseTrack(M& motion, const Track<M, Value>& track)
     if (track.values != nullptr) Release(motion.*track.values);
 }
 
-/// Zero-filled arrays for a track that has none. After a failure it still has none, and no keys.
+/// Allocates the arrays of a track and fills them with zeros. The track must not have arrays yet. If there is
+/// no memory, returns false and leaves the track without keys.
 template <class M, class Value>
 bool AllocateTrack(M& motion, const Track<M, Value>& track, ulongwxs count)
 {
@@ -178,7 +180,8 @@ void ReleaseMotion(M** holder)
     Release(*holder);
 }
 
-/// The header of a node that has to be of that tag. Null after a failure.
+/// Returns the header of a node. Returns null and records an error if the node has a different tag or no
+/// header.
 const nodehdrdatawxs* ReadHeader(chunkwxs* node, ulongwxs tag)
 {
     if (!Require(node->tag == tag, ERR_WRONG_OBJECT)) return nullptr;
@@ -246,7 +249,8 @@ void GetMotionByName(databasewxs* database, const char* name, M** holder)
                holder);
 }
 
-/// Also one that has the name of another.
+/// Reads the animation of the node with this index. Doesn't search by name, because several nodes can have
+/// the same name.
 template <class M>
 void GetMotionByIndex(databasewxs* database, ulongwxs index, M** holder)
 {
@@ -256,8 +260,8 @@ void GetMotionByIndex(databasewxs* database, ulongwxs index, M** holder)
     ReadMotion(node, kHasTarget<M> ? FindTargetOf(database, node) : nullptr, holder);
 }
 
-/// A view of the record, sharing its arrays, in which a text that fills its field is cut to what the field
-/// holds.
+/// Returns a copy of the structure that shares its arrays. In the copy, all strings end with a terminator,
+/// even if the caller has filled a field completely.
 template <class M>
 M WithTerminatedTexts(M motion)
 {
@@ -271,7 +275,8 @@ M WithTerminatedTexts(M motion)
     return motion;
 }
 
-/// The slot of a morph key has more room than the name of an object may take in a file.
+/// Whether the names in the morph track are short enough to be names of objects. `kfmorphkeywxs` has room for
+/// longer names.
 bool CheckMorphNames(const kfmeshwxs& motion)
 {
     for (ulongwxs i = 0; motion.mkeys != nullptr && motion.morph != nullptr && i < motion.nmkeys; ++i) {
@@ -280,7 +285,7 @@ bool CheckMorphNames(const kfmeshwxs& motion)
     return true;
 }
 
-/// Deletes the node with that name in the list, and answers its extended data.
+/// Deletes the node that has the name `listName` in `databasewxs::nodelist`, and returns its extended data.
 ChunkPtr RemoveNode(databasewxs* database, const std::string& listName, ulongwxs tag)
 {
     chunkwxs* extendedData = nullptr;

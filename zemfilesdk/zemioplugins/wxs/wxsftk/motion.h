@@ -6,11 +6,16 @@ namespace zemsdk_vq_infra {
 
 struct meshwxs;
 
-// The nodes of the keyframer as records. A track is four fields: the number of keys, a flag word, the key
-// headers and a value for each. A record owns its arrays. A parent is the name of a node, or that name, a
-// point and the name of an instance.
+// The animation of nodes. Each structure describes a node and its animation tracks, and owns the arrays of
+// the tracks.
+//
+// Each track has members such as `npkeys`, `npflag`, `pkeys` and `pos`: the number of keys, flags, the
+// headers of the keys, and their values. Only the track that hides and shows a mesh has no values.
+//
+// `parent` contains the name of the node's parent, and `tparent` that of the target's parent. If the parent
+// is an instance of a mesh, a dot and the name of the instance follow.
 
-/// The bits of `flags1`.
+/// The bits of `flags1` and `tflags1` in the structures that describe nodes.
 enum : ushortwxs {
     NODE_RENDOB_HIDE = 0x0004,
     NODE_OFF = 0x0008,
@@ -28,7 +33,7 @@ enum : ushortwxs {
     NODE_CALC_PATH = 0x8000,
 };
 
-/// The bits of `flags2`.
+/// The bits of `flags2` and `tflags2` in the structures that describe nodes.
 enum : ushortwxs {
     NODE_HAS_PATH = 0x01,
     NODE_AUTO_SMOOTH = 0x02,
@@ -40,14 +45,14 @@ enum : ushortwxs {
     NODE_MORPH_OB = 0x80,
 };
 
-/// The animation of a mesh or a dummy.
+/// The animation of a mesh or of a dummy, which is a node without geometry.
 struct kfmeshwxs {
-    char name[11];  ///< Of the mesh, or "$$$DUMMY".
+    char name[11];  ///< The name of the mesh, or "$$$DUMMY" for a dummy.
     char parent[23];
     ushortwxs flags1, flags2;
     pointwxs pivot;
     char instance[11];
-    pointwxs bmin, bmax;  ///< Written for dummies only.
+    pointwxs bmin, bmax;  ///< The bounding box. Only written for dummies.
 
     ulongwxs npkeys;
     ushortwxs npflag;
@@ -67,13 +72,13 @@ struct kfmeshwxs {
     ulongwxs nmkeys;
     ushortwxs nmflag;
     keyheaderwxs* mkeys;
-    kfmorphkeywxs* morph;  ///< A put refuses a name of more than 10 characters.
+    kfmorphkeywxs* morph;  ///< `PutObjectMotionwxs` rejects names with more than 10 characters.
 
     ulongwxs nhkeys;
     ushortwxs nhflag;
     keyheaderwxs* hkeys;
 
-    float msangle;  ///< The smoothing angle of the morph.
+    float msangle;  ///< The smoothing angle for morphing. Only written if `flags2` has NODE_HAS_PATH.
 };
 
 /// The animation of a camera and its target.
@@ -171,9 +176,14 @@ struct kfambientwxs {
     fcolorwxs* color;
 };
 
-/// An init makes the record when the holder is null, and new arrays for each count that isn't 0. A get of an
-/// index or a name that isn't there changes nothing; any other overwrites the record without freeing its
-/// arrays. A put replaces the node of that name and instance, and keeps its extended data.
+/// Functions such as `InitObjectMotionwxs` allocate the structure if `*motion` is null. They also allocate
+/// new arrays for each track whose number of keys isn't 0, and free its old arrays.
+///
+/// Functions such as `GetObjectMotionByIndexwxs` overwrite the structure without freeing its old arrays. If
+/// there is no node with this index or name, they leave the structure unchanged.
+///
+/// Functions such as `PutObjectMotionwxs` replace an existing node with the same name and instance, and keep
+/// its extended data.
 ZEMSDK_API void InitObjectMotionwxs(kfmeshwxs** motion, ulongwxs positionKeys, ulongwxs rotationKeys,
                                     ulongwxs scaleKeys, ulongwxs morphKeys, ulongwxs hideKeys);
 ZEMSDK_API void GetObjectMotionFromChunkwxs(chunkwxs* node, kfmeshwxs** motion);
@@ -182,12 +192,12 @@ ZEMSDK_API void GetObjectMotionByNamewxs(databasewxs* database, const char* name
 ZEMSDK_API ulongwxs GetObjectNodeCountwxs(databasewxs* database);
 ZEMSDK_API void PutObjectMotionwxs(databasewxs* database, const kfmeshwxs* motion);
 ZEMSDK_API void ReleaseObjectMotionwxs(kfmeshwxs** motion);
-/// Sets `bmin` and `bmax` to the box of the mesh's vertices.
+/// Sets `bmin` and `bmax` to the bounding box of the mesh.
 ZEMSDK_API void ComputeMeshBoundswxs(const meshwxs* mesh, kfmeshwxs* motion);
 
 ZEMSDK_API void InitCameraMotionwxs(kfcamerawxs** motion, ulongwxs positionKeys, ulongwxs fovKeys,
                                     ulongwxs rollKeys, ulongwxs targetKeys);
-/// The target may be null.
+/// Reads the animation of a camera and of its target. `target` can be null.
 ZEMSDK_API void GetCameraMotionFromChunkwxs(chunkwxs* node, chunkwxs* target, kfcamerawxs** motion);
 ZEMSDK_API void GetCameraMotionByIndexwxs(databasewxs* database, ulongwxs index, kfcamerawxs** motion);
 ZEMSDK_API void GetCameraMotionByNamewxs(databasewxs* database, const char* name, kfcamerawxs** motion);
@@ -206,7 +216,7 @@ ZEMSDK_API void ReleaseOmnilightMotionwxs(kfomniwxs** motion);
 ZEMSDK_API void InitSpotlightMotionwxs(kfspotwxs** motion, ulongwxs positionKeys, ulongwxs colorKeys,
                                        ulongwxs hotspotKeys, ulongwxs falloffKeys, ulongwxs rollKeys,
                                        ulongwxs targetKeys);
-/// The target may be null.
+/// Reads the animation of a spotlight and of its target. `target` can be null.
 ZEMSDK_API void GetSpotlightMotionFromChunkwxs(chunkwxs* node, chunkwxs* target, kfspotwxs** motion);
 ZEMSDK_API void GetSpotlightMotionByIndexwxs(databasewxs* database, ulongwxs index, kfspotwxs** motion);
 ZEMSDK_API void GetSpotlightMotionByNamewxs(databasewxs* database, const char* name, kfspotwxs** motion);

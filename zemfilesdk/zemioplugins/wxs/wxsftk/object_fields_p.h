@@ -10,16 +10,16 @@
 
 namespace zemsdk_vq_infra::wxsftk {
 
-/// What meshes, cameras, lights and materials share on the way between their fields and their chunks.
+// Helpers for the functions that convert meshes, cameras, lights and materials to chunks and back.
 
-/// A row of a table that ties a field of a structure to the chunk that holds it.
+/// A table row with the tag of a chunk, and the member of a structure that stores the chunk's value.
 template <class Owner, class T>
 struct TaggedField {
     ulongwxs tag;
     T Owner::*member;
 };
 
-/// The field that the table has for the tag; null when it has none.
+/// Returns the member of `owner` that the table contains for this tag, or null if there is none.
 template <class Owner, class T, size_t N>
 T* FindField(const TaggedField<Owner, T> (&table)[N], ulongwxs tag, Owner& owner)
 {
@@ -29,7 +29,7 @@ T* FindField(const TaggedField<Owner, T> (&table)[N], ulongwxs tag, Owner& owner
     return nullptr;
 }
 
-/// An empty chunk for each flag of the table that isn't 0.
+/// Adds an empty chunk for each flag of the table that is set in `owner`.
 template <class Owner, size_t N>
 void AddFlags(chunkwxs* parent, const TaggedField<Owner, ubytewxs> (&table)[N], const Owner& owner)
 {
@@ -38,15 +38,16 @@ void AddFlags(chunkwxs* parent, const TaggedField<Owner, ubytewxs> (&table)[N], 
     }
 }
 
-/// The text of a caller's field, which may have been filled to its last byte.
+/// A copy of a string that always ends with a terminator. The original can lack one, because callers can fill
+/// a field such as `meshwxs::name` completely.
 template <size_t N>
 struct Terminated {
     explicit Terminated(const char (&field)[N]) { CopyText(text, field); }
     char text[N];
 };
 
-/// Records ERR_STRING_TOO_LONG for a text that a chunk of that tag would take into a file and never give
-/// back. Null fits.
+/// Whether a chunk with this tag can store the string. If the string is too long, records
+/// ERR_STRING_TOO_LONG: it could be written to a file, but not read again. Null is valid.
 inline bool CheckTextFits(ulongwxs tag, const char* text)
 {
     const auto limit = static_cast<ulongwxs>(LayoutOf(tag).fields.begin()->size);
@@ -54,7 +55,8 @@ inline bool CheckTextFits(ulongwxs tag, const char* text)
     return !ftkerrwxs;
 }
 
-/// Moves the bytes out of a chunk that is a private copy, in place of the ones held before.
+/// Moves the data of a chunk to `data`, and frees the old data there. The chunk has to be a temporary copy,
+/// because it loses its data.
 inline void MoveBlock(chunkwxs* chunk, ulongwxs& size, ubytewxs*& data)
 {
     blockdatawxs* block = Record<blockdatawxs>(chunk);
@@ -64,14 +66,15 @@ inline void MoveBlock(chunkwxs* chunk, ulongwxs& size, ubytewxs*& data)
     size = data != nullptr ? block->size : 0;
 }
 
-/// Reads a chunk whose record is three bytes; the colour stays when there is none.
+/// Reads a color with 8 bits per channel. If the chunk is null or contains no color, `color` doesn't change.
 inline void GetColor24(chunkwxs* chunk, fcolorwxs& color)
 {
     if (const color24wxs* bytes = Record<color24wxs>(chunk))
         color = {bytes->r / 255.0f, bytes->g / 255.0f, bytes->b / 255.0f};
 }
 
-/// The box around a mesh's vertices. None are ERR_INVALID_DATA.
+/// Returns the bounding box of the vertices. If there are no vertices, returns `std::nullopt` and records
+/// ERR_INVALID_DATA.
 inline std::optional<boundboxdatawxs> BoxAround(const pointwxs* vertices, size_t count)
 {
     if (!Require(count > 0 && vertices != nullptr, ERR_INVALID_DATA)) return std::nullopt;
@@ -85,7 +88,7 @@ inline std::optional<boundboxdatawxs> BoxAround(const pointwxs* vertices, size_t
     return box;
 }
 
-/// As `FindNamedObjectwxs`.
+/// Returns the object with this name, or null if there is none.
 inline chunkwxs* ObjectOfName(databasewxs* database, const char* name)
 {
     chunkwxs* object = nullptr;
@@ -93,7 +96,9 @@ inline chunkwxs* ObjectOfName(databasewxs* database, const char* name)
     return object;
 }
 
-/// The end of a put: what was attached before a failure stays in the database.
+/// Completes functions such as `PutMeshwxs`: attaches the extended data of the replaced object to `parent`.
+/// If an error has occurred, also records ERR_PUT_FAILED. Chunks that were added before the error stay in the
+/// database.
 inline void FinishPut(chunkwxs* parent, ChunkPtr extendedData)
 {
     Attach(parent, std::move(extendedData));

@@ -15,7 +15,7 @@ using namespace wxsftk;
 
 namespace {
 
-/// The values that a key may have, in the order of the file.
+/// The optional values of a key, in the order in which files contain them.
 constexpr struct {
     ushortwxs flag;
     float keyheaderwxs::*value;
@@ -25,10 +25,10 @@ constexpr struct {
     {WXS_KEY_EASE_FROM, &keyheaderwxs::easefrom},
 };
 
-/// Texts up to this size are gathered on the stack.
+/// Strings up to this size, including the terminator, are read into a buffer on the stack.
 constexpr size_t kShortText = 1024;
 
-/// What couldn't be read is 0.
+/// Reads `size` bytes into `block`. If fewer bytes can be read, fills the rest with zeros and returns false.
 bool ReadBytes(void* block, size_t size)
 {
     if (size == 0) return true;
@@ -45,14 +45,15 @@ T ReadValue()
     return ReadBytes(&value, sizeof value) ? value : T{};
 }
 
-/// One after the other, up to the first failure.
+/// Reads the values in the given order. Stops and returns false as soon as an error is pending.
 template <class... T>
 bool ReadValues(T&... values)
 {
     return ((values = ReadValue<T>(), !ftkerrwxs) && ...);
 }
 
-/// Answers the bytes that the text took, its terminator included; 0, and an empty text, after a failure.
+/// Reads a string, including its terminator, and returns its size. If there is no terminator within `size`
+/// bytes, stores an empty string, records an error and returns 0.
 size_t ReadText(char* buffer, size_t size)
 {
     FILE* stream = GetCurrentStreamwxs();

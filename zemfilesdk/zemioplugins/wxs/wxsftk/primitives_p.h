@@ -10,11 +10,11 @@ static_assert(__BYTE_ORDER__ == __ORDER_LITTLE_ENDIAN__,
               "values and arrays are copied as they lie in the file");
 
 constexpr ulongwxs kChunkHeaderSize = 6;
-/// Where a chunk's header holds the length.
+/// The offset of the length in the header of a chunk.
 constexpr ulongwxs kChunkLengthOffset = 2;
 constexpr ulongwxs kMinKeyHeaderSize = 6;
 
-/// A header as the file holds it.
+/// The header of a chunk, a key or a track, encoded as in a file.
 class EncodedHeader {
 public:
     EncodedHeader(ulongwxs tag, ulongwxs length);

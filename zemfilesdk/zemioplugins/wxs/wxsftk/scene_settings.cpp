@@ -31,7 +31,8 @@ constexpr viewportwxs kDefaultViewport = {WXS_TOP_VIEW,
 /// The bits of `layerfogdatawxs::flags`.
 enum : ulongwxs { kFalloff2 = 0x1, kFalloff1 = 0x2, kLayerFogBackground = 0x100000 };
 
-/// An empty chunk that says which of several settings is in use. Of two in one file, the earlier row holds.
+/// An empty chunk such as USE_FOG, which selects the active setting. If a file contains several of these
+/// chunks, the one whose row comes first in the table takes precedence.
 struct Usage {
     ulongwxs tag;
     ulongwxs active;
@@ -46,8 +47,8 @@ constexpr Usages kBackgroundUsages = {{USE_BIT_MAP, WXS_BITMAP_BACKGROUND},
 
 struct View {
     ulongwxs type;
-    shortwxs number;  ///< In a layout.
-    ulongwxs tag;     ///< As the default view.
+    shortwxs number;  ///< The number of the view in a VIEWPORT_LAYOUT.
+    ulongwxs tag;     ///< The tag of the view in a DEFAULT_VIEW, or NULL_CHUNK.
 };
 
 constexpr View kViews[] = {
@@ -59,7 +60,8 @@ constexpr View kViews[] = {
 
 constexpr int kViewportsInLayout = 5;
 
-/// The row of no view when there is no other.
+/// Returns the first row of `kViews` that has this value in `column`. If there is none, returns the row of
+/// WXS_NO_VIEW.
 template <class T>
 const View& FindView(T View::*column, T value)
 {
@@ -75,8 +77,8 @@ void Reset(T** holder, const T& defaults)
     if (T* settings = FillHolder(holder)) *settings = defaults;
 }
 
-/// The start of a get: the MDATA to read, with the structure at its defaults. Null when there is nothing to
-/// read.
+/// Sets the structure to its defaults, and returns the MDATA section from which the caller reads the
+/// settings. Returns null if there is no such section or an error occurs.
 template <class T>
 chunkwxs* BeginGet(databasewxs* database, T** holder, const T& defaults)
 {
@@ -85,14 +87,16 @@ chunkwxs* BeginGet(databasewxs* database, T** holder, const T& defaults)
     return ftkerrwxs ? nullptr : FindSection(database->topchunk, MDATA);
 }
 
-/// The start of a put: the MDATA to write into. Null after a failure.
+/// Checks the arguments, and returns the MDATA section to which the caller writes the settings. Adds the
+/// section if it is missing. Returns null if an error occurs.
 chunkwxs* BeginPut(databasewxs* database, const void* settings)
 {
     if (!Require(settings != nullptr) || !CheckDatabase(database)) return nullptr;
     return FindOrAddSection(database->topchunk, MDATA);
 }
 
-/// Leaves no record in memory that the file can give again.
+/// Copies the data of a chunk to `value`, and then frees the data if it can be read from the file again.
+/// Returns false if there is no data.
 template <class T>
 bool TakeValue(chunkwxs* chunk, T& value)
 {
@@ -115,7 +119,8 @@ bool IsUsage(const chunkwxs& chunk, const Usages& usages)
                        [&chunk](const Usage& usage) { return usage.tag == chunk.tag; });
 }
 
-/// The new chunk takes the place of the first old one. All the old ones go: one that stayed might outrank it.
+/// Stores which setting is active. Removes all old chunks with this information, because they could take
+/// precedence over the new chunk. The new chunk gets the position of the first old one.
 void PutUsage(chunkwxs* mdata, const Usages& usages, ulongwxs active)
 {
     if (ftkerrwxs) return;
@@ -135,7 +140,8 @@ void PutUsage(chunkwxs* mdata, const Usages& usages, ulongwxs active)
     }
 }
 
-/// Fills the colours from the children in their order. The linear ones, where there are any, hold.
+/// Reads the colors from the children of `parent`, in the order of the file. If there are also linear colors
+/// (LIN_COLOR_F), they replace the others.
 void GetColors(const chunkwxs* parent, std::initializer_list<fcolorwxs*> colors)
 {
     for (const ulongwxs tag : {COLOR_F, LIN_COLOR_F}) {
@@ -153,7 +159,8 @@ void AddColors(chunkwxs* parent, std::initializer_list<fcolorwxs> colors)
     }
 }
 
-/// Unlike those of materials, these bytes count in 256ths.
+/// Reads the ambient color from the child with the tag `floatTag` or, if there is none, from the child with
+/// the tag `byteTag`. Divides bytes by 256, although the bytes of material colors are divided by 255.
 void GetAmbientColor(const chunkwxs* ambient, ulongwxs floatTag, ulongwxs byteTag, fcolorwxs& color)
 {
     if (TakeValue(FindChild(ambient, floatTag), color)) return;
@@ -174,7 +181,9 @@ void CopySettings(databasewxs* target, databasewxs* source, ulongwxs section,
     }
 }
 
-/// After a copy: where the source says which setting is in use, the target's own choice mustn't outrank it.
+/// Called after settings have been copied, to make the active setting of the source active in the target too.
+/// If the target has a chunk that selects another setting, deletes this chunk, because it could take
+/// precedence.
 void DropOtherUsages(databasewxs* target, databasewxs* source, const Usages& usages)
 {
     if (ftkerrwxs) return;
@@ -379,7 +388,7 @@ void PutMeshSettingswxs(databasewxs* database, const meshsetwxs* settings)
 {
     chunkwxs* mdata = BeginPut(database, settings);
     if (mdata == nullptr) return;
-    // A save stamps the version.
+    // `SaveDatabasewxs` replaces this 0 with the actual version.
     SetRecord(ReplaceChild(mdata, MESH_VERSION), longwxs{0});
     SetRecord(ReplaceChild(mdata, MASTER_SCALE), settings->masterscale);
     SetRecord(ReplaceChild(mdata, LO_SHADOW_BIAS), settings->shadowbias);

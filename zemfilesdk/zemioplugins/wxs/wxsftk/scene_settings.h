@@ -5,14 +5,15 @@
 
 namespace zemsdk_vq_infra {
 
-// What holds for a whole scene. An init or a get makes the structure when the holder is null, and starts
-// from the defaults. A copy replaces what the source has, its choice of the setting in use included, and
-// leaves the rest.
+// Settings of a whole scene. The `Init` and `Get` functions allocate the structure if the pointer to it is
+// null. The `Get` functions return default values for settings that the database doesn't contain. The `Copy`
+// functions replace only the settings that the source contains. This includes the choice of the active
+// atmosphere or background.
 
-/// `atmospherewxs::active`
+/// The values of `atmospherewxs::active`.
 enum : ulongwxs { WXS_NO_ATMOSPHERE, WXS_FOG, WXS_LAYER_FOG, WXS_DISTANCE_CUE };
 
-/// The settings of fog, layered fog and distance cue, and which of them is in use.
+/// The settings of fog, layered fog and distance cue. The scene uses only the effect that `active` selects.
 struct atmospherewxs {
     struct {
         float nearplane, neardensity, farplane, fardensity;
@@ -22,7 +23,7 @@ struct atmospherewxs {
     struct {
         float zmin, zmax, density;
         fcolorwxs color;
-        ulongwxs falloff;  ///< 0 for none, 1 or 2.
+        ulongwxs falloff;  ///< The type of the falloff: 1, 2, or 0 for none.
         ubytewxs background;
     } layerfog;
     struct {
@@ -32,12 +33,13 @@ struct atmospherewxs {
     ulongwxs active;
 };
 
-/// `backgroundwxs::active`
+/// The values of `backgroundwxs::active`.
 enum : ulongwxs { WXS_NO_BACKGROUND, WXS_SOLID_BACKGROUND, WXS_GRADIENT_BACKGROUND, WXS_BITMAP_BACKGROUND };
 
-/// The settings of the background, and which kind of background is in use.
+/// The settings of all kinds of background. The scene uses only the background that `active` selects.
 struct backgroundwxs {
-    char* bitmap;  ///< Owned; may be null. A put refuses more than 12 characters.
+    char* bitmap;  ///< The name of an image file, or null. `ReleaseBackgroundwxs` frees it.
+                   ///< `PutBackgroundwxs` rejects names with more than 12 characters.
     fcolorwxs solid;
     struct {
         float midpoint;
@@ -53,10 +55,10 @@ struct meshsetwxs {
     shortwxs shadowmapsize;
     float shadowfilter;
     fcolorwxs ambientlight;
-    pointwxs oconsts;  ///< The construction plane.
+    pointwxs oconsts;  ///< The position of the construction plane.
 };
 
-/// `viewportwxs::type`
+/// The values of `viewportwxs::type`.
 enum : ulongwxs {
     WXS_NO_VIEW,
     WXS_TOP_VIEW,
@@ -67,7 +69,7 @@ enum : ulongwxs {
     WXS_BACK_VIEW,
     WXS_USER_VIEW,
     WXS_CAMERA_VIEW,
-    WXS_VIEW_18,  ///< What the file calls view 18.
+    WXS_VIEW_18,  ///< The view that has the number 18 in files.
 };
 
 /// A viewport and its view of the scene.
@@ -91,7 +93,8 @@ ZEMSDK_API void GetAtmospherewxs(databasewxs* database, atmospherewxs** atmosphe
 ZEMSDK_API void PutAtmospherewxs(databasewxs* database, const atmospherewxs* atmosphere);
 ZEMSDK_API void CopyAtmospherewxs(databasewxs* target, databasewxs* source);
 
-/// Frees nothing, and neither does a get: the name of a structure that is used again is the caller's.
+/// `InitBackgroundwxs` and `GetBackgroundwxs` overwrite `bitmap` without freeing it. If you use a structure
+/// again, free the old name first.
 ZEMSDK_API void InitBackgroundwxs(backgroundwxs** background);
 ZEMSDK_API void ReleaseBackgroundwxs(backgroundwxs** background);
 ZEMSDK_API void GetBackgroundwxs(databasewxs* database, backgroundwxs** background);
@@ -102,18 +105,19 @@ ZEMSDK_API void InitMeshSettingswxs(meshsetwxs** settings);
 ZEMSDK_API void ReleaseMeshSettingswxs(meshsetwxs** settings);
 ZEMSDK_API void GetMeshSettingswxs(databasewxs* database, meshsetwxs** settings);
 ZEMSDK_API void PutMeshSettingswxs(databasewxs* database, const meshsetwxs* settings);
-/// All but the ambient light.
+/// Copies all settings in `meshsetwxs` except the ambient light.
 ZEMSDK_API void CopyMeshSettingswxs(databasewxs* target, databasewxs* source);
 
 ZEMSDK_API void InitViewportwxs(viewportwxs** viewport);
 ZEMSDK_API void ReleaseViewportwxs(viewportwxs** viewport);
-/// The layout of KFDATA, or that of MDATA in a database without KFDATA. When there is none, the holder
-/// is null afterwards, and what it held is still the caller's.
+/// Reads the VIEWPORT_LAYOUT in the KFDATA section, or the one in the MDATA section if the database has no
+/// KFDATA. If there is no layout, sets `*viewport` to null without freeing the old structure.
 ZEMSDK_API void GetViewportwxs(databasewxs* database, viewportwxs** viewport);
 ZEMSDK_API void PutViewportwxs(databasewxs* database, const viewportwxs* viewport);
 ZEMSDK_API void CopyViewportwxs(databasewxs* target, databasewxs* source);
 ZEMSDK_API void PutViewportLayoutwxs(chunkwxs* parent, const viewportwxs* viewport);
-/// The file holds the width of the view, which is that of the viewport divided by the zoom.
+/// Reads the DEFAULT_VIEW. Set `viewport->size` first: the file contains the width of the view instead of the
+/// zoom, so the zoom is calculated as the width of the viewport divided by the width of the view.
 ZEMSDK_API void GetDefaultViewwxs(chunkwxs* mdata, viewportwxs* viewport);
 ZEMSDK_API void PutDefaultViewwxs(chunkwxs* mdata, const viewportwxs* viewport);
 

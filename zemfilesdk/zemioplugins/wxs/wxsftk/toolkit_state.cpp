@@ -13,7 +13,8 @@ bool ftkerrwxs = false;
 
 namespace wxsftk {
 
-/// Creates the state of the process, so that `~KToolkitUse` needs no memory for it.
+/// Creates the state of the process when the library is loaded. Otherwise `~KToolkitUse` might have to create
+/// it, and couldn't handle a lack of memory.
 std::atomic<KToolkitState*> KToolkitState::gOnly{&OfProcess()};
 thread_local KToolkitState* KToolkitUse::tState = nullptr;
 int KToolkitUse::gCount = 0;
@@ -72,7 +73,8 @@ KToolkitUse::~KToolkitUse()
     tState = mPrevious;
     const KSharedStateLock lock(gSharedStateMutex);
     --gCount;
-    // Any other reader or writer finds its state through its thread until all are done.
+    // While other `KToolkitUse` objects exist, `gOnly` is null, so that `Get` looks up the state of each
+    // thread.
     KToolkitState::gOnly = gCount == 0 ? &KToolkitState::OfProcess() : nullptr;
 }
 

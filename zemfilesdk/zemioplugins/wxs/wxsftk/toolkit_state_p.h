@@ -9,16 +9,16 @@
 
 namespace zemsdk_vq_infra::wxsftk {
 
-/// What the toolkit remembers from call to call: errors, open files and the hierarchy.
+/// The data that the toolkit keeps between calls: errors, open files and the list of nodes.
 ///
-/// Each reader and writer has a state of its own, so that they can run in several threads, and so that one
-/// can begin in one thread and go on in another. Hosts that call the toolkit themselves share the state of
-/// the process, which also gets the errors of all readers and writers.
+/// Each reader and writer of WXS files has its own state. So several of them can run in parallel, and each
+/// can continue in another thread. Hosts that call the toolkit directly use the state of the process, which
+/// also receives the errors of all readers and writers.
 class KToolkitState {
 public:
     struct KFileTable {
         filewxs** slots = nullptr;
-        ubytewxs count = 0;  ///< One more than the highest slot ever filled.
+        ubytewxs count = 0;  ///< The number of slots that have been used so far. Some can be empty again.
         filewxs* current = nullptr;
         ubytewxs currentIndex = 0;
     };
@@ -26,10 +26,11 @@ public:
     KToolkitState();
     KToolkitState(const KToolkitState&) = delete;
     KToolkitState& operator=(const KToolkitState&) = delete;
-    /// Files that are still open are the caller's to close.
+    /// Doesn't close the files in the table, so close them first.
     ~KToolkitState();
 
-    /// The state that a `KToolkitUse` gave this thread, or else that of the process.
+    /// Returns the state that a `KToolkitUse` has set for this thread. Without one, returns the state of the
+    /// process.
     static KToolkitState& Get()
     {
         KToolkitState* only = gOnly.load(std::memory_order_relaxed);
@@ -42,10 +43,11 @@ public:
     static constexpr size_t kRecordableErrors = 19;
     static constexpr size_t kOverflowError = kRecordableErrors + 1;
 
-    /// Whether an error is pending. For the state of the process, this is the variable `ftkerrwxs`.
+    /// Points to the flag that is true while an error is pending. In the state of the process, this flag is
+    /// the global variable `ftkerrwxs`.
     bool* errorFlag = &isErrorPending;
     ErrorEntrywxs errors[kOverflowError + 1] = {};
-    /// The error record of the reader at work, or null.
+    /// The error record of the running import, or null.
     KError* readerError = nullptr;
     KFileTable files;
     ulongwxs lastSerial = 0;
@@ -57,14 +59,15 @@ private:
 
     static KToolkitState& GetOfThread();
 
-    /// The state in use, or null if several readers and writers are at work. Saves the slow access to a
-    /// `thread_local` variable for each value in a file.
+    /// The state that `Get` returns. Null as soon as a second `KToolkitUse` exists, until all `KToolkitUse`
+    /// objects are destroyed. `Get` then reads the state of each thread from a `thread_local` variable, which
+    /// is slower.
     static std::atomic<KToolkitState*> gOnly;
 
     bool isErrorPending = false;
 };
 
-/// While it lives, calls of the toolkit in this thread use the given state.
+/// Makes the toolkit use `state` in the current thread, until the `KToolkitUse` is destroyed.
 class KToolkitUse {
 public:
     explicit KToolkitUse(KToolkitState& state);
@@ -82,6 +85,7 @@ private:
 
 }  // namespace zemsdk_vq_infra::wxsftk
 
-/// Sources of the library include this header or memory_p.h, so that they test the flag of the state in use.
-/// Hosts test the variable with this name, which is the flag of the process.
+/// In the library's sources, `ftkerrwxs` means the error flag of the current state. To get this definition,
+/// include this header or `memory_p.h`. In hosts, `ftkerrwxs` is the global variable, which is the error flag
+/// of the process.
 #define ftkerrwxs (*::zemsdk_vq_infra::wxsftk::KToolkitState::Get().errorFlag)
