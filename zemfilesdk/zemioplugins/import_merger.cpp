@@ -184,8 +184,9 @@ bool KZemImportMerger::HadAnyTake() const
 void KZemImportMerger::ReturnToTake(bool isAnimated)
 {
     KZemNode& root = *mScene.GetRootNode();
-    // If the host has chosen takes for individual objects, the imported objects keep the take with their
-    // animation. Otherwise they change to the take that was current before the import.
+    // Usually, the imported objects change to `mTake`, the take that was current before the import. But if
+    // the host has chosen takes for individual objects, the imported objects continue to play `take`, which
+    // contains their animation.
     const KString take = mScene.GetCurrentTakeName();
     const bool goesOn =
         isAnimated && (mRootTake > 0 || AnyExistingObject([&](const KZemTakeNodeContainer& previous) {

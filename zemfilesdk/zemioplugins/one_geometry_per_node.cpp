@@ -262,10 +262,12 @@ public:
         return true;
     }
 
-    /// Returns those materials of a node that the geometry uses. `all` contains all materials of the node.
+    /// Returns those materials of a node that the geometry uses, in the order of the new material indices.
+    /// `all` contains all materials of the node.
     ///
-    /// The new indices in the layers are correct even if this node has fewer materials than other nodes with
-    /// the geometry: only materials at the end of the list are missing then.
+    /// If other nodes with this geometry have more materials, the new indices can refer to materials that
+    /// this node doesn't have. These are always the last ones in the list, so all other indices still refer
+    /// to the right materials.
     KMaterials Choose(const KMaterials& all) const
     {
         KMaterials assigned;

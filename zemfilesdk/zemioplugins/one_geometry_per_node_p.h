@@ -58,7 +58,8 @@ private:
 
     std::vector<std::unique_ptr<KAssignedMaterials>> mAssigned;
     KNodes mNodes;
-    /// The lowest unique id that a created node can have. Older nodes have lower ids.
+    /// The next free unique id when the constructor was called. Nodes that the constructor has created have
+    /// this id or a higher one, and older nodes have lower ids.
     const uint64_t mFirstId;
 };
 

@@ -209,8 +209,8 @@ bool DrivesMatrix(KZemReaderColladaPrivate& document, xmlNode* animation, xmlNod
     return false;
 }
 
-/// Adds a property that a curve will animate. `object` is null if the node has no such camera or light. The
-/// curve is then read, but not used.
+/// Adds a property that a curve will animate. `object` is null if the file animates a camera or light that
+/// the node doesn't have. The curve is then read, but not used.
 void AddRecord(KRecords& records, KZemObject* object, const KString& property, int component = -1)
 {
     records.Add(object ? new ColladaCurveTarget{object, property, component} : new ColladaCurveTarget);
@@ -223,8 +223,10 @@ void AddVectorRecords(KRecords& records, KZemNode& node, const KZemProperty& pro
 
 /// Adds the translation, rotation and scaling of the node, as the properties that an animated matrix changes.
 ///
-/// `transform` is null if the curves can be stored in these properties. Otherwise, `transform` is the
-/// animated element, and `SampleProducts` combines its curves with the other transforms of the node.
+/// `transform` is null if each curve can be copied to a property. This isn't possible if the `node` element
+/// has transforms that the properties of a node can't represent one by one, such as two translations.
+/// `transform` is then the animated element, and `SampleProducts` calculates the curves of the properties
+/// from all transforms.
 void AddMatrixRecords(KRecords& records, KZemNode& node, xmlNode* transform = nullptr)
 {
     AddVectorRecords(records, node, node.mLclTranslation);
@@ -272,8 +274,10 @@ enum class KFound { eYes, eNoMember, eNoKind };
 /// Adds the properties that a channel animates. `member` is the animated part of the element, such as "X". It
 /// is empty if the channel animates the whole element.
 ///
-/// `transform` is null if the curves can be stored in these properties. Otherwise, `transform` is the
-/// animated element, and `SampleProducts` combines its curves with the other transforms of the node.
+/// `transform` is null if each curve can be copied to a property. This isn't possible if the `node` element
+/// has transforms that the properties of a node can't represent one by one, such as two translations.
+/// `transform` is then the animated element, and `SampleProducts` calculates the curves of the properties
+/// from all transforms.
 KFound AddRecords(KRecords& records, KZemNode& node, const ColladaAnimationTarget& target,
                   const KString& member, xmlNode* transform)
 {
@@ -667,8 +671,8 @@ bool KZemReaderColladaPrivate::ReadChannel(xmlNode* animation, xmlNode* channel,
         mReader.AddNotificationWarning("could not find curve for target " + target);
         return true;
     }
-    // Checking the first record is enough: if the node has no such camera or light, none of the records has
-    // an object.
+    // `object` is null if the file animates a camera or light that the node doesn't have. Check only the
+    // first record, because all records of a channel have the same object.
     if (!records[0]->object) WarnOnce("object", "nothing to animate for target " + target);
     KDaeOwnedArray<KFCurve> curves;
     for (int i = 0; i < records.GetCount(); ++i) curves.Add(new KFCurve);

@@ -19,9 +19,9 @@ double ReadNumber(xmlNode* element)
     return DaeParseDouble(cursor);
 }
 
-/// Reads the width or height of the film, and converts it from centimeters to inches. Rounds the result to
-/// five decimals: some files contain truncated numbers, so the film would otherwise shrink each time a scene
-/// is saved and loaded.
+/// Reads the width or height of the film back, and converts it from centimeters to inches. Rounds the result
+/// to five decimals. The number in the file is rounded down, so the film back would otherwise become smaller
+/// each time a scene is saved and loaded.
 double ReadAperture(xmlNode* element)
 {
     constexpr double kCentimetresInInch = 2.54F;

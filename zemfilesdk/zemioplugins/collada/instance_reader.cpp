@@ -30,8 +30,8 @@ constexpr uint64_t kKeyWeight = 50;
 /// Limits the size of the nodes that a file can instantiate. This is enough for one million nodes, or for
 /// fewer if they have large meshes. Without a limit, a file of a few lines could create billions of nodes.
 constexpr uint64_t kMaxRepeatedWeight = 1'000'000 * kObjectWeight;
-/// Small files have a lower limit. It is the sum of `kAlwaysRepeated`, `kRepeatedByElement` for each XML
-/// element, and `kRepeatedByLetter` for each character of text.
+/// For small files, the maximum is lower than `kMaxRepeatedWeight`: it is the sum of `kAlwaysRepeated`,
+/// `kRepeatedByElement` for each XML element, and `kRepeatedByLetter` for each character of text.
 constexpr uint64_t kAlwaysRepeated = 300'000 * kObjectWeight;
 constexpr uint64_t kRepeatedByElement = 100 * kObjectWeight;
 constexpr uint64_t kRepeatedByLetter = 1000;

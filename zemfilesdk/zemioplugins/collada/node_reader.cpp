@@ -408,7 +408,8 @@ bool KZemReaderColladaPrivate::BindMaterials(xmlNode* instance, KZemNode* node, 
 {
     std::vector<KZemSurfaceMaterial*>& slots = mMaterialSlots[mesh];
     const size_t symbolCount = slots.size();
-    // The id of the material in each slot, or the symbol of the slot if no material is bound to it.
+    // For each slot, the id of the material that the instance binds to the slot's symbol. If it binds none,
+    // the symbol itself.
     std::vector<KString> ids;
     std::unordered_map<std::string, size_t> slotsBySymbol;
     // The slots in the order in which the node gets their materials. A material that no polygon uses comes
@@ -585,7 +586,7 @@ KZemNode* KZemReaderColladaPrivate::FindNode(KZemScene* scene, const KString& id
         return copy == mMergedNodes.end() ? nullptr : copy->second;
     }
 
-    // The file contains no such node. Search the node tree of the scene.
+    // `id` doesn't identify a node in the file. Search the node tree of the scene.
     auto& nodes = mSceneNodes;
     if (nodes.empty()) {
         // The functions in `kGetIds` return the names by which a node can be found, in the order of

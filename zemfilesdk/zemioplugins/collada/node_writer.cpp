@@ -858,7 +858,8 @@ xmlNode* KZemWriterColladaPrivate::ExportCamera(KZemNode* node)
     AddValue(projection, "znear", "znear", camera->GetNearPlane());
     AddValue(projection, "zfar", "zfar", camera->GetFarPlane());
 
-    // Truncates the size to five decimals. The reader restores the exact size in inches by rounding.
+    // The file contains the size of the film back in centimeters, rounded down to five decimals as in
+    // existing files. The reader rounds the size in inches to compensate for this.
     const auto toCentimetres = [](double inches) { return std::floor(inches * double(2.54f) * 1e5) / 1e5; };
     xmlNode* technique = AddOwnTechnique(optics);
     AddValue(technique, "vertical_aperture", nullptr, toCentimetres(height));

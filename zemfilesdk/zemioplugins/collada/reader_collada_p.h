@@ -175,9 +175,11 @@ struct ColladaCurveTarget {
     KString propertyName;
     /// Index of the animated component, such as 1 for Y. It is -1 if the property has no components.
     int component = -1;
-    /// Null if the curve animates a property. Otherwise, the properties of the node can't represent its
-    /// transform elements, and the curve animates a number in this element. `component` is then the index of
-    /// the number, as in `ColladaTransformCurves`.
+    /// The transform element that contains the animated number, or null if the curve animates a property. If
+    /// there is an element, `component` is the index of the number, as in `ColladaTransformCurves`.
+    ///
+    /// A curve animates such a number if the properties of the node can't represent its transform elements
+    /// one by one.
     xmlNode* transform = nullptr;
 };
 
@@ -208,7 +210,8 @@ struct ColladaShear {
     std::vector<KZemXMatrix> matrices;
 };
 
-/// State of the Collada reader while it reads a file, and the functions for the parts of the file.
+/// Reads a Collada file into a scene. Contains the state of the reader during the import, and the functions
+/// that read the elements of the file, such as `ImportMaterial`.
 struct ZEMSDK_API KZemReaderColladaPrivate {
     KZemReaderColladaPrivate(KZemReaderCollada& reader, KZemSdkManager& manager, const KString& fileName)
         : mReader(reader), mManager(manager), mFileName(fileName)
@@ -268,8 +271,9 @@ struct ZEMSDK_API KZemReaderColladaPrivate {
     bool ImportPolygons(xmlNode* element, KZemMesh* mesh);
     /// Adds the textures of the materials to the layers of the mesh.
     ///
-    /// `materialIds` contains an item for each material index of the mesh: the id of the material, or the
-    /// symbol if no material is bound to this symbol. `uvSets` contains the UV sets for the same indices.
+    /// In Collada, polygons refer to a symbol, and each instance of the mesh binds a material to the symbol.
+    /// For each material index of the mesh, `materialIds` contains the id of the bound material, or the
+    /// symbol if no material is bound. `uvSets` contains the UV sets that the textures of each material use.
     void AddTextures(KZemMesh* mesh, const std::vector<KString>& materialIds,
                      const std::vector<ColladaUVSets>& uvSets = {});
     /// Connects the textures of materials that no polygon uses to these materials. Must be called after the
@@ -330,8 +334,9 @@ struct ZEMSDK_API KZemReaderColladaPrivate {
     /// Whether the reference leads to another file. Reports a warning if so, because such references aren't
     /// supported.
     ///
-    /// `canBeHere` is false if this file has no suitable element. A reference without "#", or with an earlier
-    /// name of this file, then counts as a reference to another file.
+    /// `canBeHere` is whether this file contains an element to which the reference could lead. If so, two
+    /// ambiguous forms also count as references to this file: an id without "#", and a reference with the
+    /// name that the file had before it was renamed (`GetPreviousName`).
     bool IsElsewhere(const KString& reference, bool canBeHere = true);
     /// Returns the file name that this file uses in references to itself, if this isn't its current name. For
     /// example, the file was renamed, or is read from a stream. Otherwise, returns an empty string.

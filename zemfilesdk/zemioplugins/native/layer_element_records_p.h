@@ -33,9 +33,8 @@ struct KKind {
 
     bool IsTexture() const { return mType >= KElement::eDiffuseTextures && !mIsUV; }
     bool IsCrease() const { return mType == KElement::eEdgeCrease || mType == KElement::eVertexCrease; }
-    /// Whether the elements contain materials or textures. Files can contain these for any geometry, but
-    /// other layer elements only for meshes. If a "Layer" record refers to materials or textures that have no
-    /// record, the reader creates the element.
+    /// Whether the elements contain materials or textures. `WriteLayers` writes such elements for all
+    /// geometries, and other elements only for meshes.
     bool IsShading() const { return mType == KElement::eMaterial || IsTexture(); }
     KElement* Find(KZemLayer& layer) const { return layer.GetLayerElementOfType(mType, mIsUV); }
 };

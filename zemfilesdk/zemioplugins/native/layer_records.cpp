@@ -255,6 +255,8 @@ void ReadLayerRecords(KZem& file, KZemGeometry& geometry, KReadKinds& read, IsWa
                 list.mHasEntry[typedIndex] = true;
                 list.Assign(layer, typedIndex);
             } else if (typedIndex == 0 && kind->IsShading()) {
+                // Files can list a material or texture element that has no record of its own. `StoreElements`
+                // then creates the element.
                 list.Assign(layer, typedIndex);
             }
         }
@@ -380,8 +382,9 @@ void WriteLayerRecords(KZem& file, KZemGeometry& geometry, const KTypedIndices& 
         for (const size_t place : GetEntryOrder()) {
             const KKind& kind = kKinds[place];
             if (!kind.Find(layer)) continue;
-            // If this element has no record, but others of its kind do, leave out the entry. It would refer
-            // to one of the others.
+            // An entry refers to an element by the index of its record. If this element has no record but
+            // others of its kind do, leave out the entry. Otherwise, readers would use one of the other
+            // elements.
             const auto written = indices.find(kind.mRecord);
             const int typedIndex = written != indices.end() ? written->second[i] : 0;
             if (typedIndex == kNoRecord) continue;

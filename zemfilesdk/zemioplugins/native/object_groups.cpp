@@ -232,7 +232,8 @@ void WriteConstraints(KZem& file, const KZemScene& scene, const KObjectList& obj
     const KWriteSettings& settings = form.GetSettings();
     WriteObjectsOfClass<KZemConstraint>(objects, [&](KZemConstraint& constraint) {
         const bool isCharacter = constraint.GetConstraintType() == KZemConstraint::eCharacter;
-        // The constraint can belong to a nested scene. A character then uses the nodes of that scene.
+        // Characters are constraints too, and refer to nodes of the scene to which they belong. This can be a
+        // scene that is nested in `scene`.
         const KZemScene* own = constraint.GetScene();
         if (isCharacter ? settings.mCharacter : settings.mConstraint)
             WriteConstraintRecord(file, constraint, own ? *own : scene, form);

@@ -18,7 +18,9 @@ namespace native {
 /// The sub-type of "Document" records that contain a library.
 inline constexpr const char* kLibrarySubType = "Library";
 
-/// The header of an object record. The block of the record is open.
+/// Describes the object in a record: its type, its name and, for a reference clone, its original. Open the
+/// block of the record before you call `ReadObjectRecord` or `ReadGenericRecord`, which read the content of
+/// the object from this block.
 struct KObjectRecord {
     const char* mTypeName;
     const char* mSubType;

@@ -27,8 +27,11 @@ std::string GetFlagLetters(const KZemProperty& property);
 void SetFlagLetters(KZemProperty& property, std::string_view letters);
 
 /// Writes the rest of the open record: the value and, for some user-defined properties, limits or enumeration
-/// texts. If the record needs limits and the property has none, sets both limits of the property to its
-/// value, except in clones.
+/// texts.
+///
+/// If the record must contain limits but the property has none, the function first sets both limits of the
+/// property to its current value. It doesn't change the properties of reference clones, which can share their
+/// limits with the original.
 void WritePropertyValues(KZem& file, KZemProperty& property);
 
 /// Reads the rest of the open record. Call `SetFlagLetters` first, because the flags determine what the

@@ -262,8 +262,12 @@ std::optional<KPair> ReadDimensions(KZem& file)
     return record ? std::optional(ReadPair(file)) : std::nullopt;
 }
 
-/// Whether a surface with these dimensions may be created. `listedPoints` is the number of control points in
-/// the file. An empty dimension counts as 1, because the knots of the other dimension need memory too.
+/// Whether a surface with these dimensions is small enough to be created. Without this check, a tiny file
+/// that specifies huge dimensions could use up the memory. `listedPoints` is the number of control points
+/// that the file actually contains. Surfaces that don't have more points than this are always accepted.
+///
+/// A dimension of 0 counts as 1. The surface then has no points, but the knots of the other dimension still
+/// need memory.
 bool IsAffordable(const KPair& dimensions, int listedPoints)
 {
     const int64_t claimed = int64_t(std::max(dimensions.mU, 1)) * std::max(dimensions.mV, 1);

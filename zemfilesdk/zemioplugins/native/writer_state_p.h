@@ -88,9 +88,11 @@ public:
     /// Whether this writer only measures the size of the scene. It then writes a temporary file without
     /// media.
     bool mIsMeasure = false;
-    /// Whether the file has enough space to embed all media.
+    /// Whether the scene and all its media fit into a binary file, which can't be larger than 2 GiB.
+    /// `KeepRoomForScene` determines this before the scene is written.
     bool mMediaFit = true;
-    /// The takes that version 7 has written into the section "Takes". Empty for other versions.
+    /// The takes in the section "Takes". Only the writer of version 7 fills this list, because it lists the
+    /// takes again in the summary at the end of the file.
     std::vector<KZemTakeInfo*> mTakes;
     /// The media files that `ReportLeftOut` has already reported.
     std::set<std::string> mLeftOut;
@@ -123,7 +125,7 @@ protected:
     void BeginWrite(KZemDocument& document, KZem* file, const KWriteSettings& settings);
     /// Sets `mCuts` and `mSwitcher`.
     void ListCuts(KZemScene& scene);
-    /// Makes sure that embedded media leave enough space for the scene: binary files can't exceed 2 GB.
+    /// Makes sure that embedded media leave enough space for the scene: binary files can't exceed 2 GiB.
     ///
     /// If the media are large, first measures the scene: another writer of the same class writes it without
     /// media into a temporary file. `state` is the calling writer.

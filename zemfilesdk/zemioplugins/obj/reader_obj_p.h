@@ -144,7 +144,8 @@ struct KZemReaderObj::KState {
     bool isLibraryInUse = false;
     bool hasTextures = false;
 
-    // State that applies to the following statements, such as the current group and material.
+    // The current group, material and so on. Lines such as "g" and "usemtl" set them for the faces and
+    // surfaces that follow in the file.
 
     std::string groupName = kDefaultGroup;
     /// The group that gets the next face. Null if no face has been read since `groupName` was set. `ReadFace`
@@ -157,7 +158,8 @@ struct KZemReaderObj::KState {
     std::unordered_set<std::string> objects;
     int smoothingGroup = 0;
     KObjMaterial* material = nullptr;
-    /// The type ("cstype") and the degrees ("deg") of the following surfaces. The other members aren't used.
+    /// The type and the degrees of the surfaces that follow in the file, as set by "cstype" and "deg" lines.
+    /// The other members aren't used.
     KObjSurf freeForm;
 };
 

@@ -261,8 +261,9 @@ class KSmoothing {
 public:
     struct KGroup {
         ulongwxs bit = kSmooth;
-        /// For each corner, whether a triangle with another normal already has this group at the same control
-        /// point. The corner then needs its own copy of the point.
+        /// For each corner of the triangle, whether a flat triangle with the same smoothing group but another
+        /// normal already uses the control point. The corner then needs its own copy of the control point.
+        /// Otherwise, programs would smooth the edge between the two triangles.
         bool isTaken[3] = {};
     };
 
@@ -328,9 +329,13 @@ private:
                });
     }
 
-    /// Returns the index of an unused group. If all groups are in use, prefers a group that no flat triangle
-    /// has at these corners. The next choice is a group that only triangles with the same normal have there.
-    /// Otherwise, returns the group that triangles with another normal use at the fewest of these corners.
+    /// Chooses a smoothing group for a flat triangle, and returns its index. Programs smooth the edge between
+    /// two triangles if they are in the same group. So adjacent triangles with different normals should be in
+    /// different groups.
+    ///
+    /// Returns an unused group if there is one. Otherwise, returns the group that causes a conflict with
+    /// another normal at the fewest corners. If there are several, prefers a group without any flat triangle
+    /// at these corners.
     size_t FindGroup(const KZemCorner (&corners)[3], const KZemVector4& normal) const
     {
         if (mFlatNormals.size() < kGroupCount) return mFlatNormals.size();
@@ -364,8 +369,9 @@ private:
     std::vector<KZemVector4> mSmoothNormals;
     /// The normals of the flat triangles.
     std::vector<KZemVector4> mFlatNormals;
-    /// For each control point and each group, the first flat triangle that has both. Contains an index into
-    /// `mFlatNormals`, or `kNone`. Empty until the first flat triangle is found.
+    /// For each control point and each smoothing group, the first flat triangle in this group that uses this
+    /// control point. The triangle is an index into `mFlatNormals`, or `kNone` if there is none. Empty until
+    /// the first flat triangle is found.
     std::vector<std::array<int, kGroupCount>> mFlatAtPoint;
 };
 

@@ -354,9 +354,9 @@ double GetOrientationRoll(const KState& state, KZemNode& node, const KZemVector4
                                    : view.MultT({kTargetDistance / (factor > 0 ? factor : 1), 0, 0});
     const KZemVector4 way = aim - view.GetT();
 
-    // A camera that looks straight up or down has no defined horizon. Detect this case with the same
-    // tolerance as the library does after an import. Otherwise, the imported camera could have another roll
-    // angle.
+    // A camera that looks straight up or down has no defined horizon. Detect this case with the tolerance
+    // that the library also uses when it aims a node at its target. Otherwise, the camera could have another
+    // roll angle after the exported file is imported.
     const auto getReach = [&](KZemNode& of) {
         return state.options.animation ? KZemGetReach(of, time) : KZemGetReach(of);
     };
@@ -440,7 +440,7 @@ wxs::KTransform wxs::GetTransform(KZemNode& node, bool usesCurves, KTime time)
     return {{position[0], position[1], position[2]}, {angles[0], angles[1], angles[2]}, s};
 }
 
-// Transforms and parents in the file.
+// The parents and local transforms that nodes get in the exported file.
 
 const KZemNode* KZemWriterWXSPrivate::GetParent(const KZemNode& node) const
 {

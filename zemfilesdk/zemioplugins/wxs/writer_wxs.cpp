@@ -175,7 +175,7 @@ KZemWriterWXS::~KZemWriterWXS()
     mPrivate.reset();
 }
 
-// The file.
+// Opening and closing the exported file.
 
 bool KZemWriterWXS::FileCreate(char* name)
 {
@@ -206,7 +206,7 @@ KZemStreamOptions* KZemWriterWXS::GetWriteOptions()
     return nullptr;
 }
 
-// The scene.
+// Writing the scene.
 
 bool KZemWriterWXS::PreprocessScene(KZemScene& scene)
 {

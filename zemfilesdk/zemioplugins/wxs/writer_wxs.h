@@ -129,8 +129,9 @@ private:
     /// Returns the number of keys for a track that ends at `end`. If there are too many, makes `Write` fail.
     ulongwxs CountKeys(KTime end);
     ulongwxs CountKeys(KZemNode& node);
-    /// Returns the number of keys for the target of a node that has `count` keys. Includes the animation of
-    /// the target even if the export option `Animation` is off.
+    /// Returns the number of keys for the target of a camera or spotlight. `count` is the number of keys of
+    /// the camera or light itself. The target gets more keys if its own animation is longer, even if the
+    /// export option `Animation` is off.
     ulongwxs CountTargetKeys(ulongwxs count, KZemNode& target);
     /// Makes `Write` fail with `reason` as the error text. If this function is called several times, the
     /// first reason is used.

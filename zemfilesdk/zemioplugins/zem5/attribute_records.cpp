@@ -40,7 +40,8 @@ constexpr const char* kSwitcherName = "Camera Switcher";
 constexpr double kNullSize = 100.0;
 
 constexpr std::string_view kModelPrefix = "Model::";
-/// `GetProducerCameraName` removes the prefix "Model::" only from these names. "Producer Bottom" keeps it.
+/// The names from which `GetProducerCameraName` removes the prefix "Model::". "Producer Bottom" isn't one of
+/// them.
 constexpr std::string_view kViewerCameras[] = {
     "Producer Perspective", "Producer Top",  "Producer Front",  "Producer Back",
     "Producer Right",       "Producer Left", "Camera Switcher",

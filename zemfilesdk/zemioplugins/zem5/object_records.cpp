@@ -38,7 +38,8 @@ KString ReadText(KZem& file)
     return file.FieldReadGetRemain() > 0 ? file.FieldReadC() : "";
 }
 
-/// A record from the section "Objects". Its block is open.
+/// Describes a record from the section "Objects". The functions that get a `KRecord` read the content of the
+/// object from the open block of this record.
 struct KRecord {
     KZemReaderZemImpl& mReader;
     KZemScene& mScene;

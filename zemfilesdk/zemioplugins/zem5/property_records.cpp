@@ -59,8 +59,8 @@ void KZemWriterZemImpl::WritePlainProperties(KZemObject& object)
     mFile->FieldWriteI("Version", kBlockVersion);
     ForEachPlainProperty(object, [&](const KZemProperty& property) {
         if (!KZemIsRecordName(property.GetName(), mFile->IsBinary())) {
-            // User properties of nodes don't need a message: the records "UserProperty" contain them, with
-            // any name.
+            // Don't report user-defined properties of nodes as missing. They are also written as
+            // "UserProperty" records, which can contain any name.
             if (property.GetFlag(ZemPropertyFlags::eFlagUserDefined)) return;
             mWriter->GetMessage() += KString("The property \"") + property.GetName() + "\" of " +
                                      object.GetName() +

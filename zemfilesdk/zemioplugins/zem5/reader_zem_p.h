@@ -178,8 +178,9 @@ public:
     /// Creates the attribute of the node and reads it. The record "Type" contains its type. If there is no
     /// such record, the type is `subType`, or a mesh if `subType` is unknown.
     void ReadNodeAttribute(KZemNode& node, const char* subType = "");
-    /// Removes the prefix "Model::" from the names of the camera switcher and of all producer cameras except
-    /// the bottom one. Returns any other name unchanged.
+    /// Removes the prefix "Model::" if it is followed by "Camera Switcher" or the name of a producer camera,
+    /// such as "Producer Top". Returns any other name unchanged. "Model::Producer Bottom" is an exception: it
+    /// keeps its prefix.
     static KString GetProducerCameraName(const char* fullName);
 
     // Defined in camera_records.cpp.
@@ -204,9 +205,11 @@ public:
     void ReadMeshUVMapping(KZemMesh& mesh);
     void ReadMeshUVs(KZemMesh& mesh);
     void ReadMeshUVIndex(KZemMesh& mesh);
-    /// Adds missing textures to the diffuse texture elements of all layers, so that each of their indices
-    /// refers to a texture. For example, if the file describes several layers, the first layer of a mesh has
-    /// indices but no textures before this call.
+    /// Completes the diffuse texture elements of all layers: if the indices of an element refer to textures
+    /// that it doesn't contain, adds these textures from `mModelTextures`.
+    ///
+    /// This is necessary for the first layer of a mesh with several layers, because `ReadMeshTextureIds`
+    /// reads only the indices of this layer.
     void CompleteDiffuseTextures(KZemGeometry& geometry);
 
     // Defined in layer_records.cpp: reading the layers of geometries.

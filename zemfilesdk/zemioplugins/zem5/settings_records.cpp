@@ -67,8 +67,8 @@ void KZemWriterZemImpl::WriteCameraAndTimeSettings(KZemScene& scene)
         KZemCamera* camera = (cameras.*producer.mGet)();
         KZemNode* node = camera ? camera->GetNode() : nullptr;
         if (!node) continue;
-        // Hide the camera: producer cameras define the views of a viewer, and must not appear as objects in
-        // these views.
+        // Hide the camera itself. Programs look at the scene through producer cameras, and must not draw them
+        // as objects of the scene.
         node->SetVisibility(false);
         node->SetShadingMode(KZemNode::eWireFrame);
 

@@ -44,8 +44,8 @@ uint64_t FindEndOfRecord(const chunkwxs& chunk);
 
 /// Returns the file from which the chunk was read. Returns null if there is none, or if it is no longer open.
 filewxs* GetSourceFile(const chunkwxs& chunk);
-/// Selects the file from which the chunk was read as the current file. If `GetSourceFile` returns null,
-/// records ERR_READING_FILE and returns false.
+/// Makes the file that contains the chunk the current file. If `GetSourceFile` returns null, records
+/// ERR_READING_FILE and returns false.
 bool UseSourceFile(const chunkwxs& chunk);
 
 }  // namespace zemsdk_vq_infra::wxsftk

@@ -23,9 +23,9 @@ bool HasValidLength(const chunkwxs& chunk)
     return chunk.size >= kChunkHeaderSize && EndOf(chunk) <= kMaxOffset;
 }
 
-/// Selects the file from which the chunk was read as the current file. If a host has created the chunk
-/// itself, `readindex` can be WXS_NO_FILE. The current file then stays the same. Returns false after a
-/// failure.
+/// Makes the file that contains the chunk the current file. If the chunk wasn't read from a file, its
+/// `readindex` is WXS_NO_FILE, and the current file doesn't change. Returns false if an error occurs or is
+/// pending.
 bool UseFileOf(const chunkwxs& chunk)
 {
     if (ftkerrwxs) return false;

@@ -13,8 +13,8 @@ bool ftkerrwxs = false;
 
 namespace wxsftk {
 
-/// Creates the state of the process when the library is loaded. Otherwise `~KToolkitUse` might have to create
-/// it, and couldn't handle a lack of memory.
+// The first call of `OfProcess` allocates memory, so make this call when the library is loaded. Otherwise,
+// the first call could be in `~KToolkitUse`, which can't handle a failed allocation.
 std::atomic<KToolkitState*> KToolkitState::gOnly{&OfProcess()};
 thread_local KToolkitState* KToolkitUse::tState = nullptr;
 int KToolkitUse::gCount = 0;
