@@ -40,8 +40,8 @@ public:
     /// Creates a curve in the curve node that `Find` returns for `channel`. Returns null if there is no such
     /// node, or if `curveClass` isn't a class of curves.
     KZemAnimCurve* CreateCurve(const kZemClassId& curveClass, const char* channel);
-    /// Returns a curve of the curve node that `Find` returns for `channel`. If `Find` returns null, returns a
-    /// curve of this node instead. Returns null if there is no curve with this index.
+    /// Returns a curve by its index. Searches the curve node that `Find(channel)` returns, or this node if
+    /// `Find` returns null. Returns null if there is no curve with this index.
     KZemAnimCurve* GetCurve(const char* channel, int index = 0);
 
     /// Gets the time span from the first to the last key of all curves, including those of nested curve

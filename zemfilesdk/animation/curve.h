@@ -140,7 +140,7 @@ public:
 
     int KeyGetCount() const { return mKeyCount; }
 
-    /// Ensures that there is memory for at least `count` keys.
+    /// Ensures that there is memory for at least `count` keys. Discards the candidate.
     void ResizeKeyBuffer(int count) { InitBuffers(count); }
     /// Frees the memory that the keys don't need.
     void KeyShrink();
@@ -558,7 +558,8 @@ private:
     }
     // Allocates memory for `count` keys. If this fails, throws std::bad_alloc and leaves the keys unchanged.
     void MakeRoom(int count);
-    // Ensures that there is memory for `count` keys, and discards the candidate.
+    // Prepares the curve for new keys: allocates memory if there isn't enough for `count` keys, and discards
+    // the candidate, which is a value that isn't a key yet.
     void InitBuffers(int count);
     bool CheckCurve() const;
 

@@ -227,7 +227,8 @@ float KFCurve::Evaluate(KTime time, int* hint) const
 
 float KFCurve::EvaluateIndex(double index) const
 {
-    // Outside the keys, the curve has the value of the first or last key. Treats NaN as 0.
+    // Limit the index, so that positions outside the keys have the value of the first or last key. If the
+    // index is NaN, use 0.
     const double inside = index > 0.0 ? std::min(index, double(mKeyCount)) : 0.0;
     const int key = int(inside);
     return EvaluatePlace({key, inside - key});

@@ -47,7 +47,7 @@ public:
     /// Returns the name that an editor shows for the filter.
     const char* GetName() const { return mName; }
 
-    /// The start and stop time limit the filter to a time span, which includes both times. By default, they
+    /// The filter is applied from the start time to the stop time, including both. By default, these times
     /// are infinite, and the filter changes the whole curve.
     KTime& GetStartTime() { return mStart; }
     const KTime& GetStartTime() const { return mStart; }

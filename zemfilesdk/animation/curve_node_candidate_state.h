@@ -22,10 +22,11 @@ public:
     KFCurveNodeCandidateState(const KFCurveNodeCandidateState&) = delete;
     KFCurveNodeCandidateState& operator=(const KFCurveNodeCandidateState&) = delete;
 
-    /// Sets the time of the total candidate, which contains the values of the node with all its layers
-    /// combined.
+    /// Sets the time of the total candidate. This candidate contains the values that are shown for the node
+    /// with all its layers combined, but that aren't keys yet.
     void SetCandidateTotalTime(KTime time) { mTotalTime = time; }
-    /// Sets the time of the candidate of the node's own curve.
+    /// Sets the time of the specific candidate. This candidate contains only the value of the node's own
+    /// curve.
     void SetCandidateSpecificTime(KTime time) { mSpecificTime = time; }
 
     /// Does nothing. Exists only for compatibility.

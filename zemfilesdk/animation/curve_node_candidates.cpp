@@ -11,7 +11,7 @@ namespace zemsdk_vq_infra {
 
 constexpr KFCurveNode::Candidate KFCurveNode::kNoCandidate;
 
-// The total candidate.
+// The total candidate, which contains the values of the node with all its layers combined.
 
 void KFCurveNode::CandidateStoreTotal(KTime time, const double* values, int count, bool isSet)
 {
@@ -413,7 +413,7 @@ void KFCurveNode::ComputeCandidateForLayer(double* output, const double* total, 
     }
 }
 
-// Fields of the total candidate.
+// Fields of the total candidate, which contains the values of the node with all its layers combined.
 
 void KFCurveNode::SetCandidateSpecificMethod(int method)
 {

@@ -15,7 +15,7 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-// The channels of a node's local transform, with their names in files, data types and layer types.
+// The channels of a node's local transform: their names in files, their data types and their layer types.
 const struct {
     const char* mName;
     KDataType* const& mDataType;

@@ -125,8 +125,9 @@ private:
 
     KFCurve& mCurve;
     int mFirst, mLast;
-    /// The slopes with auto values beyond `kFCurveProportionalAuto`. They don't change in proportion to the
-    /// values of the curve, so `Restore` sets them again.
+    /// The original slopes of automatic tangents that `Restore` has to set again. Automatic tangents are
+    /// stored relative to the adjacent keys, as auto values. So most of them are scaled together with the
+    /// keys, but not those whose auto value exceeds `kFCurveProportionalAuto`.
     std::vector<KAutoSlope> mAutoSlopes;
     std::vector<KClampedKey> mClampedKeys;
 };

@@ -109,10 +109,10 @@ void WriteTangents(KZem& file, const KFCurve& curve, int index)
     }
 }
 
-/// Writes the tangents of a curve in the legacy version of keys. In this version, automatic keys can't have
-/// adjusted slopes (auto values other than 0) or `KFCURVE_TAN_CLAMP`, so such keys are written with user
-/// tangents. A TCB key is also written with user tangents if the next key would otherwise be read with
-/// another left slope.
+/// Writes the tangents of a curve in an older key format (`eLegacyKeys`), which is used in files before
+/// version 6. In this format, automatic keys can't have adjusted slopes (auto values other than 0) or
+/// `KFCURVE_TAN_CLAMP`, so such keys are written with user tangents. TCB keys are also written with user
+/// tangents if the left slope of the next key would otherwise be lost.
 class LegacyTangents {
 public:
     explicit LegacyTangents(const KFCurve& curve) : mCurve(curve), mLetters(size_t(curve.KeyGetCount()) + 1)
@@ -159,8 +159,8 @@ private:
         return key.GetBreak() ? eUserBroken : eUser;
     }
 
-    // Whether the legacy version can represent an automatic key. Its slopes must not be adjusted, and it must
-    // have neither `KFCURVE_TAN_CLAMP` nor tangent weights.
+    // Whether a key can be written as an automatic key in the older key format. Its slopes must not be
+    // adjusted, and it must have neither `KFCURVE_TAN_CLAMP` nor tangent weights.
     bool IsPlain(int index) const
     {
         const KFCurveKey key = mCurve.KeyGet(index);
@@ -174,7 +174,8 @@ private:
         return before.GetDataFloat(eNextLeftDerivative) == 0.0f && !mCurve.KeyIsLeftTangeantWeighted(index);
     }
 
-    // Whether the next key would be read with another left slope if this key is written as a TCB key.
+    // Whether the left slope of the next key would be lost if this key is written as a TCB key. The file then
+    // doesn't contain this slope. Readers calculate a slope instead, which can be wrong.
     bool IsNextLost(int index) const
     {
         const int next = index + 1;

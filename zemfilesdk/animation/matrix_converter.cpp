@@ -31,7 +31,8 @@ const char* const kErrorTexts[] = {
 enum EChannel { eTranslation = 0, eRotation = 3, eScaling = 6, eChannelCount = 9 };
 
 constexpr KTime kDefaultPeriod(KTime::kSecondTicks / 30);
-// Samples that are closer to the end of the span than this fraction of the period count as being at the end.
+// A sample counts as being at the end of the time span if it is closer to the end than this fraction of the
+// sampling period.
 constexpr double kEndTolerance = 0.025;
 
 // Multiplies matrices in the order in which they are applied to a point.

@@ -51,8 +51,9 @@ bool KQDRotationOrder::V2VRef(KgeRVector& out, const KgeRVector& angles, const K
     if (!isEuler || !(mOrder & eKgeOrderRepeats))
         return KgeEulerSelectNearest(out, angles, reference, GetAxes());
 
-    // Only add whole turns: `KgeEulerSelectNearest` could choose a second triple of angles, which describes
-    // the same rotation only if the order has three different axes.
+    // In orders such as XYX, the first and the last rotation are about the same axis. `KgeEulerSelectNearest`
+    // doesn't support these orders: it could return angles that describe another rotation. So only add whole
+    // turns to the angles.
     for (int axis = 0; axis < 3; ++axis) out[axis] = KgeAngleNearest(angles[axis], reference[axis]);
     return false;
 }

@@ -219,8 +219,8 @@ bool KZemCamera::ConstructProperties(bool forceSet)
         FieldOfViewY.Set(40.0);
         FocalLength.Set(ComputeFocalLength(kFieldOfView));
     }
-    // Create the properties of the base class last, because files contain the color after the camera's own
-    // properties.
+    // Create the properties of the base class last. Files contain properties in the order of their creation,
+    // and the base class's property "Color" has to come after the camera's own properties.
     KZemNodeAttribute::ConstructProperties(forceSet);
     return true;
 }
@@ -427,7 +427,8 @@ void KZemCamera::SetBackgroundFileName(const char* fileName)
             texture->SetFileName(name);
         }
     }
-    // Set the name last: if there isn't enough memory for the steps above, a second call then repeats them.
+    // Set the name last, because the code above compares the texture with the old name. If that code runs out
+    // of memory, the host can call this function again, and the comparison still works.
     mBackgroundFileName = name;
 }
 

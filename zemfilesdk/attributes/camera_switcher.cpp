@@ -212,8 +212,8 @@ std::vector<KZemNode*> KZemCameraSwitcher::FindCameras(const KZemSceneCameras& c
         found.push_back(cameras.GetNumber(node) > 0 ? node : nullptr);
     }
     FindByName(cameras, mCameraNames, GetNode(), false, found);
-    // Store the cameras before the next search, which allows several names to share a camera. A later call
-    // can then still find a separate camera for each name.
+    // The next search lets several names share a camera. Store the cameras before it, so that shared cameras
+    // aren't stored. If the scene contains more cameras later, each name can then still get its own.
     mCameras.assign(found.begin(), found.end());
     FindByName(cameras, mCameraNames, GetNode(), true, found);
     return found;

@@ -135,8 +135,10 @@ struct KZemConstraint::KSources {
         mDisconnectedNames[source.mObject] = source.mName.Buffer();
     }
 
-    /// Returns the names of disconnected sources that have been destroyed. Call it after each disconnection.
-    /// To save time, it only searches the list after as many calls as the list has entries.
+    /// Returns the names of disconnected sources that have been destroyed. Call this function after each
+    /// disconnection. To save time, it doesn't search in each call, and then returns an empty list. It
+    /// searches again when the number of calls since the last search has reached the number of disconnected
+    /// sources.
     std::vector<KString> ListDestroyedOnes()
     {
         std::vector<KString> names;

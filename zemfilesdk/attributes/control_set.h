@@ -151,9 +151,9 @@ public:
                         EEffectorSetId set = eEffectorSetAux1) const;
     bool SetEffectorAux(EEffectorNodeId id, KZemNode* node, EEffectorSetId set = eEffectorSetAux1);
 
-    /// Copies the type, `UseAxis` and the nodes to a plug. The plug stores the nodes of each effector as a
-    /// list without gaps. So if the effector has no node, or an auxiliary node is missing, the nodes after
-    /// the gap move forward.
+    /// Copies the type, `UseAxis` and the nodes to a plug. For each effector, the plug has a list with the
+    /// node of the effector, followed by its auxiliary nodes. If one of these nodes is missing, the nodes
+    /// after it move forward in the list.
     void ToPlug(KZemControlSetPlug* plug) const;
     /// Resets this control set and copies the content of a plug to it. Nodes that `ToPlug` has moved forward
     /// get a different `EEffectorSetId` than before.

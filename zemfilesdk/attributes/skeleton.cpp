@@ -31,8 +31,9 @@ bool KZemSkeleton::ConstructProperties(bool forceSet)
     };
     KZemNodeAttribute::ConstructProperties(forceSet);
     table.Construct(*this, forceSet);
-    // Set this flag here instead of in the table, which sets the flags of new properties only. Otherwise, a
-    // reference clone would lack the flag if its original has lost it.
+    // Set this flag here instead of in the table, which sets flags only when it creates a property. A
+    // reference clone inherits the property from its original instead. If a host has removed the flag from
+    // the original, the clone would lack it too.
     LimbLength.ModifyFlag(ZemPropertyFlags::eFlagUIH, true);
     return true;
 }

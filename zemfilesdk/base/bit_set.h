@@ -44,13 +44,13 @@ public:
     // bits before `*start` and after `*end`. If `filter` isn't null, they visit only bits with the value
     // `*filter`.
     /// Finds the first unset bit at or after `*start`, writes its index to the `int` at `data`, and returns
-    /// false. Returns true if no such bit is visited.
+    /// false. Returns true if the iteration ends without finding an unset bit.
     bool ForEachBit_FindFirstUnsetBit(void* data, int* start, int* end, bool* filter) const;
     /// Finds the first bit at or after `*start` that has the value `*filter`, writes its index to `found`,
-    /// and returns false. If `filter` is null, the bit can have either value. If no such bit is visited, sets
-    /// `found` to -1 and returns true. `data` isn't used.
+    /// and returns false. If `filter` is null, the bit can have either value. If the iteration ends without
+    /// finding a bit, sets `found` to -1 and returns true. `data` isn't used.
     bool ForEachBit_FindNextSetBit(int& found, void* data, int* start, int* end, bool* filter) const;
-    /// Appends "1" or "0" for each visited bit to the `KString` at `data`. Always returns true.
+    /// Appends "1" or "0" to the `KString` at `data` for each bit of the iteration. Always returns true.
     bool ForEachBit_PrintBit(void* data, int* start, int* end, bool* filter) const;
 
     void Print(KString& out) const;

@@ -659,8 +659,8 @@ void KDateTime::StepMonths(int months)
     int year, month, day;
     Parts parts;
     if (!GetDate(year, month, day) || !GetParts(mRate, parts)) return;
-    // After additions, the year can be far outside the valid range. Limit it here, so that the number of
-    // months can't overflow. `ValidateDate` then rejects the year.
+    // If this date is the result of adding a large time span, its year can be far outside the valid range.
+    // Limit the year, so that the number of months can't overflow. `ValidateDate` then rejects the year.
     const int count = std::clamp(year, kFirstYear - 2, kLastYear + 2) * 12 + month - 1 + months;
     year = count / 12;
     month = count % 12 + 1;

@@ -22,8 +22,9 @@ struct KDebugTimeEvent {
     KTime mStart;
     KTime mStop;
     int32_t mId;
-    /// The index of the event that closes this event, or a negative number if there is none. The number is -2
-    /// if this event closes another one.
+    /// The index of the later event that marks the end of this event. If there is no such event, this is -2
+    /// if this event marks the end of an earlier one, and otherwise -1. `KTimerTrace` sets it from the
+    /// parameter `link`.
     int32_t mLink;
     float mValue1;
     float mValue2;
@@ -48,9 +49,9 @@ ZEMSDK_API void KTimerTrace_Release();
 /// Records an event and returns its index. Returns -1 if recording is stopped. If 163,840 events have already
 /// been recorded, stops recording and returns 163,840.
 ///
-/// `link` is the index of the event that the new event closes, or -1. If `copyText` is true, the event
-/// contains a copy of the first 51 characters of `text`. Otherwise it only points to `text`, which must exist
-/// as long as the event is used.
+/// `link` is the index of an earlier event whose end the new event marks, or -1. If `copyText` is true, the
+/// event contains a copy of the first 51 characters of `text`. Otherwise it only points to `text`, which must
+/// exist as long as the event is used.
 ZEMSDK_API int KTimerTrace(int id, KTime start, KTime stop, int link, float value1, float value2,
                            float value3, const char* text, bool copyText);
 /// Records an event like `KTimerTrace`, but creates its text from `format` like `printf`. If recording is

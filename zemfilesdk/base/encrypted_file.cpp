@@ -335,9 +335,10 @@ int64_t KEncryptedFile::GetPosition() const
 void KEncryptedFile::SetPosition(int64_t offset)
 {
     if (!IsOpened()) return;
-    // Seeking makes the next layer write its buffered data. So look for write errors both before and after
-    // seeking. These errors can also concern data that was written before this layer was created, such as a
-    // header.
+    // Store write errors of the next layer in `mWriteFailed`, because `ClearError` deletes them. Check for
+    // errors again after seeking, since the next layer then writes its buffered data. In the mode `eWrite`,
+    // do this even if this layer hasn't written anything yet: the buffered data can be a header that was
+    // written before this layer was created.
     const bool written = mMode == eWrite || mLastDirection == eWriting;
     mWriteFailed |= written && KChainedFile::GetError();
     KChainedFile::ClearError();

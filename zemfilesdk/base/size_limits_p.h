@@ -10,16 +10,17 @@ namespace zemsdk_vq_infra {
 /// larger, because the library couldn't read it back. Only tests change these limits, so that small files can
 /// exceed them.
 struct KZemSizeLimits {
-    /// Size of a binary scene file in bytes. The records in such a file can't store larger positions.
+    /// Maximum size of a binary scene file, in bytes. The records in such a file can't store larger
+    /// positions.
     int64_t binaryFile = INT32_MAX;
-    /// Size of all values in one record of a text scene file, in bytes.
+    /// Maximum size of all values in one record of a text scene file, in bytes.
     int64_t textRecord = int64_t(UINT32_MAX) - 1;
-    /// Size of a single text in an XML document, in bytes. libxml2 can't store 2 GB or more.
+    /// Maximum size of a single text in an XML document, in bytes. libxml2 can't store 2 GB or more.
     uint64_t xmlText = 1'500'000'000;
-    /// Size of the uncompressed pixels of a TIFF image, in bytes.
+    /// Maximum size of the uncompressed pixels of a TIFF image, in bytes.
     int64_t image = INT32_MAX;
-    /// Number of files in an asset package, which is a ZIP archive. In a larger package, minizip wouldn't
-    /// find all files.
+    /// Maximum number of files in an asset package, which is a ZIP archive. In a larger package, minizip
+    /// wouldn't find all files.
     uint64_t packageEntries = UINT16_MAX;
     /// Each file in an asset package has to start before this position, in bytes. Minizip can't find files
     /// that start later.

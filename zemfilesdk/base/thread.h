@@ -68,14 +68,14 @@ public:
     bool suspend();
     bool resume();
 
-    /// Returns a value of `State`. A suspended thread counts as running.
+    /// Returns a value of `State`. A thread that is still waiting for its first `resume` counts as running.
     int state();
 
     /// Detaches this object from its thread.
     ///
     /// If this object has started the thread, `kill` first waits up to 10 ms for the thread to end. A thread
-    /// that is still running after that continues, and `kill` returns false. A suspended thread ends without
-    /// calling its routine.
+    /// that is still running after that continues, and `kill` returns false. A thread that is still waiting
+    /// for its first `resume` ends without calling its routine.
     bool kill();
 
 private:

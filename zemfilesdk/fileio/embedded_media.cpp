@@ -69,9 +69,9 @@ KString GetNameInFolder(const KString& folder, const KString& file)
     return isInside ? way : ExtractFileName(file);
 }
 
-/// Returns a folder for the extracted media of the scene, and creates it if necessary. The folder belongs to
-/// the XRef project `project`, which is a named folder of `manager`. Returns an empty string if there is no
-/// such project, or if the folder can't be used.
+/// Returns a folder for the extracted media of the scene, and creates it if necessary. It is in the folder
+/// that was added to `manager` under the name `project`. Returns an empty string if no folder has this name,
+/// or if the folder can't be used.
 KString GetManagedFolder(const KZemEnginePrivate& engine, const KZemXRefManager& manager, const char* project)
 {
     KString folder = gZemEngineHooks.GetXRefProjectUrl(manager, project);
@@ -185,8 +185,8 @@ bool KZem::FieldReadEmbeddedFile(KString& fileName, KString& relativeFileName, c
         if (hasPlace && IsFile(place)) path = place;
     }
     if (path.IsEmpty()) {
-        // Report the error, although the scene file still contains the medium. If the host saves the scene to
-        // a new file, the medium is missing there, and the user has to know this.
+        // Report the error, although the scene file still contains the media file. If the host saves the
+        // scene to a new file, the media file is missing there, and the user has to know this.
         if (content && GetLastErrorID() == eNoError)
             engine.Fail(eOutOfDiskSpace, KString("Unable to extract ") + fileName);
         return false;

@@ -17,13 +17,14 @@ class KZemEmbeddedNames {
 public:
     void Clear();
 
-    /// Adds the medium `name`. `path` is the path to which it was extracted, or empty if it wasn't extracted.
+    /// Adds the media file `name`. `path` is the path to which it was extracted, or empty if it wasn't
+    /// extracted.
     void Add(const char* name, const char* path = "");
     bool Has(const char* name) const { return mPaths.count(name) != 0; }
-    /// Returns the path to which the medium `name` was extracted, or null if it wasn't extracted.
+    /// Returns the path to which the media file `name` was extracted, or null if it wasn't extracted.
     const char* FindPath(const char* name) const;
 
-    /// Whether a medium was extracted to `path`.
+    /// Whether a media file was extracted to `path`.
     bool IsTaken(const char* path) const { return mTakenPaths.count(path) != 0; }
 
 private:

@@ -227,9 +227,10 @@ public:
     /// Returns 0 if the main section is open, 1 if the first extension section is open, and so on. Returns -1
     /// if no section is open.
     int ProjectGetCurrentSection() const;
-    /// Whether the open section is damaged, although its records can be read. This is possible only in ASCII
-    /// files, if the section is truncated, or if its braces or quotes don't match. `GetError` reports the
-    /// damage only when the section is opened for the first time.
+    /// Whether the open section is damaged. This is possible only in ASCII files, if the section is
+    /// truncated, or if its braces or quotes don't match. The remaining records can still be read: otherwise,
+    /// the section can't be opened. `GetError` reports the damage only when the section is opened for the
+    /// first time.
     bool ProjectIsSectionDamaged() const;
     ESectionMode ProjectGetCurrentSectionMode() const;
     int ProjectGetCurrentSectionVersion() const;

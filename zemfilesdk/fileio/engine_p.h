@@ -247,9 +247,9 @@ struct ZEMSDK_API KZemEnginePrivate {
     /// Whether a footer in the format of this library follows the current position, which must be the end of
     /// a section's records.
     bool BinaryHasOwnFooter();
-    /// Whether only a footer can follow the records of the open section, judging by the number of bytes
-    /// there. Returns false if there are too many bytes for a footer. If the section is the last one, and the
-    /// file ends with a footer, also returns false if there are too few.
+    /// Compares the number of bytes after the records of the open section with the size of a footer. Returns
+    /// false if there are too many bytes. In the last section of a file that ends with a footer, also returns
+    /// false if there are too few bytes.
     bool BinaryLeavesOnlyFooter();
     /// Finds the positions and versions of all sections. Follows their footers from the end of the file to
     /// its start. Returns false after a read error. A file without footers has only a main section.

@@ -28,7 +28,7 @@ public:
         KgeSetTRS(*this, translation, angles, scale);
     }
 
-    /// Copies the block, which is the upper left 3 x 3 part, and row 3.
+    /// Copies all elements except the first three of column 3, which stay unchanged.
     KZemXMatrix& operator=(const KZemXMatrix& other)
     {
         static_cast<KgeAMatrix&>(*this) = static_cast<const KgeAMatrix&>(other);

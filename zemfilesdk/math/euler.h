@@ -75,8 +75,8 @@ constexpr double kKgeLock = 1e-6;
 /// angle is then calculated from the first one, so that all angles together still describe the same rotation.
 constexpr double kKgeNearLock = 0.05;
 
-/// Converts the rotation of a matrix without scaling to XYZ angles. If the Y angle is 90 or -90 degrees, the
-/// Z angle is 0.
+/// Converts the rotation of a matrix to XYZ angles. The matrix must not contain scaling. If the Y angle is 90
+/// or -90 degrees, the Z angle is 0.
 inline void KgeMatrixToEulerXYZ(double* angles, const double* m)
 {
     constexpr double kNearOne = 0.99875;  // The sine of the angle whose cosine is `kKgeNearLock`.
@@ -142,8 +142,8 @@ inline void KgeEulerToMatrix(double* m, double first, double second, double thir
     }
 }
 
-/// Converts the rotation of a matrix without scaling to the three angles that `KgeEulerToMatrix` expects for
-/// `order`.
+/// Converts the rotation of a matrix to the three angles that `KgeEulerToMatrix` expects for `order`. The
+/// matrix must not contain scaling.
 inline void KgeMatrixToEuler(double* angles, const double* m, int order)
 {
     order = order >= 0 && order < eKgeSphericXYZ ? order : 0;
@@ -202,8 +202,8 @@ inline void KgeSwingToAngles(double* yAngle, double* zAngle, double y, double z,
     *zAngle = 2 * std::asin(std::clamp(z * k, -1.0, 1.0));
 }
 
-/// Converts the rotation of a matrix without scaling to angles in the order `eSphericXYZ`. If the X axis is
-/// reversed, the angles are always (180, 180, 180), regardless of the Y and Z axes.
+/// Converts the rotation of a matrix to angles in the order `eSphericXYZ`. The matrix must not contain
+/// scaling. If the X axis is reversed, the angles are always (180, 180, 180), regardless of the Y and Z axes.
 ZEMSDK_API void KgeMatrixToSphericXYZ(double* angles, const double* m);
 
 /// Sets the block to a rotation by `angles` in the given `EKgeOrder`. `angles` contains the angle about X
@@ -223,8 +223,8 @@ inline void KgeAnglesToMatrix(double* m, const double* angles, int order)
     }
 }
 
-/// Converts the rotation of a matrix without scaling to the angles that `KgeAnglesToMatrix` expects for
-/// `order`.
+/// Converts the rotation of a matrix to the angles that `KgeAnglesToMatrix` expects for `order`. The matrix
+/// must not contain scaling.
 inline void KgeMatrixToAngles(double* angles, const double* m, int order)
 {
     if (order == eKgeSphericXYZ) {

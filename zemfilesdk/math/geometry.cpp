@@ -274,8 +274,9 @@ bool IntersectRayWithWrapSphere(KgVector& hit, const KgVector& centre, double ra
     if (!(radius > 0)) {
         return false;
     }
-    // Aim at a point on the diameter of the sphere that points towards the line. As the distance of the line
-    // increases, this point moves from the near end of the diameter to the far end, and back.
+    // The line misses the sphere, so aim at a point inside the sphere instead. The point is on the diameter
+    // that, if extended, meets the line at a right angle. As the distance of the line increases, the point
+    // moves from the near end of this diameter to the far end, and back.
     const double way = std::fmod(distance - radius, 4 * radius);
     const bool back = way >= 2 * radius;
     const double aim = back ? way - 3 * radius : radius - way;

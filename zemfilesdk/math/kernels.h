@@ -269,9 +269,9 @@ inline void KgeQuaternionToMatrix(double* m, const double* q)
     m[10] = 1 - (x * x + y * y) * s;
 }
 
-/// Converts the rotation of a matrix without scaling to a quaternion of length 1. Two quaternions describe
-/// this rotation, q and -q. The result is the one with a positive w. If w is almost 0, the first of x, y and
-/// z that isn't almost 0 is positive.
+/// Converts the rotation of a matrix to a quaternion of length 1. The matrix must not contain scaling. The
+/// quaternions q and -q describe the same rotation. The result is the one with a positive w. If w is almost
+/// 0, the first of x, y and z that isn't almost 0 is positive.
 inline void KgeMatrixToQuaternion(double* q, const double* m)
 {
     const double t = (m[0] + m[5] + m[10] + 1) / 4;

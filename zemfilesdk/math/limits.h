@@ -37,7 +37,8 @@ public:
     KgeSVector scalingMin;
     KgeSVector scalingMax;
 
-    /// An `ERotationMode`. With any other value, `GetR` doesn't change `angles`, and `SetR` ignores them.
+    /// A value of `ERotationMode`. If the number isn't in this enum, `GetR` doesn't change `angles`, and
+    /// `SetR` ignores `angles`.
     int rotationMode = eEuler;
     /// If 1, `ClampR` also limits the Y and Z angles together, to a roughly elliptical cone.
     int coneMode = 0;

@@ -96,7 +96,8 @@ public:
         mFirstThree = mLast;
         return *this;
     }
-    /// Sets each number to `value`. In a matrix, these are all 16 elements.
+    /// Sets all four values to `value`. If the values are vectors, as in a matrix, sets every element of each
+    /// vector.
     zemVectorTemplate4& operator=(int value)
     {
         for (int i = 0; i < 4; i++) (*this)[i] = value;

@@ -39,8 +39,8 @@ public:
         eLightwave = 6,
     };
 
-    /// Treats an invalid `up` as `eUpY`, and an invalid `front` as `eFrontSecond`. Negative values still
-    /// select the opposite direction.
+    /// If `up` or `front` is negative, the axis points in the opposite direction. If the absolute value of
+    /// `up` is invalid, the Y axis is used. If that of `front` is invalid, `eFrontSecond` is used.
     constexpr KZemAxisSystem(eUpVector up, eFrontVector front, eCoorSystem coor)
     {
         mUp.mIndex = up == eUpX || up == -eUpX ? eX : up == eUpZ || up == -eUpZ ? eZ : eY;

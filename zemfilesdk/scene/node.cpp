@@ -110,7 +110,8 @@ void FollowAttributes(KZemNode& node, const KZemObject* previous)
 }
 
 /// Whether the connection has given the node its first attribute, which then becomes the default attribute.
-/// Returns false for copies: like their originals, they can have attributes without a default one.
+/// Returns false if the node is a copy. The original can have attributes although none of them is the default
+/// attribute, and the copy should be like the original.
 bool IsFirstAttribute(const KZemNode& node, const KZemConnectEvent& event)
 {
     const KZemObject* source = event.GetSrc().IsRoot() ? event.GetSrc().GetZemObject() : nullptr;

@@ -493,8 +493,8 @@ public:
     void GetTransformationInheritType(ETransformInheritType& type) const;
     void SetTransformationInheritType(ETransformInheritType type);
 
-    /// Sets the pivots and limits that evaluation uses to the values of their properties. Importers call this
-    /// function after they have read the properties.
+    /// Copies the pivot and limit properties to the values that evaluation uses. Importers call this function
+    /// after they have read the properties.
     void UpdatePivotsAndLimitsFromProperties();
     /// Sets the pivot and limit properties to the values that evaluation uses. Writers of native files do
     /// this automatically.

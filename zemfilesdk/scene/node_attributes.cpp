@@ -31,7 +31,7 @@ KZemNodeAttribute* FindDefault(const KZemNode* node)
 }
 
 /// Returns the attribute as a `T` if `GetAttributeType` returns `type`, otherwise null. The cast is safe
-/// because the result of `GetAttributeType` depends on the C++ class, not on the runtime class.
+/// because `GetAttributeType` is a virtual function, and only the class `T` returns `type`.
 template <class T>
 T* As(KZemNodeAttribute* attribute, EType type)
 {

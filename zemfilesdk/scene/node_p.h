@@ -268,8 +268,8 @@ void KZemUpdateRotationChannels(KZemNode& node);
 void KZemConvertPivotsOfAllTakes(KZemNode& root, KZemNode::EPivotSet target, double frameRate,
                                  bool reduceKeys);
 
-/// Copies the values of the properties below `fromRoot` to the properties with the same paths below `root`.
-/// Ignores properties that `root` doesn't have.
+/// Copies the values of all descendants of the property `fromRoot` to the descendants of `root` with the same
+/// paths. Ignores properties that `root` doesn't have.
 void KZemCopyPropertyValues(KZemProperty& root, const KZemProperty& fromRoot);
 
 /// Calculates the global rotation that aims a node at `target`: its X axis points at the target, and its Y

@@ -422,9 +422,11 @@ public:
     }
 
 private:
-    /// Calls `apply` to convert the curves. If a scale factor is zero or negative, the scaling curves stay
-    /// the same, and the rotation is converted with a scaling of 1. The converter uses matrices, which don't
-    /// show which axis has such a factor, but children and the new pivots depend on this axis.
+    /// Calls `apply` to convert the curves. If a scale factor is zero or negative, keeps the scaling curves,
+    /// and converts the rotation as if all scale factors were 1. Children and the new pivots depend on which
+    /// axis has which factor. The converter could change this, because it calculates the rotation and the
+    /// scaling from a matrix. A matrix doesn't show which axes have a negative factor, or the direction of an
+    /// axis that is scaled to 0.
     template <class Apply>
     void KeepMirrors(const KNineCurves& curves, Apply apply)
     {
@@ -530,9 +532,9 @@ private:
         }
     }
 
-    /// Writes the new values to the properties that have another value. A reference clone that already has
-    /// the right value continues to read it from its original. Writing an original can change the values of
-    /// its clones, so this repeats until nothing has to be written.
+    /// Writes the new values to the properties whose current values are different. A reference clone that
+    /// already has the right value continues to read it from its original. Writing an original can change the
+    /// values of its clones, so this repeats until nothing has to be written.
     void WriteValues()
     {
         for (bool wrote = true; std::exchange(wrote, false);) {

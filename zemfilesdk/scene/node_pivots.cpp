@@ -474,7 +474,7 @@ void KZemNode::SetPreferedAngle(const KZemVector4& vector)
     SetNumbers(mPreferedAngleX, mPreferedAngleY, mPreferedAngleZ, vector);
 }
 
-// Copying of pivots and limits between the properties and evaluation.
+// Copying the pivot and limit properties to the values that evaluation uses, and back.
 
 void KZemNode::UpdatePivotsAndLimitsFromProperties()
 {

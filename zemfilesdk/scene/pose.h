@@ -57,9 +57,9 @@ public:
     /// Adds an entry for the node and returns its index. If the pose already contains the node, returns the
     /// index of the existing entry without changing its matrix. Returns -1 if `node` is null.
     ///
-    /// If `multipleBindPose` is false, also returns -1 if the pose already contains the node with another
+    /// If `multipleBindPose` is false, also returns -1 if the pose already contains the node with a different
     /// matrix. For a bind pose, the same applies if another bind pose in the scenes of the SDK manager
-    /// contains the node with another matrix.
+    /// contains the node with a different matrix.
     int Add(KZemNode* node, const KZemMatrix& matrix, bool localMatrix = false, bool multipleBindPose = true);
     void Remove(int index);
     int Find(const KZemNode* node) const;
@@ -95,9 +95,10 @@ public:
                                       KArrayTemplate<int>& indexes);
 
     // The `IsValidBindPose...` functions check whether this is a valid bind pose. It must contain the bones
-    // of its skinned nodes, and the ancestors of its nodes and bones below `root`. The positions of its
-    // skinned nodes relative to their bones must agree with the clusters of the skins. `GetLastErrorID`
-    // returns the last failure. A successful check doesn't reset it.
+    // of its skinned nodes. It must also contain the ancestors of all its nodes, up to but not including
+    // `root`. If `root` has neither a geometry nor a skeleton, ancestors that are children of `root` may be
+    // missing. The positions of the skinned nodes relative to their bones must agree with the clusters of the
+    // skins. `GetLastErrorID` returns the last failure. A successful check doesn't reset it.
 
     static constexpr double kDefaultTolerance = 1e-4;
 
@@ -135,8 +136,8 @@ protected:
 
     static bool GetSpecificPoseContaining(int type, KZemScene* scene, KZemNode* node,
                                           KArrayTemplate<KZemPose*>& poses, KArrayTemplate<int>& indexes);
-    /// Returns false if this pose contains the node with another matrix. Sets `index` to the index of the
-    /// node's entry, or to -1 if there is none.
+    /// Returns false if this pose contains the node with a different matrix than `matrix`. Sets `index` to
+    /// the index of the node's entry, or to -1 if there is none.
     bool LocalValidateParams(const KZemNode* node, const KZemMatrix& matrix, int& index) const;
     /// Like `LocalValidateParams`, but a bind pose also checks all other bind poses in the scenes of the SDK
     /// manager.

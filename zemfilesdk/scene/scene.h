@@ -223,9 +223,10 @@ private:
     /// Copies the settings, and shares the time warps with `source`.
     KZemScene& operator=(const KZemScene& source);
 
-    /// Copies the textures of all layer elements of this type to the node. `knownCount` is the number of
-    /// textures that the node had before this pass over the layer elements, or -1 if the node isn't the first
-    /// one of the geometry.
+    /// Connects the textures of all layer elements of this type to the node. `ConnectTextures` repeats this
+    /// for the first node of a geometry until the node gets no new textures. `knownCount` is the number of
+    /// textures that this node had at the start of the current repetition. For the other nodes of the
+    /// geometry, it is -1.
     void ConnectTextureLayerElement(KZemLayerContainer* geometry, KZemLayerElement::ELayerElementType type,
                                     KZemNode* node, int knownCount);
     void BuildTextureLayersDirectArrayForLayerType(KZemLayerContainer* geometry,

@@ -214,8 +214,9 @@ struct KZemScene::LayerItems {
     }
 
     /// Connects the element's items to the node, and changes the indices so that they refer to the node's
-    /// list. `knownCount` is the number of items that the node had before this pass over the elements, or
-    /// `kFurtherNode`. Returns false if the element has no items for the node.
+    /// list. Callers repeat this for all elements until the first node of the geometry gets no new items.
+    /// `knownCount` is the number of items that this node had at the start of the current repetition. For
+    /// other nodes, it is `kFurtherNode`. Returns false if the element has no items for the node.
     static bool Connect(ItemElement& element, KZemNode& node, int knownCount)
     {
         if (!IsIncluded(element)) return false;

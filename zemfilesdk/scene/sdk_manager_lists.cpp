@@ -1,4 +1,5 @@
-// Lists the objects of an SDK manager by class. Most of these classes are in higher layers than the manager.
+// Lists the objects of an SDK manager by class. This code isn't in `core/`, because `core/` can't include the
+// headers of most of these classes: they are in higher layers.
 
 #include "zemfilesdk/attributes/cluster.h"
 #include "zemfilesdk/core/sdk_manager_p.h"

@@ -55,8 +55,8 @@ public:
     /// Returns a curve of the property. `component` is 0 for X, 1 for Y and so on, and 0 for a single number.
     /// Searches the take that the property's object currently plays, which can be a different take.
     KFCurve* GetPropertyAnimation(KZemProperty* property, unsigned int component) const;
-    /// Returns the weight curve of a shape. Searches the take of the geometry that has the same name as this
-    /// take.
+    /// Returns the curve that animates the weight of a shape, or null if there is none. The geometry has its
+    /// own takes. This function searches the one that is called `GetName()`.
     KFCurve* GetShapeChannel(KZemGeometry* geometry, int index) const;
 
     /// Whether a channel has keys. `a`, `b` and `c` are the names on the path to the channel, such as
