@@ -163,9 +163,10 @@ struct KRules {
     /// Whether a clone gets all source properties of its original, even if its policy has no flags. If the
     /// owner of a source property was cloned too, the clone gets the property of the cloned owner instead.
     bool mGetsAllProperties;
-    /// The object passed to `KCloneZemObject` if it is in the container, otherwise null. If this isn't null,
-    /// the clones of other nodes become children of the original parents, unless these parents are cloned too
-    /// or are in another document.
+    /// The object passed to `KCloneZemObject` if the container already contains it, otherwise null.
+    ///
+    /// If this isn't null, the clones of other nodes become siblings of their originals, instead of being
+    /// added to the container. Exceptions are nodes whose parent is cloned too, or is in another document.
     const KZemObject* mNeighbour;
 };
 

@@ -22,9 +22,9 @@ public:
     /// Checks `count` pointers to materials or textures. Sets a pointer to null if its object was destroyed
     /// after `GetCount` returned `seen`.
     ///
-    /// A new object can have the address of a destroyed one. If some pointers may have been stored after
-    /// `GetCount` returned `seen`, pass true for `mayBeNewer`. A pointer is then kept if an object exists at
-    /// its address.
+    /// Pass true for `mayBeNewer` if some pointers may have been stored after `GetCount` returned `seen`. A
+    /// pointer is then kept if there is an object at its address now. This can be a new object that has the
+    /// address of a destroyed one.
     static void ClearPointers(void* pointers, int count, uint64_t seen, bool mayBeNewer);
 
 private:

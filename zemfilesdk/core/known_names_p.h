@@ -17,9 +17,9 @@ class kZemClassId;
 /// scene.
 class KZemKnownNames {
 public:
-    /// Calls `visit` for each object name that is similar to one of `names`. Considers only the first `count`
-    /// members of the class `classId`. Names are similar if they differ only in upper and lower case, or in
-    /// characters that aren't ASCII letters or digits, such as "Wheel 1" and "wheel_1".
+    /// Considers the first `count` objects of the class `classId` in `document`. Calls `visit` for each of
+    /// their names that is similar to one of `names`. Names are similar if they differ only in upper and
+    /// lower case, or in characters that aren't ASCII letters or digits, such as "Wheel 1" and "wheel_1".
     static void ForAlike(const KZemDocument& document, const kZemClassId& classId, int count,
                          const std::vector<const char*>& names,
                          const std::function<void(const char* known)>& visit);

@@ -411,8 +411,9 @@ std::unordered_map<std::string, std::vector<KString>>& KZemGetPersistentCopies(c
 KString KZemGetPersistentCopy(const KZemDocument& document, const KString& name)
 {
     const KLock lock(sMutex);
-    // When a document is saved, the copies for its nested documents are stored for the document itself. So
-    // search the root document too.
+    // When a document is saved, the temporary media of its nested documents are copied too. These copies are
+    // listed under the saved document, not under the nested ones. So search the list of the root document
+    // too.
     const KZemDocument* root = document.GetRootDocument();
     for (const KZemDocument* each : {&document, root}) {
         const auto copies = sPersistentCopies.find(each);

@@ -46,12 +46,12 @@ public:
     static bool IsActive();
 };
 
-/// Returns the path of the file to which `name` leads if an object in `document` has this file name.
-/// `manager` provides the `KZemXRefManager` that finds the file.
+/// Finds a file by `name`, the file name that an object in `document` stores, and returns its path. The
+/// `KZemXRefManager` of `manager` does the search.
 ///
-/// If no file is found, returns an absolute name unchanged, and an empty string instead of a relative name.
-/// But if `document` is null, a relative name is relative to the current folder, and the result is the
-/// absolute path.
+/// If the file doesn't exist, returns an absolute name unchanged. For a relative name, returns an empty
+/// string. But if `document` is null, a relative name is relative to the current folder, and the result is
+/// the absolute path.
 ZEMSDK_API KString KZemFindNamedFile(KZemSdkManager& manager, const KZemDocument* document, const char* name);
 
 /// Returns the path of a file whose name or folders are spelled differently than in the absolute path `path`,

@@ -294,7 +294,7 @@ void MoveMembersToUsers(const KZemDocument& document)
             KZemFindDescribingClass(*member))
             continue;
         member->SetDocument(heir);
-        // Sources of the member can have moved too, possibly from lower indices. So subtract the number of
+        // Sources of the member might have moved too, possibly from lower indices. So subtract the number of
         // moved objects from `i`.
         const int before = std::exchange(count, root.GetSrcCount(nullptr));
         i -= std::clamp(before - count, 0, i + 1);
@@ -423,9 +423,10 @@ bool KZemObject::ConnecNotify(const KZemConnectEvent& event)
         // An object that becomes a source of a document, or of one of its members, joins this document.
         if (KZemDocument* document = KZemCheckedCast<KZemDocument>(container)) {
             SetDocument(document);
-            // If the object was in no document before, the connection has made it a member, and `SetDocument`
-            // did nothing. So the sources of the object still have to move. If the object is a document
-            // itself, its members stay in it.
+            // Usually, `SetDocument` has moved the sources of the object too. But if the object had no
+            // document before, the new connection has already made it a member, and `SetDocument` did
+            // nothing. So move the sources here. If the object is a document, its sources are its members,
+            // which stay in it.
             if (GetDocument() == document && !Is(KZemDocument::ClassId)) {
                 KZemSettleMember(*this, *document, mPrivate->mPreviousDocument);
                 MoveSourcesAlong(*this, mPrivate->mPreviousDocument, document);

@@ -86,7 +86,7 @@ private:
     KZemObject* const mOuter;
 };
 
-/// Data of a thread that is needed to notify listeners and to create objects.
+/// The data that each thread needs to notify listeners and to create objects.
 struct KZemThreadState {
     /// The outermost `KZemNotificationBatch` of the thread, or null.
     KZemNotificationBatch* mBatch = nullptr;
@@ -118,8 +118,8 @@ private:
 /// Returns the id that the next object will get.
 uint64_t KZemGetNextUniqueId();
 
-/// Whether the object stays in its document when it is connected to objects of other documents, because a
-/// `KZemMembershipHold` exists.
+/// Whether a `KZemMembershipHold` keeps the object in its document, even if the object is connected to
+/// objects of other documents.
 bool KZemIsHeld(const KZemObject& object);
 /// Whether a `KZemMembershipHold` exists and the object was created after it. Such an object is a copy.
 bool KZemIsMadeInHold(const KZemObject& object);

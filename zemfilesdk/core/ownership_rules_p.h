@@ -37,8 +37,9 @@ struct KZemOwnershipRule {
     EInDestruction mInDestruction;
 };
 
-/// A class whose objects only describe other objects, such as constraints. They don't prevent the objects
-/// that they describe from moving to another document.
+/// A class whose objects only describe the objects that are connected to them. For example, a constraint
+/// describes how nodes depend on each other. A described object can move to another document, even if the
+/// object that describes it stays.
 struct KZemDescribingClass {
     const kZemClassId& mClass;
     /// Whether an object of this class moves to another document together with the objects that it describes.

@@ -40,7 +40,7 @@ void KZemPlug::Destroy(bool recursive, bool dependents)
     }
     KZemClearWeakHandle(this);
     Destruct(recursive, dependents);
-    // Listeners can have created new weak pointers in the meantime.
+    // Listeners might have created new weak pointers in the meantime.
     KZemClearWeakHandle(this);
     KZemObjectWatch::TrackDestroyed(*this);
     delete this;

@@ -78,7 +78,7 @@ bool KZemPropertyTable::BindInherited(KZemObject& object) const
         KZemProperty property = KZemPropertyHandle(page, *id++);
         if (row.mMember) row.mMember(object) = property;
         // Set the limits and labels again. All objects of the class share them, so code for another object
-        // can have changed them.
+        // might have changed them.
         SetLimits(property, row.mLimits);
         if (!row.mLabels.empty() && size_t(property.GetEnumCount()) < row.mLabels.size()) {
             SetLabels(property, row.mLabels);

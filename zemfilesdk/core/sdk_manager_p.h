@@ -89,8 +89,9 @@ struct ZEMSDK_API KZemSdkManagerPrivate {
 
     KZemObjectList mLists[eListCount];
     uint64_t mLastNumber = 0;
-    /// The numbers that the objects don't store themselves. An object stores only one number, and only if it
-    /// comes from the object's own manager.
+    /// Numbers that identify objects in `mLists`. Most objects have a single number, and store it in
+    /// `KZemObjectPrivate::mListNumber`. This set contains the further numbers of objects that were
+    /// registered several times, and the numbers of objects that belong to another manager.
     std::set<std::pair<const KZemObject*, uint64_t>> mFurtherNumbers;
     /// The objects that the manager created for itself when it started, such as its libraries. `Clear`
     /// doesn't destroy them.

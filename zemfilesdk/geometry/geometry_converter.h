@@ -57,7 +57,7 @@ public:
                            int* triangleIndices, int start, KZemVector4& normal, int material, int size,
                            int polygonIndex);
 
-    // Triangles from surfaces, and from any geometry of a node.
+    // Triangulation of surfaces, and of the geometry of a node.
 
     /// Returns a mesh of triangles with the skin and the shapes of the surface. `GetUStep` and `GetVStep` of
     /// the surface determine the number of triangles. Steps below 1 count as 4, and control point weights

@@ -172,8 +172,9 @@ void BorrowFromNeighbours(const KZemMesh& mesh, const KZemMesh::KZemComponentMap
 /// Evaluates the B-spline basis functions of a surface in one direction, U or V.
 class KBasis {
 public:
-    /// Whether there are enough knots for the order, and the order isn't far larger than the number of
-    /// control points.
+    /// Whether the surface can be evaluated in this direction. There must be enough knots for the order. The
+    /// order can exceed the number of control points, because they repeat in a closed direction. But in this
+    /// case, it can be at most 64.
     static bool IsUsable(int count, int order, int knotCount)
     {
         constexpr int kHighestOrderAboveCount = 64;

@@ -98,8 +98,8 @@ std::vector<int> CompareNormalsAcrossEdges(const KZemMesh& mesh, const KZemLayer
         return !std::isnan(normal.x) && !std::isnan(otherNormal.x) && normal == otherNormal;
     };
 
-    /// Counts the polygon sides that lie on an edge. `mStart` and `mEnd` are the corners of the first of
-    /// these sides, at the start and the end of the edge.
+    /// The number of polygon sides that lie on an edge, and the two corners of the first of these sides.
+    /// `mStart` is the corner at the start of the edge, and `mEnd` the corner at its end.
     struct KSides {
         int mCount = 0;
         int mStart = 0;
@@ -359,9 +359,10 @@ bool KZemGeometryConverter::EmulateNormalsByPolygonVertex(KZemMesh* mesh)
     KZemRemapSkins(*mesh, table);
     for (int i = 0; i < converted.GetCount(); ++i) skin->AddCluster(converted[i]);
 
-    // If there is one normal for each old control point, `KZemRemapLayers` has to move the normals to the new
-    // control points. Otherwise, the normals have the order of the corners, which is also that of the new
-    // control points. Map them by polygon vertex, so that `KZemRemapLayers` doesn't change them.
+    // There will be a new control point for each corner, in the order of the corners. Normals that are stored
+    // in this order need no change. Map them by polygon vertex, so that `KZemRemapLayers` leaves them as they
+    // are. But if there is one normal for each old control point, `KZemRemapLayers` has to copy the normals
+    // to the new control points.
     for (KZemLayerElementNormal* element : normals) {
         const bool isDirect = element->GetReferenceMode() == KElement::eDirect;
         if ((isDirect ? cornerCount : element->GetIndexArray().GetCount()) != pointCount)

@@ -99,8 +99,8 @@ bool KZemIsInLayers(const KZemObject& item, const KZemObject* mover)
 
     const auto found = sFound.mUsers.find(item.GetUniqueID());
     if (found == sFound.mUsers.end()) return false;
-    // Containers can have left the document since the search. Remove these from the end of the list, so that
-    // later calls don't check them again.
+    // Containers might have left the document since the search. Remove these from the end of the list, so
+    // that later calls don't check them again.
     KUsers& users = found->second;
     const KZemLayerContainer* moving = nullptr;
     while (!users.empty()) {

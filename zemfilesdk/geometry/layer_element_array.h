@@ -65,7 +65,7 @@ protected:
     /// Updates the lent items after a change of the node's list. If the array is empty, copies the whole list
     /// into it. `node` is the unique id of the node.
     void Follow(uint64_t node, const std::vector<void*>& list);
-    /// Marks the items that are also in the node's list as lent by this node.
+    /// If an item is also in the node's list, marks it as lent.
     void Lend(uint64_t node, const std::vector<void*>& list);
     /// Whether the array is an unchanged copy of a node's whole list. When this list becomes longer or
     /// shorter, such an array does too.
@@ -220,7 +220,7 @@ protected:
     /// Updates the lent items from the node's list. Returns true if all items are shared with this node.
     /// Otherwise, no item counts as lent afterwards. `node` is the unique id of the node.
     bool FollowNode(uint64_t node, const void* list, int count);
-    /// Marks the items that are also in the node's list as lent by this node.
+    /// If an item is also in the node's list, marks it as lent.
     void Lend(uint64_t node, const void* list, int count);
     bool IsLent() const { return mImplementation && mImplementation->mLoan; }
     /// Returns for each item its index in the node's list, or -1 if the item isn't lent. Returns an empty

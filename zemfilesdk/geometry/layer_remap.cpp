@@ -19,7 +19,7 @@ namespace {
 using KElement = KZemLayerElement;
 using KArray = KZemLayerElementArray;
 
-/// A zero value that is large enough for an item of any element.
+/// An item whose bytes are all 0. It is large enough for every type of item.
 constexpr char kZero[sizeof(KZemVector4)] = {};
 constexpr int kSoft = 1;
 constexpr int kNoIndex = -1;

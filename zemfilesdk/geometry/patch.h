@@ -66,9 +66,11 @@ public:
     void SetSurfaceMode(ESurfaceMode mode);
     ESurfaceMode GetSurfaceMode() const { return mSurfaceMode; }
 
-    /// `ContentWriteTo` and `ContentReadFrom` write and read the content that can be unloaded from memory:
-    /// the control points, the layers, the patch types and counts, and all settings above except that of
-    /// `SetClosed`. The getters for the types, counts and settings also work while the content is unloaded.
+    /// `ContentWriteTo` and `ContentReadFrom` write and read the control points, the layers, and everything
+    /// that the functions above set, except `SetClosed`.
+    ///
+    /// Unloading the content frees only the control points and the layers. So the getters of this class also
+    /// work while the content is unloaded.
     bool ContentWriteTo(KZemStream& stream) const override;
     bool ContentReadFrom(const KZemStream& stream) override;
 

@@ -79,9 +79,9 @@ private:
 /// Triangulates a polygon by ear clipping. Its corners must be counter-clockwise.
 class KPlanarEarClipper {
 public:
-    /// `looksLeft` limits the time of the search: it is the number of corners that can still be checked
-    /// against ears. After that, each check reports that a corner is in the way, so `Cut` finds hardly any
-    /// more ears and fails.
+    /// Before the search cuts off a triangle, it checks whether other corners are in the way. `looksLeft` is
+    /// the remaining number of these checks, and limits the time of the search. When no checks remain, the
+    /// search treats nearly every triangle as blocked, so `Cut` soon fails.
     KPlanarEarClipper(const std::vector<KPoint>& points, double flat, int64_t& looksLeft)
         : mPoints(points), mFlat(flat), mLooksLeft(looksLeft), mNext(points.size()), mPrevious(points.size()),
           mQueueIndices(points.size())

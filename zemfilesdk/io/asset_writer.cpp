@@ -57,8 +57,8 @@ using KOwned = std::unique_ptr<T, KObjectDestroyer<T>>;
 
 // Temporary changes to the library, and temporary files.
 
-/// Stores the paths in a library and its media, because an export makes them relative to the new file. The
-/// destructor restores the old paths, unless `Commit` was called.
+/// Remembers the paths that a library and its media contain, because an export makes these paths relative to
+/// the new file. The destructor restores the old paths, unless `Commit` was called.
 class KLocationRestorer {
 public:
     explicit KLocationRestorer(KZemLibrary& library) : mLibrary(&library)

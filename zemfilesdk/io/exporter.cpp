@@ -58,8 +58,8 @@ void SetUrls(KZemDocumentInfo& info, const char* fileName)
     KZemSetIfChanged(info.mDocumentUrl, &lasting, eZemURI);
 }
 
-/// Whether files of the format refer to the original images. This applies to Collada and to the formats of
-/// hosts. The library's other foreign writers copy the images.
+/// Whether exported files refer to the original images. This applies to Collada and to formats that plug-ins
+/// have added. The library's writers for other foreign formats copy the images instead.
 bool RefersToImages(const KZemIOPluginRegistry& registry, int format)
 {
     return !registry.WriterIsGenuine(format) || KString(registry.GetWriterFormatExtension(format)) == "dae";

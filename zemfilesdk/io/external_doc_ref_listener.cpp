@@ -353,7 +353,7 @@ KZemDocument* KZemExternalDocRefListener::LoadDocument(KZemObject* parent, const
     const auto [known, isFirst] = mData->mDocuments.try_emplace(url.ConvertToFileName());
     known->second = {document, !mData->mOpenFiles.empty(), KFileId(fileName)};
     if (!isFirst) {
-        // The file has been loaded before. If files refer to each other, this can have happened while
+        // The file has been loaded before. If files refer to each other, this might have happened while
         // `document` was being read. The other document then lacks the references that lead back to itself.
         // Readers use the document that was registered last, so register the complete one again.
         manager.UnregisterObject(document);

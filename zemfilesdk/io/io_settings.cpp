@@ -38,9 +38,11 @@ struct KZemIOSettingsPrivate {
 
     struct KChoice {
         bool mIsChosen = false;
-        /// The value before the first change, or nothing if the value hasn't changed. If the host restores
-        /// this value, `mIsChosen` is reset to `mWasChosen`.
+        /// The value that the option had before the host changed it for the first time. Empty if the host
+        /// hasn't changed it. If the host restores this value, the option no longer counts as chosen, unless
+        /// `mWasChosen` is true.
         std::optional<KString> mInitialText;
+        /// Whether the option already counted as chosen before this first change.
         bool mWasChosen = false;
     };
     /// Whether the host has chosen the value of an option. The key is the path of the option.

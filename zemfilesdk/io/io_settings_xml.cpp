@@ -269,7 +269,7 @@ void ReadEnum(const KZemIOSettings& settings, const xmlNode* element, KZemProper
     for (int i = 0; const auto item = xml::GetAttribute(element, GetItemAttribute(i).c_str()); ++i) {
         if (!settings.IsEnumExist(option, *item)) option.AddEnumValue(*item);
     }
-    // Prefer the name of the selected item to its index: the order of the items can have changed since the
+    // Prefer the name of the selected item to its index: the order of the items might have changed since the
     // file was saved.
     const auto selected = xml::GetAttribute(element, "enumSelected");
     int index = selected ? settings.GetEnumIndex(option, *selected, false) : -1;

@@ -32,9 +32,10 @@ struct KZemNativeProbe {
     bool mIsUnopened = false;
 };
 
-/// Examines the header and the top-level records of a file. If `fileName` is null or empty, examines `stream`
-/// instead. The stream stays open, and is rewound to its start. If `stream` is null too, `mReaderVersion` is
-/// 6.
+/// Finds out which native reader can read a file, by examining its header and its top-level records.
+///
+/// If `fileName` is null or empty, examines `stream` instead. The stream stays open, and is rewound to its
+/// start. If `stream` is null too, there is no file to examine, and `mReaderVersion` is 6 by default.
 ZEMSDK_API KZemNativeProbe KZemProbeNativeFile(const char* fileName, KFile* stream);
 
 }  // namespace zemsdk_vq_infra

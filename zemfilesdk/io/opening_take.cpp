@@ -67,7 +67,7 @@ private:
 
 KTakeSetting& GetSetting()
 {
-    // Never destroyed: hosts can still set options while static variables are destroyed.
+    // Never destroyed, because a host can set options in the destructor of a static object.
     static KTakeSetting& setting = *new KTakeSetting;
     return setting;
 }

@@ -10,11 +10,11 @@ namespace zemsdk_vq_infra {
 class KZemStreamOptionsZemReader;
 
 // The opening take is the take that becomes the current one when a scene is read. By default, it is the take
-// that was current when the file was saved. The importer and the read options of the file share a string with
-// the name of this take.
+// that was current when the file was saved. The importer and the read options of a file both point to the
+// same string, which contains the name of this take.
 //
-// Hosts can choose another take with the import option "Current_Take_Name". All files share this option. It
-// shows the opening take of the file whose options were requested last.
+// Hosts can choose another take with the import option "Current_Take_Name". There is only one such option for
+// all files. When the read options of a file are created, the option is set to the opening take of this file.
 
 /// Sets the option "Current_Take_Name" to `name`, the opening take of a file. Returns a string with this
 /// name, which the importer and the read options of the file share.

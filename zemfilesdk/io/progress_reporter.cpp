@@ -46,7 +46,7 @@ bool KZemProgressReporter::PopCurrentOperation()
 {
     if (mStack.size() == 1) return false;
     CallProgressCallback(eEndOp);
-    if (mStack.size() > 1) mStack.pop_back();  // The callback can have ended the operation itself.
+    if (mStack.size() > 1) mStack.pop_back();  // The callback might have ended the operation.
     return true;
 }
 

@@ -40,7 +40,7 @@ constexpr const char* kNameOfNameless = "Zem";
 
 /// Whether the name of the stream certainly refers to the file that the stream reads. If so, the stream
 /// needn't be compared with the file. This isn't certain for a class derived from `KFile`, which can read
-/// anything, and for a relative name, since the current folder can have changed.
+/// anything, and for a relative name, since the current folder might have changed.
 bool IsFileOnDisk(const KFile& stream)
 {
     return typeid(stream) == typeid(KFile) && stream.IsOpened() &&
@@ -134,8 +134,8 @@ bool KZemReader::FileOpen(KFile* stream)
     name = MakeFileIn(folder, name).c_str();
     KFile copy;
     if (name.IsEmpty() || !copy.Open(name, "wb")) return false;
-    // Not every stream can be rewound. So copy the equal bytes from the file, and only the others from the
-    // stream.
+    // Some streams can't be rewound to their start. The first `alike` bytes of the stream and the file are
+    // equal, so copy them from the file. Copy only the rest from the stream.
     file.SetPosition(0);
     return Copy(file, alike, copy) && copy.Write(chunk.data(), chunk.size()) == chunk.size() &&
            Copy(source, UINT64_MAX, copy) && copy.Close() && FileOpen(name.Buffer());

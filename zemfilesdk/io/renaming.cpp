@@ -41,8 +41,8 @@ constexpr char32_t kLetterRanges[][2] = {
 };
 // clang-format on
 
-/// Returns the length in bytes of the letter at the start of the UTF-8 text. Returns 0 if the text starts
-/// with an ASCII character or with anything else that isn't a letter.
+/// Returns the length in bytes of the first character of the UTF-8 text, if `kLetterRanges` contains this
+/// character. Otherwise returns 0, for example for ASCII characters.
 size_t MeasureLetter(std::string_view text)
 {
     const auto first = static_cast<unsigned char>(text[0]);

@@ -164,8 +164,8 @@ public:
         mReplacements.push_back({from, to});
     }
 
-    /// Applies the replacements of the ancestors to the name of the node, in the order in which they were
-    /// added.
+    /// If a component was replaced in the name space of an ancestor, also replaces it in the name space of
+    /// the node. Makes the replacements in the order in which they were added.
     void Replace(KZemNode& node) const
     {
         if (mReplacements.empty()) return;

@@ -67,8 +67,8 @@ const KModeRow* FindRow(Renamer::ERenamingMode mode)
     return row == std::end(kModes) ? nullptr : row;
 }
 
-/// Renames the objects of the scene. Objects with an id below `firstId` keep their names, but some modes
-/// change their name spaces.
+/// Encodes or decodes the names of the scene's objects, as `mode` specifies. Skips objects whose id is below
+/// `firstId`. But if the mode changes name spaces, this affects all nodes.
 void ResolveClashes(KZemScene& scene, const KModeRow& mode, bool keepLetters, uint64_t firstId)
 {
     KZemRenamingStrategy strategy(mode.mDecode ? KZemRenamingStrategy::eFromZEM

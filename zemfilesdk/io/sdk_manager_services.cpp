@@ -125,8 +125,8 @@ void KZemSdkManagerPrivate::Start(KZemSdkManager& manager)
 {
     const KThrowOnAllocFailure throwing;
     StartSharedServices(manager);
-    // Don't hold the lock here: the host can have replaced the function that creates libraries, and this
-    // function could wait for another thread that needs the lock.
+    // Don't hold the lock here. Libraries can be created by a function of the host, which could wait for
+    // another thread that needs the lock.
     CreateLibraries(manager);
 }
 
@@ -241,7 +241,7 @@ void KZemSdkManagerPrivate::Stop(KZemSdkManager& manager)
     mMessageEmitter.reset();
 
     lock.lock();
-    // Check this only now, since listeners can have created and destroyed other managers in the meantime.
+    // Check this only now, since listeners might have created and destroyed other managers in the meantime.
     if (gManagers.size() == 1) {
         KZemTypesRelease(&manager);
         manager.ClassRelease();

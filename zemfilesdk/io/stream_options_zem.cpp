@@ -56,8 +56,8 @@ void KZemStreamOptionsZem::SetTakes(const KArrayTemplate<KZemTakeInfo*>& takes)
 
 KZemDocumentInfo* KZemStreamOptionsZem::GetDocumentInfo() const
 {
-    // Check that the scene information still belongs to the options: the manager can have destroyed it, or
-    // the host can have disconnected it.
+    // Check that the scene information still belongs to the options: the manager might have destroyed it, or
+    // the host might have disconnected it.
     KZemDocumentInfo* info = mDocumentInfo.Get();
     return IsConnectedSrcObject(info) ? info : nullptr;
 }

@@ -135,8 +135,9 @@ std::optional<bool> KZemThreadOptions::Find(const char* path)
         const auto found = (*options)->mSwitches.find(path);
         if (found != (*options)->mSwitches.end()) return found->second;
     }
-    // If there is a single manager, only one thread at a time uses the library. This thread uses the values
-    // in the properties, even if `ShowInProperties` has stored them there for another thread.
+    // `ShowInProperties` may have replaced the host's value in the property by a value for another thread. If
+    // there are several managers, both threads can run at the same time, so return the host's value. If there
+    // is a single manager, only one thread at a time uses the library, and it uses the value in the property.
     if (!path || !HasSeveralManagers()) return std::nullopt;
     const auto host = gHostValues.find(path);
     return host != gHostValues.end() ? std::optional<bool>(host->second) : std::nullopt;

@@ -2,10 +2,12 @@
 
 namespace zemsdk_vq_infra::platform {
 
-/// Copies the permissions and the access control list of the open file `model` to the open file `file`, and
-/// the extended attributes whose names start with "user.". Also copies the owner and the group if this
-/// process may change them. If the group can't be copied, the group of `file` gets the same permissions as
-/// all other users. Returns false if the permissions can't be set.
+/// Copies the permissions and the access control list from the open file `model` to the open file `file`.
+/// Also copies the extended attributes whose names start with "user.".
+///
+/// If this process may change the owner and the group, copies them too. If the group can't be copied, the
+/// group of `file` gets the same permissions as all other users. Returns false if the permissions can't be
+/// set.
 bool CopyFileAccess(int file, int model);
 
 /// Whether everybody may read the open file `model`. Returns false for a file with an access control list,

@@ -96,8 +96,8 @@ FILE* RejectFolder(FILE* file)
     return nullptr;
 }
 
-/// Creates a stream for the open file `file`. The stream then owns the descriptor instead of `file`. Returns
-/// null if `file` isn't open or is a folder.
+/// Creates a stream from the descriptor `file`. The stream then owns the descriptor, and `file` is empty.
+/// Returns null if `file` isn't open or is a folder.
 FILE* OpenStream(Descriptor& file, const std::string& letters)
 {
     FILE* const stream = file.IsOpen() ? fdopen(file.Get(), letters.c_str()) : nullptr;

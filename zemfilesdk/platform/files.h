@@ -181,12 +181,12 @@ ZEMSDK_API bool HasContent(const std::string& name);
 /// Whether both names lead to regular files with the same bytes.
 ZEMSDK_API bool HaveSameContent(const std::string& first, const std::string& second);
 
-/// Reads a file into `content`, up to the limit of `CountBytesToRead`.
+/// Reads a file into `content`, but at most as many bytes as `CountBytesToRead` reports.
 ZEMSDK_API bool ReadFile(const std::string& name, std::string& content);
 
-/// Replaces the content of the file `to` by that of the file `from`, up to the limit of `CountBytesToRead`.
-/// Creates `to` if it is missing, and keeps its permissions otherwise. Waits until the content is on the
-/// disk.
+/// Replaces the content of the file `to` by that of the file `from`. Copies at most as many bytes as
+/// `CountBytesToRead` reports for `from`. Creates `to` if it is missing, and keeps its permissions otherwise.
+/// Waits until the content is on the disk.
 ZEMSDK_API bool CopyContent(const std::string& from, const std::string& to);
 
 /// Waits until the content of a file is on the disk. Check the result, since some file systems report only at

@@ -14,8 +14,8 @@ std::string GetUniqueSuffix();
 /// support this.
 bool Sync(int file);
 
-/// Copies the rest of the file `from` to the descriptor `to`, up to the limit of `CountBytesToRead`. Waits
-/// until the content is on the disk.
+/// Copies the rest of the file `from` to the descriptor `to`, and waits until the content is on the disk.
+/// Copies at most as many bytes as `CountBytesToRead` reports for `from`.
 bool CopyBytes(FILE* from, int to);
 
 /// Opens the file that a `FileReplacement` of this process is writing under the path `nativeName`. `flags`

@@ -150,8 +150,9 @@ void CopyTime(const AnchoredPath& from, const AnchoredPath& to)
     futimens(file.Get(), times);
 }
 
-/// Whether a process of this machine has marked the file as unfinished. Returns false for files of other
-/// machines, since their locks aren't always visible here.
+/// Whether a process of this machine has marked the file as unfinished. `RemoveAbandoned` deletes such a file
+/// if no process has locked it. It has to keep the files of other machines, because their locks aren't always
+/// visible here.
 bool IsUnfinishedHere(int file)
 {
     const std::string machine = GetHostName();
@@ -319,8 +320,8 @@ bool FileReplacement::State::MakeTemporary()
     return false;
 }
 
-/// Creates the temporary file, and returns its descriptor. If the file has to get the permissions of the old
-/// file or of a scene file, only this user can access it before that.
+/// Creates the temporary file, and returns its descriptor. If the file will get the permissions of the old
+/// file or of a scene file, only the current user can access it until then.
 int FileReplacement::State::OpenTemporary()
 {
     constexpr int kNew = O_WRONLY | O_CREAT | O_EXCL;

@@ -45,8 +45,9 @@ public:
     /// in the process's umask.
     explicit FileReplacement(const std::string& name, const std::string& besideName = std::string(),
                              unsigned newMode = 0666);
-    /// Creates the replacement of a media file. `name` is the path of the file, and has to start with
-    /// `scene.folder`.
+    /// Use this constructor for a media file of a scene. It ensures that the file is written inside
+    /// `scene.folder`, and that only users who can read `scene.file` can read a new media file. `name` is the
+    /// path of the media file, and has to start with `scene.folder`.
     FileReplacement(const std::string& name, const SceneOfMedium& scene);
     FileReplacement(const FileReplacement&) = delete;
     FileReplacement& operator=(const FileReplacement&) = delete;

@@ -254,7 +254,8 @@ std::shared_ptr<const SpellingSearch::Entries> SpellingSearch::Read(const KFolde
         std::shared_ptr<const Entries> entries;
     };
     constexpr size_t kMaxKnownFolders = 16;
-    // `sLock` and `sFolders` are never destroyed, since hosts can read files while the program ends.
+    // `sLock` and `sFolders` are never destroyed, because a host can read files in the destructor of a static
+    // object.
     static std::mutex& sLock = *new std::mutex;
     static auto& sFolders = *new std::unordered_map<std::string, KKnown>;
 

@@ -32,9 +32,9 @@ private:
     const Entries& List(const KFolder& folder);
     static std::shared_ptr<const Entries> Read(const KFolder& folder);
 
-    // `mFolders` contains the entries of folders, and `mPaths` the first path that led to a file or folder.
-    // The keys are the results of `GetIdentity`, since links and ".." can lead to the same folder by many
-    // paths.
+    // `mFolders` contains the entries of each folder. `mPaths` contains a single path for each file and
+    // folder: the first one that the search has found. The keys are results of `GetIdentity` and not paths,
+    // because links can give the same folder many paths.
     std::unordered_map<std::string, std::shared_ptr<const Entries>> mFolders;
     std::unordered_map<std::string, std::string> mPaths;
 };

@@ -61,8 +61,8 @@ struct KZemConnectionSide {
     // Functions with a filter.
 
     /// Whether to call the filter each time the connections are read, instead of storing its results in a
-    /// sub-connection. This saves memory for points with few connections. The results of filters that a host
-    /// has written are always stored, because these filters can be slow.
+    /// sub-connection. This saves memory for points with few connections. Only the filters of the library's
+    /// simple queries are called each time, because other filters can be slow.
     bool IsScanned(const KZemConnectionPoint& point, const KZemConnectionPointFilter& filter) const
     {
         constexpr int kFew = 16;
@@ -186,10 +186,11 @@ private:
     size_t mCount = 0;
 };
 
-/// One end of a connection that is being created or removed. `entry` is the entry for the connection in the
-/// list of `point`, and `index` is the index of this entry. `subIndexes` contains the index of the connection
-/// in each sub-connection of `point`. An index is -1 if the list or sub-connection doesn't contain the
-/// connection.
+/// One end of a connection that is being created or removed.
+///
+/// `entry` is the entry for the connection in the list of `point`, and `index` is its index there. Each
+/// sub-connection of `point` has its own list, and `subIndexes` contains the index of the entry in each of
+/// these lists. An index is -1 if the list doesn't contain the entry.
 struct KZemConnectionPoint::End {
     const KZemConnectionSide& side;
     KZemConnectionPoint& point;

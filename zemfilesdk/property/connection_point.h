@@ -148,15 +148,16 @@ public:
     /// Derived classes can override `IsInReplace`, `ConnectCleanUp` and the `...Notify` functions to react to
     /// changes. By default, a point accepts all changes and does nothing else.
     ///
-    /// A sub-connection forwards calls of these functions to the point that it belongs to. With the attribute
-    /// `kOwned`, it forwards only calls of `IsInReplace` and `ConnectCleanUp`.
+    /// A sub-connection is a point too, and forwards these calls to the point that it belongs to. If the
+    /// sub-connection has the attribute `kOwned`, it forwards only calls of `IsInReplace` and
+    /// `ConnectCleanUp`.
     virtual bool IsInReplace(KZemConnectionPoint* a, KZemConnectionPoint* b);
     virtual bool ConnectDataNotify(kConnectAction action, KZemConnectionPoint* point, void* a, void* b,
                                    int n);
     virtual bool ConnectStateNotify(kConnectAction action, KZemConnectionPoint* point, void* a, void* b,
                                     int n);
-    /// Called before and after changes of the connection between `point` and `other`. Return false to refuse
-    /// a request.
+    /// Called before and after changes of the connection between `point` and `other`. `action` is the event.
+    /// If it is `kRequestSrc` or `kRequestDst`, return false to refuse the connection.
     ///
     /// `index` is the index of `other` in the list of `point`, or -1 if the event has no index. `newPoint` is
     /// null except for the replacement events, such as `kBeginReplaceSrc`. For these, it is the point that

@@ -170,8 +170,9 @@ private:
     bool HasHadListeners() const { return mBlock.load(std::memory_order_acquire) != nullptr; }
     void Deliver(const KZemEventBase& event) const;
 
-    /// Null until the first handler is bound. This pointer is atomic, since all threads share the import and
-    /// export options, and can bind handlers to them at the same time.
+    /// Null until the first handler is bound. This pointer is atomic, because several threads can bind
+    /// handlers to the same emitter at the same time. An example is `KZemIOSettings`, the object with the
+    /// import and export options, which all threads share.
     std::atomic<KZemEmitterBlock*> mBlock{nullptr};
 };
 

@@ -67,8 +67,9 @@ public:
     /// data type, label, limits, enumeration texts, user tag and value. Also copies the flags, except
     /// `eFlagNotSaved` and the flags for user interfaces.
     ///
-    /// If `checkForDuplicate` is true and there is already a child with this name, copies everything except
-    /// the data type to that child. But if the child has another value type, returns it unchanged.
+    /// If `checkForDuplicate` is true and there is already a child with this name, returns that child. If its
+    /// values have the same `EZemType` as those of `from`, first copies everything except the data type to
+    /// it. Otherwise, leaves it unchanged.
     static KZemProperty Create(const KZemProperty& parent, KZemProperty& from, bool checkForDuplicate = true);
     static KZemProperty Create(KZemObject* object, KZemProperty& from, bool checkForDuplicate = true);
 

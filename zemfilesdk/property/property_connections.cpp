@@ -233,8 +233,8 @@ void KZemProperty::DestroyRecursively()
         return;
     }
     const KZemProperty child = GetChild();
-    // Objects that inherit this property can have added more children to it. Find these children now: this is
-    // no longer possible when the property has been destroyed.
+    // Objects that inherit this property might have added more children to it. Find these children now: this
+    // is no longer possible when the property has been destroyed.
     std::vector<KZemProperty> others;
     for (const KZemProperty& inherited : FindInherited(mHandle)) {
         for (KZemProperty other = inherited.GetChild(); other.IsValid(); other = other.GetSibling()) {

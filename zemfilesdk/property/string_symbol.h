@@ -18,7 +18,8 @@ public:
     KZemStringSymbol() = default;
     /// If `text` is null, creates the symbol of an empty string.
     KZemStringSymbol(const char* text);
-    /// If `text` is null, the symbol no longer has a string, and converts to null.
+    /// If `text` is null, removes the string from the symbol. The conversion to `const char*` then returns
+    /// null.
     KZemStringSymbol& operator=(const char* text);
 
     /// Returns the symbol of `text` if this string is already stored. Otherwise returns a symbol without a

@@ -376,7 +376,8 @@ KString FileNameOfUri(const KString& uri)
     if (slashPath < uri.GetLen()) return uri.Mid(slashPath);
     const EUriScheme scheme = zemURI::Scheme(uri);
     if (scheme == eUriHttp || scheme == eUriOther) return uri;
-    // Relative paths need `/` as the separator. With `\`, the system wouldn't find the file.
+    // Return relative paths with `/` as the separator, because the operating system doesn't accept `\`. The
+    // absolute paths below contain a drive or a server. These are Windows paths, so they get `\`.
     if (GetIsRelativePath(uri)) return zemURI::CleanURI(uri);
     // Remove "file:///" before a drive, but only "file:" before a server, because the path of a server starts
     // with two slashes.

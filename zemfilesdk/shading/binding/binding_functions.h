@@ -177,7 +177,8 @@ class ZEMSDK_API KZemSymbolIDBOF : public KZemBuiltInFunction {
     KZEM_DECLARE_REVERSIBLE_FUNCTION("SymbolIDOp");
 };
 
-/// Returns the `int` "X". If "X" is 1, returns 4 instead.
+/// Converts the `int` "X", the distribution type of a spot light. Type 1 becomes type 4, and other types stay
+/// the same.
 class ZEMSDK_API KZemSpotDistributionChooserBOF : public KZemBuiltInFunction {
     KZEM_DECLARE_FUNCTION("SpotDistributionChooser");
 };
@@ -204,7 +205,8 @@ class ZEMSDK_API KZemLinearLightBOF : public KZemBuiltInFunction {
     KZEM_DECLARE_FUNCTION("LinearLightBOF");
 };
 
-/// Returns the `int` "type". If "type" is 5, returns 1 instead.
+/// Converts the `int` "type" of a light to its area type. Type 5, a linear light, becomes area type 1. Other
+/// values stay the same.
 class ZEMSDK_API KZemLightAreaTypeBOF : public KZemBuiltInFunction {
     KZEM_DECLARE_FUNCTION("LightAreaTypeBOF");
 };

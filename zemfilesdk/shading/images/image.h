@@ -103,8 +103,9 @@ public:
     /// Saves the image. Returns false if its channels are of type `float`. If saving fails, an existing file
     /// remains unchanged.
     bool Save(const char* fileName) const override;
-    /// `PopulateLoadSettings` and `PopulateSaveSettings` return false if `fileName` is empty, or if it is
-    /// null and the image has no URL. They don't change `settings`.
+    /// `PopulateLoadSettings` and `PopulateSaveSettings` only check whether there is a file name, and never
+    /// change `settings`. They return false if `fileName` is empty, or if it is null and the image has no
+    /// URL.
     bool PopulateLoadSettings(KZemObject* settings, const char* fileName) override;
     bool PopulateSaveSettings(KZemObject* settings, const char* fileName) override;
 

@@ -59,8 +59,8 @@ bool HasMaterialsAboveFirstLayer(KZemGeometry& geometry)
     return geometry.GetLayerCount(Element::eMaterial) > (GetMaterialElement(geometry) ? 1 : 0);
 }
 
-/// Returns the materials of a node by index. An item is null if its C++ class isn't `KZemSurfaceMaterial`,
-/// although its `GetRuntimeClassId` is that of a material.
+/// Returns the materials of a node by index. Contains null instead of objects whose `GetRuntimeClassId` is
+/// that of a material, but whose C++ class isn't `KZemSurfaceMaterial`.
 std::vector<KZemSurfaceMaterial*> GetMaterials(const KZemNode& node)
 {
     std::vector<KZemSurfaceMaterial*> materials(size_t(node.GetMaterialCount()));
@@ -540,7 +540,7 @@ bool KZemMaterialConverter::IsConvertible(KZemGeometry& geometry)
 }
 
 /// Creates missing materials for a mesh with textures, because the textures have to be connected to a
-/// material. Does nothing if the mesh can't be converted for another reason.
+/// material. Does nothing if the mesh couldn't be converted even with materials.
 void KZemMaterialConverter::SupplyMaterials(KZemMesh& mesh, const std::vector<KZemNode*>& nodes)
 {
     KZemLayerElementMaterial* element = GetMaterialElement(mesh);
