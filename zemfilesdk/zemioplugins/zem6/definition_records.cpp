@@ -1,4 +1,5 @@
-// The section "Definitions": the type words of a file, their counts, and the templates of their classes.
+// Reads and writes the section "Definitions". It lists the types of the objects in the file, with the number
+// of objects of each type and the default values of their classes.
 
 #include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/core/document.h"
@@ -16,9 +17,10 @@ namespace {
 
 constexpr int kDefinitionsVersion = 100;
 
-/// A reader goes through the types in the order of the section. Bodies look up the objects of the first ones;
-/// those of the last may need any other.
+/// The first types in the section "Definitions", in reverse order. Readers read the objects type by type, in
+/// the order of this section. These types come first because objects of other types refer to their objects.
 constexpr const char* kFirstTypes[] = {"Video", "Texture", "Material", "Model"};
+/// The last types in the section "Definitions". Their objects can refer to objects of all other types.
 constexpr const char* kLastTypes[] = {"Constraint", "TimelineX", "TimelineXTrack", "Clip", "Folder"};
 
 }  // namespace
@@ -37,7 +39,7 @@ void KZemWriterZem6Impl::CollectObjectTypes(KZemDocument& document, Zem6TypeDefi
             Zem6IsTopLevelObject(*object))
             types.AddObject(*object);
     }
-    // Attributes that travel in the records of nodes have no type of their own.
+    // An attribute in the record of its node has no type of its own. Add its template to the type "Model".
     for (int i = 0; const KZemObject* attribute =
                         mUsesProperties70 ? document.GetSrcObject(KZemNodeAttribute::ClassId, i) : nullptr;
          ++i) {

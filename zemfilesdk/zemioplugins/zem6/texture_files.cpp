@@ -1,4 +1,4 @@
-// The names of the files of textures, once all objects are read.
+// Completes the file names of textures, cameras and lights after all objects have been read.
 
 #include "zemfilesdk/base/zem_path.h"
 #include "zemfilesdk/core/connected_objects_p.h"
