@@ -147,7 +147,7 @@ public:
     void PreprocessScene(KZemScene& scene, const char* versionName);
     void PostprocessScene();
     enum EHideMode { eHide, eRestore };
-    /// `eHide` excludes all properties from the file whose data types the export version doesn't support.
+    /// `eHide` excludes a property from the file if the export version doesn't support its data type.
     /// `eRestore` undoes this after writing. `versionCode` is a result of `Zem6ExportVersionCode`.
     void HideUnsupportedProperties(KZemScene* scene, EHideMode mode, int versionCode);
 
@@ -176,9 +176,9 @@ public:
     {
         WriteRecord(object, recordName, object.GetTypeName(), writeBody);
     }
-    /// Returns the members of the document, except for the root node of a scene. Originals come before their
-    /// clones. If the attribute of a node is a clone, the node comes after the original of the attribute,
-    /// because the node's record can contain the attribute.
+    /// Returns the members of the document, except for the root node of a scene. They are sorted by `mDepth`,
+    /// so that originals come before their clones. If the attribute of a node has a greater depth than the
+    /// node itself, the node gets this depth, because its record can contain the attribute.
     static native::KObjectList GetMembersByDepth(const KZemDocument& document);
     template <class T, class Write>
     static void ForMembersByDepth(const KZemDocument& document, Write write)
