@@ -16,15 +16,16 @@ namespace {
 
 constexpr int kDescriptionsVersion = 100;
 
-/// Returns the property with the paths of the files to embed. This is the one with absolute paths, or the one
-/// with relative paths if there are no absolute paths.
+/// Returns the property with the paths of the files that describe the table. These are the absolute paths, or
+/// the relative ones if there are no absolute paths.
 const KZemTypedProperty<zemURI>& GetDescriptions(const KZemBindingTable& table)
 {
     const bool hasAbsolute = KZemXRefManager::GetUrlCount(table.mDescAbsoluteURL) > 0;
     return hasAbsolute ? table.mDescAbsoluteURL : table.mDescRelativeURL;
 }
 
-/// Returns the path in the URI with this index. Returns an empty string if the URI isn't a local file.
+/// Returns the path of the file to which the URI at `index` refers. Returns an empty string if the URI isn't
+/// a local file.
 KString GetFileName(const zemURI& uris, size_t index)
 {
     if (uris.Scheme(index) != eUriFile && uris.Scheme(index) != eUriNone) return KString();
@@ -109,8 +110,9 @@ void ReadDescriptions(KZem& file, KZemBindingTable& table)
 
 bool KZemWriterZem6Impl::WriteBindingTable(KZemBindingTable& table)
 {
-    // If the table has no relative paths, create them temporarily from the absolute paths. They are relative
-    // to the new file, so they would be wrong for a file in another folder.
+    // If the table has no relative paths, create them from the absolute paths, but only while the table is
+    // written. They are relative to this file, so they would be wrong if the scene is saved in another folder
+    // later.
     const zemURI own = table.mDescRelativeURL.Get();
     const native::KOnExit takeBack([&] {
         if (table.mDescRelativeURL.Get() != own)

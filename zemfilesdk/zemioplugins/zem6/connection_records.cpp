@@ -22,26 +22,28 @@ namespace {
 
 constexpr const char* kConnection = "Connect";
 constexpr const char* kRootMembers = "SourceObject";
-/// The property to which older files connect the background texture of a camera. The node of the camera
-/// doesn't have such a property.
+/// Older files connect the background texture of a camera to this property of the camera's node. Nodes don't
+/// have such a property, so readers connect the texture to the camera instead.
 constexpr const char* kBackdrop = "Background Texture";
 
-/// Whether readers connect `source` to the attribute of `node` if the file connects it to `node` itself.
+/// Whether `source` belongs to the attribute of the node, for example because it is a skin. If a file
+/// connects such an object to the node, readers connect it to the attribute instead.
 bool BelongsToAttribute(const KZemObject& source, const KZemNode& node)
 {
     if (source.Is(KZemTexture::ClassId)) return node.GetLight() || node.GetCamera();
     return source.Is(KZemDeformer::ClassId) || source.Is(KZemGeometryWeightedMap::ClassId);
 }
 
-/// Returns the object that the record of a connection names as its destination. If `BelongsToAttribute`
-/// returns true, this is the node instead of its attribute, because some readers can't find attributes.
+/// Returns the object whose name is written as the destination of a connection. If `source` belongs to the
+/// attribute of a node, this is the node instead of the attribute, because some readers can't find attributes
+/// by name.
 const KZemObject& GetNamedDestination(const KZemObject& source, const KZemObject& destination)
 {
     const KZemNode* carrier = KZemCheckedCast<KZemNode>(Zem6GetWrittenObject(destination));
     return carrier && BelongsToAttribute(source, *carrier) ? *carrier : destination;
 }
 
-/// Whether the record of the node contains the attribute. A separate connection record isn't necessary then.
+/// Whether the record of the node contains the attribute. If so, no connection has to be written.
 bool IsInRecordOf(const KZemNode& node, const KZemObject& attribute)
 {
     return node.GetNodeAttribute() == &attribute && !Zem6IsTopLevelObject(attribute);
@@ -79,7 +81,8 @@ KZemProperty GetRoot(const KZemObject* object)
 KZemProperty FindEnd(const KZemObject& object, const char* name)
 {
     const KZemProperty property = native::FindConnectedProperty(object, name);
-    // The name of a top-level property can contain "|", which usually separates a property from its parent.
+    // Usually, "|" separates the name of a property from that of its parent. But the name of a top-level
+    // property can contain this character too, so also search for the whole name.
     return property.IsValid() ? property : object.FindProperty(name);
 }
 
@@ -140,8 +143,8 @@ void KZemWriterZem6Impl::WriteObjectConnections(KZemDocument& document, KZemObje
     });
     if (onlyChildren) return;
     native::ForEachOtherSource(object, document, [&](const native::KConnection& connection) {
-        // Leave out sources from other documents. Otherwise, readers could connect objects of this file that
-        // have the same names.
+        // Leave out sources from other documents. Otherwise, readers could connect an object of this file
+        // that has the same name as the source.
         const KZemObject& source = *connection.mSource.GetZemObject();
         if (&source == &document || source.GetDocument() == &document ||
             native::IsViewerCamera(source, document))

@@ -17,10 +17,11 @@ namespace {
 
 constexpr int kDefinitionsVersion = 100;
 
-/// The first types in the section "Definitions", in reverse order. Readers read the objects type by type, in
-/// the order of this section. These types come first because objects of other types refer to their objects.
+/// The types whose objects are read first, because objects of other types refer to them. Readers follow the
+/// order of the types in the section "Definitions". Each type is moved to the start of this section in turn,
+/// so the last one in this list comes first in the file.
 constexpr const char* kFirstTypes[] = {"Video", "Texture", "Material", "Model"};
-/// The last types in the section "Definitions". Their objects can refer to objects of all other types.
+/// The types whose objects are read last, because they can refer to objects of all other types.
 constexpr const char* kLastTypes[] = {"Constraint", "TimelineX", "TimelineXTrack", "Clip", "Folder"};
 
 }  // namespace
@@ -39,7 +40,8 @@ void KZemWriterZem6Impl::CollectObjectTypes(KZemDocument& document, Zem6TypeDefi
             Zem6IsTopLevelObject(*object))
             types.AddObject(*object);
     }
-    // An attribute in the record of its node has no type of its own. Add its template to the type "Model".
+    // An attribute in the record of its node isn't listed with a type of its own. Add the template of its
+    // class to the type "Model".
     for (int i = 0; const KZemObject* attribute =
                         mUsesProperties70 ? document.GetSrcObject(KZemNodeAttribute::ClassId, i) : nullptr;
          ++i) {

@@ -48,8 +48,8 @@ bool IsProducerCamera(std::string_view name)
            std::end(kProducerCameras);
 }
 
-/// Whether the attribute is written even if the export option "Model" is off. Each other attribute is then
-/// replaced by a `KZemNull`.
+/// Whether the attribute is written even if the export option "Model" is off. Other attributes, such as
+/// geometries, are then left out.
 bool HasContentWithoutModels(const KZemNodeAttribute& attribute)
 {
     switch (attribute.GetAttributeType()) {
@@ -65,7 +65,7 @@ bool HasContentWithoutModels(const KZemNodeAttribute& attribute)
     }
 }
 
-/// Creates a geometry and reads it, except for its properties. The caller reads the properties later.
+/// Creates a geometry and reads everything except for its properties, which the caller reads later.
 template <class T, auto ReadBody>
 KZemObject* ReadGeometry(KZemReaderZem6Impl& reader, const char* name, KZemObject* reference)
 {
@@ -82,7 +82,7 @@ KZemObject* ReadLodGroup(KZemReaderZem6Impl& reader, const char* name, KZemObjec
     return native::Zem7CreateOrCloneObject<KZemLodGroup>(name, reference, reader);
 }
 
-/// The types of attributes that `native::ReadNodeAttribute` can't read, with the functions that read them.
+/// The attribute types that are read by these functions instead of `native::ReadNodeAttribute`.
 constexpr struct {
     std::string_view mSubType;
     KZemObject* (*mRead)(KZemReaderZem6Impl& reader, const char* name, KZemObject* reference);
@@ -155,7 +155,7 @@ bool KZemWriterZem6Impl::WriteNodeAttribute(KZemNodeAttribute* attribute)
 void KZemWriterZem6Impl::WriteNodeAttributeObjects(KZemDocument& document)
 {
     ForMembersByDepth<KZemNodeAttribute>(document, [this](KZemNodeAttribute& attribute) {
-        // The record of a geometry contains its shapes.
+        // Skip shapes, because they are in the record of their geometry.
         const KZemNodeAttribute::EAttributeType type = attribute.GetAttributeType();
         if (!Zem6IsTopLevelObject(attribute) || type == KZemNodeAttribute::eShape) return;
         const native::KAttributeRecordNames names = native::GetAttributeRecordNames(attribute);
@@ -190,8 +190,8 @@ bool KZemReaderZem6Impl::ReadModel(KZemNode& node, const char* subType,
     native::ReadModelBody(*mFile, node, [&] { ReadPropertiesAndFlags(node, isMadeHere); });
     if (!attribute) return true;
 
-    // The index in the file can be too high now, because the other attributes of the node haven't been
-    // connected yet. Replace it by the current index of the attribute.
+    // The file contains the index of the default attribute among all attributes of the node. The others
+    // haven't been connected yet, so set the index that the attribute has now.
     node.SetDefaultNodeAttributeIndex(node.GetNodeAttributeIndex(attribute));
 
     KZemCamera* camera = isMadeHere ? node.GetCamera() : nullptr;
@@ -232,7 +232,7 @@ bool KZemReaderZem6Impl::ReadNodeAttributeLink(KZemNode& node, const char* subTy
         return attribute != nullptr;
     }
 
-    // Attributes of all other types have separate records.
+    // If the type is unknown here, the attribute has a separate record, which is read later.
     if (!FindModelAttribute(subType) && !native::IsKnownAttribute(subType)) return true;
     KZemNodeAttribute* made = KZemCheckedCast<KZemNodeAttribute>(
         CreateNodeAttribute(subType, name.Buffer(), fullName.Buffer(), reference));

@@ -33,7 +33,7 @@ namespace {
 constexpr const char* kReferenceMark = "ReferenceTo";
 
 /// Returns the node whose record contains the attribute `object`. This is the first node in the same document
-/// that has it as its default attribute. Returns null if the object has a separate record.
+/// that has `object` as its default attribute. Returns null if `object` has a separate record.
 const KZemNode* FindOwningNode(const KZemObject& object)
 {
     const auto* attribute = KZemCheckedCast<KZemNodeAttribute>(&object);
@@ -43,7 +43,7 @@ const KZemNode* FindOwningNode(const KZemObject& object)
     for (const KZemNode* node : KZemDestinations<KZemNode>(*attribute)) {
         if (node->GetNodeAttribute() != attribute || node->GetDocument() != attribute->GetDocument())
             continue;
-        // A root node has no record.
+        // Skip the root node of a scene, which has no record.
         const KZemScene* scene = node->GetScene();
         if (!scene || scene->GetRootNode() != node) return node;
     }
@@ -125,9 +125,9 @@ void KZemWriterZem6Impl::DropLateReferences(const native::KObjectList& objects,
         if (mReferences.Contains(entry.mObject) && !native::CanBeReadBack(*entry.mObject, types))
             mReferences.Remove(entry.mObject);
     }
-    // `objects` is sorted so that originals come before their clones. But an attribute can still be read
-    // before its original: the original can be in the record of a later node, or in a separate record.
-    // Separate records of attributes are read after all nodes.
+    // `objects` is sorted so that originals come before their clones. But readers can still reach an
+    // attribute before its original, because the original can be in the record of a later node, or in a
+    // separate record. Separate records of attributes are read after all nodes.
     std::unordered_set<const KZemObject*> read;
     const auto visit = [&](const KZemObject& object) {
         const KZemObject* reference = object.GetReferenceTo();
@@ -255,7 +255,7 @@ KZemObject* ReadNode(const KRecord& record)
     auto* node = Zem6CreateOrCloneObject<KZemNode>(record.mName, record.mReference, record.mReader);
     if (!node) return nullptr;
     const char* subType = record.mSubType;
-    // The oldest files contain no sub-type.
+    // The oldest files contain no sub-types. Read their nodes as meshes, except for the camera switcher.
     if (!*subType) subType = std::strcmp(record.mName, "Camera Switcher") == 0 ? "CameraSwitcher" : "Mesh";
     record.mReader.ReadModel(*node, subType, record.mReferences);
     return node;

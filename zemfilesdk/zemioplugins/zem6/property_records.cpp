@@ -45,8 +45,8 @@ bool KZemWriterZem6Impl::WriteObjectProperties(KZemObject& object)
     KZemNode* node = KZemCheckedCast<KZemNode>(&object);
     KZemNodeAttribute* attribute = node ? node->GetNodeAttribute() : nullptr;
 
-    // Always write this index if the node has no default attribute. Otherwise, readers would create an
-    // attribute for the node.
+    // If the node has no default attribute, always write the index of the default attribute. Otherwise,
+    // readers would create an attribute for the node.
     const auto isNeededOfNode = [&](const KZemProperty& property) {
         return node && !attribute && property == node->mDefaultAttributeIndex;
     };

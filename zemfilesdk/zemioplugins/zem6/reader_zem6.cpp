@@ -32,11 +32,12 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-/// Finds the cameras of all camera switchers by the names in the file. Call this function before the cameras
-/// get back their original names, because several cameras can then have the same name.
+/// Camera switchers list their cameras by name. This function finds the cameras while they still have the
+/// unique names from the file. Call it before the original names are restored, because several cameras can
+/// have the same original name.
 ///
-/// In some older files, the list of a switcher already contains the original names. If these are ambiguous,
-/// the function skips the switcher, and `RemapCameraSwitcherIndices` finds its cameras later.
+/// In some older files, the switchers list the original names instead. If such a list is ambiguous, the
+/// function skips the switcher, and `RemapCameraSwitcherIndices` finds the cameras later.
 void FindCamerasOfSwitchers(KZemScene& scene, const native::KReadCuts& cuts)
 {
     const std::vector<KZemCameraSwitcher*> switchers = native::ListCameraSwitchers(scene);
@@ -116,7 +117,7 @@ void KZemReaderZem6Impl::ForgetRead()
 
 bool KZemReaderZem6Impl::ReadSections(KZemDocument& document)
 {
-    // Get the settings only now, because plug-ins can change them in `KZemPlugin::ReadBegin`.
+    // Get the settings after `KZemPlugin::ReadBegin` was called, because plug-ins can change them there.
     mSettings = native::GetReadSettings();
     Zem6TypeReadReferences references;
     KTypeNames typeNames;
@@ -129,8 +130,8 @@ bool KZemReaderZem6Impl::ReadSections(KZemDocument& document)
     NoteDamage();
 
     mFile->FieldReadResetPosition();
-    // Poses, connections and takes refer to the root node by this name. Register the root node first, so that
-    // no other object gets the name.
+    // Poses, connections and takes refer to the root node by the name `kRootNodeKey`. Register the root node
+    // before all other objects, so that none of them gets this name.
     if (mScene) RegisterObject(native::kRootNodeKey, mScene->GetRootNode());
     // Read poses last, because they refer to nodes that must exist already.
     std::stable_partition(typeNames.begin(), typeNames.end(),

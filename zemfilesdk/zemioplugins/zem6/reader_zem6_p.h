@@ -50,7 +50,8 @@ using Zem6PropertyTemplateMap = native::KPropertyTemplateMap;
 /// registers a new one.
 ZEMSDK_API kZemClassId Zem6ResolveClassId(const char* typeName, const char* subType, KZemSdkManager& manager);
 
-/// Calls `native::CreateOrCloneObject` for the class `T`.
+/// Creates an object of the class `T`, or returns null if this fails. If `reference` belongs to this class,
+/// the new object is a reference clone of `reference`. See `native::CreateOrCloneObject`.
 template <class T>
 T* Zem6CreateOrCloneObject(const char* name, KZemObject* reference, RecordReadForm& form,
                            const char* classHint = "")
@@ -63,10 +64,11 @@ T* Zem6CreateOrCloneObject(const char* name, KZemObject* reference, RecordReadFo
 /// Files of version 6 identify objects only by their full names. A full name includes the prefix of the
 /// object's class, such as "Model::" in "Model::Arm".
 ///
-/// Functions that are named after a section, such as `ReadConnections`, look for the section in the open main
-/// section. They do nothing if it is missing.
+/// Functions that are named after a section, such as `ReadConnections`, read this section of the file. The
+/// main section must be open. If the section is missing from the file, the functions do nothing.
 ///
-/// If a function reads damaged data, the file remembers this error. `ReadDocument` checks for it at the end.
+/// Most functions don't report damaged data. Instead, `mFile` stores the error, and `ReadDocument` checks for
+/// it at the end.
 class ZEMSDK_API KZemReaderZem6Impl final : public native::KReaderState {
 public:
     using KTypeNames = std::vector<KString>;
@@ -95,8 +97,8 @@ public:
     /// Completes the scene after all objects have been read and connected. For example, the function removes
     /// the markers that make names unique in the file.
     void FinishScene();
-    /// Connects the background textures of cameras to the property `BackgroundTexture`. In files, they are
-    /// connected to the cameras themselves.
+    /// Connects the background textures of cameras to the property `BackgroundTexture`. In files, the
+    /// textures are connected to the cameras themselves.
     void MoveCameraBackgroundTextures();
     /// Stores the path of the folder with the extracted media in the document information.
     void HandOverMediaFolder(KZemDocument& document);
@@ -127,7 +129,7 @@ public:
     /// Adds an object, so that `FindObject` can find it. Does nothing if the name is empty or the object is
     /// null.
     void RegisterObject(const char* fullName, KZemObject* object);
-    /// Removes an object from those that `FindObject` can find. Call this before the object is destroyed.
+    /// Makes sure that `FindObject` no longer returns the object. Call this before the object is destroyed.
     void UnregisterObject(const KZemObject* object);
     /// Reads the data of the plug-in with this name and version from the open record "PluginParameters".
     void ReadPluginParameters(const char* name, const char* version) { mReader->PluginsRead(name, version); }
@@ -137,8 +139,8 @@ public:
     /// Reads the property block of the object, but not the record "ObjectFlags" after it. Returns false if
     /// there is no property block.
     ///
-    /// The property block of a node also contains the properties of the node's attribute. If
-    /// `acceptsAttributeProperties` is false, these are skipped.
+    /// The property block of a node can also contain the properties of the node's attribute. If
+    /// `acceptsAttributeProperties` is false, skips all properties that are marked as those of the attribute.
     bool ReadProperties(KZemObject& object, bool acceptsAttributeProperties);
     /// Reads the property block and the record "ObjectFlags". Returns false and reads neither if there is no
     /// property block.
@@ -176,8 +178,9 @@ public:
 
     // Defined in texture_files.cpp.
 
-    /// Completes the file names of textures, cameras and lights after all objects have been read. Always
-    /// returns true.
+    /// Cleans the paths of texture files, and adds missing relative paths. Then sets the paths of images for
+    /// those cameras and lights that refer to an image only by the media name of a texture. Call this after
+    /// all objects have been read. Always returns true.
     bool ResolveTextureFileNames(KZemDocument& document);
 
     // Defined in binding_records.cpp.
@@ -192,8 +195,8 @@ public:
     void ReadProperties(KZemObject& object) override { ReadPropertiesAndFlags(object, true); }
     void ApplyTemplate(KZemObject& object) override;
     KZemObject* ReadObjectKey(const char* name) override;
-    /// Also finds the node of the scene's camera switcher by the names that files use for it, which can
-    /// differ from the node's own name.
+    /// Reads the next value of the open record, and returns the object with this name. Also finds the node of
+    /// the scene's camera switcher, for which files can use a name that the node itself doesn't have.
     KZemObject* ReadObjectKey() override;
     bool ReadsOldClosedNurbAsPeriodic() const override { return false; }
     bool AcceptsSurplusNurbKnots() const override { return true; }

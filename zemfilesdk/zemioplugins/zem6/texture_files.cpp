@@ -1,4 +1,4 @@
-// Completes the file names of textures, cameras and lights after all objects have been read.
+// Corrects the paths of texture files, and of the images that cameras and lights use, after reading.
 
 #include "zemfilesdk/base/zem_path.h"
 #include "zemfilesdk/core/connected_objects_p.h"

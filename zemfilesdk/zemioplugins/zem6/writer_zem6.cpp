@@ -78,7 +78,7 @@ bool IsUnnamed(const KZemObject& object)
     return !*object.GetName();
 }
 
-/// Names all node attributes, deformers and clusters that have no name, because readers of version 6 find
+/// Gives names to node attributes, deformers and clusters that have none, because readers of version 6 find
 /// objects only by name.
 void NameUnnamedObjects(KZemScene& scene)
 {
@@ -121,7 +121,7 @@ std::string GetPathWithin(KZemDocument& outer, const KZemDocument& inner)
     return path;
 }
 
-/// Restores the order of the document's members.
+/// Brings the members of the document into the given order, by removing and adding each of them again.
 void RestoreOrder(KZemDocument& document, const std::vector<KZemObject*>& order)
 {
     bool isInOrder = document.GetSrcObjectCount() == int(order.size());
@@ -242,7 +242,7 @@ void KZemWriterZem6Impl::WriteDocumentDescription(KZemDocument& document)
 
 void KZemWriterZem6Impl::FlattenDocumentHierarchy(KZemDocument& document, Zem6TypeObjectHierarchy& hierarchy)
 {
-    // Process the innermost documents first, and leave out `document` itself.
+    // List the nested documents, but not `document` itself, because its members needn't be moved.
     std::vector<KZemDocument*> documents = native::GetDocumentsWithin(document);
     std::reverse(documents.begin(), documents.end());
     documents.pop_back();
@@ -268,7 +268,6 @@ void KZemWriterZem6Impl::FlattenDocumentHierarchy(KZemDocument& document, Zem6Ty
 
 void KZemWriterZem6Impl::RestoreDocumentHierarchy(KZemDocument&, Zem6TypeObjectHierarchy& hierarchy)
 {
-    // Move the objects back in reverse order.
     std::vector<native::KMovedObject> moved;
     for (auto entry = hierarchy.mEntries.rbegin(); entry != hierarchy.mEntries.rend(); ++entry) {
         entry->mObject->SetInitialName(entry->mInitialName);
@@ -407,8 +406,8 @@ bool KZemWriterZem6::Write(KZemDocument* document, KZemStreamOptions* options, K
         return false;
     }
     const KCLocaleScope numbers;
-    // If `file` is null, the overload without `file` has called this function, and has already moved the
-    // objects into the document.
+    // If `file` is null, the overload without `file` has called this function. It has already moved the
+    // objects that `document` uses, but doesn't contain, into `document`.
     std::optional<native::KBorrowedObjects> borrowed;
     if (file) borrowed.emplace(*document);
     return mImpl->Write(*document, options, file);

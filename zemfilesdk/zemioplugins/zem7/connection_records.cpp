@@ -32,9 +32,12 @@ void WriteConnection(const KZemWriterZem7Impl& writer, const native::KConnection
 
 using KDocuments = std::unordered_set<const KZemDocument*>;
 
-/// Writes the connections that lead to `object`, which is a member of `document`. If `object` is a nested
-/// document, also writes the connection that makes it a member. `documents` contains all documents in the
-/// file. If `withAttributes` is false, leaves out the connections from node attributes to nodes.
+/// Writes the connections that lead to `object`, which is a member of `document`. `documents` contains all
+/// documents in the file. If `withAttributes` is false, leaves out the connections from node attributes to
+/// nodes.
+///
+/// If `object` is a nested document, writes its connection to `document`, but not those from its own members.
+/// The record of each member already refers to the nested document.
 void WriteSourcesOf(const KZemWriterZem7Impl& writer, const KZemObject& object, const KZemDocument& document,
                     const KDocuments& documents, bool withAttributes)
 {
@@ -73,9 +76,9 @@ KZemProperty ReadEnd(const KZemReaderZem7Impl& reader, native::EConnectionEnd en
     return name ? native::FindConnectedProperty(*object, name) : object->GetRootProperty();
 }
 
-/// Whether both ends of the connection are objects, and they belong to different documents. In this case,
-/// call `ConnectDstProperty` on the source. `ConnectSrcProperty` would also move the source to the other
-/// document.
+/// Whether the connection leads from an object of one document to an object of another document. In this
+/// case, call `ConnectDstProperty` on the source: `ConnectSrcProperty` would also move the source to the
+/// other document.
 bool LinksDocuments(const KZemProperty& source, const KZemProperty& destination)
 {
     if (!source.IsRoot() || !destination.IsRoot()) return false;
@@ -107,9 +110,9 @@ std::vector<KZemObject*> KZemWriterZem7Impl::ListMembersByConnections(const KZem
     }
     if (predecessors.empty()) return members;
 
-    // List each node after its predecessors, the nodes that are connected to the same attribute before it. If
-    // nodes share several attributes that are connected to them in different orders, this isn't always
-    // possible.
+    // If an attribute is connected to several nodes, list these nodes in the order of the connections: each
+    // node comes after its `predecessors`. This isn't always possible if nodes share several attributes,
+    // because the connections of each attribute can be in a different order.
     std::vector<KZemObject*> ordered;
     std::unordered_set<const KZemObject*> isListed;
     for (KZemObject* member : members) {

@@ -19,7 +19,7 @@ constexpr int kDefinitionsVersion = 100;
 void KZemWriterZem7Impl::CollectTypeDefinitions(KZemDocument& document)
 {
     // Don't use recursion: documents from a file can be nested so deeply that the stack would overflow. They
-    // can also contain each other.
+    // can also contain each other, so enter each document only once.
     std::vector<std::pair<KZemObject*, int>> open = {{&document, 0}};
     std::unordered_set<const KZemObject*> entered = {&document};
     while (!open.empty()) {

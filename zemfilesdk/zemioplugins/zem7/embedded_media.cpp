@@ -30,8 +30,8 @@ namespace zemsdk_vq_infra {
 namespace {
 
 constexpr const char* kUrlSeparator = "|";
-/// Used to estimate the space that embedded content needs in addition to its own size. This is at most
-/// `kBytesForHead`, plus one byte for each `kBytesForHead` bytes of content.
+/// Used to estimate how much space an embedded file needs in addition to its own size. This is at most
+/// `kBytesForHead`, plus one byte for each `kBytesForHead` bytes of the file.
 constexpr int64_t kBytesForHead = 1024;
 
 // Writing.
@@ -79,8 +79,8 @@ private:
     std::map<std::string, int> mNextNumbers;
 };
 
-/// Writes the content of `source` to the open block. Returns false if there isn't enough space for it, or if
-/// it can't be read completely.
+/// Writes the content of the file `source` to the open block. Returns false if the scene file doesn't have
+/// enough space left, or if `source` can't be read completely.
 bool WriteContent(KZem& file, KZemFile& source)
 {
     KZemBinaryFileReader reader(source);
@@ -168,9 +168,9 @@ struct KCopy {
 /// its file.
 using KCopies = std::map<int, KCopy>;
 
-/// Extracts the content of the open record "File" into `folder`. If this fails, extracts it into the
-/// temporary media folder. Stores the location of the new file in `copy`, or sets `error` if both folders
-/// fail.
+/// Extracts the content of the open record "File" into `folder`, or into the temporary media folder if this
+/// fails. `copy.mName` contains the name for the new file. Afterwards, `copy` contains its location. If both
+/// attempts fail, sets `error`.
 void Extract(KZem& file, const KString& folder, KZemUnpackedFiles& unpackedFiles, KCopy& copy, KError& error)
 {
     KZemFileContent content;
@@ -202,8 +202,8 @@ void Extract(KZem& file, const KString& folder, KZemUnpackedFiles& unpackedFiles
     }
 }
 
-/// Reads the open record "File", and extracts its content if it has any. In the result, `mName` is empty if
-/// the objects in the scene should keep their current file names.
+/// Reads the open record "File", and extracts its content if it has any. Returns a `KCopy` with an empty
+/// `mName` if the objects in the scene should keep their current file names.
 KCopy ReadCopy(KZem& file, const KString& folder, const native::KExtractedImages& images,
                KZemUnpackedFiles& unpackedFiles, KError& error)
 {
@@ -211,7 +211,7 @@ KCopy ReadCopy(KZem& file, const KString& folder, const native::KExtractedImages
     const bool isSafe = KZemMakeSafePath(folder, file.FieldReadS("Filename", ""), copy.mPath, &copy.mName);
     const bool hasContent = file.FieldGetInstanceCount("Content") > 0;
     // A record without content refers to an existing file in the media folder. But if a video has extracted a
-    // file with this name, it can be a different file.
+    // file with this name, that can be a different file, so ignore the record.
     if (!hasContent && images.mPaths.count(copy.mPath)) return KCopy();
     if (isSafe && hasContent)
         Extract(file, folder, unpackedFiles, copy, error);
@@ -300,8 +300,8 @@ void KZemWriterZem7Impl::WriteEmbedding(KZemDocument& document)
         mFile->FieldWriteS("Filename", names.Give(KZemIsRelativePath(name) ? WithoutParentFolders(name)
                                                                            : KZemExtractFileName(path)));
         mFile->FieldWriteS("Original", original);
-        // If the content can't be written here, the record of a video may already contain it. In this case,
-        // `FieldWriteEmbeddedFile` returns true without writing it again.
+        // If the content can't be written here, the record of a video might already contain it. In this case,
+        // `FieldWriteEmbeddedFile` returns true without writing the content again.
         if (KZemFile source; source.Open(path.Buffer(), "rb") && !WriteContent(*mFile, source) &&
                              !(mFile->IsBinary() && mFile->FieldWriteEmbeddedFile(path, path)))
             ReportLeftOut(path);

@@ -96,8 +96,8 @@ bool KZemWriterZem7Impl::CollapseExternalObjects(KZemDocument& document)
         if (!MoveIntoExternals(*implementation, document)) return fail();
     }
 
-    // Keep the objects of `document` and of its nested documents where they were, even if external objects
-    // use them.
+    // Make sure that the objects of `document` and of its nested documents stay where they were, even if
+    // external objects use them.
     for (const native::KMovedObject& moved : mMovedObjects) {
         if (IsWithin(moved.mOwner, document)) native::MoveObject(*moved.mObject, moved.mOwner);
     }

@@ -85,7 +85,7 @@ void KZemWriterZem7Impl::WriteModel(KZemNode& node)
 void KZemWriterZem7Impl::WriteNodeAttribute(KZemNodeAttribute& attribute)
 {
     const KZemNodeAttribute::EAttributeType type = attribute.GetAttributeType();
-    // The record of a geometry contains its shapes.
+    // Skip shapes, because they are in the record of their geometry.
     if (type == KZemNodeAttribute::eShape) return;
     const native::KAttributeRecordNames names = native::GetAttributeRecordNames(attribute);
     WriteRecord(attribute, names.mTypeName, names.mSubType, [&] {
@@ -181,7 +181,8 @@ void KZemReaderZem7Impl::UnregisterObject(const KZemObject* object)
 {
     const auto found = mIdsByObject.find(object);
     if (found == mIdsByObject.end()) return;
-    // If several records have the same id, it belongs to the object of the first record. Keep that object.
+    // If several records have the same id, it belongs to the object from the first of them. Don't remove that
+    // object if `object` comes from a later record.
     const auto owner = mObjectsById.find(found->second);
     if (owner != mObjectsById.end() && owner->second == object) mObjectsById.erase(owner);
     mIdsByObject.erase(found);

@@ -41,7 +41,8 @@ bool KZemWriterZem7Impl::WriteObjectProperties(KZemObject& object)
         isNeeded = [node](const KZemProperty& property) { return property == node->mDefaultAttributeIndex; };
     }
     const native::KTemplateDefaults* defaults = mDefinitions.FindTemplateDefaults(object);
-    // The library's own properties have no "|" in their names, so check only objects with further properties.
+    // The names of the library's own properties don't contain "|". So only check objects to which other
+    // properties have been added.
     const bool mayHaveBars = object.GetPropertyHandle().GetPage()->GetNamesStamp() == 0 ||
                              (defaults && !defaults->mOwnNames.empty());
     std::optional<native::KWriteBlock> block;

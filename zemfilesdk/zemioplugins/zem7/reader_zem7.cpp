@@ -73,8 +73,8 @@ bool KZemReaderZem7Impl::FileOpen(const char* fileName)
 
 void KZemReaderZem7Impl::KeepSceneInfo(KZemDocumentInfo* info)
 {
-    // The SDK manager can destroy the scene information earlier than the reader. Register the pointer, so
-    // that it is set to null in this case.
+    // The SDK manager can destroy the scene information while the reader still refers to it. Register the
+    // pointer, so that it is set to null in this case.
     if (info) KZemHoldDocumentInfo(info, &mSceneInfo);
     if (mSceneInfo) mSceneInfo->Destroy();
     mSceneInfo = info;
@@ -92,7 +92,7 @@ bool KZemReaderZem7Impl::FillOptions(bool parseFile)
 
 bool KZemReaderZem7Impl::ReadDocument(KZemDocument& document, bool mayRead)
 {
-    // The document now owns the scene information. This also sets `mSceneInfo` to null.
+    // `SetDocumentInfo` makes the document the owner of the scene information, and sets `mSceneInfo` to null.
     if (mSceneInfo) document.SetDocumentInfo(mSceneInfo);
 
     const bool isRead = mayRead && ReadSections(document);

@@ -35,13 +35,15 @@ using Zem7PropertyTemplateMap = native::KPropertyTemplateMap;
 
 /// The implementation of `KZemReaderZem7`. It is also the `RecordReadForm` for version 7.
 ///
-/// Functions that are named after a section, such as `ReadConnections`, look for the section in the open main
-/// section. They do nothing if it is missing. If they return false, they have set the reader's error.
+/// Functions that are named after a section, such as `ReadConnections`, read this section of the file. The
+/// main section must be open. If the section is missing from the file, the functions do nothing. If a
+/// function returns false, it has set the reader's error.
 ///
-/// If a function reads damaged data, the file remembers this error. `ReadDocument` checks for it at the end.
+/// Most functions don't report damaged data. Instead, `mFile` stores the error, and `ReadDocument` checks for
+/// it at the end.
 class ZEMSDK_API KZemReaderZem7Impl final : public native::KReaderState {
 public:
-    /// Reads the header of a file, including the scene information.
+    /// The information in a file header, including the scene information.
     class KZem7FileHeaderInfo;
     using KTypeNames = std::vector<KString>;
 
@@ -56,13 +58,14 @@ public:
     bool FillOptions(bool parseFile) override;
     bool ReadDocument(KZemDocument& document, bool mayRead) override;
     void ForgetRead() override;
-    /// Sets `mSceneInfo`, and destroys the previous scene information.
+    /// Sets `mSceneInfo` to `info`, which the reader then owns. Destroys the previous scene information.
     void KeepSceneInfo(KZemDocumentInfo* info);
-    /// Creates the assets that the document contains, and extracts their files to `mediaFolder`. If the asset
-    /// library can't be read, sets the reader's error, but the document keeps everything else.
+    /// Replaces the placeholders for the host's assets in the document by the assets themselves, and extracts
+    /// the files of the assets to `mediaFolder`. If the asset library in the document can't be read, sets the
+    /// reader's error, but the document keeps everything else.
     void ReadAssets(KZemDocument& document, const KString& mediaFolder);
-    /// Removes the default attribute of the nodes in `mShowsNoAttribute`. Call this after `ReadConnections`,
-    /// which gives each node with attributes a default attribute.
+    /// Sets the index of the default attribute to -1 for the nodes in `mShowsNoAttribute`, so that they have
+    /// none. Call this after `ReadConnections`, which gives each node with attributes a default attribute.
     void HideAttributes();
     /// Reads all sections of the open main section into the document. Returns false and sets the reader's
     /// error if this fails.
@@ -98,12 +101,12 @@ public:
     /// created.
     void ReadObject(KZemDocument& document, const char* typeName, const char* subType, const char* name,
                     int64_t id, KZemObject* reference);
-    /// Adds an object, so that `GetObjectFromId` can find it. If the id already belongs to another object, it
-    /// still finds the other object.
+    /// Adds an object, so that `GetObjectFromId` can find it. If another object already has this id,
+    /// `GetObjectFromId` still returns the other object.
     void RegisterObjectId(int64_t id, KZemObject* object);
     /// Calls `RegisterObjectId`, and adds the object to the document.
     void RegisterObject(int64_t id, KZemObject* object, KZemDocument* document);
-    /// Removes an object from those that `GetObjectFromId` can find. Call this before the object is
+    /// Makes sure that `GetObjectFromId` no longer returns the object. Call this before the object is
     /// destroyed.
     void UnregisterObject(const KZemObject* object);
     /// Returns the object with this id, or null if there is none. In a scene, the id 0 belongs to the root
@@ -120,9 +123,10 @@ public:
     /// Extracts the embedded files, and updates the file names in the objects that use them. If a file can't
     /// be extracted, sets the reader's error and continues with the next one.
     void ReadEmbedding();
-    /// Returns the folder to which `ReadEmbedding` has extracted files. If it has extracted none, returns the
-    /// default media folder of the scene file instead, and creates it if `hasAssets` is true. Returns an
-    /// empty string if there is no such folder.
+    /// Returns the folder to which `ReadEmbedding` has extracted files. If there is none, returns the media
+    /// folder of the scene file instead, and creates it if necessary. But if `hasAssets` and `HasMediaFolder`
+    /// are both false, no media folder is needed: the function then creates none and returns an empty string.
+    /// It also returns an empty string if the folder can't be created.
     KString OpenMediaFolder(bool hasAssets);
     /// Whether there can already be a media folder, either next to the scene file or in a folder that the
     /// host has set for embedded media.

@@ -63,8 +63,8 @@ KZemObject* KZemWriterZem7Impl::GetWrittenReference(const KZemObject& object) co
 
 KZemNode* KZemWriterZem7Impl::GetIndexedNode(const KZemNodeAttribute& geometry) const
 {
-    // If several nodes share the geometry, readers use the materials of the node that they connect to it
-    // last. So return this node.
+    // If several nodes share the geometry, its material indices refer to the materials of the node that
+    // readers connect to the geometry last. So return this node.
     KZemNode* last = geometry.GetNode();
     const KZemDocument* document = geometry.GetDocument();
     if (!document || geometry.GetDstObjectCount(KZemNode::ClassId) < 2) return last;
@@ -101,7 +101,7 @@ void KZemReaderZem7Impl::ApplyTemplate(KZemObject& object)
 
 KZemObject* KZemReaderZem7Impl::ReadObjectKey(const char* name)
 {
-    // If the record is missing, use the id 0, which belongs to the root node.
+    // A missing record means the root node, which has the id 0.
     constexpr int64_t kNoObject = -1;
     const int64_t id = mFile->FieldReadLL(name, 0);
     return id != kNoObject ? GetObjectFromId(id) : nullptr;

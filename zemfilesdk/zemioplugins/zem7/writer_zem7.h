@@ -23,8 +23,8 @@ public:
     /// Returns new options, which the caller destroys. While they exist, the export options "EMBEDDED",
     /// "COLLAPSE EXTERNALS" and "Compress_Arrays" are on in the calling thread, unless the host has set them.
     KZemStreamOptions* GetWriteOptions() override;
-    /// Writes the document. Check the writer's error afterwards: the function returns true even if the file
-    /// couldn't be written completely.
+    /// Writes the document. Check the writer's error afterwards: the function can return true even if the
+    /// file couldn't be written completely.
     bool Write(KZemDocument* document, KZemStreamOptions* options) override;
 
     bool PreprocessScene(KZemScene& scene) override;

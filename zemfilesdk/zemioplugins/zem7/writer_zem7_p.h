@@ -37,8 +37,8 @@ using KTypeWriteReferences = std::unordered_map<const KZemObject*, KString>;
 /// The implementation of `KZemWriterZem7`. It is also the `RecordWriteForm` for version 7.
 ///
 /// Functions that are named after a section, such as `WriteConnections`, write the whole section. Most
-/// functions don't check for write errors. The file remembers the error, and `WriteSections` checks for it
-/// between the sections.
+/// functions don't check for write errors. Instead, `mFile` stores the error, and `WriteSections` checks for
+/// it between the sections.
 class ZEMSDK_API KZemWriterZem7Impl final : public native::KWriterState {
 public:
     KZemWriterZem7Impl(KZemSdkManager& manager, KZemExporter* exporter, KZemWriterZem7* writer, KError& error)
@@ -52,8 +52,7 @@ public:
     KString& GetMessage() const override { return mWriter->GetMessage(); }
     bool PacksIntoText() const override { return true; }
     void Write(KZemDocument& document, KZemStreamOptions* options, KZem* file);
-    // `WriteFileHeader` and `WriteSections` return false and set the writer's error if something can't be
-    // written.
+    // `WriteFileHeader` and `WriteSections` return false and set the writer's error if writing fails.
     bool WriteFileHeader(KZemDocument& document);
     bool WriteSections(KZemDocument& document);
 
@@ -66,8 +65,9 @@ public:
     /// Moves the objects back and destroys "Externals". Call this even if `CollapseExternalObjects` has
     /// failed.
     void RestoreExternalObjects();
-    /// Moves an object to "Externals", together with its sources and their originals. Does nothing if the
-    /// object is already in the document `written`. Returns false if a document can't be created.
+    /// Moves an object to "Externals", together with all objects that it uses directly or indirectly, such as
+    /// its sources and originals. Does nothing if the object is in `written` or in a document nested in it.
+    /// Returns false if a document can't be created.
     bool MoveIntoExternals(KZemObject& object, KZemDocument& written);
     /// Returns the document in "Externals" that replaces `external`, and creates it if necessary. If
     /// `external` is null, returns "Externals" itself. Returns null if the document can't be created.
@@ -78,13 +78,13 @@ public:
     /// Writes the record "SceneInfo" to the open block.
     void WriteSceneInfo(KZemDocumentInfo& info);
     void WriteDocuments(KZemDocument& document);
-    /// Writes the section "References", and stores the originals in it in `mReferences`.
+    /// Writes the section "References", which lists originals. Stores these originals in `mReferences`.
     void WriteReferences(KZemDocument& document);
 
     // Defined in definition_records.cpp.
 
-    /// Writes the section "Definitions", and stores its content in `mDefinitions`. Does nothing if `document`
-    /// is null.
+    /// Writes the section "Definitions", which lists the object types. Stores these types in `mDefinitions`.
+    /// Does nothing if `document` is null.
     void WriteDefinitions(KZemDocument* document);
     void CollectTypeDefinitions(KZemDocument& document);
     void WritePropertyTemplate(kZemClassId classId);
@@ -120,9 +120,9 @@ public:
     // Defined in connection_records.cpp.
 
     void WriteConnections(KZemDocument& document);
-    /// Returns the members of the document in the order in which their connections are written. Usually, this
-    /// is the order of the members. But if several nodes share an attribute, they have the same order as the
-    /// connections of the attribute, so that readers restore the order of these connections.
+    /// Returns the members of the document in the order in which their connections are written. This is the
+    /// order of the members in the document, except for nodes that share an attribute. Such nodes are in the
+    /// order of the attribute's connections, so that readers restore this order.
     static std::vector<KZemObject*> ListMembersByConnections(const KZemDocument& document);
 
     // Defined in embedded_media.cpp.
