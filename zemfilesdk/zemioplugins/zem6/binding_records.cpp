@@ -1,4 +1,4 @@
-// Binding tables, with the files that describe them.
+// Reads and writes binding tables and the files that describe them.
 
 #include "zemfilesdk/core/sdk_manager.h"
 #include "zemfilesdk/core/xref_manager.h"
@@ -16,14 +16,16 @@ namespace {
 
 constexpr int kDescriptionsVersion = 100;
 
-/// The property whose files travel.
+/// Returns the property with the paths of the files that describe the table. These are the absolute paths, or
+/// the relative ones if there are no absolute paths.
 const KZemTypedProperty<zemURI>& GetDescriptions(const KZemBindingTable& table)
 {
     const bool hasAbsolute = KZemXRefManager::GetUrlCount(table.mDescAbsoluteURL) > 0;
     return hasAbsolute ? table.mDescAbsoluteURL : table.mDescRelativeURL;
 }
 
-/// Empty for what is no file of a disk.
+/// Returns the path of the file to which the URI at `index` refers. Returns an empty string if the URI isn't
+/// a local file.
 KString GetFileName(const zemURI& uris, size_t index)
 {
     if (uris.Scheme(index) != eUriFile && uris.Scheme(index) != eUriNone) return KString();
@@ -39,7 +41,7 @@ void SetFileName(zemURI& uris, size_t index, const KString& name)
     uris.SetURI(zemURI(name).GetURI(0), index);
 }
 
-/// False when a file could not be embedded.
+/// Embeds the files that describe the table. Returns false if one of them can't be embedded.
 bool WriteDescriptions(KZem& file, const KZemBindingTable& table, RecordWriteForm& form)
 {
     const KSet2<KString>& skipped = form.GetSettings().mSkippedProperties;
@@ -71,7 +73,8 @@ bool WriteDescriptions(KZem& file, const KZemBindingTable& table, RecordWriteFor
     return isWhole;
 }
 
-/// From the open record "File".
+/// Extracts an embedded file from the open record "File". Sets `path` and `relativePath` to the location of
+/// the extracted file. Returns false if the record contains no file, or if it can't be extracted.
 bool ExtractDescription(KZem& file, KString& path, KString& relativePath)
 {
     const native::KReadBlock block(file);
@@ -84,7 +87,7 @@ bool ExtractDescription(KZem& file, KString& path, KString& relativePath)
 
 void ReadDescriptions(KZem& file, KZemBindingTable& table)
 {
-    // What didn't travel keeps its names.
+    // Files that aren't embedded keep their current paths.
     zemURI paths = GetDescriptions(table).Get();
     zemURI relativePaths = table.mDescRelativeURL.Get();
     bool isExtracted = false;
@@ -107,7 +110,9 @@ void ReadDescriptions(KZem& file, KZemBindingTable& table)
 
 bool KZemWriterZem6Impl::WriteBindingTable(KZemBindingTable& table)
 {
-    // Another file sees the descriptions from another place, so the table only lends its property.
+    // If the table has no relative paths, create them from the absolute paths, but only while the table is
+    // written. They are relative to this file, so they would be wrong if the scene is saved in another folder
+    // later.
     const zemURI own = table.mDescRelativeURL.Get();
     const native::KOnExit takeBack([&] {
         if (table.mDescRelativeURL.Get() != own)

@@ -1,4 +1,4 @@
-// The section "Connections": every link between objects and properties, by the full names of the objects.
+// Reads and writes the section "Connections", which refers to objects by their full names.
 
 #include <cstring>
 
@@ -22,25 +22,28 @@ namespace {
 
 constexpr const char* kConnection = "Connect";
 constexpr const char* kRootMembers = "SourceObject";
-/// Older files feed the backdrop of a camera through a property that the camera's node doesn't have.
+/// Older files connect the background texture of a camera to this property of the camera's node. Nodes don't
+/// have such a property, so readers connect the texture to the camera instead.
 constexpr const char* kBackdrop = "Background Texture";
 
-/// Whether a reader hands a source of the node on to the node's attribute.
+/// Whether `source` belongs to the attribute of the node, for example because it is a skin. If a file
+/// connects such an object to the node, readers connect it to the attribute instead.
 bool BelongsToAttribute(const KZemObject& source, const KZemNode& node)
 {
     if (source.Is(KZemTexture::ClassId)) return node.GetLight() || node.GetCamera();
     return source.Is(KZemDeformer::ClassId) || source.Is(KZemGeometryWeightedMap::ClassId);
 }
 
-/// The object that stands in the record for a destination. Those readers that know no attributes look for the
-/// node.
+/// Returns the object whose name is written as the destination of a connection. If `source` belongs to the
+/// attribute of a node, this is the node instead of the attribute, because some readers can't find attributes
+/// by name.
 const KZemObject& GetNamedDestination(const KZemObject& source, const KZemObject& destination)
 {
     const KZemNode* carrier = KZemCheckedCast<KZemNode>(Zem6GetWrittenObject(destination));
     return carrier && BelongsToAttribute(source, *carrier) ? *carrier : destination;
 }
 
-/// Whether the node's own record tells that it has the attribute.
+/// Whether the record of the node contains the attribute. If so, no connection has to be written.
 bool IsInRecordOf(const KZemNode& node, const KZemObject& attribute)
 {
     return node.GetNodeAttribute() == &attribute && !Zem6IsTopLevelObject(attribute);
@@ -78,7 +81,8 @@ KZemProperty GetRoot(const KZemObject* object)
 KZemProperty FindEnd(const KZemObject& object, const char* name)
 {
     const KZemProperty property = native::FindConnectedProperty(object, name);
-    // A name may hold the separator without having a parent.
+    // Usually, "|" separates the name of a property from that of its parent. But the name of a top-level
+    // property can contain this character too, so also search for the whole name.
     return property.IsValid() ? property : object.FindProperty(name);
 }
 
@@ -91,11 +95,12 @@ void KZemWriterZem6Impl::WriteConnections(KZemDocument& document)
     WriteBanner(" Object connections");
     const native::KWriteBlock section(*mFile, "Connections");
     const bool isScene = document.Is(KZemScene::ClassId);
-    // What the options of scenes leave out has no record.
+    // Leave out the connections of objects that an export option excludes from the file. These options apply
+    // only to scenes.
     const bool withCharacters = !isScene || mSettings.mCharacter;
     const bool withOthers = !isScene || mSettings.mConstraint;
 
-    // Constraints follow the objects that they hold together.
+    // Write the connections of constraints after those of the objects that they constrain.
     std::vector<KZemObject*> plugs, constraints;
     for (KZemObject* object : KZemSources(document)) {
         if (object->Is(KZemControlSetPlug::ClassId)) {
@@ -138,7 +143,8 @@ void KZemWriterZem6Impl::WriteObjectConnections(KZemDocument& document, KZemObje
     });
     if (onlyChildren) return;
     native::ForEachOtherSource(object, document, [&](const native::KConnection& connection) {
-        // A namesake would be found in place of an object that isn't in the document.
+        // Leave out sources from other documents. Otherwise, readers could connect an object of this file
+        // that has the same name as the source.
         const KZemObject& source = *connection.mSource.GetZemObject();
         if (&source == &document || source.GetDocument() == &document ||
             native::IsViewerCamera(source, document))
@@ -170,10 +176,11 @@ bool KZemReaderZem6Impl::ReadConnections(KZemDocument& document)
         const native::KConnectionCode* code = native::FindConnectionCode(mFile->FieldReadC());
         if (!code) continue;
 
-        // A text that was read is gone with the next one.
+        // Copy the name, because the string is valid only until the next value is read.
         const KString sourceName = mFile->FieldReadC();
         KZemObject* sourceObject = FindObject(sourceName.Buffer());
-        // The document has no record of its own, but may have properties that others follow.
+        // `FindObject` doesn't find the document, because it has no object record. But the source can be a
+        // property of the document.
         const bool isOfDocument = code->mSource == native::ePropertyEnd && !sourceObject &&
                                   sourceName == document.GetNameWithNameSpacePrefix();
         if (code->mSource == native::eDocumentEnd || isOfDocument) sourceObject = &document;
@@ -198,7 +205,9 @@ bool KZemReaderZem6Impl::ReadConnections(KZemDocument& document)
         }
         if (!source.IsValid() || !destination.IsValid() || destination.IsConnectedSrcProperty(source))
             continue;
-        // Its record has told whether a node shows an attribute. The root node has none.
+        // The first attribute that is connected to a node becomes its default attribute. Undo this if the
+        // record of the node specifies that there is no default attribute. The root node has no record, so it
+        // keeps the attribute.
         KZemNode* node = KZemCheckedCast<KZemNode>(destinationObject);
         const bool isRoot = mScene && mScene->GetRootNode() == node;
         const bool showsNone = node && !isRoot && node->GetDefaultNodeAttributeIndex() < 0;

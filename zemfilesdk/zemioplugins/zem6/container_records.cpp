@@ -1,4 +1,4 @@
-// Documents, global settings, and containers with the templates that describe them.
+// Reads and writes containers and their template files. Also writes nested documents and global settings.
 
 #include "zemfilesdk/attributes/container.h"
 #include "zemfilesdk/base/zem_path.h"
@@ -17,8 +17,9 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-/// Extracts the next record "Content". The name of the template alone decides where it goes, cleaned;
-/// `source` is the file that it came from.
+/// Extracts a template file from the next record "Content", and sets `path` to its new path. The new file is
+/// named after the template. `source` is the path that the container's template file had when the scene was
+/// saved. Returns false if the file can't be extracted.
 bool ExtractTemplate(KZem& file, const KString& templateName, const KString& source, KString& path)
 {
     const native::KReadRecord record(file, "Content");
@@ -27,8 +28,11 @@ bool ExtractTemplate(KZem& file, const KString& templateName, const KString& sou
     KString place;
     if (folder.IsEmpty() || !KZemMakeSafePath(folder, name, place)) return false;
 
-    // The engine takes equal names for one file, and two sources may have templates of one name. A template
-    // that came with another container has only its place.
+    // `FieldReadEmbeddedFile` extracts only one file for each name. So first pass a name that contains
+    // `source`, because different sources can have templates with the same name.
+    //
+    // If several containers share a template, only the first record contains the file. For the others, pass
+    // the path to which the file was extracted.
     const KString fileName = KZemExtractFileName(place);
     for (KString extracted : {source + "/" + templateName + "/" + fileName, place}) {
         KString relativeName;
@@ -61,7 +65,7 @@ bool KZemWriterZem6Impl::WriteContainers(KZemDocument& document)
     const bool embeds = mSettings.mEmbedded && mFile->IsBinary();
     bool isWhole = true;
     const auto embed = [&](const KString& path, const KString& name) {
-        // A template that is missing leaves an empty record: readers count on the order.
+        // Write the record even if the file is missing, because readers find the records by their order.
         const native::KWriteRecord content(*mFile, "Content");
         if (mFile->FieldWriteEmbeddedFile(path, path)) return;
         ReportLeftOut(path.IsEmpty() ? name : path);
@@ -98,16 +102,16 @@ bool KZemReaderZem6Impl::ReadContainer(KZemContainer& container)
 
     KZemContainerTemplate* definition = container.GetContainerTemplate();
     if (!definition) return isWhole;
-    // What didn't arrive may lie beside the scene file.
+    // If the file wasn't extracted, the path can be relative to the scene file.
     path = container.TemplatePath.Get();
     if (!path.IsEmpty()) definition->SetTemplatePath(mFile->GetFullFilePath(path));
     definition->ParseTemplateFile();
-    // A later save embeds them again.
+    // Store the paths of the extended template files, so that they can be embedded again later.
     definition->ExtendTemplateFiles.Clear();
     const int fileCount = mFile->FieldGetInstanceCount("Content") - 1;
     for (int i = 0; i < std::min(definition->ExtendTemplates.GetCount(), fileCount); ++i) {
         const bool isExtracted = ExtractTemplate(*mFile, definition->ExtendTemplates[i], source, path);
-        // One that is missing keeps its place, or the next one would take its name.
+        // Add an empty path for a missing file, because each path must have the same index as its template.
         definition->ExtendTemplateFiles.Add(isExtracted ? path : KString());
         isWhole = isWhole && isExtracted;
     }

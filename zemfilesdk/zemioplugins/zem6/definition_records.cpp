@@ -1,4 +1,5 @@
-// The section "Definitions": the type words of a file, their counts, and the templates of their classes.
+// Reads and writes the section "Definitions". It lists the types of the objects in the file, with the number
+// of objects of each type and the default values of their classes.
 
 #include "zemfilesdk/core/connected_objects_p.h"
 #include "zemfilesdk/core/document.h"
@@ -16,9 +17,11 @@ namespace {
 
 constexpr int kDefinitionsVersion = 100;
 
-/// A reader goes through the types in the order of the section. Bodies look up the objects of the first ones;
-/// those of the last may need any other.
+/// The types whose objects are read first, because objects of other types refer to them. Readers follow the
+/// order of the types in the section "Definitions". Each type is moved to the start of this section in turn,
+/// so the last one in this list comes first in the file.
 constexpr const char* kFirstTypes[] = {"Video", "Texture", "Material", "Model"};
+/// The types whose objects are read last, because they can refer to objects of all other types.
 constexpr const char* kLastTypes[] = {"Constraint", "TimelineX", "TimelineXTrack", "Clip", "Folder"};
 
 }  // namespace
@@ -37,7 +40,8 @@ void KZemWriterZem6Impl::CollectObjectTypes(KZemDocument& document, Zem6TypeDefi
             Zem6IsTopLevelObject(*object))
             types.AddObject(*object);
     }
-    // Attributes that travel in the records of nodes have no type of their own.
+    // An attribute in the record of its node isn't listed with a type of its own. Add the template of its
+    // class to the type "Model".
     for (int i = 0; const KZemObject* attribute =
                         mUsesProperties70 ? document.GetSrcObject(KZemNodeAttribute::ClassId, i) : nullptr;
          ++i) {

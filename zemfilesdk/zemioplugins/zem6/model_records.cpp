@@ -1,5 +1,5 @@
-// Nodes and their attributes. The record of a node also holds its default attribute, unless that is of a kind
-// which always has a record of its own.
+// Reads and writes nodes and node attributes. The record of a node usually contains its default attribute
+// too.
 
 #include <algorithm>
 #include <cmath>
@@ -48,7 +48,8 @@ bool IsProducerCamera(std::string_view name)
            std::end(kProducerCameras);
 }
 
-/// Without the export option "Model" the others go out as nulls.
+/// Whether the attribute is written even if the export option "Model" is off. Other attributes, such as
+/// geometries, are then left out.
 bool HasContentWithoutModels(const KZemNodeAttribute& attribute)
 {
     switch (attribute.GetAttributeType()) {
@@ -64,7 +65,7 @@ bool HasContentWithoutModels(const KZemNodeAttribute& attribute)
     }
 }
 
-/// Geometry that a model can hold, with its body. The property block follows later.
+/// Creates a geometry and reads everything except for its properties, which the caller reads later.
 template <class T, auto ReadBody>
 KZemObject* ReadGeometry(KZemReaderZem6Impl& reader, const char* name, KZemObject* reference)
 {
@@ -81,7 +82,7 @@ KZemObject* ReadLodGroup(KZemReaderZem6Impl& reader, const char* name, KZemObjec
     return native::Zem7CreateOrCloneObject<KZemLodGroup>(name, reference, reader);
 }
 
-/// The attributes of models that have no such record in other versions.
+/// The attribute types that are read by these functions instead of `native::ReadNodeAttribute`.
 constexpr struct {
     std::string_view mSubType;
     KZemObject* (*mRead)(KZemReaderZem6Impl& reader, const char* name, KZemObject* reference);
@@ -154,7 +155,7 @@ bool KZemWriterZem6Impl::WriteNodeAttribute(KZemNodeAttribute* attribute)
 void KZemWriterZem6Impl::WriteNodeAttributeObjects(KZemDocument& document)
 {
     ForMembersByDepth<KZemNodeAttribute>(document, [this](KZemNodeAttribute& attribute) {
-        // Shapes travel in the record of their geometry.
+        // Skip shapes, because they are in the record of their geometry.
         const KZemNodeAttribute::EAttributeType type = attribute.GetAttributeType();
         if (!Zem6IsTopLevelObject(attribute) || type == KZemNodeAttribute::eShape) return;
         const native::KAttributeRecordNames names = native::GetAttributeRecordNames(attribute);
@@ -189,7 +190,8 @@ bool KZemReaderZem6Impl::ReadModel(KZemNode& node, const char* subType,
     native::ReadModelBody(*mFile, node, [&] { ReadPropertiesAndFlags(node, isMadeHere); });
     if (!attribute) return true;
 
-    // Its other attributes follow as connections, whatever their places were.
+    // The file contains the index of the default attribute among all attributes of the node. The others
+    // haven't been connected yet, so set the index that the attribute has now.
     node.SetDefaultNodeAttributeIndex(node.GetNodeAttributeIndex(attribute));
 
     KZemCamera* camera = isMadeHere ? node.GetCamera() : nullptr;
@@ -206,8 +208,8 @@ bool KZemReaderZem6Impl::ReadNodeAttributeLink(KZemNode& node, const char* subTy
                                                const Zem6TypeReadReferences& references)
 {
     isMadeHere = false;
-    // The record of a node without an attribute reads like that of a null. Those who write an index write the
-    // name of each attribute too, or at least its properties.
+    // The sub-type "Null" can also mean that the node has no attribute. This is the case if the record
+    // contains the index of the default attribute, but neither a name nor properties of an attribute.
     if (std::string_view(subType) == kNullWord && mFile->FieldGetInstanceCount(kAttributeName) == 0 &&
         native::IsOfNodeWithoutAttribute(*mFile))
         return true;
@@ -218,7 +220,11 @@ bool KZemReaderZem6Impl::ReadNodeAttributeLink(KZemNode& node, const char* subTy
     KZemObject* reference =
         referenceName.IsEmpty() ? nullptr : FindReference(references, referenceName.Buffer());
 
-    // A prefix alone is the name of every attribute without one. A clone may be called like its original.
+    // Assign the attribute with this name if it already exists. Don't search for unnamed attributes: their
+    // full name is only a prefix, which they all have in common.
+    //
+    // A clone can have the same name as its original. So if the attribute is a clone, make sure that the
+    // search hasn't found the original.
     KZemObject* known = name.IsEmpty() ? nullptr : FindObject(fullName.Buffer());
     if (known && (referenceName.IsEmpty() || (reference && known->GetReferenceTo() == reference))) {
         KZemNodeAttribute* attribute = KZemCheckedCast<KZemNodeAttribute>(known);
@@ -226,7 +232,7 @@ bool KZemReaderZem6Impl::ReadNodeAttributeLink(KZemNode& node, const char* subTy
         return attribute != nullptr;
     }
 
-    // Any other kind has a record of its own.
+    // If the type is unknown here, the attribute has a separate record, which is read later.
     if (!FindModelAttribute(subType) && !native::IsKnownAttribute(subType)) return true;
     KZemNodeAttribute* made = KZemCheckedCast<KZemNodeAttribute>(
         CreateNodeAttribute(subType, name.Buffer(), fullName.Buffer(), reference));

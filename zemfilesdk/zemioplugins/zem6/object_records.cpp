@@ -1,4 +1,5 @@
-// The section "Objects": which record stands for an object, the order of the records, and their frame.
+// Reads and writes the section "Objects". Also determines which record contains an object, because the record
+// of a node can contain its attribute too.
 
 #include <algorithm>
 #include <cstring>
@@ -31,7 +32,8 @@ namespace {
 
 constexpr const char* kReferenceMark = "ReferenceTo";
 
-/// The node in whose record an attribute travels: the first in its document that has it as its default one.
+/// Returns the node whose record contains the attribute `object`. This is the first node in the same document
+/// that has `object` as its default attribute. Returns null if `object` has a separate record.
 const KZemNode* FindOwningNode(const KZemObject& object)
 {
     const auto* attribute = KZemCheckedCast<KZemNodeAttribute>(&object);
@@ -41,14 +43,14 @@ const KZemNode* FindOwningNode(const KZemObject& object)
     for (const KZemNode* node : KZemDestinations<KZemNode>(*attribute)) {
         if (node->GetNodeAttribute() != attribute || node->GetDocument() != attribute->GetDocument())
             continue;
-        // A root node has no record.
+        // Skip the root node of a scene, which has no record.
         const KZemScene* scene = node->GetScene();
         if (!scene || scene->GetRootNode() != node) return node;
     }
     return nullptr;
 }
 
-/// The next value of a header, which may end at any place.
+/// Returns the next value of a record's header, or an empty string if there are no more values.
 KString ReadText(KZem& file)
 {
     return file.FieldReadGetRemain() > 0 ? file.FieldReadC() : "";
@@ -123,8 +125,9 @@ void KZemWriterZem6Impl::DropLateReferences(const native::KObjectList& objects,
         if (mReferences.Contains(entry.mObject) && !native::CanBeReadBack(*entry.mObject, types))
             mReferences.Remove(entry.mObject);
     }
-    // Depth alone doesn't order the nodes: an attribute may be the clone of one in the record of another
-    // node, or in a record of its own, which readers take after all nodes.
+    // `objects` is sorted so that originals come before their clones. But readers can still reach an
+    // attribute before its original, because the original can be in the record of a later node, or in a
+    // separate record. Separate records of attributes are read after all nodes.
     std::unordered_set<const KZemObject*> read;
     const auto visit = [&](const KZemObject& object) {
         const KZemObject* reference = object.GetReferenceTo();
@@ -206,7 +209,7 @@ void KZemWriterZem6Impl::WriteDocumentObjects(KZemDocument& document, const nati
 void KZemWriterZem6Impl::WriteBindings(const native::KObjectList& objects)
 {
     native::WriteImplementations(*mFile, objects, *this);
-    // A table brings the files that describe it.
+    // Unlike `native::WriteBindingTables`, this also embeds the files that describe the tables.
     native::WriteObjectsOfClass<KZemBindingTable>(objects,
                                                   [&](KZemBindingTable& table) { WriteBindingTable(table); });
     native::WriteBindingOperators(*mFile, objects, *this);
@@ -226,7 +229,7 @@ kZemClassId Zem6ResolveClassId(const char* typeName, const char* subType, KZemSd
 
 namespace {
 
-/// A record whose block is open.
+/// An object record whose block is open, and the data that is needed to read it.
 struct KRecord : native::KObjectRecord {
     KZemReaderZem6Impl& mReader;
     KZemDocument& mDocument;
@@ -252,7 +255,7 @@ KZemObject* ReadNode(const KRecord& record)
     auto* node = Zem6CreateOrCloneObject<KZemNode>(record.mName, record.mReference, record.mReader);
     if (!node) return nullptr;
     const char* subType = record.mSubType;
-    // The oldest files don't tell.
+    // The oldest files contain no sub-types. Read their nodes as meshes, except for the camera switcher.
     if (!*subType) subType = std::strcmp(record.mName, "Camera Switcher") == 0 ? "CameraSwitcher" : "Mesh";
     record.mReader.ReadModel(*node, subType, record.mReferences);
     return node;
@@ -287,7 +290,7 @@ KZemObject* ReadSceneEffect(const KRecord& record)
     return native::ReadGenericRecord(classId, record, record.mReader);
 }
 
-/// The types that only this version has, or that have more in it than in others.
+/// The object types for which version 6 needs special functions. `native::ReadObjectRecord` reads all others.
 constexpr struct {
     const char* mTypeName;
     KZemObject* (*mRead)(const KRecord& record);
@@ -331,11 +334,12 @@ bool KZemReaderZem6Impl::ReadObject(KZemDocument& document, const char* typeName
                                     const char* name, const char* fullName, KZemObject* reference,
                                     const Zem6TypeReadReferences& references)
 {
-    // Older files don't tell what a document within a library is. Hardly any but libraries are there.
+    // Older files contain no sub-type for nested documents. Assume that the documents in a library are
+    // libraries too.
     if (!*subType && document.Is(KZemLibrary::ClassId) &&
         std::string_view(fullName).rfind("Document::", 0) == 0)
         subType = native::kLibrarySubType;
-    // A material is made once.
+    // A file can contain several materials with the same name. Read only the first one.
     if (std::strcmp(typeName, "Material") == 0 && FindObject(fullName)) return false;
 
     const native::KObjectRecord record = {typeName, subType, name, reference};

@@ -1,4 +1,5 @@
-// The property block of an object, in which a node also holds the properties of its attribute.
+// Reads and writes the property blocks of objects. The block of a node usually contains the properties of its
+// attribute too.
 
 #include <optional>
 
@@ -20,7 +21,8 @@ const native::KPropertyBlockForm& GetForm(const KZemWriterZem6Impl& writer)
     return writer.mUsesProperties70 ? native::kProperties70 : native::kProperties60;
 }
 
-/// Null when the file has no templates.
+/// Returns the default values that readers get from the template of the object's class. Returns null if the
+/// file contains no such template.
 const native::KTemplateDefaults* FindTemplateDefaults(const KZemWriterZem6Impl& writer,
                                                       const KZemObject& object)
 {
@@ -43,7 +45,8 @@ bool KZemWriterZem6Impl::WriteObjectProperties(KZemObject& object)
     KZemNode* node = KZemCheckedCast<KZemNode>(&object);
     KZemNodeAttribute* attribute = node ? node->GetNodeAttribute() : nullptr;
 
-    // A reader gives each node an attribute unless the index tells otherwise.
+    // If the node has no default attribute, always write the index of the default attribute. Otherwise,
+    // readers would create an attribute for the node.
     const auto isNeededOfNode = [&](const KZemProperty& property) {
         return node && !attribute && property == node->mDefaultAttributeIndex;
     };
@@ -53,7 +56,8 @@ bool KZemWriterZem6Impl::WriteObjectProperties(KZemObject& object)
                                    });
     if (!attribute || Zem6IsTopLevelObject(*attribute)) return true;
 
-    // Next to a property of the node that has its name, its absence would tell that the node's is its own.
+    // Always write the property of an attribute if the node has a property with the same name. Otherwise,
+    // readers could set the attribute's property to the value of the node's property.
     const auto isNeededOfAttribute = [&](const KZemProperty& property) {
         return node->FindPropertyHierarchical(property.GetHierarchicalName()).IsValid();
     };

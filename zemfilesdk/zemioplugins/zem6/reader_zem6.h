@@ -10,15 +10,15 @@ namespace zemsdk_vq_infra {
 class KZemImporter;
 class KZemReaderZem6Impl;
 
-/// Reads native files of version 6. Hosts usually reach it through `KZemImporter`.
+/// Reads native files of version 6. Hosts usually use this class through `KZemImporter`.
 class ZEMSDK_API KZemReaderZem6 : public KZemReaderNative {
 public:
     KZemReaderZem6(KZemSdkManager& manager, KZemImporter& importer, int pluginID);
-    /// Closes an open file.
+    /// Closes the file if it is still open.
     ~KZemReaderZem6() override;
 
     using KZemReaderNative::FileOpen;
-    /// The stream stays the caller's.
+    /// Opens a stream. The stream still belongs to the caller.
     bool FileOpen(KFile* stream) override;
     void PluginReadParameters(KZemObject& parameters) override;
 

@@ -1,4 +1,4 @@
-// The form in which version 6 writes and reads the bodies of records.
+// Implements `RecordWriteForm` and `RecordReadForm` for version 6.
 
 #include <string>
 #include <utility>
@@ -30,9 +30,11 @@ KZemObject* KZemWriterZem6Impl::GetListedReference(const KZemObject& object) con
 
 KZemObject* KZemWriterZem6Impl::GetWrittenReference(const KZemObject& object) const
 {
-    // That of another document may be missing when the file is read, so its clones bring all their values.
-    // When it is missing now, they have only their own to bring: the rest would hide those of the original
-    // for good.
+    // Return null for an original in another document, so that all values of the clone are written. The
+    // original might be missing when the file is read.
+    //
+    // But if the original is already missing, write only the clone's own values. If the file contained all
+    // values, the clone wouldn't inherit any when the original is available again.
     KZemObject* reference = GetListedReference(object);
     const bool isMissing = reference && !object.GetReferenceTo();
     return reference && (isMissing || reference->GetDocument() == mDocument) ? reference : nullptr;
@@ -48,8 +50,8 @@ KZemNode* KZemWriterZem6Impl::GetIndexedNode(const KZemNodeAttribute& geometry) 
 void KZemReaderZem6Impl::ApplyTemplate(KZemObject& object)
 {
     if (mMissingOriginal) KZemNoteMissingOriginal(object, *std::exchange(mMissingOriginal, nullptr));
-    // A clone has the template through an original of this file. Applied again, it would hide each value that
-    // the original's record has set back to the default of the class.
+    // Don't apply the template to a clone whose original is in the same file. The clone must inherit the
+    // values of its original, and the template would override them.
     if (!mObjectsByName.Contains(object.GetReferenceTo())) mTemplates.ApplyTo(&object);
 }
 

@@ -1,4 +1,4 @@
-// What a file says about documents: the section "References" and scene information.
+// Writes the section "References" and the scene information.
 
 #include "zemfilesdk/core/document_info.h"
 #include "zemfilesdk/zemioplugins/native/document_references_p.h"

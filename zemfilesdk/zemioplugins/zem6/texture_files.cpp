@@ -1,4 +1,4 @@
-// The names of the files of textures, once all objects are read.
+// Corrects the paths of texture files, and of the images that cameras and lights use, after reading.
 
 #include "zemfilesdk/base/zem_path.h"
 #include "zemfilesdk/core/connected_objects_p.h"

@@ -10,23 +10,30 @@ namespace zemsdk_vq_infra {
 class KZemExporter;
 class KZemWriterZem6Impl;
 
-/// Writes native files of version 6, for any of the programs that `SetFileExportVersion` names. Hosts usually
-/// reach it through `KZemExporter`.
+/// Writes native files of version 6. Hosts usually use this class through `KZemExporter`. The export version
+/// (see `SetFileExportVersion`) determines which programs can read the file.
 class ZEMSDK_API KZemWriterZem6 : public KZemWriterNative {
 public:
     KZemWriterZem6(KZemSdkManager& manager, KZemExporter& exporter, int pluginID);
-    /// Closes an open file.
+    /// Closes the file if it is still open.
     ~KZemWriterZem6() override;
 
-    /// One of `EZemFileMode`; binary unless this says otherwise.
+    /// Sets whether `FileCreate` creates an ASCII, binary or encrypted file. `fileMode` is an `EZemFileMode`.
+    /// The default is `eZemFileBinary`.
     void SetFileMode(int fileMode);
 
-    /// False, with the error set, when the file isn't whole.
+    /// Writes the document. Returns false and sets the writer's error if this fails. If only some of the
+    /// media can't be embedded, sets the error too, but returns true.
     bool Write(KZemDocument* document, KZemStreamOptions* options) override;
 
-    /// Names what has no name, makes names unique, and hides the properties that the export version doesn't
-    /// know. `Write`, which calls it, puts all back; `PostprocessScene` all but the names.
+    /// Changes the scene so that it can be written. Makes the names of its objects unique, and gives names to
+    /// node attributes, deformers and clusters that have none. Depending on the export version, also assigns
+    /// textures to the layers of meshes, and excludes properties that this version doesn't support.
+    ///
+    /// `Write` calls this function, and undoes the changes afterwards. Always returns true.
     bool PreprocessScene(KZemScene& scene) override;
+    /// Undoes the changes of `PreprocessScene`, except for the changed names. Returns false if the export
+    /// version is "ZEM200900" or "ZEM201000", otherwise true.
     bool PostprocessScene(KZemScene& scene) override;
     void PluginWriteParameters(KZemObject& parameters) override;
 

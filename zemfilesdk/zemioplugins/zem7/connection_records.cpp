@@ -1,4 +1,4 @@
-// The section "Connections": every link between objects and properties, by the ids of their records.
+// Reads and writes the section "Connections", which refers to objects by their ids.
 
 #include <unordered_map>
 #include <unordered_set>
@@ -32,7 +32,12 @@ void WriteConnection(const KZemWriterZem7Impl& writer, const native::KConnection
 
 using KDocuments = std::unordered_set<const KZemDocument*>;
 
-/// The object is a member of `document`, one of those that are written.
+/// Writes the connections that lead to `object`, which is a member of `document`. `documents` contains all
+/// documents in the file. If `withAttributes` is false, leaves out the connections from node attributes to
+/// nodes.
+///
+/// If `object` is a nested document, writes its connection to `document`, but not those from its own members.
+/// The record of each member already refers to the nested document.
 void WriteSourcesOf(const KZemWriterZem7Impl& writer, const KZemObject& object, const KZemDocument& document,
                     const KDocuments& documents, bool withAttributes)
 {
@@ -42,7 +47,7 @@ void WriteSourcesOf(const KZemWriterZem7Impl& writer, const KZemObject& object, 
         write({native::kObjectToObject, object.GetRootProperty(), document.GetRootProperty()});
     } else {
         const bool skipsAttributes = !withAttributes && object.Is(KZemNode::ClassId);
-        // A node's child or material may have moved to another document of the scene since.
+        // A source can belong to another document in the same file, for example if it is a material.
         const auto isWritten = [&](const KZemObject& source) {
             const KZemDocument* home = source.GetDocument();
             return (!onlyChildren || source.Is(KZemNode::ClassId)) &&
@@ -56,7 +61,8 @@ void WriteSourcesOf(const KZemWriterZem7Impl& writer, const KZemObject& object, 
     if (!onlyChildren) native::ForEachOtherSource(object, document, write);
 }
 
-/// Invalid when the record ends before it, or names what isn't there.
+/// Reads the source or the destination of a connection from the open record. Returns an invalid property if
+/// the record is incomplete, or if the object or its property doesn't exist.
 KZemProperty ReadEnd(const KZemReaderZem7Impl& reader, native::EConnectionEnd end,
                      const KZemDocument& document)
 {
@@ -70,8 +76,9 @@ KZemProperty ReadEnd(const KZemReaderZem7Impl& reader, native::EConnectionEnd en
     return name ? native::FindConnectedProperty(*object, name) : object->GetRootProperty();
 }
 
-/// Whether an object becomes a source of one in another document. It would join that one, were the connection
-/// asked of the destination.
+/// Whether the connection leads from an object of one document to an object of another document. In this
+/// case, call `ConnectDstProperty` on the source: `ConnectSrcProperty` would also move the source to the
+/// other document.
 bool LinksDocuments(const KZemProperty& source, const KZemProperty& destination)
 {
     if (!source.IsRoot() || !destination.IsRoot()) return false;
@@ -103,7 +110,9 @@ std::vector<KZemObject*> KZemWriterZem7Impl::ListMembersByConnections(const KZem
     }
     if (predecessors.empty()) return members;
 
-    // Nodes that share several attributes in contrary orders follow as they come.
+    // If an attribute is connected to several nodes, list these nodes in the order of the connections: each
+    // node comes after its `predecessors`. This isn't always possible if nodes share several attributes,
+    // because the connections of each attribute can be in a different order.
     std::vector<KZemObject*> ordered;
     std::unordered_set<const KZemObject*> isListed;
     for (KZemObject* member : members) {

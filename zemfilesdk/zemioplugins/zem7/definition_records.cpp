@@ -1,4 +1,5 @@
-// The section "Definitions": the type words of a file, their counts, and the templates of their classes.
+// Reads and writes the section "Definitions". It lists the types of the objects in the file, with the number
+// of objects of each type and the default values of their classes.
 
 #include <unordered_set>
 
@@ -17,7 +18,8 @@ constexpr int kDefinitionsVersion = 100;
 
 void KZemWriterZem7Impl::CollectTypeDefinitions(KZemDocument& document)
 {
-    // Documents that were read from a file may nest deeply, or in a circle.
+    // Don't use recursion: documents from a file can be nested so deeply that the stack would overflow. They
+    // can also contain each other, so enter each document only once.
     std::vector<std::pair<KZemObject*, int>> open = {{&document, 0}};
     std::unordered_set<const KZemObject*> entered = {&document};
     while (!open.empty()) {

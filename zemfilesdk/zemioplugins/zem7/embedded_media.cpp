@@ -1,4 +1,5 @@
-// The section "Embedding", which carries the files that objects name, and the folder that they arrive in.
+// Reads and writes the section "Embedding", which contains images and other files that objects use. Also
+// manages the media folder, to which these files are extracted.
 
 #include <cstdio>
 #include <cstring>
@@ -29,20 +30,22 @@ namespace zemsdk_vq_infra {
 namespace {
 
 constexpr const char* kUrlSeparator = "|";
-/// More than the head of a chunk takes, and less than a chunk holds.
+/// Used to estimate how much space an embedded file needs in addition to its own size. This is at most
+/// `kBytesForHead`, plus one byte for each `kBytesForHead` bytes of the file.
 constexpr int64_t kBytesForHead = 1024;
 
 // Writing.
 
-/// What follows the last component "..".
+/// Returns the part of a path after the last `..`. For example, "../../images/wood.png" becomes
+/// "images/wood.png".
 KString WithoutParentFolders(const KString& name)
 {
     const size_t climb = ("/" + platform::NativePath(name.Buffer())).rfind("/../");
     return climb == std::string::npos ? name : KString(name.Buffer() + climb + std::strlen("../"));
 }
 
-/// The names of the copies in a media folder, which differ on a disk of any kind, also as a reader cleans
-/// them.
+/// Creates a unique name for each embedded file. The names also differ on disks that ignore case, and after
+/// readers have passed them to `KZemMakeSafeName`.
 class KCopyNames {
 public:
     KString Give(const KString& wanted)
@@ -59,7 +62,8 @@ public:
 private:
     static std::string Fold(const KString& name) { return KZemMakeSafeName(name).Lower().Buffer(); }
 
-    /// A file can't have the name of another one's folder either.
+    /// Reserves a name. Returns false if it is empty or already in use, or if a file would get the same path
+    /// as the folder of another file.
     bool Take(const std::string& name)
     {
         if (name.empty()) return false;
@@ -75,7 +79,8 @@ private:
     std::map<std::string, int> mNextNumbers;
 };
 
-/// False for a file that doesn't fit, or ends early.
+/// Writes the content of the file `source` to the open block. Returns false if the scene file doesn't have
+/// enough space left, or if `source` can't be read completely.
 bool WriteContent(KZem& file, KZemFile& source)
 {
     KZemBinaryFileReader reader(source);
@@ -89,12 +94,14 @@ bool WriteContent(KZem& file, KZemFile& source)
 
 // Reading.
 
-/// With a separator at its end; empty when there is none.
+/// Returns the media folder of a scene file, and creates it if necessary. The path ends with a separator.
+/// Returns an empty string if there is no suitable folder.
 KString GetMediaFolder(KZem& file)
 {
     KString folder = file.GetMediaDirectory(true);
     if (folder.IsEmpty()) return folder;
-    // Among everybody's temporary files, the names that a scene chooses could hit those of others.
+    // Don't extract media directly into the system's temporary folder, because their names could conflict
+    // with the files of other programs. Use a subfolder instead.
     if (platform::IsSameFile(folder.Buffer(), platform::GetTemporaryFolder()))
         folder = KZemMakeFullPath(folder, KZemChangeFileExtension(file.GetFilename(), kZemMediaExtension));
     if (KZemLeadsThroughLink(folder)) return KString();
@@ -123,7 +130,7 @@ void RemoveIfEmpty(const KString& folder)
         std::filesystem::remove(path, ignored);
 }
 
-/// Hands the chunks of a record "Content" on.
+/// Passes the content of an embedded file to a `KPieceConsumer`, one chunk at a time.
 class KPieces final : public KZemBinaryTarget {
 public:
     explicit KPieces(const KZemFileContent::KPieceConsumer& take) : mTake(take) {}
@@ -149,18 +156,21 @@ private:
     bool mIsRefused = false;
 };
 
-/// A file that came with the scene.
+/// The location of an embedded file after it has been extracted.
 struct KCopy {
-    /// From the media folder, if it lies there.
+    /// The path relative to the media folder. If the file is in another folder, this is the absolute path.
     KString mName;
     KString mPath;
     bool mExists = false;
 };
 
-/// The copies that the URLs of one property stand for, by their places.
+/// The extracted files to which the URLs of one property refer. Maps the index of a URL in the property to
+/// its file.
 using KCopies = std::map<int, KCopy>;
 
-/// From the block of a record "File" with bytes.
+/// Extracts the content of the open record "File" into `folder`, or into the temporary media folder if this
+/// fails. `copy.mName` contains the name for the new file. Afterwards, `copy` contains its location. If both
+/// attempts fail, sets `error`.
 void Extract(KZem& file, const KString& folder, KZemUnpackedFiles& unpackedFiles, KCopy& copy, KError& error)
 {
     KZemFileContent content;
@@ -173,7 +183,8 @@ void Extract(KZem& file, const KString& folder, KZemUnpackedFiles& unpackedFiles
         KPieces pieces(take);
         const bool isWhole = native::ReadBinaryData(file, pieces, error);
         if (pieces.IsRefused()) {
-            // Whoever refuses bytes knows what it means.
+            // The consumer has stopped early, for example because an existing file has different content.
+            // This isn't an error of the scene file, so restore the previous errors.
             file.GetError() = fileError;
             error = readerError;
         }
@@ -191,14 +202,16 @@ void Extract(KZem& file, const KString& folder, KZemUnpackedFiles& unpackedFiles
     }
 }
 
-/// From the block of a record "File". The name is empty when the folder has no place for it.
+/// Reads the open record "File", and extracts its content if it has any. Returns a `KCopy` with an empty
+/// `mName` if the objects in the scene should keep their current file names.
 KCopy ReadCopy(KZem& file, const KString& folder, const native::KExtractedImages& images,
                KZemUnpackedFiles& unpackedFiles, KError& error)
 {
     KCopy copy;
     const bool isSafe = KZemMakeSafePath(folder, file.FieldReadS("Filename", ""), copy.mPath, &copy.mName);
     const bool hasContent = file.FieldGetInstanceCount("Content") > 0;
-    // What a video has put there under its bare name may be any other file.
+    // A record without content refers to an existing file in the media folder. But if a video has extracted a
+    // file with this name, that can be a different file, so ignore the record.
     if (!hasContent && images.mPaths.count(copy.mPath)) return KCopy();
     if (isSafe && hasContent)
         Extract(file, folder, unpackedFiles, copy, error);
@@ -242,16 +255,19 @@ void PointAtCopies(KZemObject& user, KZemProperty property, const KCopies& copie
         isInFolder = isInFolder || (!stays && copy->second.mName.Find('/') >= 0);
     }
 
-    // Textures have a file name of their own, which nobody looks for in a media folder.
+    // Set the absolute path with `SetFileName`, which also sets the file names of the textures that use the
+    // video. Textures can't find files by a path relative to the media folder.
     KZemVideo* video = KZemCheckedCast<KZemVideo>(&user);
     if (video && property == video->mPath && paths != previous) {
         video->SetFileName(paths);
-        // The former relative name may lead to a file that another copy has replaced.
+        // Update the relative name too. The previous one can now lead to the extracted copy of another file.
         if (platform::IsRegularFile(paths.Buffer()))
             video->SetRelativeFileName(file.GetRelativeFilePath(paths));
     }
-    // A clone goes on reading the same name from its original. Once that is away, a copy is found by the last
-    // part of its name alone, and none in a folder.
+    // Set the property only if its value changes, so that a clone can still inherit it from its original.
+    //
+    // But if a copy is in a subfolder of the media folder, always set the property. Otherwise, the clone
+    // couldn't find the copy when the original is missing.
     if (isInFolder || urls != KZemGet<KString>(property)) property.Set(&urls, eZemString, false);
 }
 
@@ -284,7 +300,8 @@ void KZemWriterZem7Impl::WriteEmbedding(KZemDocument& document)
         mFile->FieldWriteS("Filename", names.Give(KZemIsRelativePath(name) ? WithoutParentFolders(name)
                                                                            : KZemExtractFileName(path)));
         mFile->FieldWriteS("Original", original);
-        // What didn't fit twice came with its video, where the engine knows it.
+        // If the content can't be written here, the record of a video might already contain it. In this case,
+        // `FieldWriteEmbeddedFile` returns true without writing the content again.
         if (KZemFile source; source.Open(path.Buffer(), "rb") && !WriteContent(*mFile, source) &&
                              !(mFile->IsBinary() && mFile->FieldWriteEmbeddedFile(path, path)))
             ReportLeftOut(path);
@@ -332,13 +349,13 @@ void KZemReaderZem7Impl::ReadEmbedding()
     for (const auto& [use, copies] : uses)
         PointAtCopies(*use.first, use.first->FindPropertyHierarchical(use.second), copies, *mFile);
 
-    // Damage before the section fails the read. Damage within it is told, but the scene is whole.
+    // The scene is complete even if this section is damaged. So report the damage as an error of the reader,
+    // but restore the previous error of the file. Otherwise, the import would fail.
     if (!ReportsDamage(before) && ReportsDamage(mFile->GetError()))
         mError.SetLastErrorID(KZemReader::eFileCorrupted);
     if (ReportsDamage(before) || ReportsDamage(mFile->GetError())) mFile->GetError() = before;
 }
 
-/// Whether one may stand there, in the folders that a host has set aside too.
 bool KZemReaderZem7Impl::HasMediaFolder() const
 {
     const char* project = mManager.GetXRefManager().GetXRefProjectUrl(KZemXRefManager::sEmbeddedFileProject);
@@ -350,10 +367,11 @@ bool KZemReaderZem7Impl::HasMediaFolder() const
 KString KZemReaderZem7Impl::OpenMediaFolder(bool hasAssets)
 {
     if (!mExtractionFolder.IsEmpty() || !mFile) return mExtractionFolder;
-    // Opening a scene changes nothing around it, or all that is known of its folder would have to be read
-    // anew.
+    // Don't create a media folder that isn't needed. Programs that watch the folder of the scene would notice
+    // a change, even though the empty media folder is removed again.
     if (!hasAssets && !HasMediaFolder()) return KString();
-    // A file on a read-only disk needs none.
+    // It isn't an error if the media folder can't be created, for example because the disk is read-only. So
+    // restore the previous error.
     const KError before = mFile->GetError();
     const KString given = GetMediaFolder(*mFile);
     mFile->GetError() = before;

@@ -1,5 +1,5 @@
-// Objects of other documents, which join the written one for the time of the write so that its file stands
-// alone.
+// Temporarily moves originals from other documents to the document that is being written. The file then
+// contains them too, and doesn't depend on other files.
 
 #include <utility>
 
@@ -19,7 +19,7 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-/// Whether the inner one is the outer one, or lies somewhere inside it.
+/// Whether `inner` is the same document as `outer` or is nested in it at any depth.
 bool IsWithin(const KZemDocument* inner, KZemDocument& outer)
 {
     if (!inner || inner == &outer) return inner != nullptr;
@@ -28,7 +28,8 @@ bool IsWithin(const KZemDocument* inner, KZemDocument& outer)
     return path.Find(&outer) >= 0;
 }
 
-/// What follows a geometry into a document without being connected to it.
+/// Calls `visit` for the shapes of the geometry and the textures in its layers. They must be moved together
+/// with the geometry, but aren't connected to it.
 template <class Visit>
 void VisitParts(KZemGeometry& geometry, Visit visit)
 {
@@ -45,7 +46,9 @@ void VisitParts(KZemGeometry& geometry, Visit visit)
     }
 }
 
-/// The mirror will be found in the written file; it notes where it was before.
+/// Sets the file names in `mirror` to those in `written`. `mirror` describes a document in "Externals", and
+/// `written` the document that is being written: both will be in the same file. Copies the previous file
+/// names to new properties, such as "Original_DocumentUrl".
 void Relocate(KZemDocumentInfo& mirror, const KZemDocumentInfo& written)
 {
     for (const auto member : {&KZemDocumentInfo::mSrcDocumentUrl, &KZemDocumentInfo::mDocumentUrl}) {
@@ -80,7 +83,8 @@ bool KZemWriterZem7Impl::CollapseExternalObjects(KZemDocument& document)
         if (!MoveIntoExternals(*object, document)) return fail();
     }
 
-    // The shading implementations of an object are its destinations, which no move takes along.
+    // Also move the shading implementations of the objects. `MoveIntoExternals` hasn't moved them yet,
+    // because they are destinations of the objects, not sources.
     const kZemClassId implementationClass = mManager.FindClass("KZemImplementation");
     std::vector<KZemObject*> implementations;
     for (const native::KMovedObject& moved : mMovedObjects) {
@@ -92,7 +96,8 @@ bool KZemWriterZem7Impl::CollapseExternalObjects(KZemDocument& document)
         if (!MoveIntoExternals(*implementation, document)) return fail();
     }
 
-    // The document keeps its own objects, though an external one has taken them along.
+    // Make sure that the objects of `document` and of its nested documents stay where they were, even if
+    // external objects use them.
     for (const native::KMovedObject& moved : mMovedObjects) {
         if (IsWithin(moved.mOwner, document)) native::MoveObject(*moved.mObject, moved.mOwner);
     }
@@ -105,7 +110,8 @@ bool KZemWriterZem7Impl::MoveIntoExternals(KZemObject& object, KZemDocument& wri
     KZemDocument* target = GetMirror(object.GetDocument(), written);
     if (!target) return false;
 
-    // An object takes its sources along, so all are noted before the first one moves.
+    // Collect all objects before moving the first one, because `RestoreExternalObjects` needs the documents
+    // to which they belong now.
     const size_t first = mMovedObjects.size();
     const auto note = [this](KZemObject* found) {
         if (!found || !mIsMoved.insert(found).second) return;

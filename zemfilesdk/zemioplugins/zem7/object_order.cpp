@@ -1,4 +1,4 @@
-// The order of the records in "Objects": class by class, and every original before its clones.
+// Writes the section "Objects", class by class. Originals come before their clones.
 
 #include "zemfilesdk/attributes/character_pose.h"
 #include "zemfilesdk/core/connected_objects_p.h"
@@ -17,7 +17,8 @@ native::KObjectList KZemWriterZem7Impl::CollectObjectsByReferenceDepth(KZemDocum
     native::KObjectList objects;
     KZemReferenceDepths depths;
     for (KZemDocument* holder : native::GetDocumentsWithin(document)) {
-        // Every scene brings its root node along: a record would give it a second one.
+        // Leave out the root node. Readers create it together with the scene, so a record would add a second
+        // one.
         const KZemScene* scene = KZemCheckedCast<KZemScene>(holder);
         const KZemObject* rootNode = scene ? scene->GetRootNode() : nullptr;
         for (KZemObject* object : KZemSources(*holder)) {

@@ -1,4 +1,4 @@
-// The frame of the records in "Objects": their headers, their ids, and the class and the body of each type.
+// Reads and writes object records with their headers and ids.
 
 #include <algorithm>
 #include <cstring>
@@ -22,11 +22,12 @@ constexpr int64_t kRootNodeId = 0;
 constexpr const char* kReferenceMark = "ReferenceTo";
 constexpr const char* kDocumentMark = "Doc";
 
-/// Bodies look up the objects of the first types; those of the last may need any other.
+/// The types whose objects are read first, because objects of other types refer to them.
 constexpr const char* kFirstTypes[] = {"NodeAttribute", "Model", "Material", "Texture", "Video"};
+/// The types whose objects are read last, because they can refer to objects of all other types.
 constexpr const char* kLastTypes[] = {"Constraint", "TimelineX", "TimelineXTrack", "Clip", "Folder"};
 
-/// The next value of a header, which may end at any place.
+/// Returns the next value of a record's header, or an empty string if there are no more values.
 KString ReadText(KZem& file)
 {
     return file.FieldReadGetRemain() > 0 ? file.FieldReadS() : "";
@@ -84,7 +85,7 @@ void KZemWriterZem7Impl::WriteModel(KZemNode& node)
 void KZemWriterZem7Impl::WriteNodeAttribute(KZemNodeAttribute& attribute)
 {
     const KZemNodeAttribute::EAttributeType type = attribute.GetAttributeType();
-    // Shapes travel in the record of their geometry.
+    // Skip shapes, because they are in the record of their geometry.
     if (type == KZemNodeAttribute::eShape) return;
     const native::KAttributeRecordNames names = native::GetAttributeRecordNames(attribute);
     WriteRecord(attribute, names.mTypeName, names.mSubType, [&] {
@@ -152,7 +153,7 @@ bool KZemReaderZem7Impl::ReadObjectsSection(KZemDocument& document, KTypeNames& 
 void KZemReaderZem7Impl::ReadObject(KZemDocument& document, const char* typeName, const char* subType,
                                     const char* name, int64_t id, KZemObject* reference)
 {
-    // An attribute has an id, and a material is made once.
+    // Skip node attributes without an id, and materials whose id already exists.
     if (std::strcmp(typeName, "NodeAttribute") == 0 && id == 0) return;
     if (std::strcmp(typeName, "Material") == 0 && mObjectsById.count(id)) return;
     KZemObject* object = native::ReadObjectRecord(*mFile, document, {typeName, subType, name, reference},
@@ -180,7 +181,8 @@ void KZemReaderZem7Impl::UnregisterObject(const KZemObject* object)
 {
     const auto found = mIdsByObject.find(object);
     if (found == mIdsByObject.end()) return;
-    // The id may belong to an earlier record.
+    // If several records have the same id, it belongs to the object from the first of them. Don't remove that
+    // object if `object` comes from a later record.
     const auto owner = mObjectsById.find(found->second);
     if (owner != mObjectsById.end() && owner->second == object) mObjectsById.erase(owner);
     mIdsByObject.erase(found);

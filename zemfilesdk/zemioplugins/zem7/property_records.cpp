@@ -1,4 +1,4 @@
-// The block "Properties70" with its "P" records, and the "ObjectFlags" behind it.
+// Reads and writes the block "Properties70" with the properties of an object, and the record "ObjectFlags".
 
 #include <cstring>
 #include <optional>
@@ -18,7 +18,8 @@ namespace {
 constexpr native::KPropertyLayout kLayout = {"P", std::strcmp, false};
 constexpr std::string_view kDefaultAttributeIndex = "DefaultAttributeIndex";
 
-/// A reader takes what stands before a bar for the parent of the property.
+/// Whether readers won't find the property, because its own name contains "|". They treat the part before
+/// this character as the name of the parent property.
 bool HasBarInName(const KZemProperty& property)
 {
     const KString name = property.GetName();
@@ -30,7 +31,8 @@ bool HasBarInName(const KZemProperty& property)
 
 bool KZemWriterZem7Impl::WriteObjectProperties(KZemObject& object)
 {
-    // Readers take a node that doesn't tell to show its first attribute.
+    // If a node has attributes, but no default attribute, always write the index of the default attribute.
+    // Otherwise, readers would make the first attribute the default.
     const KZemNode* node = KZemCheckedCast<KZemNode>(&object);
     const bool showsNothing =
         node && node->GetDefaultNodeAttributeIndex() < 0 && node->GetNodeAttributeCount() > 0;
@@ -39,7 +41,8 @@ bool KZemWriterZem7Impl::WriteObjectProperties(KZemObject& object)
         isNeeded = [node](const KZemProperty& property) { return property == node->mDefaultAttributeIndex; };
     }
     const native::KTemplateDefaults* defaults = mDefinitions.FindTemplateDefaults(object);
-    // Only what was added to the library's own properties may have one.
+    // The names of the library's own properties don't contain "|". So only check objects to which other
+    // properties have been added.
     const bool mayHaveBars = object.GetPropertyHandle().GetPage()->GetNamesStamp() == 0 ||
                              (defaults && !defaults->mOwnNames.empty());
     std::optional<native::KWriteBlock> block;
@@ -85,7 +88,8 @@ bool KZemReaderZem7Impl::ReadProperties70(KZemObject& object)
         if (!property.IsValid()) property = native::CreatePropertyFor(*mFile, head, object);
         if (!property.IsValid()) continue;
         native::ReadPropertyRecord(*mFile, head, property, mError);
-        // The missing original may have another value.
+        // The original of this clone is missing, and can have another value. So store the value in the clone
+        // even if it is the default value.
         if (keepsAll) property.SetValueInheritType(eInheritTypeLocal);
         if (head.mName == kDefaultAttributeIndex && KZemGet<int>(property) < 0)
             mShowsNoAttribute.insert(&object);

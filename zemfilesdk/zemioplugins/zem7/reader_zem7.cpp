@@ -50,7 +50,7 @@ private:
     KZemDocumentInfo* mSceneInfo = nullptr;
 };
 
-// Opening and closing.
+// Opening.
 
 bool KZemReaderZem7Impl::FileOpen(const char* fileName)
 {
@@ -73,7 +73,8 @@ bool KZemReaderZem7Impl::FileOpen(const char* fileName)
 
 void KZemReaderZem7Impl::KeepSceneInfo(KZemDocumentInfo* info)
 {
-    // A manager that goes may destroy it before the importer.
+    // The SDK manager can destroy the scene information while the reader still refers to it. Register the
+    // pointer, so that it is set to null in this case.
     if (info) KZemHoldDocumentInfo(info, &mSceneInfo);
     if (mSceneInfo) mSceneInfo->Destroy();
     mSceneInfo = info;
@@ -82,16 +83,16 @@ void KZemReaderZem7Impl::KeepSceneInfo(KZemDocumentInfo* info)
 bool KZemReaderZem7Impl::FillOptions(bool parseFile)
 {
     if (!KReaderState::FillOptions(parseFile)) return false;
-    // That of the header counts, whatever a summary tells.
+    // Use the scene information in the file header instead of the one in the summary.
     if (mSceneInfo) mOptions->SetDocumentInfo(mSceneInfo->TypedClone(nullptr, KZemObject::eDeepClone));
     return true;
 }
 
-// The read.
+// Reading.
 
 bool KZemReaderZem7Impl::ReadDocument(KZemDocument& document, bool mayRead)
 {
-    // Which takes it over from here, unless it fails.
+    // `SetDocumentInfo` makes the document the owner of the scene information, and sets `mSceneInfo` to null.
     if (mSceneInfo) document.SetDocumentInfo(mSceneInfo);
 
     const bool isRead = mayRead && ReadSections(document);
@@ -113,7 +114,6 @@ void KZemReaderZem7Impl::ForgetRead()
     mExtractionFolder = "";
 }
 
-/// Whatever was read. A scene without its assets is told of, but it is a scene.
 void KZemReaderZem7Impl::ReadAssets(KZemDocument& document, const KString& mediaFolder)
 {
     KZemAssetReferenceContext assets(mManager);
@@ -168,7 +168,7 @@ bool KZemReaderZem7Impl::ReadSections(KZemDocument& document)
     return true;
 }
 
-// The reader.
+// Functions of `KZemReaderZem7`.
 
 KZemReaderZem7::KZemReaderZem7(KZemSdkManager& manager, KZemImporter& importer, int pluginID)
     : KZemReaderNative(manager, pluginID),

@@ -10,11 +10,11 @@ namespace zemsdk_vq_infra {
 class KZemImporter;
 class KZemReaderZem7Impl;
 
-/// Reads native files of version 7. Hosts usually reach it through `KZemImporter`.
+/// Reads native files of version 7. Hosts usually use this class through `KZemImporter`.
 class ZEMSDK_API KZemReaderZem7 : public KZemReaderNative {
 public:
     KZemReaderZem7(KZemSdkManager& manager, KZemImporter& importer, int pluginID);
-    /// Closes an open file.
+    /// Closes the file if it is still open.
     ~KZemReaderZem7() override;
 
 private:

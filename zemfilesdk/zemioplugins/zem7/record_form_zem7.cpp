@@ -1,4 +1,4 @@
-// The form in which version 7 writes and reads the bodies of records.
+// Implements `RecordWriteForm` and `RecordReadForm` for version 7.
 
 #include <utility>
 
@@ -63,7 +63,8 @@ KZemObject* KZemWriterZem7Impl::GetWrittenReference(const KZemObject& object) co
 
 KZemNode* KZemWriterZem7Impl::GetIndexedNode(const KZemNodeAttribute& geometry) const
 {
-    // A reader counts on the node that gets the geometry last.
+    // If several nodes share the geometry, its material indices refer to the materials of the node that
+    // readers connect to the geometry last. So return this node.
     KZemNode* last = geometry.GetNode();
     const KZemDocument* document = geometry.GetDocument();
     if (!document || geometry.GetDstObjectCount(KZemNode::ClassId) < 2) return last;
@@ -93,14 +94,14 @@ void KZemReaderZem7Impl::ReadProperties(KZemObject& object)
 void KZemReaderZem7Impl::ApplyTemplate(KZemObject& object)
 {
     if (mMissingOriginal) KZemNoteMissingOriginal(object, *std::exchange(mMissingOriginal, nullptr));
-    // A clone has the template through an original of this file. Applied again, it would hide each value that
-    // the original's record has set back to the default of the class.
+    // Don't apply the template to a clone whose original is in the same file. The clone must inherit the
+    // values of its original, and the template would override them.
     if (!mIdsByObject.count(object.GetReferenceTo())) mTemplates.ApplyTo(&object);
 }
 
 KZemObject* KZemReaderZem7Impl::ReadObjectKey(const char* name)
 {
-    // A missing record stands for the root node, as the id 0 does.
+    // A missing record means the root node, which has the id 0.
     constexpr int64_t kNoObject = -1;
     const int64_t id = mFile->FieldReadLL(name, 0);
     return id != kNoObject ? GetObjectFromId(id) : nullptr;
@@ -109,7 +110,8 @@ KZemObject* KZemReaderZem7Impl::ReadObjectKey(const char* name)
 KZemObject* KZemReaderZem7Impl::ReadObjectKey()
 {
     if (mFile->FieldReadGetRemain() < 1) return nullptr;
-    // Other programs may write a name here, as older versions do. Read as a number it is the root's id.
+    // Other programs can write a name instead of an id, as in older versions of the format. Don't convert a
+    // name to a number: the result would be 0, the id of the root node.
     if (mFile->IsBinary())
         return mFile->FieldReadGetType() == 'L' ? GetObjectFromId(mFile->FieldReadLL()) : nullptr;
     const KString text = mFile->FieldReadS();

@@ -10,23 +10,25 @@ namespace zemsdk_vq_infra {
 class KZemExporter;
 class KZemWriterZem7Impl;
 
-/// Writes native files of version 7. Hosts usually reach it through `KZemExporter`.
+/// Writes native files of version 7. Hosts usually use this class through `KZemExporter`.
 class ZEMSDK_API KZemWriterZem7 : public KZemWriterNative {
 public:
-    /// The file mode is one of `EZemFileMode`.
+    /// `fileMode` is an `EZemFileMode`. It specifies whether `FileCreate` creates an ASCII, binary or
+    /// encrypted file.
     KZemWriterZem7(KZemSdkManager& manager, KZemExporter& exporter, int fileMode, int pluginID);
-    /// Closes an open file.
+    /// Closes the file if it is still open.
     ~KZemWriterZem7() override;
 
     using KZemWriterNative::GetWriteOptions;
-    /// Returns new options, which the caller destroys. As long as they exist, the calling thread sees the
-    /// defaults of this version for the export options that the host hasn't set: media are embedded.
+    /// Returns new options, which the caller destroys. While they exist, the export options "EMBEDDED",
+    /// "COLLAPSE EXTERNALS" and "Compress_Arrays" are on in the calling thread, unless the host has set them.
     KZemStreamOptions* GetWriteOptions() override;
-    /// Failures of the file show in the error record, not in the result.
+    /// Writes the document. Check the writer's error afterwards: the function can return true even if the
+    /// file couldn't be written completely.
     bool Write(KZemDocument* document, KZemStreamOptions* options) override;
 
     bool PreprocessScene(KZemScene& scene) override;
-    /// Does nothing, and answers false.
+    /// Does nothing and returns false.
     bool PostprocessScene(KZemScene& scene) override;
 
     bool Write(KZemDocument* document, KZemStreamOptions* options, KZem* file) override;

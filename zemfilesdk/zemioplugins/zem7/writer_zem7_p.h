@@ -30,14 +30,15 @@ class KZemShape;
 class KZemSurfaceMaterial;
 class KZemTexture;
 
-/// The reference name of each object that the section "References" lists.
+/// The originals that the section "References" lists, each with its reference name. The records of clones
+/// contain this name to refer to the original.
 using KTypeWriteReferences = std::unordered_map<const KZemObject*, KString>;
 
-/// The state of `KZemWriterZem7`, and the form in which version 7 writes.
+/// The implementation of `KZemWriterZem7`. It is also the `RecordWriteForm` for version 7.
 ///
-/// An operation named after a section writes all of it, its banner included. None of them looks at the
-/// file's error or reports it: the file stops writing by itself, and `Write` asks it after each section. The
-/// rules for the bodies of records stand with `RecordForm`.
+/// Functions that are named after a section, such as `WriteConnections`, write the whole section. Most
+/// functions don't check for write errors. Instead, `mFile` stores the error, and `WriteSections` checks for
+/// it between the sections.
 class ZEMSDK_API KZemWriterZem7Impl final : public native::KWriterState {
 public:
     KZemWriterZem7Impl(KZemSdkManager& manager, KZemExporter* exporter, KZemWriterZem7* writer, KError& error)
@@ -45,98 +46,110 @@ public:
     {
     }
 
-    // writer_zem7.cpp: creating, the header, the order of the sections, and the errors. It sets and forgets
-    // everything under "One write" below.
+    // Defined in writer_zem7.cpp: creating files, and writing the header and all sections in their order.
 
     bool CreateProject(const char* path, bool binary, bool encrypted) override;
     KString& GetMessage() const override { return mWriter->GetMessage(); }
     bool PacksIntoText() const override { return true; }
     void Write(KZemDocument& document, KZemStreamOptions* options, KZem* file);
-    // These answer false with the writer's error set.
+    // `WriteFileHeader` and `WriteSections` return false and set the writer's error if writing fails.
     bool WriteFileHeader(KZemDocument& document);
     bool WriteSections(KZemDocument& document);
 
-    // external_objects.cpp
+    // Defined in external_objects.cpp: writing originals from other documents together with their clones.
 
-    /// Moves the objects of other documents that the document refers to into "Externals". False with the
-    /// writer's error set.
+    /// If reference clones in the document have originals in other documents, temporarily moves these
+    /// originals to a new nested document called "Externals". The file then contains them too. Returns false
+    /// and sets the writer's error if this fails.
     bool CollapseExternalObjects(KZemDocument& document);
-    /// Gives them back, also after a collapse that failed.
+    /// Moves the objects back and destroys "Externals". Call this even if `CollapseExternalObjects` has
+    /// failed.
     void RestoreExternalObjects();
-    /// With its sources and the objects that they refer to; nothing for an object that is written anyway.
+    /// Moves an object to "Externals", together with all objects that it uses directly or indirectly, such as
+    /// its sources and originals. Does nothing if the object is in `written` or in a document nested in it.
+    /// Returns false if a document can't be created.
     bool MoveIntoExternals(KZemObject& object, KZemDocument& written);
-    /// "Externals" itself for null; null when it can't be made.
+    /// Returns the document in "Externals" that replaces `external`, and creates it if necessary. If
+    /// `external` is null, returns "Externals" itself. Returns null if the document can't be created.
     KZemDocument* GetMirror(const KZemDocument* external, const KZemDocument& written);
 
-    // document_records.cpp
+    // Defined in document_records.cpp.
 
-    /// The whole record "SceneInfo", into the open block.
+    /// Writes the record "SceneInfo" to the open block.
     void WriteSceneInfo(KZemDocumentInfo& info);
     void WriteDocuments(KZemDocument& document);
-    /// Fills `mReferences` anew.
+    /// Writes the section "References", which lists originals. Stores these originals in `mReferences`.
     void WriteReferences(KZemDocument& document);
 
-    // definition_records.cpp
+    // Defined in definition_records.cpp.
 
-    /// Counts anew, and writes the section. Nothing for null.
+    /// Writes the section "Definitions", which lists the object types. Stores these types in `mDefinitions`.
+    /// Does nothing if `document` is null.
     void WriteDefinitions(KZemDocument* document);
     void CollectTypeDefinitions(KZemDocument& document);
     void WritePropertyTemplate(kZemClassId classId);
 
-    // object_order.cpp: which objects are written, and when.
+    // Defined in object_order.cpp: writing all object records in their order.
 
-    /// The members of the document and of those within it but for the root nodes of scenes, by increasing
-    /// depth; equals keep their order, so that a reader lists them as they were.
+    /// Returns the objects in the document and in all nested documents, except for the root nodes of scenes.
+    /// Originals come before their clones. Apart from that, the objects keep their order, so that they are in
+    /// the same order after reading.
     static native::KObjectList CollectObjectsByReferenceDepth(KZemDocument& document);
-    /// The clones of what isn't read back are written whole.
+    /// Writes the section "Objects". If readers can't create an original again, its clones are written with
+    /// all their values.
     void WriteObjects(KZemDocument& document);
     void WriteSceneObjects(KZemScene& scene, const native::KObjectList& objects);
     void WriteDocumentObjects(const native::KObjectList& objects);
     void WriteProducerCameras(KZemScene& scene);
 
-    // object_records.cpp: whole records. Each writes the header, opens the block, calls the body, and closes
-    // both.
+    // Defined in object_records.cpp: writing single object records.
 
-    /// 0 for `mRootNode`; also what documents and connections write.
+    /// Returns the id by which records refer to the object. The id of `mRootNode` is 0.
     int64_t GetObjectId(const KZemObject* object) const;
-    /// Opens the record and writes its values; the caller closes it. False, with nothing opened, for an empty
-    /// type word or a null sub-type.
+    /// Opens the record of an object and writes its header. The caller must close the record. If `typeName`
+    /// is empty or `subType` is null, writes nothing and returns false.
     bool WriteObjectHeader(KZemObject& object, const char* typeName, const char* subType);
     void WriteRecord(KZemObject& object, const char* typeName, const char* subType,
                      const std::function<void()>& writeBody) override;
+    /// Writes the record of a node.
     void WriteModel(KZemNode& node);
-    /// `WriteProperties`, then `native::WriteAttributeContent`.
+    /// Writes the record of a node attribute. Does nothing for shapes, because the record of a geometry
+    /// contains its shapes.
     void WriteNodeAttribute(KZemNodeAttribute& attribute);
 
-    // connection_records.cpp
+    // Defined in connection_records.cpp.
 
     void WriteConnections(KZemDocument& document);
-    /// The members of a document in the order in which what feeds them is written: their own, but where
-    /// nodes share an attribute, which is to know them in the same order after a read.
+    /// Returns the members of the document in the order in which their connections are written. This is the
+    /// order of the members in the document, except for nodes that share an attribute. Such nodes are in the
+    /// order of the attribute's connections, so that readers restore this order.
     static std::vector<KZemObject*> ListMembersByConnections(const KZemDocument& document);
 
-    // embedded_media.cpp
+    // Defined in embedded_media.cpp.
 
-    /// Nothing when the option is off or no object names a file. A file that doesn't fit sets the writer's
-    /// error, and the write goes on.
+    /// Writes the section "Embedding" with the files that objects use, such as images. Does nothing if media
+    /// shouldn't be embedded, or if no object uses a file. If a file can't be embedded, sets the writer's
+    /// error and continues with the next one.
     void WriteEmbedding(KZemDocument& document);
 
-    // property_records.cpp
+    // Defined in property_records.cpp.
 
-    /// "Properties70" without "ObjectFlags"; no record when all properties are left out. Always true.
+    /// Writes the block "Properties70" of an object, but not the record "ObjectFlags". Writes no block if all
+    /// properties can be left out. Always returns true.
     bool WriteObjectProperties(KZemObject& object);
+    /// Adds a warning to the message: readers won't find the property `name`, because its name contains "|".
     void ReportBarInName(const char* name);
     void WriteProperty(KZemProperty& property);
     void WriteObjectFlags(const KZemObject& object);
 
-    // record_form_zem7.cpp
+    // Defined in record_form_zem7.cpp: the functions of `RecordWriteForm`.
 
     void WriteNumbers(const unsigned char* data, int count, int components, int stride) override;
     void WriteNumbers(const bool* data, int count, int components, int stride) override;
     void WriteNumbers(const int* data, int count, int components, int stride) override;
     void WriteNumbers(const float* data, int count, int components, int stride) override;
     void WriteNumbers(const double* data, int count, int components, int stride) override;
-    /// `WriteObjectProperties`, then `WriteObjectFlags`.
+    /// Writes the block "Properties70" and the record "ObjectFlags".
     void WriteProperties(KZemObject& object) override;
     void WriteObjectKey(const char* name, const KZemObject& object) override;
     void WriteObjectKey(const KZemObject& object) override;
@@ -147,20 +160,22 @@ public:
 
     KZemWriterZem7* const mWriter;
 
-    // One write.
+    // Data of the current `Write` call. The base class contains more, such as `mSettings`.
 
     KTypeWriteReferences mReferences;
-    /// When the connections of nodes are written, noted when an attribute has several.
+    /// The index of each object in the result of `ListMembersByConnections`. Empty until `GetIndexedNode`
+    /// needs it for a geometry with several nodes.
     mutable std::unordered_map<const KZemObject*, int> mNodeIndices;
 
+    /// The temporary document "Externals", or null.
     KZemDocument* mExternals = nullptr;
     std::vector<native::KMovedObject> mMovedObjects;
     std::unordered_set<const KZemObject*> mIsMoved;
-    /// The document within "Externals" that stands for an external one.
+    /// Maps each external document to the document in "Externals" that replaces it.
     std::map<KZemDocument*, KZemDocument*> mMirrors;
 
     native::KTypeDefinitions mDefinitions;
-    /// Those of the properties that won't come back, each named once in the message.
+    /// The names that `ReportBarInName` has already reported.
     std::unordered_set<std::string> mNamesWithBars;
 };
 
