@@ -1,11 +1,15 @@
-// What users wait for, through importer and exporter and for every format that can hold the scene: one large
-// mesh with normals and UVs, long motion, and many animated nodes with small meshes. Each measurement is a
-// process of its own, whose processor time and memory count.
+// Measures how long users wait for the export and import of whole scenes. A large mesh and many animated
+// nodes are measured in every file format, and a long animation in the native ones. Each measurement runs in
+// its own process, and counts processor time.
 //
-// "limit" is the time as a multiple of that to read or write the file's bytes, with zlib where the file
-// compresses them. "twice" is the time as a multiple of that for half as many nodes. "peak MB" is what the
-// work takes on top of the memory before it; "peak" is that of reading beside the file's bytes, as a multiple
-// of what the arrays of the mesh take. It is below 1 where the reader holds less than the file.
+// The columns of the tables:
+// - "limit": the time, divided by the time for just reading or writing the bytes of the file. If the file
+//   contains compressed data, this includes the time of zlib.
+// - "twice": the time, divided by the time for half as many nodes.
+// - "peak MB": the additional memory that the export or import needs at its peak.
+// - "peak": the additional memory that the import needs at its peak, minus the size of the file, divided by
+//   the size of the arrays in the mesh. This can be less than 1, because some readers never have the whole
+//   file in memory.
 
 #include <algorithm>
 #include <array>
@@ -31,17 +35,18 @@ using namespace zemsdk_vq_infra;
 
 namespace {
 
-constexpr int kRows = 1000;  // of the mesh, with as many quads each
+constexpr int kRows = 1000;  // the large mesh has `kRows` * `kRows` quads
 
-/// The record of the host's own that holds a scene of version 5.
+/// The name of the record that contains the scene in a file of version 5.
 constexpr const char* kSection = "Scene";
 
 struct KForm {
     const char* mName;
-    /// The writer's description; null for version 5, which goes into a file that the host has opened.
+    /// The description of the writer. Null for version 5, because these scenes are written into a file that
+    /// the host has opened.
     const char* mWriter;
     const char* mExtension;
-    /// As many as are read and written in some seconds.
+    /// How many nodes can be exported and imported within a few seconds.
     int mNodes;
 };
 
@@ -65,7 +70,8 @@ struct KSceneFigures : KFigures {
     double mArrayBytes = 0;
 };
 
-/// The best of some runs: a fresh page may cost the system ten times as much as one that it has at hand.
+/// Runs `work` several times, and returns the shortest times and the lowest peak. The times vary, because the
+/// system can take ten times as long to provide one memory page as another.
 template <typename Work>
 KSceneFigures Measure(Work work)
 {
@@ -84,7 +90,7 @@ KSceneFigures Measure(Work work)
 
 // The scenes.
 
-/// Hills of `rows` * `rows` quads, with a normal and a UV for each corner.
+/// Creates a hilly mesh of `rows` * `rows` quads, with a normal and a UV for each corner.
 KZemMesh* MakeHills(KZemScene* scene, int rows)
 {
     KZemMesh* mesh = KZemMesh::Create(scene, "hills");
@@ -155,7 +161,7 @@ void AddLargeMesh(KZemScene* scene, int rows)
     }
 }
 
-/// Bones that turn for fifteen minutes, with a key in each frame.
+/// Adds bones that rotate for fifteen minutes, with a key for each frame.
 void AddMotion(KZemScene* scene, int bones)
 {
     constexpr int kRate = 30, kKeys = 15 * 60 * kRate;
@@ -178,7 +184,8 @@ void AddMotion(KZemScene* scene, int bones)
     }
 }
 
-/// Nodes that only stand somewhere, in groups. Collada brings back a null for each, so they have one.
+/// Adds nodes without geometry and animation, in groups of 100. Each node has a null attribute, because the
+/// Collada reader creates one for such nodes. So a Collada file and a native file result in the same objects.
 void AddPlainNodes(KZemScene* scene, int count)
 {
     constexpr int kGroup = 100;
@@ -192,7 +199,7 @@ void AddPlainNodes(KZemScene* scene, int count)
     }
 }
 
-/// What the arrays of the meshes take.
+/// Returns the size of the arrays in all meshes, in bytes.
 double CountArrayBytes(KZemScene& scene)
 {
     double bytes = 0;
@@ -273,14 +280,16 @@ KSceneFigures Read(const KForm& form, const std::string& path)
     return figures;
 }
 
-/// What happens to each node, and the operation that does it.
+/// The steps of `Travel`. Each has a title for its column, and the name of the function that does the work.
+/// `CountInstructions` needs this name.
 constexpr const char* kSteps[][2] = {
     {"built", "AddNodes"}, {"written", "Export"}, {"read", "Import"}, {"destroyed", "DestroyScene"}};
 constexpr int kStepCount = int(std::size(kSteps));
 
 using KStepSeconds = std::array<double, kStepCount>;
 
-/// Builds a scene of animated nodes, writes and reads it, and destroys what was read.
+/// Builds a scene of animated nodes, exports it, imports the file into a new scene, and destroys that scene.
+/// Returns the seconds for each of these steps.
 KStepSeconds Travel(const KForm& form, KZemSdkManager* manager, int nodeCount)
 {
     const TemporaryFolder folder;
@@ -301,7 +310,8 @@ KStepSeconds Travel(const KForm& form, KZemSdkManager* manager, int nodeCount)
     return seconds;
 }
 
-// The limits.
+// The shortest possible times, for reading or writing only the bytes of a file, with zlib if it is
+// compressed.
 
 std::string ReadBytes(const std::string& path)
 {
@@ -318,7 +328,8 @@ struct KCompressed {
     std::string mContent;
 };
 
-/// The compressed arrays of a binary native file: the number 1, the size, and a stream of zlib.
+/// Finds the compressed arrays in a binary native file. Each of them starts with the number 1 and the
+/// compressed size, followed by a zlib stream.
 std::vector<KCompressed> FindCompressed(const std::string& file)
 {
     constexpr char kMark[] = {1, 0, 0, 0};
@@ -454,7 +465,7 @@ void ReportNodes(const std::string& only)
     }
 }
 
-/// The same plain nodes from Collada and from version 7.
+/// Compares the import of a scene from Collada with the import of the same scene from ZEM 7.
 void ReportBesideNative()
 {
     constexpr int kNodes = 100'000;
@@ -473,7 +484,8 @@ void ReportBesideNative()
         collada.mSeconds / native.mSeconds, collada.mPeakBytes / native.mPeakBytes);
 }
 
-/// The second round finds its memory touched by the first.
+/// Returns the seconds per node for each step. Only the second call of `Travel` is measured, because the
+/// first one has to get its memory from the system.
 KStepSeconds MeasureSteps(const KForm& form)
 {
     constexpr int kNodes = 5'000;
@@ -490,7 +502,9 @@ KStepSeconds MeasureSteps(const KForm& form)
 constexpr const char* kCounted = "--counted";
 constexpr int kCountedNodes = 2'000;
 
-/// For each node. Valgrind runs this program, which then only lets a scene travel.
+/// Returns how many processor instructions per node are executed in the function `operation`. Valgrind counts
+/// them while it runs this program with the argument `kCounted`. With this argument, the program only calls
+/// `Travel`.
 double CountInstructions(const KForm& form, const char* operation)
 {
     const std::string command = std::string("valgrind --tool=callgrind --callgrind-out-file=/dev/null "
@@ -547,7 +561,8 @@ void ReportNode()
 
 }  // namespace
 
-/// An argument leaves the formats whose names begin with it.
+/// The optional argument selects the formats whose names start with it. `CountInstructions` passes `kCounted`
+/// and the name of a format instead.
 int main(int count, char** arguments)
 {
     const std::string only = count > 1 ? arguments[1] : "";
