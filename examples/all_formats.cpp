@@ -2,9 +2,9 @@
 //
 // Usage: build/examples/bin/all_formats
 //
-// The scene is a flag with two materials, a texture and a skin, a light, and a moving camera. It is saved as
-// a ZEM file, which is converted to each format and read again. The program fails if a format loses something
-// that it can store.
+// The scene contains a light, a moving camera, and a flag with two materials, a texture and a skin. It is
+// saved as a ZEM file, which is converted to each format and read again. The program fails if a format loses
+// something that it can store.
 
 #include <cmath>
 #include <cstdio>
@@ -61,8 +61,8 @@ KZemMesh* CreateFlagMesh(KZemScene* scene)
     return mesh;
 }
 
-/// Adds a bone that moves one edge of the flag: the control points `edge` and `edge + 1`. The two control
-/// points in the middle of the flag follow both bones.
+/// Adds a bone that moves one edge of the flag: the control points `edge` and `edge + 1`. It also influences
+/// the two control points in the middle of the flag, with a weight of 0.5.
 KZemNode* AddBone(KZemNode* parent, const char* name, const KZemVector4& position, KZemSkin* skin, int edge)
 {
     KZemScene* scene = parent->GetScene();
@@ -361,7 +361,7 @@ int main()
     std::string folder = (std::filesystem::temp_directory_path() / "flag-XXXXXX").string();
     if (!mkdtemp(folder.data())) return 1;
     KZemSdkManager* manager = KZemSdkManager::Create();
-    // By default, HRL files are rotated to Z up when they are read.
+    // Import HRL files with Y up, like the original scene. By default, they are rotated to Z up.
     KZemIOSettings::IOSettingsRef().SetBoolProp("Import|AdvOptGrp|Hrl|ReferenceNode", false);
     const bool isComplete = TryAllFormats(manager, folder);
     manager->Destroy();

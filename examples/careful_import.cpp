@@ -18,8 +18,8 @@ using namespace zemsdk_vq_infra;
 
 namespace {
 
-/// Prints the problems that the manager has collected, and clears the list. Importers of Collada files add
-/// what they leave out. `KZemUserNotification` can also write the list to a log file.
+/// Prints the problems that the manager has collected, and clears the list. For example, importers of Collada
+/// files report here what they have left out. `KZemUserNotification` can also write the list to a log file.
 void PrintNotifications(KZemSdkManager* manager)
 {
     KZemUserNotification* notification = manager->GetUserNotification();
@@ -57,7 +57,8 @@ bool Import(KZemSdkManager* manager, const std::string& fileName)
     return isRead;
 }
 
-/// Imports all sample files, and the last one again with its password. Returns whether that succeeded.
+/// Imports all sample files, and the last one again with its password. Returns whether the import with the
+/// password succeeded.
 bool ImportAll(KZemSdkManager* manager, const std::string& folder)
 {
     for (const char* name :

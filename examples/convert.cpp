@@ -91,7 +91,7 @@ bool Convert(KZemSdkManager* manager, const char* in, const char* out, int forma
     return true;
 }
 
-/// Saves a scene as a binary ZEM file, and converts that to text.
+/// Saves a sample scene as a binary ZEM file, and converts this file to a ZEM text file.
 bool ConvertSample(KZemSdkManager* manager)
 {
     std::string folder = (std::filesystem::temp_directory_path() / "convert-XXXXXX").string();

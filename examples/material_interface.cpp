@@ -95,8 +95,8 @@ void ShowMaterial(KZemSdkManager* manager, const std::string& description)
 {
     KZemSurfacePhong* paint = KZemSurfacePhong::Create(manager, "Paint");
     paint->GetReflectionFactor().Set(0);
-    // The path of the description. Without this property, the library chooses the widgets itself, from the
-    // properties of the material.
+    // This property contains the path of the description. Without it, the library chooses the widgets itself,
+    // from the properties of the material.
     KZemTypedProperty<KString> path = KZemProperty::Create(paint, "UIDefinition", DTString);
     path.Set(description.c_str());
 
@@ -125,7 +125,7 @@ int main()
     const bool isWritten = WriteTranslation(folder + "/paint-fra.xlf");
 
     KZemSdkManager* manager = KZemSdkManager::Create();
-    // Looks for files such as "paint-fra.xlf" in the folder.
+    // The library looks for translations in this folder, in files such as "paint-fra.xlf".
     KZemLocalizationManager translations;
     translations.SetLocalizationRepositoryFolder(folder.c_str());
     translations.SetLocalizationBaseNamePrefix("paint");

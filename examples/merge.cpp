@@ -1,4 +1,5 @@
-// Merges two 3D files into one, even if their axes and units differ. The result has those of the first file.
+// Merges two 3D files into one, even if their axes and units differ. The result has the axes and the unit of
+// the first file.
 //
 // Usage: build/examples/bin/merge FIRST SECOND OUT [UNIT]
 //
@@ -86,10 +87,11 @@ bool IsAnimated(KZemScene* scene)
     return scene->GetRootNode()->GetAnimationInterval(start, stop);
 }
 
-/// Gives the current take of `other` the name of the current take of `scene`. A scene only plays takes with
-/// the name of its current take, so the nodes of `other` wouldn't move otherwise.
+/// Gives the current take of `other` the name of the current take of `scene`. Otherwise, the merged scene
+/// wouldn't play the animation from `other`, because it plays only takes with the name of its current take.
 ///
-/// Does nothing if `other` already has animation of that name, or if either scene only plays "Default".
+/// Does nothing if `other` already has animation in a take with this name, or if the current take of either
+/// scene is "Default".
 void MatchTakeNames(KZemScene* scene, KZemScene* other)
 {
     const KString name = scene->GetCurrentTakeName(), otherName = other->GetCurrentTakeName();

@@ -28,7 +28,7 @@ public:
 
     bool FileOpen(char* fileName) override
     {
-        mFile.imbue(std::locale::classic());  // reads "0.5" in every country
+        mFile.imbue(std::locale::classic());  // reads "0.5" even if the host uses decimal commas
         mFile.open(fileName);
         if (!mFile) GetError().SetLastErrorID(eFileNotOpened);
         return IsFileOpen();
@@ -52,7 +52,7 @@ public:
         KZemVector4 position;
         while (mFile >> std::quoted(name)) {
             if (!(mFile >> position.x >> position.y >> position.z)) {
-                // The importer passes on this text, but replaces the id with its own `eUnidentifiedError`.
+                // The importer reports this text to the host, but with the error id `eUnidentifiedError`.
                 GetError().SetLastError(eFileCorrupted, ("The position of " + name + " is missing.").c_str());
                 return false;
             }
@@ -72,8 +72,8 @@ public:
 
     bool FileCreate(char* fileName) override
     {
-        mFile.imbue(std::locale::classic());  // writes "0.5" in every country
-        mFile.precision(15);                  // by default only 6 digits
+        mFile.imbue(std::locale::classic());  // writes "0.5" even if the host uses decimal commas
+        mFile.precision(15);                  // the default is 6 digits
         mFile.open(fileName);
         return IsFileOpen();
     }
@@ -131,7 +131,7 @@ void* GetStarInfo(typename ReaderOrWriter::KInfoRequest request, int)
 /// Adds the option that multiplies all positions of an imported file.
 void AddStarOptions(KZemIOSettings& settings)
 {
-    // The library can call this function again. The option keeps its value then.
+    // The library can call this function several times. Keep the value of an existing option.
     if (settings.GetProperty(kScaleOption).IsValid()) return;
     const KZemProperty parent = settings.GetProperty("Import|AdvOptGrp|FileFormat");
     const KZemProperty group = settings.AddPropertyGroup(parent, "Stars", DTString, "Star charts");

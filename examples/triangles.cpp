@@ -64,7 +64,8 @@ void PrintTriangles(KZemNode& node)
 void PrintCamera(KZemNode& node)
 {
     if (!node.GetCamera()) return;
-    // With `true`, the node rotates toward its target. Cameras look along the X axis of their node.
+    // The argument `true` makes the camera look at its target, if it has one. Cameras look along the X axis
+    // of their node.
     const KZemXMatrix world = node.GetGlobalFromDefaultTake(KZemNode::eSourceSet, true);
     const KZemVector4 position = world.GetT(), direction = world.GetRow(0);
     std::printf("Camera %s: position (%g, %g, %g), direction (%g, %g, %g)\n", node.GetName(), position.x,
