@@ -1,6 +1,7 @@
 #pragma once
 
-/// Marks what the shared library exports. A host sees the import side of it.
+/// Marks the classes and functions that hosts can use. The shared library exports them, and hosts on Windows
+/// import them.
 #if defined(_WIN32)
 #if defined(ZEMSDK_BUILDING)
 #define ZEMSDK_API __declspec(dllexport)
