@@ -23,7 +23,7 @@ constexpr int64_t kFrame = KTime::kSecondTicks / 30;
 
 /// Evaluates three curves at the same times. The curves share a hint: each curve starts its search for a key
 /// at the index that was found in the previous curve. The second curve has `keysBetween` keys, and the others
-/// have `keys`.
+/// have `keys`. If `evenly` is false, the intervals between the keys are random.
 KWork PlayCurves(int keys, int keysBetween, bool evenly)
 {
     constexpr int64_t kEnd = 400 * KTime::kSecondTicks;
@@ -74,8 +74,8 @@ KWork PlayNode(int keys, bool hasHint)
 
 enum ESiblings { eOwnNames, eBlankNames, eBetweenTransforms, eInLayer, eReopened, eOneByOne };
 
-/// Reads a text file with `count` channels. `kind` determines the names of the channels, and where they are
-/// in the file.
+/// Reads `count` channels with the same parent from a text file. `kind` determines their names, and where
+/// they are in the file.
 KWork ReadSiblings(ESiblings kind, int count)
 {
     const auto repeat = [count](const auto& getRecord) {

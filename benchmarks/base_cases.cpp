@@ -79,8 +79,8 @@ auto GetFromVector(const Entries& entries)
     return [entries](size_t key) { return Find(entries, key); };
 }
 
-/// Adds keys in ascending order, and looks up a key after each of them. This would be slow if `KSet` sorted
-/// its entries only when a key is looked up, because it would have to sort them every time.
+/// Adds keys in ascending order, and looks up a key after each addition. This would be slow if `KSet` didn't
+/// sort its entries until a lookup, because each lookup would then have to sort them.
 KWork AddAndGetFromSet()
 {
     return Repeat(20, [] {
@@ -112,8 +112,8 @@ KWork AddAndGetFromVector()
 
 constexpr const char* kText = "text";
 
-/// Writes a text file of 40 MB, and returns `read` as the work. `lineLength` is the average length of the
-/// lines.
+/// Writes a text file of 40 MB, and returns `read` as the work to measure. `lineLength` is the average length
+/// of the lines.
 KWork OnText(size_t lineLength, void (*read)())
 {
     std::string content;

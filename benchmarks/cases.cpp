@@ -12,9 +12,9 @@ namespace {
 
 /// Prepares a piece of work in a new process, and measures it.
 ///
-/// To measure the time, pass the peak memory of an earlier run as `touchedBytes`. The process then gets this
-/// memory from the system before the measurement, because that could take longer than the work itself. To
-/// measure the memory, pass 0.
+/// To measure the memory, pass 0 as `touchedBytes`. To measure the time, pass the peak memory of an earlier
+/// run: the process then requests this memory from the system before the measurement starts. Otherwise the
+/// measured time would include these requests, which can take longer than the work itself.
 KFigures Run(const std::function<KWork()>& prepare, double touchedBytes)
 {
     const TemporaryFolder folder;
@@ -26,8 +26,8 @@ KFigures Run(const std::function<KWork()>& prepare, double touchedBytes)
             const std::vector<char> block(size_t(touchedBytes), 1);
             Use(block[0]);
         } else {
-            // Return the memory that the preparation has freed. Otherwise the work could reuse it, and the
-            // measured peak would be too low.
+            // Return memory to the system that `prepare` has used and freed. Otherwise the work could reuse
+            // this memory, and the measured peak would be too low.
             malloc_trim(0);
         }
         const Section section;

@@ -55,7 +55,7 @@ KCase Reading(const char* name, const char* extension, int count, Fill fill)
     });
 }
 
-/// Writes `text` to a file, and returns the import of this file as the work. This is for content that the
+/// Writes `text` to a file, and returns work that imports this file. Use this function for content that the
 /// library itself doesn't write.
 KWork ReadText(const char* path, const std::string& text)
 {
@@ -221,8 +221,8 @@ KWork ReadRigs(int count)
 
 // OBJ.
 
-/// Reads an OBJ file with a grid of triangles. The grid is divided into several groups and materials, and
-/// each material has a texture.
+/// Reads an OBJ file with a grid of triangles. The triangles are divided evenly into `groups` groups, and
+/// among `materials` materials. Each material has a texture.
 KWork ReadObj(int triangles, int groups, int materials = 1)
 {
     constexpr int kColumns = 500;

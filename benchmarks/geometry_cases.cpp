@@ -233,7 +233,8 @@ void Clone(KZemMesh& mesh)
     mesh.Clone(nullptr, KZemObject::eDeepClone);
 }
 
-// Layer elements, weighted mappings and surfaces, and copies of bytes to compare with.
+// Layer elements, weighted mappings and surfaces. Copying meshes and layer elements is compared with copying
+// the same number of bytes.
 
 KWork CopyBytes(size_t size)
 {

@@ -119,8 +119,9 @@ KWork ReadFromMap()
 
 // Objects.
 
-/// Creates many objects of a class. The first one is created before the measurement, because it also creates
-/// the properties of the class. A camera has 94 of these, and a null has 3.
+/// Creates many objects of a class. The first object is created before the measurement, because it also
+/// creates the default properties that all objects of the class share. A camera has 94 properties, and a null
+/// has 3.
 template <typename Class>
 KWork CreateMany()
 {
@@ -267,8 +268,8 @@ KCase Duplicates(const char* name, int children, bool againstScene = false)
     return Growth(name, 50'000, prepare, 2.7);
 }
 
-/// Renames chains of 100 joints, for a file format that restricts names. Two chains share each namespace. So
-/// a namespace contains two nodes called "joint 0", two called "Joint 0", and so on.
+/// Renames chains of 100 joints for a file format that restricts names. Each namespace contains two joints
+/// called "joint 0", two called "Joint 0", and so on.
 KWork Rename(int count)
 {
     KZemScene* scene = NewScene();
@@ -283,8 +284,8 @@ KWork Rename(int count)
     return [scene] { KZemSceneRenamer(scene).RenameFor(KZemSceneRenamer::eEncodeForExchange); };
 }
 
-/// Moves nodes to another scene, in turn from the start and from the end of the list. The materials of these
-/// nodes share a texture with many unused materials, which come before and after them in the scene.
+/// Moves nodes to another scene, alternating between the start and the end of the list. All their materials
+/// use the same texture, and so do many materials that aren't assigned to any node.
 KWork MoveWithPicture(int count)
 {
     KZemScene *from = NewScene(), *to = KZemScene::Create(from->GetZemSdkManager(), "to");

@@ -1,15 +1,14 @@
-// Measures how long users wait for the export and import of whole scenes. A large mesh and many animated
-// nodes are measured in every file format, and a long animation in the native ones. Each measurement runs in
-// its own process, and counts processor time.
+// Measures the export and import of whole scenes: a large mesh and many animated nodes in every file format,
+// and a long animation in the native formats. All times are processor times.
 //
-// The columns of the tables:
-// - "limit": the time, divided by the time for just reading or writing the bytes of the file. If the file
-//   contains compressed data, this includes the time of zlib.
+// These columns of the tables need an explanation:
+// - "limit": the time, divided by the time for only reading or writing the bytes of the file. If the file
+//   contains compressed arrays, the second time includes compressing or uncompressing them.
 // - "twice": the time, divided by the time for half as many nodes.
 // - "peak MB": the additional memory that the export or import needs at its peak.
-// - "peak": the additional memory that the import needs at its peak, minus the size of the file, divided by
-//   the size of the arrays in the mesh. This can be less than 1, because some readers never have the whole
-//   file in memory.
+// - "kept MB": the additional memory that is in use after the import.
+// - "peak": (peak memory of the import - size of the file) / size of the arrays in the mesh. This can be less
+//   than 1, because some readers never have the whole file in memory.
 
 #include <algorithm>
 #include <array>
@@ -42,11 +41,11 @@ constexpr const char* kSection = "Scene";
 
 struct KForm {
     const char* mName;
-    /// The description of the writer. Null for version 5, because these scenes are written into a file that
-    /// the host has opened.
+    /// The description of the file format. Null for version 5: scenes of this version are written into a file
+    /// that the host has opened, so `Export` needs no description to find the writer.
     const char* mWriter;
     const char* mExtension;
-    /// How many nodes can be exported and imported within a few seconds.
+    /// How many animated nodes to measure. With this number, the export and the import take a few seconds.
     int mNodes;
 };
 
@@ -70,8 +69,8 @@ struct KSceneFigures : KFigures {
     double mArrayBytes = 0;
 };
 
-/// Runs `work` several times, and returns the shortest times and the lowest peak. The times vary, because the
-/// system can take ten times as long to provide one memory page as another.
+/// Runs `work` several times, and returns the shortest times and the lowest peak. The times vary, because
+/// requests for memory sometimes take ten times as long as usual.
 template <typename Work>
 KSceneFigures Measure(Work work)
 {
@@ -280,8 +279,8 @@ KSceneFigures Read(const KForm& form, const std::string& path)
     return figures;
 }
 
-/// The steps of `Travel`. Each has a title for its column, and the name of the function that does the work.
-/// `CountInstructions` needs this name.
+/// The steps of `Travel`. Each step has the title of its column, and the name of the function that does the
+/// work. `CountInstructions` needs the name of the function.
 constexpr const char* kSteps[][2] = {
     {"built", "AddNodes"}, {"written", "Export"}, {"read", "Import"}, {"destroyed", "DestroyScene"}};
 constexpr int kStepCount = int(std::size(kSteps));
@@ -310,8 +309,8 @@ KStepSeconds Travel(const KForm& form, KZemSdkManager* manager, int nodeCount)
     return seconds;
 }
 
-// The shortest possible times, for reading or writing only the bytes of a file, with zlib if it is
-// compressed.
+// References for the columns called "limit". `ReadAlone` and `WriteAlone` only read or write the bytes of a
+// file, and uncompress or compress its arrays.
 
 std::string ReadBytes(const std::string& path)
 {
@@ -484,8 +483,8 @@ void ReportBesideNative()
         collada.mSeconds / native.mSeconds, collada.mPeakBytes / native.mPeakBytes);
 }
 
-/// Returns the seconds per node for each step. Only the second call of `Travel` is measured, because the
-/// first one has to get its memory from the system.
+/// Returns the seconds per node for each step of `Travel`. Ignores the first call of `Travel`, which is
+/// slower because it has to request memory from the system.
 KStepSeconds MeasureSteps(const KForm& form)
 {
     constexpr int kNodes = 5'000;
@@ -502,8 +501,8 @@ KStepSeconds MeasureSteps(const KForm& form)
 constexpr const char* kCounted = "--counted";
 constexpr int kCountedNodes = 2'000;
 
-/// Returns how many processor instructions per node are executed in the function `operation`. Valgrind counts
-/// them while it runs this program with the argument `kCounted`. With this argument, the program only calls
+/// Returns how many processor instructions the function `operation` executes per node. To count them, runs
+/// this program in Valgrind with the argument `kCounted`. With this argument, the program only calls
 /// `Travel`.
 double CountInstructions(const KForm& form, const char* operation)
 {

@@ -62,8 +62,8 @@ TexturedScene* MakeTextured(EContent content, int count)
     return builder;
 }
 
-/// Creates a case that measures one of three steps of the material converter. The steps before it are part of
-/// the preparation.
+/// Creates a case that measures one of the three steps of the material converter. `step` is its index.
+/// Earlier steps are part of the preparation, so they aren't measured.
 KCase Converting(const char* name, EContent content, int count, int step)
 {
     return Growth(name, count, [=](int size) -> KWork {
@@ -79,8 +79,8 @@ KCase Converting(const char* name, EContent content, int count, int step)
 
 // Assets.
 
-/// Creates materials that are assets. Each material is assigned to two nodes. It has a texture of its own,
-/// and another one that all materials share.
+/// Creates materials that are assets. Each material is assigned to two nodes, and has two textures: one of
+/// its own, and one that all materials share.
 KZemScene* MakeAssets(int count)
 {
     using Property = quillmar::platform::assets::IPropertyConstTable::IProperty;

@@ -1,4 +1,4 @@
-// Benchmarks of the functions for WXS files, and of importing and exporting such files.
+// Benchmarks of the WXS toolkit (`wxsftk`), and of importing and exporting WXS files.
 
 #include <cstdio>
 #include <cstring>
@@ -116,8 +116,8 @@ void ReadBytes()
     std::fclose(stream);
 }
 
-/// Opens a file with 100 large meshes. This should be much faster than reading the whole file, because it
-/// only finds the meshes and doesn't read their data.
+/// Opens a file with 100 large meshes, and counts them. This should be much faster than reading the whole
+/// file, because the data of the meshes isn't needed yet.
 KWork LoadLargest()
 {
     PutAndSave(100, kLargest);

@@ -1,5 +1,6 @@
 // Shows what an importer reports about files that are missing, damaged, incomplete or protected by a
-// password. The files are imported in a background thread, as a program with a window would do it.
+// password. The files are imported in a background thread, as in a program whose window has to stay
+// responsive.
 //
 // Usage: build/examples/bin/careful_import
 

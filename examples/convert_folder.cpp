@@ -3,8 +3,8 @@
 // Usage: build/examples/bin/convert_folder IN OUT EXTENSION [UNIT]
 //
 // OUT is a new folder. EXTENSION chooses the format: dae, hrl, obj, wxs or zem. The new names also contain
-// the old extension, as in "castle.obj.dae", so that castle.obj and castle.wxs don't overwrite each other.
-// Subfolders aren't converted.
+// the old extension, as in "castle.obj.dae". So the results of castle.obj and castle.wxs don't overwrite each
+// other. Subfolders aren't converted.
 //
 // OBJ and HRL files contain no unit. If their lengths aren't in centimeters, pass the unit as a number of
 // centimeters, such as 100 for meters.
@@ -30,7 +30,7 @@ namespace fs = std::filesystem;
 
 namespace {
 
-/// Prints what went wrong or was left out.
+/// Prints what went wrong or was left out during an import or export.
 void Report(const KZemIO& io, const fs::path& file)
 {
     KString message;
@@ -76,7 +76,7 @@ bool ConvertFolder(const KZemIOPluginRegistry& formats, const fs::path& in, cons
     std::vector<fs::path> files;
     for (const fs::path& file : fs::directory_iterator(in)) {
         if (formats.FindReaderIDByExtension(file.extension().c_str()) == -1) continue;
-        // Leaves out subfolders and devices, but not broken links: `Load` reports them.
+        // Leave out subfolders and devices. Keep broken links, so that `Load` reports them.
         std::error_code ignored;
         const fs::file_status status = fs::status(file, ignored);
         if (fs::is_regular_file(status) || !fs::exists(status)) files.push_back(file);
@@ -93,7 +93,7 @@ bool ConvertFolder(const KZemIOPluginRegistry& formats, const fs::path& in, cons
         for (size_t i = next++; i < files.size(); i = next++) {
             const std::string name = files[i].filename().string() + "." + extension;
             KZemScene* scene = KZemScene::Create(manager, "");
-            // If the file contains a unit, the import replaces this one.
+            // This unit applies only if the file contains no unit. Otherwise, the import replaces it.
             scene->GetGlobalSettings().SetSystemUnit(defaultUnit);
             if (Load(scene, files[i]) && Save(scene, out / name)) ++convertedCount;
             scene->Destroy();

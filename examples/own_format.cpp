@@ -1,5 +1,5 @@
-// Adds a file format of your own, with an importer, an exporter and an option. As an example, star charts:
-// text files that contain the name and the position of a star on each line.
+// Adds a file format of your own, with a reader, a writer and an option. The example is a format for star
+// charts: text files that contain the name and the position of a star on each line.
 //
 // Usage: build/examples/bin/own_format
 
@@ -44,7 +44,8 @@ public:
     /// Adds a node for each star.
     bool Read(KZemDocument* document, KZemStreamOptions*) override
     {
-        // Returns null and sets the error if the document isn't a scene.
+        // `KZemFindScene` returns null and sets the error if the document isn't a scene, or if no file is
+        // open.
         KZemScene* scene = KZemFindScene(*this, document, IsFileOpen());
         if (!scene) return false;
         const double scale = KZemIOSettings::IOSettingsRef().GetDoubleProp(kScaleOption, 1);
@@ -85,7 +86,8 @@ public:
     bool IsFileOpen() override { return mFile.is_open(); }
     KZemStreamOptions* GetWriteOptions() override { return nullptr; }
 
-    /// Writes the children of the root node. If this returns false, the exporter restores the previous file.
+    /// Writes the children of the root node. If `Write` returns false, the exporter restores the file that
+    /// existed before.
     bool Write(KZemDocument* document, KZemStreamOptions*) override
     {
         KZemScene* scene = KZemFindScene(*this, document, IsFileOpen());

@@ -33,8 +33,8 @@ void PrintMaterial(const KZemSurfaceMaterial* material)
 
 void PrintTriangles(KZemNode& node)
 {
-    // Makes a triangulated copy of the node's mesh, NURBS surface or patch, deformed by its morph targets and
-    // its skin. The scene doesn't change.
+    // `KZemExportMesh` creates a triangulated copy of the node's mesh, NURBS surface or patch, deformed by
+    // its morph targets and its skin. The scene doesn't change.
     KZemExportMesh::KOptions options;
     options.mTriangulate = options.mBakeOffset = options.mDeform = options.mTurnForWorld = true;
     const KZemExportMesh geometry(node, options);
@@ -105,7 +105,7 @@ void BuildSample(KZemScene* scene)
     camera->SetTarget(node);
 }
 
-/// Prints what went wrong or was left out.
+/// Prints what went wrong or was left out during the import.
 void Report(const KZemIO& io, const char* fileName)
 {
     KString message;
@@ -114,7 +114,7 @@ void Report(const KZemIO& io, const char* fileName)
     if (!message.IsEmpty()) std::fprintf(stderr, "%s:\n%s\n", fileName, message.Buffer());
 }
 
-/// Returns null if the file can't be read.
+/// Imports a scene. Returns null if the file can't be read.
 KZemScene* Load(KZemSdkManager* manager, const char* fileName)
 {
     KZemScene* scene = KZemScene::Create(manager, "");

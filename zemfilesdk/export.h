@@ -1,7 +1,7 @@
 #pragma once
 
-/// Marks the classes and functions that hosts can use. The shared library exports them, and hosts on Windows
-/// import them.
+/// Marks the classes and functions that the shared library exports. On Windows, the macro imports them when a
+/// host includes the header.
 #if defined(_WIN32)
 #if defined(ZEMSDK_BUILDING)
 #define ZEMSDK_API __declspec(dllexport)

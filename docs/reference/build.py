@@ -1,6 +1,7 @@
 """Builds the HTML reference from the installed headers, the documents and the examples: see scripts/reference.
 
-Doxygen reads changed copies of these files. Each line keeps its number, so that warnings lead to the right place.
+Doxygen reads changed copies of these files. The changes keep the number of each line, so that the line numbers in
+Doxygen's warnings are right for the original files too.
 """
 import html
 import pathlib
@@ -18,7 +19,7 @@ NAMESPACE = 'zemsdk_vq_infra'
 
 
 def list_installed_headers():
-    """Returns the paths of the headers that CMakeLists.txt installs."""
+    """Returns the paths of the installed headers. The conditions must be the same as in CMakeLists.txt."""
     return [path for path in sorted((ROOT / 'zemfilesdk').rglob('*.h'))
             if not path.name.endswith('_p.h') and (path.parent.name != 'platform' or path.name == 'registry.h')]
 
@@ -26,8 +27,9 @@ def list_installed_headers():
 def read_topics(text):
     """Returns the start page, the definitions of the topics, and a dictionary that assigns headers to topics.
 
-    In start.md, the paragraph `Headers:` ends a topic. It lists the paths of the headers, or the start of their paths.
-    These are the keys of the dictionary.
+    In start.md, each topic ends with a paragraph that starts with `Headers:`. This paragraph lists the paths of the
+    headers, or the start of their paths. These paths are the keys of the dictionary, and the ids of the topics are the
+    values.
     """
     definitions = []
     topics = {}
@@ -83,9 +85,9 @@ def add_headings(text, indent):
 
 
 def convert_header(text, topic):
-    """Assigns a header to a topic, and removes the namespace.
+    """Returns a copy of a header for Doxygen, with headings and a topic, but without the namespace.
 
-    Otherwise, every name in the reference would start with the namespace.
+    With the namespace, every name in the reference would start with it.
     """
     # Remove forward declarations and friends, because Doxygen would show them too.
     text = re.sub(r'^ *(template.*\n)?((class|struct) \w+|friend [^;{\\]+);', lambda match: '\n' * match[0].count('\n'),
@@ -137,7 +139,7 @@ def write_layout(path):
     subprocess.run(['doxygen', '-l', path], check=True)
     layout = ElementTree.parse(path)
     page = layout.find('class')
-    page.find('briefdescription').set('visible', 'no')  # repeated in the description
+    page.find('briefdescription').set('visible', 'no')  # the description repeats it
     page.find('detaileddescription').set('title', 'Description')
     members = page.find('memberdecl')
     for parent, name in ((page, 'detaileddescription'), (members, 'membergroups'), (members, 'publicmethods'),
