@@ -1,4 +1,4 @@
-// Curves and what filters and plots them.
+// Benchmarks of animation curves: evaluating, reading, filtering and plotting them.
 
 #include <cmath>
 #include <memory>
@@ -21,7 +21,9 @@ namespace {
 
 constexpr int64_t kFrame = KTime::kSecondTicks / 30;
 
-/// Evaluates three curves of a node, which pass one hint from one to the next.
+/// Evaluates three curves at the same times. The curves share a hint: each curve starts its search for a key
+/// at the index that was found in the previous curve. The second curve has `keysBetween` keys, and the others
+/// have `keys`. If `evenly` is false, the intervals between the keys are random.
 KWork PlayCurves(int keys, int keysBetween, bool evenly)
 {
     constexpr int64_t kEnd = 400 * KTime::kSecondTicks;
@@ -46,7 +48,8 @@ KWork PlayCurves(int keys, int keysBetween, bool evenly)
     });
 }
 
-/// Every frame of a translation with that many keys on X and Z.
+/// Evaluates a translation at every frame. Its curves for X and Z have `keys` keys, and the curve for Y has
+/// two.
 KWork PlayNode(int keys, bool hasHint)
 {
     constexpr int kFrames = 10'000;
@@ -71,7 +74,8 @@ KWork PlayNode(int keys, bool hasHint)
 
 enum ESiblings { eOwnNames, eBlankNames, eBetweenTransforms, eInLayer, eReopened, eOneByOne };
 
-/// Reads a text of a node with that many channels.
+/// Reads `count` channels with the same parent from a text file. `kind` determines their names, and where
+/// they are in the file.
 KWork ReadSiblings(ESiblings kind, int count)
 {
     const auto repeat = [count](const auto& getRecord) {
@@ -101,7 +105,8 @@ KCase Siblings(const char* name, ESiblings kind)
     return Growth(name, 40'000, [=](int count) { return ReadSiblings(kind, count); });
 }
 
-/// Filters three curves of that many keys, or their first half.
+/// Creates a case that filters three curves with a key for every frame. `getValue` returns the value for a
+/// frame. If `onFirstHalf` is true, the filter is applied only to the first half of the keys.
 template <typename Filter>
 KCase Filtering(const char* name, float (*getValue)(int), bool onFirstHalf = false)
 {
@@ -140,7 +145,7 @@ float Spin(int frame)
     return float(frame * 3 % 360);
 }
 
-/// Of three channels, no two have a key at the same time.
+/// Synchronizes the keys of three curves that have no key times in common.
 KWork SyncKeys(int count)
 {
     auto* curves = new KFCurve[3];
@@ -153,7 +158,8 @@ KWork SyncKeys(int count)
 
 enum EPlot { ePlain, eSmart, eSteps };
 
-/// Plots a rotation with that many keys in each channel of its two layers.
+/// Plots a rotation: combines its two layers into a single animation. Each layer has `keyCount` keys per
+/// channel.
 KWork Plot(EPlot kind, int keyCount)
 {
     KFCurveNode* node = FCurveNodeCreateFromDataType(KDataTypeLclRotation::DataType, "R");

@@ -1,4 +1,4 @@
-// Containers, streams and the maths, against what else does the same.
+// Compares containers, streams and transforms with those of the standard library, zlib and Eigen.
 
 #include <algorithm>
 #include <random>
@@ -49,7 +49,8 @@ size_t Find(const Entries& entries, size_t key)
     return entry != entries.end() && entry->first == key ? entry->second : 0;
 }
 
-/// Looks up keys in an order that the processor can't learn.
+/// Looks up keys among `count` entries. The order of the keys is random, so that the processor can't predict
+/// it.
 template <typename Get>
 KWork LookUp(int count, Get (*makeGet)(const Entries&))
 {
@@ -78,8 +79,8 @@ auto GetFromVector(const Entries& entries)
     return [entries](size_t key) { return Find(entries, key); };
 }
 
-/// Keys in ascending order, each looked up as soon as it is there: the case that a set which sorts on demand
-/// would sort anew each time.
+/// Adds keys in ascending order, and looks up a key after each addition. This would be slow if `KSet` didn't
+/// sort its entries until a lookup, because each lookup would then have to sort them.
 KWork AddAndGetFromSet()
 {
     return Repeat(20, [] {
@@ -111,7 +112,8 @@ KWork AddAndGetFromVector()
 
 constexpr const char* kText = "text";
 
-/// Makes a text of 40 MB with lines of half to one and a half times the length given.
+/// Writes a text file of 40 MB, and returns `read` as the work to measure. `lineLength` is the average length
+/// of the lines.
 KWork OnText(size_t lineLength, void (*read)())
 {
     std::string content;
@@ -168,7 +170,7 @@ KWork Checksum(bool withZlib)
     };
 }
 
-/// The same bytes through the cipher, so many at once.
+/// Encrypts or decrypts 32 MB, with `pieceSize` bytes in each call.
 KWork Cipher(bool isWriting, size_t pieceSize)
 {
     auto* stored = new std::vector<char>(32 << 20, 'x');

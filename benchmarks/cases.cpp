@@ -1,5 +1,5 @@
-// Measures the rows of all sources here: "ratio" is how many times as long the work takes as its reference,
-// beside the time and beside the peak of memory.
+// Measures the cases in all files whose names end in `_cases.cpp`. Prints the processor time and the peak
+// memory of each case. The columns called "ratio" compare these numbers with those of the reference.
 
 #include "benchmarks/cases.h"
 
@@ -10,7 +10,11 @@
 
 namespace {
 
-/// With so much memory touched before: fresh pages would cost more than much of the work.
+/// Prepares a piece of work in a new process, and measures it.
+///
+/// To measure the memory, pass 0 as `touchedBytes`. To measure the time, pass the peak memory of an earlier
+/// run: the process then requests this memory from the system before the measurement starts. Otherwise the
+/// measured time would include these requests, which can take longer than the work itself.
 KFigures Run(const std::function<KWork()>& prepare, double touchedBytes)
 {
     const TemporaryFolder folder;
@@ -22,7 +26,9 @@ KFigures Run(const std::function<KWork()>& prepare, double touchedBytes)
             const std::vector<char> block(size_t(touchedBytes), 1);
             Use(block[0]);
         } else {
-            malloc_trim(0);  // the peak counts what the preparation left over
+            // Return memory to the system that `prepare` has used and freed. Otherwise the work could reuse
+            // this memory, and the measured peak would be too low.
+            malloc_trim(0);
         }
         const Section section;
         work();
@@ -30,8 +36,9 @@ KFigures Run(const std::function<KWork()>& prepare, double touchedBytes)
     });
 }
 
-/// Prints the row's figures, and answers whether it keeps its limit. The best of the runs counts, since what
-/// else the machine does only ever adds; a row beyond its limit gets more of them.
+/// Measures a case and prints the results. Returns whether the time is within the limit. The fastest of
+/// several runs counts, because other programs can slow down a run. If the time exceeds the limit, there are
+/// additional runs.
 bool Measure(const KCase& row)
 {
     constexpr int kRuns = 2;
@@ -55,7 +62,8 @@ bool Measure(const KCase& row)
 
 }  // namespace
 
-/// An argument leaves the cases whose names begin with it. Fails when one is beyond its limit.
+/// The optional argument selects the cases whose names start with it. Returns 1 if a case exceeds its limit,
+/// or if no name starts with the argument.
 int main(int count, char** arguments)
 {
     const std::string only = count > 1 ? arguments[1] : "";

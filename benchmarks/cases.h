@@ -6,13 +6,14 @@
 
 #include "benchmarks/measure.h"
 
-/// A piece of work, for which all is prepared.
+/// A piece of work to measure. Its input has already been prepared.
 using KWork = std::function<void()>;
 
-/// Two pieces of work, of which the first may take so many times as long as the second.
+/// Compares a piece of work with a reference, which is a similar piece of work. The work may take at most
+/// `mLimit` times as long as the reference.
 ///
-/// Each is prepared and done in a process and a current folder of its own. Nothing needs to be destroyed or
-/// removed afterwards.
+/// The work and the reference are each prepared and run in a new process, and in an empty temporary folder.
+/// So they don't have to free memory or delete files.
 struct KCase {
     std::string mName;
     double mLimit;
@@ -20,14 +21,15 @@ struct KCase {
     std::function<KWork()> mPrepareReference;
 };
 
-/// Work on twice as much against the same on `count`.
+/// Creates a case that compares the work for `2 * count` items with the work for `count` items. With the
+/// default limit, twice as many items may take about twice the time.
 inline KCase Growth(const std::string& name, int count, const std::function<KWork(int)>& prepare,
                     double limit = 2.3)
 {
     return {name, limit, [=] { return prepare(2 * count); }, [=] { return prepare(count); }};
 }
 
-/// The rows of one source, which are measured with those of all others.
+/// Registers the cases of a source file. `All` returns the registered cases of all source files.
 struct KCases {
     explicit KCases(const std::vector<KCase>& cases)
     {
@@ -41,14 +43,14 @@ struct KCases {
     }
 };
 
-/// The compiler may not leave out what leads to this value.
+/// Keeps the compiler from removing the calculation of a value that isn't used otherwise.
 template <typename Value>
 void Use(const Value& value)
 {
     asm volatile("" : : "g"(&value) : "memory");
 }
 
-/// For work that is too short to be measured once.
+/// Returns work that runs `work` several times, because a single run would be too short to measure.
 inline KWork Repeat(int count, const KWork& work)
 {
     return [=] {

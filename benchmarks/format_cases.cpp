@@ -1,4 +1,4 @@
-// Scenes in foreign formats that whole files of animated nodes don't cover.
+// Benchmarks of Collada, OBJ, HRL and WXS files, with scenes that `scene_benchmark.cpp` doesn't cover.
 
 #include <cstdio>
 #include <fstream>
@@ -22,7 +22,7 @@ namespace {
 
 constexpr int kMillion = 1'000'000;
 
-// Going through a file.
+// Exporting and importing.
 
 using Fill = void (*)(KZemScene*, int);
 
@@ -55,14 +55,15 @@ KCase Reading(const char* name, const char* extension, int count, Fill fill)
     });
 }
 
-/// Of a text that no writer of ours makes.
+/// Writes `text` to a file, and returns work that imports this file. Use this function for content that the
+/// library itself doesn't write.
 KWork ReadText(const char* path, const std::string& text)
 {
     std::ofstream(path) << text;
     return Read(path);
 }
 
-/// Adds a small file to a scene again and again.
+/// Imports a small file into the same scene many times.
 KCase Adding(const char* name, const char* extension)
 {
     return Growth(name, 1000, [=](int size) -> KWork {
@@ -85,7 +86,8 @@ KZemNode* AddNode(KZemNode* parent, int number)
     return node;
 }
 
-/// Turning triangles, each below the one before it.
+/// Adds a chain of nodes, each of which is a child of the previous one. Each node has a triangle, and an
+/// animated rotation.
 void AddChain(KZemScene* scene, int count)
 {
     TexturedScene builder(scene->GetZemSdkManager());
@@ -128,7 +130,7 @@ void AddJoints(KZemScene* scene, int count)
     AddSkin(scene, count, 1);
 }
 
-/// Each on a triangle of the same mesh.
+/// Adds a mesh with `count` triangles, each of which has its own material.
 void AddMaterials(KZemScene* scene, int count)
 {
     TexturedScene builder(scene->GetZemSdkManager());
@@ -188,7 +190,7 @@ KWork ReadTriangles(bool byParser)
     return [] { Require(xmlReadFile("a.dae", nullptr, XML_PARSE_HUGE | XML_PARSE_NONET), "not parsed"); };
 }
 
-/// Characters whose ten joints have the same names.
+/// Reads `count` characters with ten joints each. All characters use the same names for their joints.
 KWork ReadRigs(int count)
 {
     const std::string inputs = "<input semantic='JOINT' source='#j' offset='0'/>";
@@ -219,7 +221,8 @@ KWork ReadRigs(int count)
 
 // OBJ.
 
-/// A grid with UVs and normals; each material has a texture.
+/// Reads an OBJ file with a grid of triangles. The triangles are divided evenly into `groups` groups, and
+/// among `materials` materials. Each material has a texture.
 KWork ReadObj(int triangles, int groups, int materials = 1)
 {
     constexpr int kColumns = 500;
@@ -253,7 +256,8 @@ KWork ReadWithTinyObjLoader(int groups, int materials)
 
 // HRL.
 
-/// Layers of their own for all squares, or blocks.
+/// Reads an HRL file with `count` squares. Each square is in a block of its own if `isBlocks` is true, and
+/// otherwise in a layer of its own.
 KWork ReadDrawing(int count, bool isBlocks)
 {
     std::string entities, blocks, layers;

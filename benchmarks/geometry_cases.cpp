@@ -1,4 +1,4 @@
-// Whole meshes, and surfaces that are sampled.
+// Benchmarks of meshes, NURBS surfaces and patches.
 
 #include <cstring>
 #include <numeric>
@@ -30,7 +30,8 @@ void AddPolygon(KZemMesh& mesh, std::initializer_list<int> points, int material 
     mesh.EndPolygon();
 }
 
-/// With normals by control point, two materials and, but for triangles, edges.
+/// Creates a grid of quads, which alternate between two materials. Each control point has a normal. If
+/// `isTriangles` is true, each quad is split into two triangles, and the mesh has no edge array.
 KZemMesh& MakeGrid(int quadCount, bool isTriangles = false)
 {
     constexpr int kWidth = 500;
@@ -57,7 +58,7 @@ KZemMesh& MakeGrid(int quadCount, bool isTriangles = false)
     return mesh;
 }
 
-/// Triangles around one point.
+/// Creates triangles that all share one control point.
 KZemMesh& MakeFan(int triangleCount)
 {
     KZemMesh& mesh = *KZemMesh::Create(KZemSdkManager::Create(), "");
@@ -66,7 +67,8 @@ KZemMesh& MakeFan(int triangleCount)
     return mesh;
 }
 
-/// Quads with normals by corner. With `isCapped`, one polygon runs along all of them.
+/// Creates a row of quads, with a normal for each corner. If `isCapped` is true, an additional polygon shares
+/// an edge with every quad.
 KZemMesh& MakeStrip(int count, bool isCapped)
 {
     KZemMesh& mesh = *KZemMesh::Create(KZemSdkManager::Create(), "");
@@ -105,7 +107,7 @@ KCase Smoothing(const char* name, bool isCapped, Step step, Step prepare = nullp
     });
 }
 
-// Steps.
+// Operations on a mesh. The cases measure them, or use them to prepare the mesh.
 
 KZemGeometryConverter Converter(KZemMesh& mesh)
 {
@@ -132,7 +134,7 @@ void SpoilEveryThird(KZemMesh& mesh)
         mesh.mPolygonVertices[i] = mesh.mPolygonVertices[i + 2];
 }
 
-/// Two heaps that just don't merge.
+/// Moves each control point to one of two positions, which are just too far apart to be merged.
 void HeapUp(KZemMesh& mesh)
 {
     for (int i = 0; i < mesh.GetControlPointsCount(); ++i)
@@ -231,7 +233,8 @@ void Clone(KZemMesh& mesh)
     mesh.Clone(nullptr, KZemObject::eDeepClone);
 }
 
-// References and what isn't a mesh.
+// Layer elements, weighted mappings and surfaces. Copying meshes and layer elements is compared with copying
+// the same number of bytes.
 
 KWork CopyBytes(size_t size)
 {
@@ -265,7 +268,8 @@ KWork CopyNormals()
 constexpr auto kSurface = KZemWeightedMapping::eSource;
 constexpr auto kMesh = KZemWeightedMapping::eDestination;
 
-/// A surface of 32 by 32 control points and a mesh made from it, each of whose points depends on 4 by 4.
+/// Creates the mapping from a surface with 32 * 32 control points to a mesh with `points` points. Each point
+/// of the mesh depends on 4 * 4 control points of the surface.
 KZemWeightedMapping* MakeMapping(int points)
 {
     constexpr int kSide = 32;
@@ -299,7 +303,8 @@ KWork NormalizeBySearching(int points)
     };
 }
 
-/// A closed cubic surface with 1000 samples to a row.
+/// Samples a closed cubic surface with `rows` rows of 250 control points. There are 4 * 4 samples for each
+/// control point.
 KWork Sample(bool isNurbs, int rows)
 {
     constexpr int kColumns = 250;

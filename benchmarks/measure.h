@@ -13,13 +13,15 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
-/// What a piece of work took. Infinite where it failed.
+/// The processor time that a piece of work has taken, and the additional memory that it needed at its peak.
+/// Both are infinite if the work has failed.
 struct KFigures {
     double mSeconds = std::numeric_limits<double>::infinity();
     double mPeakBytes = mSeconds;
 };
 
-/// A line of the system's about this process, such as "VmHWM".
+/// Returns a memory size of this process in bytes. `name` is the name of a line in /proc/self/status, such as
+/// "VmHWM" for the peak.
 inline double GetMemory(const char* name)
 {
     double kilobytes = 0;
@@ -32,14 +34,14 @@ inline double GetMemory(const char* name)
     return kilobytes * 1024;
 }
 
-/// The processor's time and the peak of memory from its construction on. Other programs of the machine don't
-/// lengthen that time; those that the work calls and waits for do.
+/// Measures processor time and peak memory, from the creation of the object until `Finish`. The time includes
+/// programs that the measured code runs and waits for, but no other programs.
 class Section {
 public:
     Section()
     {
         if (FILE* peak = std::fopen("/proc/self/clear_refs", "w")) {
-            std::fputs("5", peak);  // lets the peak begin anew
+            std::fputs("5", peak);  // resets the peak to the current memory size
             std::fclose(peak);
         }
         mMemory = GetMemory("VmHWM");
@@ -64,15 +66,19 @@ private:
     double mStart = 0;
 };
 
-/// Memory that was touched once stays with the process: fresh pages would cost more than the work.
+/// Makes this process keep the memory that it frees. Otherwise, the process would return the memory to the
+/// system and request it again, which could take longer than the measured work.
 inline void KeepMemory()
 {
     mallopt(M_TRIM_THRESHOLD, std::numeric_limits<int>::max());
     mallopt(M_MMAP_MAX, 0);
 }
 
-/// Works in a process of its own, which needn't clean up: who runs second would otherwise get the pages that
-/// the first has paid for. The answer is what `work` gives, or `Result()` when it fails.
+/// Calls `work` in a new process, and returns its result, or `Result()` if the process fails. `work` doesn't
+/// have to free its memory.
+///
+/// If two measurements ran in the same process, the second one would be faster, because it could reuse the
+/// memory of the first one.
 template <typename Result, typename Work>
 Result RunApart(Work work)
 {
@@ -91,7 +97,7 @@ Result RunApart(Work work)
     return result;
 }
 
-/// Ends the process whose work failed.
+/// Prints `message` and ends the process if `isGood` is false.
 inline void Require(bool isGood, const char* message)
 {
     if (isGood) return;

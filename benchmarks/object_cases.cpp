@@ -1,4 +1,4 @@
-// Properties, connections, objects and the nodes of large scenes.
+// Benchmarks of connections, properties, objects, and the nodes of large scenes.
 
 #include <algorithm>
 #include <numeric>
@@ -39,7 +39,8 @@ class EverythingFilter : public KZemConnectionPointFilter {
     bool IsValid(KZemConnectionPoint*) const override { return true; }
 };
 
-/// Tears down a point with many sources, as a scene does with its objects.
+/// Disconnects all sources of a connection point, in the given order. This also happens when a scene is
+/// destroyed, because the objects in the scene are connected to it as sources.
 KCase Disconnecting(const char* name, EOrder order, int connectionsEach = 1)
 {
     return Growth(name, 100'000, [=](int count) -> KWork {
@@ -59,7 +60,8 @@ KCase Disconnecting(const char* name, EOrder order, int connectionsEach = 1)
     });
 }
 
-/// Objects that share the properties of a class and have some of their own.
+/// Creates property pages that inherit 60 properties from the same class, and have 5 more properties of their
+/// own.
 std::vector<KZemPropertyHandle> MakePropertyPages(int count)
 {
     KZemStringSymbol::AllocateGlobalStringSymbolMap();
@@ -117,7 +119,9 @@ KWork ReadFromMap()
 
 // Objects.
 
-/// The first object of a class makes its properties: 94 for a camera, 3 for a null.
+/// Creates many objects of a class. The first object is created before the measurement, because it also
+/// creates the default properties that all objects of the class share. A camera has 94 properties, and a null
+/// has 3.
 template <typename Class>
 KWork CreateMany()
 {
@@ -179,7 +183,8 @@ constexpr int kChain = 1;
 constexpr int kTree = 4;
 constexpr int kFlat = 1'000'000;
 
-/// The root and so many nodes below it, parents before their children, of which each has so many.
+/// Creates a tree of `count` nodes, in which each parent has `children` children. Returns the root node and
+/// all others, parents before their children.
 std::vector<KZemNode*> MakeNodes(int count, int children)
 {
     KZemScene* scene = NewScene();
@@ -224,7 +229,8 @@ KWork DestroyPosed(int count)
     };
 }
 
-/// Converts axes and unit of nodes in a pose.
+/// Converts a scene to other axes and another unit. The scene has a pose of all its nodes, which is converted
+/// too.
 KCase Conversion(const char* name, int children)
 {
     return Growth(name, 50'000, [=](int count) -> KWork {
@@ -237,7 +243,8 @@ KCase Conversion(const char* name, int children)
     });
 }
 
-/// By a node above all others: each is connected anew twice.
+/// Converts a scene by inserting a node between the root node and its children, and then removes this node.
+/// So each of the children gets a new parent twice.
 KWork ConvertWithCarrier(int count)
 {
     const std::vector<KZemNode*> nodes = MakeNodes(count, kFlat);
@@ -256,11 +263,13 @@ KCase Duplicates(const char* name, int children, bool againstScene = false)
             Use(finder.Apply(*root).GetCount());
         };
     };
-    // The names outgrow the caches between the two sizes.
+    // Allow more than twice the time, because the names of twice as many nodes no longer fit into the
+    // processor's cache.
     return Growth(name, 50'000, prepare, 2.7);
 }
 
-/// Chains of 100 joints. Names come twice and in two spellings, and two chains share each name space.
+/// Renames chains of 100 joints for a file format that restricts names. Each namespace contains two joints
+/// called "joint 0", two called "Joint 0", and so on.
 KWork Rename(int count)
 {
     KZemScene* scene = NewScene();
@@ -275,8 +284,8 @@ KWork Rename(int count)
     return [scene] { KZemSceneRenamer(scene).RenameFor(KZemSceneRenamer::eEncodeForExchange); };
 }
 
-/// Moves nodes to another scene, in turn from either end. As many spare materials before and behind theirs
-/// show the same picture.
+/// Moves nodes to another scene, alternating between the start and the end of the list. All their materials
+/// use the same texture, and so do many materials that aren't assigned to any node.
 KWork MoveWithPicture(int count)
 {
     KZemScene *from = NewScene(), *to = KZemScene::Create(from->GetZemSdkManager(), "to");
@@ -295,7 +304,8 @@ KWork MoveWithPicture(int count)
     };
 }
 
-/// Creates, binds and destroys characters. Half of them go before their nodes, the others with the scene.
+/// Creates characters and assigns nodes to their slots. Then destroys half of the characters one by one, and
+/// the others together with the scene.
 KWork BindCharacters(int count)
 {
     return [=, manager = KZemSdkManager::Create()] {

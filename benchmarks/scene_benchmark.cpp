@@ -1,11 +1,14 @@
-// What users wait for, through importer and exporter and for every format that can hold the scene: one large
-// mesh with normals and UVs, long motion, and many animated nodes with small meshes. Each measurement is a
-// process of its own, whose processor time and memory count.
+// Measures the export and import of whole scenes: a large mesh and many animated nodes in every file format,
+// and a long animation in the native formats. All times are processor times.
 //
-// "limit" is the time as a multiple of that to read or write the file's bytes, with zlib where the file
-// compresses them. "twice" is the time as a multiple of that for half as many nodes. "peak MB" is what the
-// work takes on top of the memory before it; "peak" is that of reading beside the file's bytes, as a multiple
-// of what the arrays of the mesh take. It is below 1 where the reader holds less than the file.
+// These columns of the tables need an explanation:
+// - "limit": the time, divided by the time for only reading or writing the bytes of the file. If the file
+//   contains compressed arrays, the second time includes compressing or uncompressing them.
+// - "twice": the time, divided by the time for half as many nodes.
+// - "peak MB": the additional memory that the export or import needs at its peak.
+// - "kept MB": the additional memory that is in use after the import.
+// - "peak": (peak memory of the import - size of the file) / size of the arrays in the mesh. This can be less
+//   than 1, because some readers never have the whole file in memory.
 
 #include <algorithm>
 #include <array>
@@ -31,17 +34,18 @@ using namespace zemsdk_vq_infra;
 
 namespace {
 
-constexpr int kRows = 1000;  // of the mesh, with as many quads each
+constexpr int kRows = 1000;  // the large mesh has `kRows` * `kRows` quads
 
-/// The record of the host's own that holds a scene of version 5.
+/// The name of the record that contains the scene in a file of version 5.
 constexpr const char* kSection = "Scene";
 
 struct KForm {
     const char* mName;
-    /// The writer's description; null for version 5, which goes into a file that the host has opened.
+    /// The description of the file format. Null for version 5: scenes of this version are written into a file
+    /// that the host has opened, so `Export` needs no description to find the writer.
     const char* mWriter;
     const char* mExtension;
-    /// As many as are read and written in some seconds.
+    /// How many animated nodes to measure. With this number, the export and the import take a few seconds.
     int mNodes;
 };
 
@@ -65,7 +69,8 @@ struct KSceneFigures : KFigures {
     double mArrayBytes = 0;
 };
 
-/// The best of some runs: a fresh page may cost the system ten times as much as one that it has at hand.
+/// Runs `work` several times, and returns the shortest times and the lowest peak. The times vary, because
+/// requests for memory sometimes take ten times as long as usual.
 template <typename Work>
 KSceneFigures Measure(Work work)
 {
@@ -84,7 +89,7 @@ KSceneFigures Measure(Work work)
 
 // The scenes.
 
-/// Hills of `rows` * `rows` quads, with a normal and a UV for each corner.
+/// Creates a hilly mesh of `rows` * `rows` quads, with a normal and a UV for each corner.
 KZemMesh* MakeHills(KZemScene* scene, int rows)
 {
     KZemMesh* mesh = KZemMesh::Create(scene, "hills");
@@ -155,7 +160,7 @@ void AddLargeMesh(KZemScene* scene, int rows)
     }
 }
 
-/// Bones that turn for fifteen minutes, with a key in each frame.
+/// Adds bones that rotate for fifteen minutes, with a key for each frame.
 void AddMotion(KZemScene* scene, int bones)
 {
     constexpr int kRate = 30, kKeys = 15 * 60 * kRate;
@@ -178,7 +183,8 @@ void AddMotion(KZemScene* scene, int bones)
     }
 }
 
-/// Nodes that only stand somewhere, in groups. Collada brings back a null for each, so they have one.
+/// Adds nodes without geometry and animation, in groups of 100. Each node has a null attribute, because the
+/// Collada reader creates one for such nodes. So a Collada file and a native file result in the same objects.
 void AddPlainNodes(KZemScene* scene, int count)
 {
     constexpr int kGroup = 100;
@@ -192,7 +198,7 @@ void AddPlainNodes(KZemScene* scene, int count)
     }
 }
 
-/// What the arrays of the meshes take.
+/// Returns the size of the arrays in all meshes, in bytes.
 double CountArrayBytes(KZemScene& scene)
 {
     double bytes = 0;
@@ -273,14 +279,16 @@ KSceneFigures Read(const KForm& form, const std::string& path)
     return figures;
 }
 
-/// What happens to each node, and the operation that does it.
+/// The steps of `Travel`. Each step has the title of its column, and the name of the function that does the
+/// work. `CountInstructions` needs the name of the function.
 constexpr const char* kSteps[][2] = {
     {"built", "AddNodes"}, {"written", "Export"}, {"read", "Import"}, {"destroyed", "DestroyScene"}};
 constexpr int kStepCount = int(std::size(kSteps));
 
 using KStepSeconds = std::array<double, kStepCount>;
 
-/// Builds a scene of animated nodes, writes and reads it, and destroys what was read.
+/// Builds a scene of animated nodes, exports it, imports the file into a new scene, and destroys that scene.
+/// Returns the seconds for each of these steps.
 KStepSeconds Travel(const KForm& form, KZemSdkManager* manager, int nodeCount)
 {
     const TemporaryFolder folder;
@@ -301,7 +309,8 @@ KStepSeconds Travel(const KForm& form, KZemSdkManager* manager, int nodeCount)
     return seconds;
 }
 
-// The limits.
+// References for the columns called "limit". `ReadAlone` and `WriteAlone` only read or write the bytes of a
+// file, and uncompress or compress its arrays.
 
 std::string ReadBytes(const std::string& path)
 {
@@ -318,7 +327,8 @@ struct KCompressed {
     std::string mContent;
 };
 
-/// The compressed arrays of a binary native file: the number 1, the size, and a stream of zlib.
+/// Finds the compressed arrays in a binary native file. Each of them starts with the number 1 and the
+/// compressed size, followed by a zlib stream.
 std::vector<KCompressed> FindCompressed(const std::string& file)
 {
     constexpr char kMark[] = {1, 0, 0, 0};
@@ -454,7 +464,7 @@ void ReportNodes(const std::string& only)
     }
 }
 
-/// The same plain nodes from Collada and from version 7.
+/// Compares the import of a scene from Collada with the import of the same scene from ZEM 7.
 void ReportBesideNative()
 {
     constexpr int kNodes = 100'000;
@@ -473,7 +483,8 @@ void ReportBesideNative()
         collada.mSeconds / native.mSeconds, collada.mPeakBytes / native.mPeakBytes);
 }
 
-/// The second round finds its memory touched by the first.
+/// Returns the seconds per node for each step of `Travel`. Ignores the first call of `Travel`, which is
+/// slower because it has to request memory from the system.
 KStepSeconds MeasureSteps(const KForm& form)
 {
     constexpr int kNodes = 5'000;
@@ -490,7 +501,9 @@ KStepSeconds MeasureSteps(const KForm& form)
 constexpr const char* kCounted = "--counted";
 constexpr int kCountedNodes = 2'000;
 
-/// For each node. Valgrind runs this program, which then only lets a scene travel.
+/// Returns how many processor instructions the function `operation` executes per node. To count them, runs
+/// this program in Valgrind with the argument `kCounted`. With this argument, the program only calls
+/// `Travel`.
 double CountInstructions(const KForm& form, const char* operation)
 {
     const std::string command = std::string("valgrind --tool=callgrind --callgrind-out-file=/dev/null "
@@ -547,7 +560,8 @@ void ReportNode()
 
 }  // namespace
 
-/// An argument leaves the formats whose names begin with it.
+/// The optional argument selects the formats whose names start with it. `CountInstructions` passes `kCounted`
+/// and the name of a format instead.
 int main(int count, char** arguments)
 {
     const std::string only = count > 1 ? arguments[1] : "";

@@ -9,7 +9,7 @@
 #include "zemfilesdk/io/io_plugin_registry.h"
 #include "zemfilesdk/scene/scene.h"
 
-/// In a manager of its own.
+/// Creates a scene with its own SDK manager.
 inline zemsdk_vq_infra::KZemScene* NewScene()
 {
     return zemsdk_vq_infra::KZemScene::Create(zemsdk_vq_infra::KZemSdkManager::Create(), "");
@@ -20,7 +20,8 @@ inline std::string GetExtension(const std::string& path)
     return path.substr(path.rfind('.') + 1);
 }
 
-/// The writer is that of the path's extension, or the one with this description.
+/// Exports a scene, and ends the process if this fails. `writer` is the description of a file format. If it
+/// is null, the extension of `path` determines the format.
 inline void WriteScene(zemsdk_vq_infra::KZemDocument* scene, const std::string& path,
                        const char* writer = nullptr)
 {

@@ -1,4 +1,4 @@
-// Materials, textures, assets and their interfaces.
+// Benchmarks of textures, asset libraries, images and user interfaces.
 
 #include <cstdlib>
 #include <cstring>
@@ -34,7 +34,7 @@ using namespace zemsdk_vq_infra;
 
 namespace {
 
-// Textures of materials and of layers.
+// Moving textures between materials and layer elements.
 
 enum EContent { ePolygons, eNodes, eInstances };
 
@@ -62,7 +62,8 @@ TexturedScene* MakeTextured(EContent content, int count)
     return builder;
 }
 
-/// Does the steps before `step` as its preparation.
+/// Creates a case that measures one of the three steps of the material converter. `step` is its index.
+/// Earlier steps are part of the preparation, so they aren't measured.
 KCase Converting(const char* name, EContent content, int count, int step)
 {
     return Growth(name, count, [=](int size) -> KWork {
@@ -78,7 +79,8 @@ KCase Converting(const char* name, EContent content, int count, int step)
 
 // Assets.
 
-/// Each material has a texture of its own and one that all share, and two nodes.
+/// Creates materials that are assets. Each material is assigned to two nodes, and has two textures: one of
+/// its own, and one that all materials share.
 KZemScene* MakeAssets(int count)
 {
     using Property = quillmar::platform::assets::IPropertyConstTable::IProperty;
@@ -132,7 +134,7 @@ KWork ReadReferences(int count)
     };
 }
 
-/// Moves assets into another library, each with a file of its own.
+/// Moves assets from one library to another. Each asset has its own image file.
 KWork ImportAssets(int count)
 {
     KZemSdkManager* manager = KZemSdkManager::Create();
@@ -156,7 +158,7 @@ KWork ImportAssets(int count)
     return [=] { Require(target->ImportAssets(source), "assets stayed behind"); };
 }
 
-/// Opens a scene that shows a material of each of so many libraries.
+/// Opens a scene that uses materials from `count` libraries, which are opened as well.
 KWork OpenBorrower(int count)
 {
     KZemSdkManager* manager = KZemSdkManager::Create();
@@ -182,7 +184,7 @@ KWork OpenBorrower(int count)
     };
 }
 
-/// A library with 200 MB of pictures beside it, which can't be pressed.
+/// Writes a library with 200 MB of images. The images consist of random bytes, so they can't be compressed.
 void MakeLibrary()
 {
     std::string picture(10'000'000, ' ');
@@ -232,7 +234,8 @@ KZemRawImage* MakeImage()
     return image;
 }
 
-/// A whole picture is one run of bytes, a narrower tile isn't.
+/// Copies the first `width` columns of an image. Only the full width can be copied as a single block of
+/// memory.
 KWork CopyTile(int width)
 {
     return Repeat(
@@ -271,7 +274,7 @@ KCase Resizing(const char* name, int size, EScalingFilterMode mode)
 
 // Interfaces.
 
-/// Check boxes, each with a widget that depends on it.
+/// Describes a user interface with check boxes. Each check box enables and disables another widget.
 RecordingHost* DescribeInterface(int widgets)
 {
     auto* host = new RecordingHost(KZemSdkManager::Create());

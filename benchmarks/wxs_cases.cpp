@@ -1,4 +1,4 @@
-// The WXS toolkit, and scenes that it makes.
+// Benchmarks of the WXS toolkit (`wxsftk`), and of importing and exporting WXS files.
 
 #include <cstdio>
 #include <cstring>
@@ -51,7 +51,8 @@ void SetName(char* field, int number)
     std::strcpy(field, ("m" + std::to_string(number)).c_str());
 }
 
-/// Each mesh has a material and a node; the nodes form a binary tree.
+/// Writes a WXS file with `meshCount` meshes. Each mesh has its own material and its own node, and the nodes
+/// form a binary tree.
 void PutAndSave(int meshCount, ushortwxs meshSize)
 {
     databasewxs* database = NewDatabase();
@@ -115,14 +116,16 @@ void ReadBytes()
     std::fclose(stream);
 }
 
-/// Loading finds the meshes, but leaves them in the file.
+/// Opens a file with 100 large meshes, and counts them. This should be much faster than reading the whole
+/// file, because the data of the meshes isn't needed yet.
 KWork LoadLargest()
 {
     PutAndSave(100, kLargest);
     return [] { Use(GetMeshCountwxs(Load())); };
 }
 
-/// A grid of squares, each smooth in itself, with ten materials of two maps each.
+/// Writes a grid of squares with ten materials, each of which has two textures. Adjacent squares don't share
+/// a smoothing group, so the edges between them are hard.
 void WriteGrid(int triangleCount)
 {
     constexpr int kColumns = 200;

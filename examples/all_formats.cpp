@@ -2,9 +2,9 @@
 //
 // Usage: build/examples/bin/all_formats
 //
-// The scene is a flag with two materials, a texture and a skin, a light, and a moving camera. It is saved as
-// a ZEM file, which is converted to each format and read again. The program fails if a format loses something
-// that it can store.
+// The scene contains a light, a moving camera, and a flag with two materials, a texture and a skin. The
+// program saves the scene as a ZEM file, converts this file to each format, and imports the results. It fails
+// if a format loses something that it can store.
 
 #include <cmath>
 #include <cstdio>
@@ -61,8 +61,8 @@ KZemMesh* CreateFlagMesh(KZemScene* scene)
     return mesh;
 }
 
-/// Adds a bone that moves one edge of the flag: the control points `edge` and `edge + 1`. The two control
-/// points in the middle of the flag follow both bones.
+/// Adds a bone that moves one edge of the flag: the control points `edge` and `edge + 1`. It also influences
+/// the two control points in the middle of the flag, with a weight of 0.5.
 KZemNode* AddBone(KZemNode* parent, const char* name, const KZemVector4& position, KZemSkin* skin, int edge)
 {
     KZemScene* scene = parent->GetScene();
@@ -142,8 +142,8 @@ KZemScene* BuildScene(KZemSdkManager* manager, const std::string& image)
     return scene;
 }
 
-// Each of these functions describes a part of a scene as a string, so that two scenes can be compared. The
-// string is empty if the scene doesn't have that part.
+// Each of the `Describe...` functions describes a part of a scene as a string, so that two scenes can be
+// compared. If a scene lacks the part, the string is empty or differs from the one of the original scene.
 
 std::string ToString(const KZemVector4& vector)
 {
@@ -275,7 +275,8 @@ int CountSupportedParts(const KString& extension)
     return extension == "dae" ? 7 : 8;
 }
 
-/// Prints for each part whether it is the same in both scenes. Returns whether all supported parts are.
+/// Prints for each part whether it is the same in both scenes. Returns false if a part differs that the
+/// format can store.
 bool Compare(KZemScene& original, KZemScene& copy, int supportedCount)
 {
     bool isComplete = true;
@@ -290,7 +291,7 @@ bool Compare(KZemScene& original, KZemScene& copy, int supportedCount)
     return isComplete;
 }
 
-/// Returns null if the file can't be read.
+/// Imports a scene. Returns null if the file can't be read.
 KZemScene* Load(KZemSdkManager* manager, const std::string& fileName)
 {
     KZemScene* scene = KZemScene::Create(manager, "");
@@ -361,7 +362,7 @@ int main()
     std::string folder = (std::filesystem::temp_directory_path() / "flag-XXXXXX").string();
     if (!mkdtemp(folder.data())) return 1;
     KZemSdkManager* manager = KZemSdkManager::Create();
-    // By default, HRL files are rotated to Z up when they are read.
+    // Import HRL files with Y up, like the original scene. By default, they are rotated to Z up.
     KZemIOSettings::IOSettingsRef().SetBoolProp("Import|AdvOptGrp|Hrl|ReferenceNode", false);
     const bool isComplete = TryAllFormats(manager, folder);
     manager->Destroy();

@@ -32,7 +32,8 @@ int main()
     KZemNode* lamp = KZemNode::Create(post, "lamp");
     lamp->SetDefaultT({0, 450, 0});
 
-    // The settings describe the scene: changing them converts nothing. New scenes have these settings anyway.
+    // The settings only describe the scene, so changing them doesn't convert it. These values are the
+    // defaults of new scenes.
     scene->GetGlobalSettings().SetAxisSystem(KZemAxisSystem::ToviYUp);
     scene->GetGlobalSettings().SetSystemUnit(KZemSystemUnit::cm);
     std::printf("Before the conversion, ");

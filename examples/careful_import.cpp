@@ -1,5 +1,6 @@
 // Shows what an importer reports about files that are missing, damaged, incomplete or protected by a
-// password. The files are imported in a background thread, as a program with a window would do it.
+// password. The files are imported in a background thread, as in a program whose window has to stay
+// responsive.
 //
 // Usage: build/examples/bin/careful_import
 
@@ -18,8 +19,8 @@ using namespace zemsdk_vq_infra;
 
 namespace {
 
-/// Prints the problems that the manager has collected, and clears the list. Importers of Collada files add
-/// what they leave out. `KZemUserNotification` can also write the list to a log file.
+/// Prints the problems that the manager has collected, and clears the list. For example, importers of Collada
+/// files report here what they have left out. `KZemUserNotification` can also write the list to a log file.
 void PrintNotifications(KZemSdkManager* manager)
 {
     KZemUserNotification* notification = manager->GetUserNotification();
@@ -57,7 +58,8 @@ bool Import(KZemSdkManager* manager, const std::string& fileName)
     return isRead;
 }
 
-/// Imports all sample files, and the last one again with its password. Returns whether that succeeded.
+/// Imports all sample files, and the last one again with its password. Returns whether the import with the
+/// password succeeded.
 bool ImportAll(KZemSdkManager* manager, const std::string& folder)
 {
     for (const char* name :

@@ -17,8 +17,8 @@ using namespace zemsdk_vq_infra;
 
 namespace {
 
-/// The id of each widget is the name of the property that it edits. The last widget is hidden while the
-/// reflection factor is 0.
+/// Describes the widgets. The id of each widget is the name of the property that it edits. The last widget is
+/// hidden while the reflection factor is 0.
 constexpr const char* kDescription = R"(<qmarui>
   <PageInfo><Title>Paint</Title></PageInfo>
   <Fields>
@@ -43,7 +43,7 @@ bool WriteTranslation(const std::string& fileName)
     return SaveXLIFF(french.get(), fileName.c_str());
 }
 
-/// A widget. The library shows and hides it according to the description.
+/// A widget that is printed as text. The library shows and hides it according to the description.
 class TextView : public KZemUIView {
 public:
     using KZemUIView::KZemUIView;
@@ -72,7 +72,7 @@ private:
     bool mIsVisible = true;
 };
 
-/// The library creates a node for each widget of the description. The node creates the widget.
+/// Creates a `TextView`. The library creates one of these nodes for each widget in the description.
 class TextNode : public KZemUINode {
 public:
     explicit TextNode(KZemUINode* parent = nullptr) : KZemUINode(parent) {}
@@ -95,8 +95,8 @@ void ShowMaterial(KZemSdkManager* manager, const std::string& description)
 {
     KZemSurfacePhong* paint = KZemSurfacePhong::Create(manager, "Paint");
     paint->GetReflectionFactor().Set(0);
-    // The path of the description. Without this property, the library chooses the widgets itself, from the
-    // properties of the material.
+    // This property contains the path of the description. Without it, the library chooses the widgets itself,
+    // from the properties of the material.
     KZemTypedProperty<KString> path = KZemProperty::Create(paint, "UIDefinition", DTString);
     path.Set(description.c_str());
 
@@ -125,7 +125,7 @@ int main()
     const bool isWritten = WriteTranslation(folder + "/paint-fra.xlf");
 
     KZemSdkManager* manager = KZemSdkManager::Create();
-    // Looks for files such as "paint-fra.xlf" in the folder.
+    // The library looks for translations in this folder, in files such as "paint-fra.xlf".
     KZemLocalizationManager translations;
     translations.SetLocalizationRepositoryFolder(folder.c_str());
     translations.SetLocalizationBaseNamePrefix("paint");

@@ -1,4 +1,5 @@
-// Merges two 3D files into one, even if their axes and units differ. The result has those of the first file.
+// Merges two 3D files into one, even if their axes and units differ. The result has the axes and the unit of
+// the first file.
 //
 // Usage: build/examples/bin/merge FIRST SECOND OUT [UNIT]
 //
@@ -20,7 +21,7 @@ using namespace zemsdk_vq_infra;
 
 namespace {
 
-/// Prints what went wrong or was left out.
+/// Prints what went wrong or was left out during an import or export.
 void Report(const KZemIO& io, const char* fileName)
 {
     KString message;
@@ -29,7 +30,8 @@ void Report(const KZemIO& io, const char* fileName)
     if (!message.IsEmpty()) std::fprintf(stderr, "%s:\n%s\n", fileName, message.Buffer());
 }
 
-/// Returns null if the file can't be read. Files without a unit get `defaultUnit`.
+/// Imports a scene. Returns null if the file can't be read. `defaultUnit` is the unit of files that contain
+/// none.
 KZemScene* Load(KZemSdkManager* manager, const char* fileName, const KZemSystemUnit& defaultUnit)
 {
     KZemScene* scene = KZemScene::Create(manager, "");
@@ -67,7 +69,7 @@ bool Save(KZemScene* scene, const char* fileName)
     return isWritten;
 }
 
-/// Prints the topmost nodes.
+/// Prints the unit of a scene, and the positions of its topmost nodes.
 void Print(KZemScene* scene, const char* title)
 {
     std::printf("%s, in %s:\n", title,
@@ -86,10 +88,11 @@ bool IsAnimated(KZemScene* scene)
     return scene->GetRootNode()->GetAnimationInterval(start, stop);
 }
 
-/// Gives the current take of `other` the name of the current take of `scene`. A scene only plays takes with
-/// the name of its current take, so the nodes of `other` wouldn't move otherwise.
+/// Gives the current take of `other` the name of the current take of `scene`. Otherwise, the merged scene
+/// wouldn't play the animation from `other`, because it plays only takes with the name of its current take.
 ///
-/// Does nothing if `other` already has animation of that name, or if either scene only plays "Default".
+/// Renames nothing if `other` already has animation in a take with this name, or if the current take of
+/// either scene is "Default".
 void MatchTakeNames(KZemScene* scene, KZemScene* other)
 {
     const KString name = scene->GetCurrentTakeName(), otherName = other->GetCurrentTakeName();

@@ -1,5 +1,5 @@
-// Adds a file format of your own, with an importer, an exporter and an option. As an example, star charts:
-// text files that contain the name and the position of a star on each line.
+// Adds a file format of your own, with a reader, a writer and an option. The example is a format for star
+// charts: text files that contain the name and the position of a star on each line.
 //
 // Usage: build/examples/bin/own_format
 
@@ -28,7 +28,7 @@ public:
 
     bool FileOpen(char* fileName) override
     {
-        mFile.imbue(std::locale::classic());  // reads "0.5" in every country
+        mFile.imbue(std::locale::classic());  // reads "0.5" even if the host uses decimal commas
         mFile.open(fileName);
         if (!mFile) GetError().SetLastErrorID(eFileNotOpened);
         return IsFileOpen();
@@ -44,7 +44,8 @@ public:
     /// Adds a node for each star.
     bool Read(KZemDocument* document, KZemStreamOptions*) override
     {
-        // Returns null and sets the error if the document isn't a scene.
+        // `KZemFindScene` returns null and sets the error if the document isn't a scene, or if no file is
+        // open.
         KZemScene* scene = KZemFindScene(*this, document, IsFileOpen());
         if (!scene) return false;
         const double scale = KZemIOSettings::IOSettingsRef().GetDoubleProp(kScaleOption, 1);
@@ -52,7 +53,7 @@ public:
         KZemVector4 position;
         while (mFile >> std::quoted(name)) {
             if (!(mFile >> position.x >> position.y >> position.z)) {
-                // The importer passes on this text, but replaces the id with its own `eUnidentifiedError`.
+                // The importer reports this text to the host, but with the error id `eUnidentifiedError`.
                 GetError().SetLastError(eFileCorrupted, ("The position of " + name + " is missing.").c_str());
                 return false;
             }
@@ -72,8 +73,8 @@ public:
 
     bool FileCreate(char* fileName) override
     {
-        mFile.imbue(std::locale::classic());  // writes "0.5" in every country
-        mFile.precision(15);                  // by default only 6 digits
+        mFile.imbue(std::locale::classic());  // writes "0.5" even if the host uses decimal commas
+        mFile.precision(15);                  // the default is 6 digits
         mFile.open(fileName);
         return IsFileOpen();
     }
@@ -85,7 +86,8 @@ public:
     bool IsFileOpen() override { return mFile.is_open(); }
     KZemStreamOptions* GetWriteOptions() override { return nullptr; }
 
-    /// Writes the children of the root node. If this returns false, the exporter restores the previous file.
+    /// Writes the children of the root node. If `Write` returns false, the exporter restores the file that
+    /// existed before.
     bool Write(KZemDocument* document, KZemStreamOptions*) override
     {
         KZemScene* scene = KZemFindScene(*this, document, IsFileOpen());
@@ -131,7 +133,7 @@ void* GetStarInfo(typename ReaderOrWriter::KInfoRequest request, int)
 /// Adds the option that multiplies all positions of an imported file.
 void AddStarOptions(KZemIOSettings& settings)
 {
-    // The library can call this function again. The option keeps its value then.
+    // The library can call this function several times. Keep the value of an existing option.
     if (settings.GetProperty(kScaleOption).IsValid()) return;
     const KZemProperty parent = settings.GetProperty("Import|AdvOptGrp|FileFormat");
     const KZemProperty group = settings.AddPropertyGroup(parent, "Stars", DTString, "Star charts");

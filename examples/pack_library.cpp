@@ -54,7 +54,7 @@ bool PackAndUnpack(KZemSdkManager* manager, const std::string& folder)
     }
     std::printf("Packed into %s\n", package.c_str());
 
-    // As on another computer, the original images don't exist anymore.
+    // Delete the original images, as if the package was unpacked on another computer.
     for (const char* name : {"/oak", "/beech"}) std::filesystem::remove_all(folder + name);
     KZemAssetReader reader(*manager);
     if (!reader.ReadPackagedLibrary(package.c_str(), (folder + "/unpacked/woods.zem").c_str())) {

@@ -39,7 +39,7 @@ bool Print(const char* fileName, ulongwxs level)
     ConnectDatabasewxs(file, database);
     if (GetDatabaseTypewxs(database) == WXS_UNKNOWN_FILE && !ftkerrwxs) PushErrListwxs(ERR_WRONG_DATABASE);
 
-    // This reads the data of the chunks, so the file must still be open.
+    // Print the chunks before closing the file, because `DumpChunkDatawxs` reads their data from it.
     SetDumpLevelwxs(level);
     if (!ftkerrwxs) DumpChunkDatawxs(stdout, database->topchunk, 0);
     if (!ftkerrwxs && std::fflush(stdout) != 0) PushErrListwxs(ERR_WRITING_FILE);

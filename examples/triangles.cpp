@@ -33,8 +33,8 @@ void PrintMaterial(const KZemSurfaceMaterial* material)
 
 void PrintTriangles(KZemNode& node)
 {
-    // Makes a triangulated copy of the node's mesh, NURBS surface or patch, deformed by its morph targets and
-    // its skin. The scene doesn't change.
+    // `KZemExportMesh` creates a triangulated copy of the node's mesh, NURBS surface or patch, deformed by
+    // its morph targets and its skin. The scene doesn't change.
     KZemExportMesh::KOptions options;
     options.mTriangulate = options.mBakeOffset = options.mDeform = options.mTurnForWorld = true;
     const KZemExportMesh geometry(node, options);
@@ -64,7 +64,8 @@ void PrintTriangles(KZemNode& node)
 void PrintCamera(KZemNode& node)
 {
     if (!node.GetCamera()) return;
-    // With `true`, the node rotates toward its target. Cameras look along the X axis of their node.
+    // The argument `true` makes the camera look at its target, if it has one. Cameras look along the X axis
+    // of their node.
     const KZemXMatrix world = node.GetGlobalFromDefaultTake(KZemNode::eSourceSet, true);
     const KZemVector4 position = world.GetT(), direction = world.GetRow(0);
     std::printf("Camera %s: position (%g, %g, %g), direction (%g, %g, %g)\n", node.GetName(), position.x,
@@ -104,7 +105,7 @@ void BuildSample(KZemScene* scene)
     camera->SetTarget(node);
 }
 
-/// Prints what went wrong or was left out.
+/// Prints what went wrong or was left out during the import.
 void Report(const KZemIO& io, const char* fileName)
 {
     KString message;
@@ -113,7 +114,7 @@ void Report(const KZemIO& io, const char* fileName)
     if (!message.IsEmpty()) std::fprintf(stderr, "%s:\n%s\n", fileName, message.Buffer());
 }
 
-/// Returns null if the file can't be read.
+/// Imports a scene. Returns null if the file can't be read.
 KZemScene* Load(KZemSdkManager* manager, const char* fileName)
 {
     KZemScene* scene = KZemScene::Create(manager, "");

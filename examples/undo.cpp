@@ -1,5 +1,5 @@
-// Undoes changes to a node: copies the node with its children before the changes, and puts the copy back
-// afterwards.
+// Undoes changes to a node: copies the node and its children before the changes, and replaces the changed
+// node with the copy afterwards.
 //
 // Usage: build/examples/bin/undo
 
@@ -24,8 +24,8 @@ void AddWithParts(KZemCloneManager::CloneSet& objects, KZemObject* object)
     }
 }
 
-/// Returns a copy of a node and its children. The copy isn't part of the scene, so it isn't saved. If you
-/// don't need it anymore, call its `Destroy(true)`.
+/// Returns a copy of a node and its children. The copy isn't part of the scene, so it isn't saved. To delete
+/// the copy and its children, call `copy->Destroy(true)`.
 KZemNode* CopyNode(KZemNode* node)
 {
     KZemCloneManager::CloneSet objects;

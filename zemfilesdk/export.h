@@ -1,6 +1,7 @@
 #pragma once
 
-/// Marks what the shared library exports. A host sees the import side of it.
+/// Marks the classes and functions that the shared library exports. On Windows, the macro imports them when a
+/// host includes the header.
 #if defined(_WIN32)
 #if defined(ZEMSDK_BUILDING)
 #define ZEMSDK_API __declspec(dllexport)

@@ -1,6 +1,6 @@
 #pragma once
 
-/// The one header that a host needs. `scripts/format` keeps the list complete.
+/// Includes all headers that a host needs. `scripts/format` updates the list.
 
 #include "zemfilesdk/animation/anim_curve.h"
 #include "zemfilesdk/animation/anim_curve_node.h"

@@ -1,6 +1,7 @@
 """Builds the HTML reference from the installed headers, the documents and the examples: see scripts/reference.
 
-Doxygen reads changed copies of these files. Each line keeps its number, so that warnings lead to the right place.
+Doxygen reads changed copies of these files. The changes keep the number of each line, so that the line numbers in
+Doxygen's warnings are right for the original files too.
 """
 import html
 import pathlib
@@ -18,15 +19,17 @@ NAMESPACE = 'zemsdk_vq_infra'
 
 
 def list_installed_headers():
-    """Follows the install rules of CMakeLists.txt."""
+    """Returns the paths of the installed headers. The conditions must be the same as in CMakeLists.txt."""
     return [path for path in sorted((ROOT / 'zemfilesdk').rglob('*.h'))
             if not path.name.endswith('_p.h') and (path.parent.name != 'platform' or path.name == 'registry.h')]
 
 
 def read_topics(text):
-    """Returns the start page, the definitions of the topics, and the topic for each start of a path.
+    """Returns the start page, the definitions of the topics, and a dictionary that assigns headers to topics.
 
-    In start.md, the paragraph `Headers:` ends a topic and lists where its headers are.
+    In start.md, each topic ends with a paragraph that starts with `Headers:`. This paragraph lists the paths of the
+    headers, or the start of their paths. These paths are the keys of the dictionary, and the ids of the topics are the
+    values.
     """
     definitions = []
     topics = {}
@@ -46,8 +49,8 @@ def read_topics(text):
 def add_headings(text, indent):
     """Turns `//` comments after an empty line into headings for the declarations that follow.
 
-    If an empty line follows the comment, the heading applies until the next heading, else until the next empty line.
-    `indent` is that of the declarations: the members of a class, or of the namespace.
+    If an empty line follows the comment, the heading applies until the next heading, otherwise until the next empty
+    line. `indent` is the indentation of the declarations: four spaces for members of a class, none for the namespace.
     """
     start = r'(template.*> *)?(class|struct|public|protected)\b' if indent else 'namespace'
     end = '}|private:' if indent else '}  //'
@@ -59,7 +62,7 @@ def add_headings(text, indent):
 
     lines = re.sub(rf'(?<=\n\n|[:{{]\n)({indent}//(?!/| clang-format).*\n)+', join, text).split('\n')
     in_scope = False
-    section = heading = ''  # the heading that applies until the next one, and the current heading
+    section = heading = ''  # `section` applies again when `heading` ends at an empty line
     for i, line in enumerate(lines):
         close = '/** @} */ ' if heading else ''
         if line.startswith(mark):
@@ -82,8 +85,11 @@ def add_headings(text, indent):
 
 
 def convert_header(text, topic):
-    """Assigns a header to a topic, and removes the namespace, with which every name would start."""
-    # Doxygen would show forward declarations and friends as well.
+    """Returns a copy of a header for Doxygen, with headings and a topic, but without the namespace.
+
+    With the namespace, every name in the reference would start with it.
+    """
+    # Remove forward declarations and friends, because Doxygen would show them too.
     text = re.sub(r'^ *(template.*\n)?((class|struct) \w+|friend [^;{\\]+);', lambda match: '\n' * match[0].count('\n'),
                   text, flags=re.M)
     text = add_headings(add_headings(text, ' ' * 4), '')
@@ -93,9 +99,9 @@ def convert_header(text, topic):
 
 
 def convert_document(text, name):
-    """Makes the links of a document lead to the reference's own pages.
+    """Converts the links in a document to links between the pages of the reference.
 
-    Also returns the headings and the bold terms, each with its address.
+    Returns the converted text, and a list of the headings and the bold terms with their addresses.
     """
     anchors = {}
     terms = []
@@ -129,11 +135,11 @@ def convert_document(text, name):
 
 
 def write_layout(path):
-    """Changes Doxygen's own layout: class pages start with the description and the functions."""
+    """Writes a layout file for Doxygen, in which class pages start with the description and the functions."""
     subprocess.run(['doxygen', '-l', path], check=True)
     layout = ElementTree.parse(path)
     page = layout.find('class')
-    page.find('briefdescription').set('visible', 'no')  # repeated in the description
+    page.find('briefdescription').set('visible', 'no')  # the description repeats it
     page.find('detaileddescription').set('title', 'Description')
     members = page.find('memberdecl')
     for parent, name in ((page, 'detaileddescription'), (members, 'membergroups'), (members, 'publicmethods'),
@@ -159,9 +165,9 @@ def find_undescribed_classes(xml):
 
 
 def extend_search(terms):
-    """Lets the search box find all names by each of their words, and the terms of the documents.
+    """Extends the search box: it finds names by each of their words, and also finds the terms in the documents.
 
-    Doxygen itself finds a name only by its start, which is "Get" for many functions.
+    By default, it finds a name only by its start, which is "Get" for many functions.
     """
     folder = OUTPUT / 'search'
     letters = re.search('0: "(.*)"', (folder / 'searchdata.js').read_text())[1]
@@ -177,7 +183,7 @@ def extend_search(terms):
             items.add((f"['{html.escape(term)}',['../{address}',1,'']]", term))
 
     def get_rank(item):
-        """Members come last, and short names first."""
+        """Returns the sort key of an item: members come last, and short names before long ones."""
         content, name = item
         return not re.search(r"\.html(#\w+-.*)?'", content), len(name), item
 
@@ -224,7 +230,7 @@ HTML_EXTRA_STYLESHEET = "{HERE / 'style.css'}"
 LAYOUT_FILE = "{folder}/layout.xml"
 """
         doxygen = subprocess.run(['doxygen', '-'], cwd=sources, input=configuration, stderr=subprocess.PIPE, text=True)
-        problems = list(dict.fromkeys(doxygen.stderr.replace(f'{sources}/', '').splitlines()))  # each once
+        problems = list(dict.fromkeys(doxygen.stderr.replace(f'{sources}/', '').splitlines()))  # without duplicates
         problems += find_undescribed_classes(pathlib.Path(folder, 'xml'))
     if problems or doxygen.returncode:
         sys.exit('\n'.join(problems) or 'Doxygen failed')

@@ -1,4 +1,4 @@
-# Runs the program in the README with the file that it reads.
+# Creates the file that the program in the README reads, runs the program, and checks the results.
 file(WRITE castle.obj "g keep\nv 0 0 0\nv 1 0 0\nv 0 1 0\nf 1 2 3\n")
 file(REMOVE castle.dae)
 execute_process(COMMAND ${HOST} RESULT_VARIABLE result OUTPUT_VARIABLE output)

@@ -1,6 +1,8 @@
-# Installs the library into a folder, and builds and runs a program with it: first with CMake, then with pkg-config.
-# Then adds the source tree to the program's project, and compiles a source of each. The program's strict warnings and
-# its checker must not apply to the library.
+# Installs the library into a folder, and builds and runs a program that uses it: first with CMake, then with
+# pkg-config.
+#
+# Then adds the source tree of the library to the program's project, and compiles one source of the program and one of
+# the library. The strict warnings and the checker of the program must not apply to the library.
 function(run)
     execute_process(COMMAND ${ARGN} RESULT_VARIABLE result)
     if(result)
@@ -24,7 +26,7 @@ run(${CMAKE_COMMAND} -S ${WORK}/examples -B ${WORK}/examples/build -G Ninja -DCM
 run(${CMAKE_COMMAND} --build ${WORK}/examples/build --target robot_arm)
 run(${WORK}/examples/build/examples/bin/robot_arm)
 
-# pkg-config also finds everything after the installed folder was moved.
+# Move the installed folder. pkg-config must still find the library.
 file(RENAME ${WORK}/installed ${WORK}/moved)
 file(GLOB_RECURSE package ${WORK}/moved/*/zemfilesdk.pc)
 cmake_path(GET package PARENT_PATH folder)
