@@ -16,7 +16,7 @@ TEST(Threads, ASuspendedThreadWaitsAtItsGate)
 {
     std::atomic<bool> hasRun{false};
     const auto thread = Thread::Start([&] { hasRun = true; }, true);
-    EXPECT_TRUE(thread->Suspend());
+    EXPECT_TRUE(thread->IsSuspended());
     std::this_thread::sleep_for(std::chrono::milliseconds(5));
     EXPECT_FALSE(hasRun);
     EXPECT_TRUE(thread->Resume());

@@ -72,7 +72,7 @@ bool KMpThread::join()
 
 bool KMpThread::suspend()
 {
-    return mIsAttached && mThread->Suspend();
+    return mIsAttached && mThread->IsSuspended();
 }
 
 bool KMpThread::resume()

@@ -23,7 +23,7 @@ constexpr mode_t kReadAndWrite = 0666;
 
 /// Returns the value of an extended attribute. Returns an empty string if the file doesn't have the
 /// attribute, or if the file system doesn't support extended attributes.
-std::string GetNote(int file, const char* name)
+std::string GetAttribute(int file, const char* name)
 {
     std::string value(size_t(std::max<ssize_t>(fgetxattr(file, name, nullptr, 0), 0)), '\0');
     value.resize(size_t(std::max<ssize_t>(fgetxattr(file, name, value.data(), value.size()), 0)));
@@ -59,7 +59,7 @@ bool CopyPermissions(int file, int model)
     struct stat status {};
     if (fstat(model, &status) != 0) return false;
     mode_t mode = status.st_mode & kAllPermissions;
-    std::string list = GetNote(model, kAccessList);
+    std::string list = GetAttribute(model, kAccessList);
     // Only root can change the owner of a file. Other users can still change the group to one of their own
     // groups.
     struct stat own {};
@@ -83,14 +83,14 @@ bool CopyPermissions(int file, int model)
 
 bool CopyFileAccess(int file, int model)
 {
-    static constexpr std::string_view kUserNotes = "user.";
+    static constexpr std::string_view kUserAttributes = "user.";
     if (!CopyPermissions(file, model)) return false;
     std::string names(size_t(std::max<ssize_t>(flistxattr(model, nullptr, 0), 0)), '\0');
     names.resize(size_t(std::max<ssize_t>(flistxattr(model, names.data(), names.size()), 0)));
     for (size_t start = 0; start < names.size(); start = names.find('\0', start) + 1) {
         const char* name = names.c_str() + start;
-        if (names.compare(start, kUserNotes.size(), kUserNotes) != 0) continue;
-        const std::string value = GetNote(model, name);
+        if (names.compare(start, kUserAttributes.size(), kUserAttributes) != 0) continue;
+        const std::string value = GetAttribute(model, name);
         fsetxattr(file, name, value.data(), value.size(), 0);
     }
     return true;

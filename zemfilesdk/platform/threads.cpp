@@ -131,7 +131,7 @@ bool Thread::Resume()
     return true;
 }
 
-bool Thread::Suspend()
+bool Thread::IsSuspended()
 {
     const std::lock_guard<std::mutex> lock(mState->mutex);
     return mState->phase == State::kAtGate && !mState->isGateOpen;

@@ -33,9 +33,9 @@ public:
     /// true.
     bool Resume();
 
-    /// Returns whether the thread is still waiting for `Resume`. Does nothing else, since a running thread
-    /// can't be suspended safely.
-    bool Suspend();
+    /// Whether the thread is still waiting for `Resume`. There is no function that suspends a running thread,
+    /// since this wouldn't be safe.
+    bool IsSuspended();
 
     /// Waits until the thread has ended and has destroyed its `thread_local` objects. Returns false
     /// immediately if the thread is the calling one.
