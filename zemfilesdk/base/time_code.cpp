@@ -277,8 +277,8 @@ void KTime::SetTimeString(const char* text, int mode, int protocol, double frame
     if (protocol == eProtocolTimeCode) {
         const auto colons =
             std::count(rest.begin(), rest.end(), ':') + std::count(rest.begin(), rest.end(), ';');
-        // The number of parts that are separated by dots, which is one more than the number of dots.
-        const auto dots = std::count(rest.begin(), rest.end(), '.') + 1;
+        // The number of parts that are separated by dots.
+        const auto partCount = std::count(rest.begin(), rest.end(), '.') + 1;
         const bool startsWithFrame = rest[0] == '.' && colons == 0;
         int64_t residual = 0;
         if (const size_t bracket = rest.find('('); bracket != std::string::npos) {
@@ -286,14 +286,14 @@ void KTime::SetTimeString(const char* text, int mode, int protocol, double frame
             if (TakeToken(inside, "()", token)) residual = ParseInt64(token.c_str());
             rest.erase(bracket);
         }
-        const auto takePart = [&rest, &token](bool isThere) {
+        const auto parsePart = [&rest, &token](bool isThere) {
             return isThere && TakeToken(rest, ":;.", token) ? ClampToInt(ParseInt64(token.c_str())) : 0;
         };
-        const int hour = takePart(colons > 1);
-        const int minute = takePart(colons > 0);
-        const int second = takePart(!startsWithFrame);
-        const int frame = takePart(dots > 1);
-        if (dots > 2 && TakeToken(rest, ":;.", token)) residual += ParseResidual(token);
+        const int hour = parsePart(colons > 1);
+        const int minute = parsePart(colons > 0);
+        const int second = parsePart(!startsWithFrame);
+        const int frame = parsePart(partCount > 1);
+        if (partCount > 2 && TakeToken(rest, ":;.", token)) residual += ParseResidual(token);
         SetTime(hour, minute, second, frame, 0, ClampToInt(residual), mode, frameRate);
         return;
     }

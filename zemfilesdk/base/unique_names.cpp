@@ -17,7 +17,7 @@ constexpr std::string_view kDefaultName = "Default";
 
 /// Extensions that end in a digit, without this digit. In "a.mp3", the 3 belongs to the extension, and isn't
 /// a number that makes the name unique.
-constexpr std::string_view kEndingsWithDigit[] = {".mpg", ".mp", ".sd"};
+constexpr std::string_view kNumberedExtensions[] = {".mpg", ".mp", ".sd"};
 
 bool IsDigit(char c)
 {
@@ -58,8 +58,9 @@ int UnSpaceBeginEndStringAndFindDigit(const char* source, char* target, int& cou
     size_t digits = length;
     while (digits > 0 && IsDigit(name[digits - 1])) --digits;
     if (digits < length) {
-        for (std::string_view ending : kEndingsWithDigit) {
-            if (digits < ending.size() || name.substr(digits - ending.size(), ending.size()) != ending)
+        for (std::string_view extension : kNumberedExtensions) {
+            if (digits < extension.size() ||
+                name.substr(digits - extension.size(), extension.size()) != extension)
                 continue;
             ++digits;
             break;
