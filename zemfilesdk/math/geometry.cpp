@@ -59,8 +59,8 @@ double KgeGetLeanOfRounding(double length, double reach)
 {
     // Allow for several rounding errors: in keys, in interpolated values and in the positions of parents.
     constexpr double kRounding = 4 * FLT_EPSILON;
-    constexpr double kMeant = 5e-4;
-    return length > 0 ? std::min(kRounding * reach / length, kMeant) : 0;
+    constexpr double kMaxLean = 5e-4;
+    return length > 0 ? std::min(kRounding * reach / length, kMaxLean) : 0;
 }
 
 KgeRMatrix KgeGetAimFrame(const KgeTVector& view, const KgeTVector& up, double rounding)

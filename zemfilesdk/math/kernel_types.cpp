@@ -28,13 +28,13 @@ bool KgeLUDecompose(KgeLUMatrix& lu)
         int largest = step;
         // Decides which of several equally large elements becomes the pivot. Don't simplify this rule:
         // another choice would change the last digits of inverse matrices.
-        bool keepsTies = false;
+        bool keepsCurrentOnTie = false;
         for (int i = step + 1; i < 4; ++i) {
             const double size = std::fabs(row[p[i]]);
             const double best = std::fabs(row[p[largest]]);
-            if (keepsTies ? size > best : !(best > size)) {
+            if (keepsCurrentOnTie ? size > best : !(best > size)) {
                 largest = i;
-                keepsTies = !keepsTies;
+                keepsCurrentOnTie = !keepsCurrentOnTie;
             }
         }
         std::swap(p[step], p[largest]);
