@@ -31,7 +31,7 @@ bool IsFile(const char* path)
     return std::filesystem::is_regular_file(platform::NativePath(path), ignored);
 }
 
-bool OpenOrCreateFolder(const char* path)
+bool EnsureFolder(const char* path)
 {
     return KDirectoryExist(path) || KDir().Create(path);
 }
@@ -48,9 +48,9 @@ bool IsFolderOrMissing(const char* path)
 /// Creates the folder `path`, which is named after the scene, unless it already exists. Returns false if
 /// `path` is a symbolic link. Somebody could deliver a scene together with such a link, so that the scene's
 /// media are written to another folder of the user.
-bool OpenOrCreateOwnFolder(const char* path)
+bool EnsureRealFolder(const char* path)
 {
-    return IsFolderOrMissing(path) && OpenOrCreateFolder(path);
+    return IsFolderOrMissing(path) && EnsureFolder(path);
 }
 
 bool OpenSource(KFile& file, const char* name)
@@ -75,17 +75,17 @@ KString GetNameInFolder(const KString& folder, const KString& file)
 KString GetManagedFolder(const KZemEnginePrivate& engine, const KZemXRefManager& manager, const char* project)
 {
     KString folder = gZemEngineHooks.GetXRefProjectUrl(manager, project);
-    if (folder.IsEmpty() || !OpenOrCreateFolder(folder)) return KString();
+    if (folder.IsEmpty() || !EnsureFolder(folder)) return KString();
     KAppendPathSeparator(folder);
     if (engine.mProjectName.IsEmpty()) return folder;
 
     // Scenes from different folders can have the same name. So the name of the subfolder is a checksum of the
     // scene's path.
-    folder += KZemNumberName(engine.mProjectName).c_str();
-    if (!OpenOrCreateOwnFolder(folder)) return KString();
+    folder += KZemGetNameChecksum(engine.mProjectName).c_str();
+    if (!EnsureRealFolder(folder)) return KString();
     folder += "/";
     folder += ChangeFileExtension(engine.mFileName, kZemMediaExtension);
-    if (!OpenOrCreateOwnFolder(folder)) return KString();
+    if (!EnsureRealFolder(folder)) return KString();
     return KAppendPathSeparator(folder);
 }
 
@@ -158,7 +158,7 @@ bool KZem::FieldReadEmbeddedFile(KString& fileName, KString& relativeFileName, c
         KString folder = mediaFolder;
         if (!folder.IsEmpty()) {
             KAppendPathSeparator(folder);
-            OpenOrCreateFolder(folder);
+            EnsureFolder(folder);
         } else {
             folder = engine.mProjectName.IsEmpty() ? engine.GetTemporaryFolder() : GetMediaDirectory(true);
         }
@@ -166,9 +166,9 @@ bool KZem::FieldReadEmbeddedFile(KString& fileName, KString& relativeFileName, c
 
         const KString name = GetNameInFolder(folder, fileName);
         const auto file = KZemFileContent::FromBytes({static_cast<const char*>(content), size_t(size)});
-        const auto extract = [&](const KString& place) {
+        const auto extract = [&](const KString& target) {
             KZemUnpackedFiles::KUnpackedFile copy;
-            if (place.IsEmpty() || !engine.mUnpackedFiles.Put(place, name, file, copy, engine.mSourceFile))
+            if (target.IsEmpty() || !engine.mUnpackedFiles.Put(target, name, file, copy, engine.mSourceFile))
                 return false;
             path = copy.mPath;
             engine.mEmbeddedNames.Add(fileName, path);
@@ -180,9 +180,9 @@ bool KZem::FieldReadEmbeddedFile(KString& fileName, KString& relativeFileName, c
     for (const KString& name : {fileName, relativeFileName}) {
         if (!path.IsEmpty() || name.IsEmpty()) continue;
         // A project in memory has no folder, so a relative name can't lead to a file.
-        const KString place = GetFullFilePath(name);
-        const bool hasPlace = !engine.mProjectName.IsEmpty() || !GetIsRelativePath(place);
-        if (hasPlace && IsFile(place)) path = place;
+        const KString fullPath = GetFullFilePath(name);
+        const bool canExist = !engine.mProjectName.IsEmpty() || !GetIsRelativePath(fullPath);
+        if (canExist && IsFile(fullPath)) path = fullPath;
     }
     if (path.IsEmpty()) {
         // Report the error, although the scene file still contains the media file. If the host saves the
@@ -281,7 +281,7 @@ bool KZem::ProjectCreateEmbeddedFolder(const KZemXRefManager& manager, KString& 
     if (media.IsEmpty()) media = GetManagedFolder(engine, manager, "EmbeddedFileProject");
     if (media.IsEmpty() && !engine.mProjectName.IsEmpty()) {
         const KString beside = ChangeFileExtension(engine.mProjectName, kZemMediaExtension);
-        if (OpenOrCreateOwnFolder(beside)) media = beside + "/";
+        if (EnsureRealFolder(beside)) media = beside + "/";
     }
     if (media.IsEmpty()) media = GetManagedFolder(engine, manager, "TemporaryFileProject");
     if (media.IsEmpty()) media = engine.GetTemporaryFolder();

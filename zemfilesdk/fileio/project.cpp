@@ -101,7 +101,7 @@ std::optional<std::array<int32_t, std::size(kTimeRecords)>> GetSavingTime(const 
 /// Whether to open the scene that an old version of the library has stored in `folder`, instead of the file
 /// `fileName`. If both exist, returns true only if the scene in `folder` was saved later. Returns false if
 /// `folder` contains no scene, because it can then be an unrelated folder of the user.
-bool HoldsProject(const KString& folder, const KString& fileName)
+bool HasLatestScene(const KString& folder, const KString& fileName)
 {
     const bool hasFile = platform::IsRegularFile(fileName.Buffer());
     for (const char* extension : kDataExtensions) {
@@ -123,7 +123,7 @@ uint32_t GetWrittenVersion(int version)
 
 /// Returns the version for a new file. This is the version in `info` if the library can write it, otherwise
 /// the default version. Also stores the result in `info`.
-uint32_t TakeVersion(KZemFileHeaderInfo* info)
+uint32_t ChooseVersion(KZemFileHeaderInfo* info)
 {
     const uint32_t version = GetWrittenVersion(info ? info->mFileVersion : 0);
     if (info) info->mFileVersion = int32_t(version);
@@ -178,7 +178,8 @@ bool KZem::ProjectOpen(const char* name, KZemReader* reader, bool checkCRC, bool
     KZemEnginePrivate& engine = *mPrivate;
     engine.ProjectBegin(reader, nullptr, WithExtension(name));
     engine.mProjectDirectory = engine.GetDirectory(false, kZemDataExtension);
-    if (engine.mProjectDirectory.IsEmpty() || !HoldsProject(engine.mProjectDirectory, engine.mProjectName)) {
+    if (engine.mProjectDirectory.IsEmpty() ||
+        !HasLatestScene(engine.mProjectDirectory, engine.mProjectName)) {
         engine.mProjectDirectory = GetFolder(engine.mProjectName);
         engine.mFileName = ExtractFileName(engine.mProjectName);
         engine.OpenFile(engine.mProjectName);
@@ -445,7 +446,7 @@ bool KZem::ProjectCreate(void* address, unsigned int size, KZemWriter* writer, b
     if (!engine.BeginCreate(writer)) return false;
     const bool opened = engine.mFile->Open(address, size, true);
     engine.mOwnsBlock = opened && !address;
-    return engine.FinishCreate(opened, binary, encrypted, TakeVersion(info)) && ProjectWriteHeader(info);
+    return engine.FinishCreate(opened, binary, encrypted, ChooseVersion(info)) && ProjectWriteHeader(info);
 }
 
 bool KZem::ProjectCreateDirect(const char* name, KZemWriter* writer, bool binary, bool encrypted,
@@ -457,7 +458,7 @@ bool KZem::ProjectCreateDirect(const char* name, KZemWriter* writer, bool binary
     engine.mProjectDirectory = GetFolder(engine.mProjectName);
     engine.mFileName = ExtractFileName(engine.mProjectName);
     const bool opened = engine.mFile->Open(engine.mProjectName, binary ? "w+b" : "w+t");
-    return engine.FinishCreate(opened, binary, encrypted, TakeVersion(info)) && ProjectWriteHeader(info);
+    return engine.FinishCreate(opened, binary, encrypted, ChooseVersion(info)) && ProjectWriteHeader(info);
 }
 
 bool KZem::ProjectWriteHeader(const KZemFileHeaderInfo* info)
@@ -641,7 +642,7 @@ bool KZem::SwapFromTmpProject(const char* name, KString* errorText)
     // If an old version of the library has stored the scene in a folder, the new file replaces this folder
     // too, so delete the folder. Keep a folder without a scene, because it belongs to the user.
     const KString folder = ChangeFileExtension(target, kZemDataExtension);
-    if (isReplaced && HoldsProject(folder, "") && !KDirectoryRemove(folder, true)) {
+    if (isReplaced && HasLatestScene(folder, "") && !KDirectoryRemove(folder, true)) {
         return fail(KString("Failed at remove the older version of the file ") + folder +
                     ". File will remain on disk");
     }

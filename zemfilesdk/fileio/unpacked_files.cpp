@@ -130,7 +130,7 @@ KZemFileContent KZemFileContent::FromFile(const KString& path)
             }};
 }
 
-std::string KZemNumberName(const KString& name)
+std::string KZemGetNameChecksum(const KString& name)
 {
     const KString folded = name.Lower();
     char number[20];
@@ -207,7 +207,7 @@ KString KZemOpenTemporaryMedia(const KString& scene)
 {
     const std::string own = platform::GetPrivateFolder();
     std::string folder = own + kTemporaryMedia + '/';
-    if (!scene.IsEmpty()) folder += KZemNumberName(scene) + '/';
+    if (!scene.IsEmpty()) folder += KZemGetNameChecksum(scene) + '/';
     if (!own.empty() && platform::MakeFolders(folder) && platform::IsWritable(folder)) return folder.c_str();
     return platform::MakeTemporaryFolder("", std::string(kTemporaryMedia) + '-').c_str();
 }

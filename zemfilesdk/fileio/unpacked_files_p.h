@@ -74,7 +74,7 @@ private:
 
 /// Returns a short name for a folder that belongs to the file `name`. This is a checksum of `name` that
 /// ignores case.
-std::string KZemNumberName(const KString& name);
+std::string KZemGetNameChecksum(const KString& name);
 
 /// Returns a folder for media that can't be stored next to their scene. Creates the folder if necessary. Only
 /// the current user can access it. `scene` is the path of the scene. If possible, the function always returns
