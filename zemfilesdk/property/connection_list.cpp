@@ -37,30 +37,31 @@ int FindFromEnds(const std::vector<KZemConnection>& entries, Matches matches)
 struct KZemConnectionList::Long {
     struct Piece {
         std::vector<KZemConnection> entries;
-        int number;
+        /// The index of this piece in `pieces`.
+        int index;
     };
 
     /// Stores how many connections to a point the list contains, and which pieces contain them.
-    struct Place {
+    struct Occurrences {
         /// Adds a piece that contains a connection to the point. Returns false if the piece was already
         /// added.
-        bool Enter(Piece* piece)
+        bool Add(Piece* piece)
         {
             if (piece == last) return false;
-            if (!last || last->number < piece->number) {
+            if (!last || last->index < piece->index) {
                 if (last) earlier.push_back(last);
                 last = piece;
                 return true;
             }
-            const auto place = Seek(piece);
-            if (place != earlier.end() && *place == piece) return false;
-            earlier.insert(place, piece);
+            const auto next = Seek(piece);
+            if (next != earlier.end() && *next == piece) return false;
+            earlier.insert(next, piece);
             return true;
         }
 
         /// Removes a piece that no longer contains a connection to the point. At least one other piece must
         /// still contain one.
-        void Leave(const Piece* piece)
+        void Remove(const Piece* piece)
         {
             if (piece != last) {
                 earlier.erase(Seek(piece));
@@ -73,7 +74,7 @@ struct KZemConnectionList::Long {
         std::vector<Piece*>::iterator Seek(const Piece* piece)
         {
             return std::lower_bound(earlier.begin(), earlier.end(), piece,
-                                    [](const Piece* a, const Piece* b) { return a->number < b->number; });
+                                    [](const Piece* a, const Piece* b) { return a->index < b->index; });
         }
 
         Piece* last = nullptr;
@@ -88,7 +89,7 @@ struct KZemConnectionList::Long {
         int offset;
     };
 
-    static bool Lists(const Piece& piece, const KZemConnectionPoint* point)
+    static bool HasConnectionTo(const Piece& piece, const KZemConnectionPoint* point)
     {
         return FindBackwards(piece.entries,
                              [=](const KZemConnection& entry) { return entry.point == point; }) >= 0;
@@ -98,7 +99,7 @@ struct KZemConnectionList::Long {
     int StartOf(const Piece& piece) const
     {
         int start = 0;
-        for (int i = piece.number; i > 0; i &= i - 1) start += sums[i];
+        for (int i = piece.index; i > 0; i &= i - 1) start += sums[i];
         return start;
     }
 
@@ -107,56 +108,56 @@ struct KZemConnectionList::Long {
     Position Locate(int index) const
     {
         const int count = int(pieces.size());
-        int number = 0;
+        int pieceIndex = 0;
         for (int step = widestStep; step > 0; step /= 2) {
-            if (number + step < count && sums[number + step] <= index) {
-                number += step;
-                index -= sums[number];
+            if (pieceIndex + step < count && sums[pieceIndex + step] <= index) {
+                pieceIndex += step;
+                index -= sums[pieceIndex];
             }
         }
-        return {pieces[number].get(), index};
+        return {pieces[pieceIndex].get(), index};
     }
 
     void AddToSize(const Piece& piece, int change)
     {
-        for (int i = piece.number + 1; i < int(sums.size()); i += i & -i) sums[i] += change;
+        for (int i = piece.index + 1; i < int(sums.size()); i += i & -i) sums[i] += change;
     }
 
-    /// Updates `sums`, `widestStep` and the `number` of each piece. Call this after adding or removing a
+    /// Updates `sums`, `widestStep` and the `index` of each piece. Call this after adding or removing a
     /// piece.
-    void Renumber()
+    void UpdateIndices()
     {
         const int count = int(pieces.size());
         sums.assign(count + 1, 0);
         for (int i = 1; i <= count; ++i) {
-            pieces[i - 1]->number = i - 1;
+            pieces[i - 1]->index = i - 1;
             sums[i] += int(pieces[i - 1]->entries.size());
             if (const int above = i + (i & -i); above <= count) sums[above] += sums[i];
         }
         for (widestStep = 1; 2 * widestStep < count;) widestStep *= 2;
     }
 
-    Piece& AddPiece(int number)
+    Piece& AddPiece(int index)
     {
         auto piece = std::make_unique<Piece>();
         piece->entries.reserve(kMaxPieceSize);
-        return **pieces.insert(pieces.begin() + number, std::move(piece));
+        return **pieces.insert(pieces.begin() + index, std::move(piece));
     }
 
     /// Divides a piece in two. The connections before `offset` stay in `piece`, and the others are moved to a
     /// new piece after it. Returns the new piece.
     Piece& Split(Piece& piece, int offset)
     {
-        Piece& next = AddPiece(piece.number + 1);
+        Piece& next = AddPiece(piece.index + 1);
         next.entries.assign(piece.entries.begin() + offset, piece.entries.end());
         piece.entries.resize(offset);
-        Renumber();
+        UpdateIndices();
         for (const KZemConnection& moved : next.entries) {
-            Place& place = places[moved.point];
-            if (place.count == 1) {
-                place.last = &next;
-            } else if (place.Enter(&next) && !Lists(piece, moved.point)) {
-                place.Leave(&piece);
+            Occurrences& found = occurrences[moved.point];
+            if (found.count == 1) {
+                found.last = &next;
+            } else if (found.Add(&next) && !HasConnectionTo(piece, moved.point)) {
+                found.Remove(&piece);
             }
         }
         return next;
@@ -166,7 +167,7 @@ struct KZemConnectionList::Long {
     {
         if (pieces.empty()) {
             AddPiece(0);
-            Renumber();
+            UpdateIndices();
         }
         auto [piece, offset] = Locate(index);
         if (int(piece->entries.size()) == kMaxPieceSize) {
@@ -179,11 +180,11 @@ struct KZemConnectionList::Long {
                 offset -= kept;
             }
         }
-        // Update `places` first: if this runs out of memory, the piece hasn't changed yet. Inserting the
+        // Update `occurrences` first: if this runs out of memory, the piece hasn't changed yet. Inserting the
         // connection into the piece can't fail, because the memory of each piece is reserved in advance.
-        Place& place = places[connection.point];
-        place.Enter(piece);
-        ++place.count;
+        Occurrences& found = occurrences[connection.point];
+        found.Add(piece);
+        ++found.count;
         piece->entries.insert(piece->entries.begin() + offset, connection);
         AddToSize(*piece, 1);
     }
@@ -195,15 +196,15 @@ struct KZemConnectionList::Long {
         piece->entries.erase(piece->entries.begin() + offset);
         AddToSize(*piece, -1);
 
-        const auto place = places.find(point);
-        if (--place->second.count == 0)
-            places.erase(place);
-        else if (!Lists(*piece, point))
-            place->second.Leave(piece);
+        const auto found = occurrences.find(point);
+        if (--found->second.count == 0)
+            occurrences.erase(found);
+        else if (!HasConnectionTo(*piece, point))
+            found->second.Remove(piece);
 
         if (piece->entries.empty()) {
-            pieces.erase(pieces.begin() + piece->number);
-            Renumber();
+            pieces.erase(pieces.begin() + piece->index);
+            UpdateIndices();
         }
     }
 
@@ -213,10 +214,10 @@ struct KZemConnectionList::Long {
     template <typename FindIn>
     int Find(const KZemConnectionPoint* point, FindIn findIn) const
     {
-        const auto place = places.find(point);
-        if (place == places.end()) return -1;
-        const std::vector<Piece*>& earlier = place->second.earlier;
-        const Piece* piece = place->second.last;
+        const auto found = occurrences.find(point);
+        if (found == occurrences.end()) return -1;
+        const std::vector<Piece*>& earlier = found->second.earlier;
+        const Piece* piece = found->second.last;
         for (size_t left = earlier.size();; piece = earlier[--left]) {
             const int offset = findIn(piece->entries);
             if (offset >= 0) return StartOf(*piece) + offset;
@@ -225,7 +226,7 @@ struct KZemConnectionList::Long {
     }
 
     std::vector<std::unique_ptr<Piece>> pieces;
-    std::unordered_map<const KZemConnectionPoint*, Place> places;
+    std::unordered_map<const KZemConnectionPoint*, Occurrences> occurrences;
     /// The sizes of the pieces, as a binary indexed tree (Fenwick tree). Finding the start of a piece and
     /// updating the tree take only a few steps, even if there are many pieces.
     std::vector<int> sums;

@@ -17,13 +17,13 @@ thread_local KZemPropertyPage::KTeardown* sOutermostTeardown = nullptr;
 /// constructor. If `action` runs out of memory, removes the reference again. The destructor would normally do
 /// this, but it isn't called if the constructor fails.
 template <class Action>
-void WithNumbers(KZemPropertyIdGenerator& numbers, Action action)
+void AddReferenceAndRun(KZemPropertyIdGenerator& generator, Action action)
 {
-    numbers.IncRef();
+    generator.IncRef();
     try {
         action();
     } catch (const std::bad_alloc&) {
-        numbers.DecRef();
+        generator.DecRef();
         throw;
     }
 }
@@ -43,20 +43,20 @@ KZemPropertyPage::KZemPropertyPage(KZemPropertyPage* instanceOf) : mInstanceOf(i
         mIdGenerator->IncRef();
     } else {
         mIdGenerator = new KZemPropertyIdGenerator;
-        WithNumbers(*mIdGenerator, [&] { Add(kNoId, "", eZemNone); });
+        AddReferenceAndRun(*mIdGenerator, [&] { Add(kNoId, "", eZemNone); });
     }
 }
 
 KZemPropertyPage::KZemPropertyPage(const char* name, KZemPropertyPage* typeInfo)
     : mIdGenerator(new KZemPropertyIdGenerator)
 {
-    WithNumbers(*mIdGenerator, [&] { Add(kNoId, name, typeInfo); });
+    AddReferenceAndRun(*mIdGenerator, [&] { Add(kNoId, name, typeInfo); });
 }
 
 KZemPropertyPage::KZemPropertyPage(const char* name, EZemType type)
     : mIdGenerator(new KZemPropertyIdGenerator)
 {
-    WithNumbers(*mIdGenerator, [&] { Add(kNoId, name, type); });
+    AddReferenceAndRun(*mIdGenerator, [&] { Add(kNoId, name, type); });
 }
 
 KZemPropertyPage::~KZemPropertyPage()
@@ -355,8 +355,8 @@ int KZemPropertyPage::AddEntry(int parentId, KZemPropertyInfo* info, KZemPropert
 
 int KZemPropertyPage::Add(int parentId, const char* name, EZemType type)
 {
-    return AddEntry(parentId, KZemHeldRecord(KZemPropertyInfo::Create(name, type)),
-                    KZemHeldRecord(KZemPropertyValue::Create(nullptr, type)));
+    return AddEntry(parentId, KZemPropertyItemReference(KZemPropertyInfo::Create(name, type)),
+                    KZemPropertyItemReference(KZemPropertyValue::Create(nullptr, type)));
 }
 
 int KZemPropertyPage::Add(int parentId, const char* name, KZemPropertyPage* typeInfo)
@@ -389,20 +389,21 @@ int KZemPropertyPage::Add(int parentId, const char* name, KZemPropertyPage* type
         last = tree.size() - 1;
     }
 
-    const int id = AddEntry(parentId, KZemHeldRecord(KZemPropertyInfo::Create(name, typeInfo)),
-                            KZemHeldRecord(KZemPropertyValue::Create(nullptr, typeInfo->GetType(kRootId))));
+    const int id =
+        AddEntry(parentId, KZemPropertyItemReference(KZemPropertyInfo::Create(name, typeInfo)),
+                 KZemPropertyItemReference(KZemPropertyValue::Create(nullptr, typeInfo->GetType(kRootId))));
     tree[0].mCopyId = id;
     try {
         for (size_t i = 1; i < tree.size(); ++i) {
             const KZemPropertyInfo* info = typeInfo->FindPropertyItem<KZemPropertyInfo>(tree[i].mId);
             const KZemPropertyValue* value = typeInfo->FindPropertyItem<KZemPropertyValue>(tree[i].mId);
-            tree[i].mCopyId =
-                AddEntry(tree[tree[i].mParent].mCopyId, KZemHeldRecord(info ? info->Clone(this) : nullptr),
-                         KZemHeldRecord(value ? value->Clone(this) : nullptr));
+            tree[i].mCopyId = AddEntry(tree[tree[i].mParent].mCopyId,
+                                       KZemPropertyItemReference(info ? info->Clone(this) : nullptr),
+                                       KZemPropertyItemReference(value ? value->Clone(this) : nullptr));
         }
     } catch (const std::bad_alloc&) {
-        for (const KTemplate& place : tree) {
-            ChangePropertyEntryState(place.mCopyId, eInheritTypeRemove);
+        for (const KTemplate& copied : tree) {
+            ChangePropertyEntryState(copied.mCopyId, eInheritTypeRemove);
         }
         throw;
     }

@@ -33,28 +33,28 @@ struct KZemPropertyPage::KChildIndex : std::set<std::pair<int, int>> {};
 /// Keeps a new `KZemPropertyInfo` or `KZemPropertyValue` until a `KZemPropertyEntry` stores it. If there
 /// isn't enough memory for the entry, the info or value is deleted.
 template <typename T>
-class KZemHeldRecord {
+class KZemPropertyItemReference {
 public:
-    explicit KZemHeldRecord(T* record) : mRecord(record)
+    explicit KZemPropertyItemReference(T* item) : mItem(item)
     {
-        if (mRecord) {
-            mRecord->IncRef();
+        if (mItem) {
+            mItem->IncRef();
         }
     }
-    KZemHeldRecord(const KZemHeldRecord&) = delete;
-    KZemHeldRecord& operator=(const KZemHeldRecord&) = delete;
-    ~KZemHeldRecord()
+    KZemPropertyItemReference(const KZemPropertyItemReference&) = delete;
+    KZemPropertyItemReference& operator=(const KZemPropertyItemReference&) = delete;
+    ~KZemPropertyItemReference()
     {
-        if (mRecord) {
-            mRecord->DecRef();
+        if (mItem) {
+            mItem->DecRef();
         }
     }
 
-    operator T*() const { return mRecord; }
-    T* operator->() const { return mRecord; }
+    operator T*() const { return mItem; }
+    T* operator->() const { return mItem; }
 
 private:
-    T* const mRecord;
+    T* const mItem;
 };
 
 inline uint64_t GetHeldBit(int id)

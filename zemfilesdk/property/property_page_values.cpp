@@ -146,9 +146,9 @@ bool KZemPropertyPage::Set(int id, const void* src, EZemType type, bool checkVal
     // Convert into a separate value, so that nothing changes if the conversion fails. Some conversions set
     // only a part of a vector, so start with a copy of the current value. If the conversion would append to
     // the current value, start with an empty one instead.
-    const KZemHeldRecord changed(appends || type == propertyType
-                                     ? KZemPropertyValue::Create(nullptr, propertyType)
-                                     : value->Clone(this));
+    const KZemPropertyItemReference changed(appends || type == propertyType
+                                                ? KZemPropertyValue::Create(nullptr, propertyType)
+                                                : value->Clone(this));
     if (!changed->Set(src, type)) {
         return false;
     }
