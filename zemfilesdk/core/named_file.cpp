@@ -38,7 +38,7 @@ std::unordered_map<const KZemDocument*, KZemDocumentPaths>& sDocumentPaths =
 /// The identity of the folder that contains the document's file. It stays the same if the folder is renamed.
 std::unordered_map<const KZemDocument*, std::string>& sFolders =
     *new std::unordered_map<const KZemDocument*, std::string>;
-/// The members of a document at the last call of `KZemExchangeSeenMembers`.
+/// The members of a document at the last call of `KZemGetFirstUnseenMember`.
 struct KSeenMembers {
     int mCount;
     uint64_t mLastId;
@@ -106,16 +106,16 @@ bool KZemNamesFromFile::IsActive()
 KString KZemResolveHostPath(const char* name)
 {
     if (KZemNamesFromFile::IsActive() || !name) return name;
-    const auto take = [](const KString& each) {
+    const auto resolve = [](const KString& each) {
         const bool isFile = GetIsRelativePath(each) && platform::IsRegularFile(each.Buffer());
         return isFile ? MakeAbsolute(each) : each;
     };
     const std::vector<KString> given = KZemSplitPaths(name);
-    if (given.size() < 2 || platform::IsRegularFile(name)) return take(name);
+    if (given.size() < 2 || platform::IsRegularFile(name)) return resolve(name);
     KString names;
     for (const KString& each : given) {
         if (!names.IsEmpty()) names += kSeparator;
-        names += take(each);
+        names += resolve(each);
     }
     return names;
 }
@@ -381,7 +381,7 @@ KString KZemGetNameForOthers(const KZemDocument& document, const KZemDocument& b
     return known->second.back().second;
 }
 
-int KZemExchangeSeenMembers(const KZemDocument& document)
+int KZemGetFirstUnseenMember(const KZemDocument& document)
 {
     const auto getId = [&document](int count) {
         const KZemObject* last = count > 0 ? document.GetSrcObject(KZemObject::ClassId, count - 1) : nullptr;

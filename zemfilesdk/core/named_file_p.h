@@ -147,9 +147,9 @@ bool KZemIsInFolderOf(const KZemDocument& document, const KString& file);
 /// Returns the index of the first member that was added since the last call for this document. Returns 0 for
 /// the first call. Also returns 0 if an earlier member was removed, or got a relative file name (see
 /// `KZemNoteNewPath`).
-int KZemExchangeSeenMembers(const KZemDocument& document);
-/// Call this after a member got a relative file name. The next call of `KZemExchangeSeenMembers` then returns
-/// 0, so that the member is checked again.
+int KZemGetFirstUnseenMember(const KZemDocument& document);
+/// Call this after a member got a relative file name. The next call of `KZemGetFirstUnseenMember` then
+/// returns 0, so that the member is checked again.
 void KZemNoteNewPath(const KZemObject& member);
 /// Stores the file name by which `borrower` refers to `document`. This is necessary if `document` was read
 /// from memory, and `borrower` contains reference clones of its objects.

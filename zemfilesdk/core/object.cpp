@@ -89,8 +89,8 @@ KZemObject::KZemObject(KZemSdkManager& manager, const char* name)
     inside->mManager = &manager;
     inside->mName.SetInitialName(name);
     inside->mUniqueId = sNextUniqueId++;
-    inside->mMakingThread = &KZemThreadState::Get();
-    inside->mHostCallDepth = inside->mMakingThread->mHostCallDepth;
+    inside->mCreatingThread = &KZemThreadState::Get();
+    inside->mHostCallDepth = inside->mCreatingThread->mHostCallDepth;
     inside->mObjectFlags = eObjectContentLoaded;
     inside->mContentLockCount = 1;
     mPrivate = inside.release();

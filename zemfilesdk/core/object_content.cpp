@@ -11,7 +11,7 @@ namespace {
 enum EContentResult {
     eContentFailed = 0,
     eContentMoved = 1,
-    eContentWasLoaded = 2,
+    eContentUnchanged = 2,
 };
 
 /// Loads the content of an object. If this fails, clears what has been read so far.
@@ -44,21 +44,21 @@ int KZemObject::ContentLoad()
 {
     // While the peripheral loads the content, it can call functions of the object that need the content.
     // These calls must not load it again.
-    if (mPrivate->mIsContentLoading) return eContentWasLoaded;
+    if (mPrivate->mIsContentLoading) return eContentUnchanged;
     KZemPeripheral* peripheral = mPrivate->mDestroying ? nullptr : GetPeripheral();
     if (!peripheral) return eContentFailed;
     const bool wasLoaded = ContentIsLoaded();
     if (!wasLoaded && !KLoading(*this, mPrivate->mIsContentLoading).Run(*peripheral)) return eContentFailed;
     SetObjectFlags(eObjectContentLoaded, true);
     ContentIncrementLockCount();
-    return wasLoaded ? eContentWasLoaded : eContentMoved;
+    return wasLoaded ? eContentUnchanged : eContentMoved;
 }
 
 int KZemObject::ContentUnload()
 {
     KZemPeripheral* peripheral = GetPeripheral();
     if (!peripheral) return eContentFailed;
-    if (!ContentIsLoaded()) return eContentWasLoaded;
+    if (!ContentIsLoaded()) return eContentUnchanged;
     ContentDecrementLockCount();
     // If the content is still locked, other callers of `ContentLoad` need it.
     if (ContentIsLocked() || !peripheral->OffloadContent(this)) return eContentFailed;

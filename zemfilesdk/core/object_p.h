@@ -50,8 +50,7 @@ struct KZemObjectPrivate {
     bool mIsHandingOverMembers = false;
     /// The value of `KZemThreadState::mHostCallDepth` when the object was created.
     uint16_t mHostCallDepth = 0;
-    /// The thread that created the object.
-    const KZemThreadState* mMakingThread = nullptr;
+    const KZemThreadState* mCreatingThread = nullptr;
     int32_t mContentLockCount = 0;
     /// True while the peripheral is loading the object's content.
     bool mIsContentLoading = false;

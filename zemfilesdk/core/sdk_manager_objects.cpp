@@ -107,7 +107,7 @@ void KZemSdkManagerPrivate::DestroyNewObjects(uint64_t firstId)
         if (object->GetUniqueID() < firstId) return;
         // Keep the objects that the host has created in the meantime, in an event handler or in another
         // thread.
-        if (object->mPrivate->mMakingThread == &thread &&
+        if (object->mPrivate->mCreatingThread == &thread &&
             object->mPrivate->mHostCallDepth <= thread.mHostCallDepth)
             object->Destroy();
     }

@@ -629,7 +629,7 @@ void KZemKeepNewFilesBeside(KZemDocument& document, const char* newFile)
 {
     if (!LeavesFolder(document, newFile)) return;
     std::vector<KZemObject*> members;
-    for (int i = KZemExchangeSeenMembers(document);
+    for (int i = KZemGetFirstUnseenMember(document);
          KZemObject* member = document.GetSrcObject(KZemObject::ClassId, i); ++i)
         members.push_back(member);
     KeepFilesBeside(members, newFile);
