@@ -141,22 +141,22 @@ private:
 /// Corrects the relative paths in a library that is about to be written to `file`. The paths of files that
 /// `processor` has copied to the new media folder are already correct. All others are still relative to the
 /// old file, so they become absolute.
-void CountFromNewFile(KZemLibrary& library, KZemProcessorXRefCopy& processor, const KString& file)
+void CorrectRelativePaths(KZemLibrary& library, KZemProcessorXRefCopy& processor, const KString& file)
 {
     if (!library.GetDocumentInfo()) return;
-    std::set<std::pair<const KZemObject*, std::string>> counted;
+    std::set<std::pair<const KZemObject*, std::string>> correct;
     auto& updated = processor.GetUpdatedProperties();
     for (auto object = updated.Begin(); object != updated.End(); ++object) {
         const auto& updates = object->GetValue();
         for (auto update = updates.Begin(); update != updates.End(); ++update) {
             const KString name = update->GetValue().mProperty.GetHierarchicalName();
-            counted.emplace(object->GetKey(), name.Buffer());
+            correct.emplace(object->GetKey(), name.Buffer());
         }
     }
     for (KZemObject* member : KZemListSources<KZemObject>(library)) {
         for (KZemProperty property : KZemGetPathProperties(*member)) {
             if (property.GetValueInheritType() != eInheritTypeLocal ||
-                counted.count({member, property.GetHierarchicalName().Buffer()}))
+                correct.count({member, property.GetHierarchicalName().Buffer()}))
                 continue;
             const KString paths = KZemMakePathsAbsolute(property);
             if (!paths.IsEmpty()) property.Set(&paths, eZemString);
@@ -460,7 +460,7 @@ bool KZemAssetWriter::Impl::WriteLibrary(KZemLibrary& library, const KString& li
 
     if (processor) {
         processor->ProcessCollection(&library);
-        CountFromNewFile(library, *processor, libraryFile);
+        CorrectRelativePaths(library, *processor, libraryFile);
     }
     const bool isWritten = exporter->Export(&library, options.get());
     mError = exporter->GetError();
@@ -532,7 +532,7 @@ try {
     // Create a `KZemVideo` for each image now. `processor` only copies files that are named in URL
     // properties, such as the one of `KZemVideo`. The export would create these objects too late.
     KZemGatherMediaNames(*library);
-    KLocationRestorer places(*library);
+    KLocationRestorer locations(*library);
     const KString path = KFullPath(libraryFile);
     KOwned<KZemProcessorXRefCopy> processor;
     if (library->IsSystemLibrary()) {
@@ -555,7 +555,7 @@ try {
         processor->RevertPropertyChanges();
         return false;
     }
-    places.Commit();
+    locations.Commit();
     KZemPropagateMediaNames(*library);
     return true;
 } catch (const std::bad_alloc&) {
@@ -569,10 +569,10 @@ try {
     const KTemporaryFolder folder;
     if (!library || folder.GetPath().empty()) return false;
     const KString path = (platform::GetTemporaryName(folder.GetPath(), "zmt") + ".zem").c_str();
-    // Create a `KZemVideo` for each image now. `processor` copies the file in its URL property, and `places`
-    // can only restore the paths of existing objects.
+    // Create a `KZemVideo` for each image now. `processor` copies the file in its URL property, and
+    // `locations` can only restore the paths of existing objects.
     KZemGatherMediaNames(*library);
-    const KLocationRestorer places(*library);
+    const KLocationRestorer locations(*library);
     const KOwned<KZemProcessorXRefCopyUserLibrary> processor(
         KZemProcessorXRefCopyUserLibrary::Create(&mImpl->mManager, ""));
     if (!processor) return false;

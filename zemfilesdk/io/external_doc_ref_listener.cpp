@@ -151,7 +151,7 @@ struct KZemExternalDocRefListenerData {
     /// - In the file that the host opens, only one reference can do this, and only if the document was loaded
     ///   because another file refers to it. So each file that the host opens gets its own documents.
     /// - In all other files, every reference can do this.
-    bool TakeLoaded(const KString& fileName)
+    bool TryReuseDocument(const KString& fileName)
     {
         const KFileId id(fileName);
         const auto file = std::find_if(mDocuments.begin(), mDocuments.end(), [&](const auto& entry) {
@@ -163,7 +163,7 @@ struct KZemExternalDocRefListenerData {
         if (file == mDocuments.end()) return false;
         const auto date = mLoadedFiles.find(file->first);
         if (date != mLoadedFiles.end() && HasChanged(*date)) return false;
-        return !mOpenFiles.empty() || std::exchange(file->second.mIsForOthers, false);
+        return !mOpenFiles.empty() || std::exchange(file->second.mIsAvailableToHost, false);
     }
 
     KZemSdkManager& mManager;
@@ -173,11 +173,11 @@ struct KZemExternalDocRefListenerData {
     /// The last modification time of each file when it was loaded. The key is the file name in the document's
     /// "DocumentUrl".
     std::map<KString, int64_t> mLoadedFiles;
-    /// The last document that was loaded from a file. `mIsForOthers` is true if it was loaded because another
-    /// loaded file refers to it, and the file that the host opens hasn't used it yet.
+    /// The last document that was loaded from a file. `mIsAvailableToHost` is true if it was loaded because
+    /// another loaded file refers to it, and the file that the host opens hasn't used it yet.
     struct KLoaded {
         KZemWeakPointer<KZemDocument> mDocument;
-        bool mIsForOthers;
+        bool mIsAvailableToHost;
         KFileId mFile;
     };
     std::map<KString, KLoaded> mDocuments;
@@ -255,7 +255,7 @@ void KZemExternalDocRefListener::HandleEvent(const KZemEventReferencedDocument* 
 
     if (!event->mNamePrefix.IsEmpty()) {
         if (!ConnectToParentLibrary(*event)) mData->mDanglingLibraries.insert(*event);
-    } else if (!mData->TakeLoaded(fileName)) {
+    } else if (!mData->TryReuseDocument(fileName)) {
         LoadDocument(nullptr, event->mObjectType, event->mFilePathUrl);
     }
     TryConnectingDanglingLibraries();

@@ -260,7 +260,7 @@ void KZemImporter::FileClose()
     state.mSystemUnit = KZemSystemUnit::cm;
     state.mHasAxisInfo = true;
     state.mStatistics.Reset();
-    state.mGathering = nullptr;
+    state.mTakesId = nullptr;
     KDeleteArrayElements(state.mTakes);
     state.mCurrentTakeName = "";
     state.mOpeningTake = nullptr;
@@ -351,7 +351,7 @@ KZemFileHeaderInfo* KZemImporter::GetFileHeaderInfo() const
 bool KZemImporter::GatherTakes()
 {
     if (!IsZEM()) return false;
-    if (mPrivate->mGathering && mPrivate->HasReader()) return true;
+    if (mPrivate->mTakesId && mPrivate->HasReader()) return true;
     return KOwnedOptions(GetImportOptions(eParseFile)) != nullptr;
 }
 
@@ -417,7 +417,7 @@ void KZemImporter::GetImportOptionsInfo(KZemStreamOptionsZemReader* options)
 {
     if (!options) return;
     KZemImporterPrivate& state = *mPrivate;
-    state.mGathering = std::make_shared<const int>();
+    state.mTakesId = std::make_shared<const int>();
     KDeleteArrayElements(state.mTakes);
     for (int i = 0; i < options->mTakeInfo.GetCount(); ++i) {
         if (const KZemTakeInfo* take = options->mTakeInfo[i]) state.mTakes.Add(new KZemTakeInfo(*take));
@@ -444,14 +444,14 @@ void KZemImporter::SetImportOptionsInfo(KZemStreamOptionsZemReader* options)
     if (!options) return;
     KZemImporterPrivate& state = *mPrivate;
     const KZemTakeSnapshot* const snapshot = options->mTakeSnapshot.get();
-    if (snapshot && snapshot->mGathering == state.mGathering && options->mTakeInfo.GetCount() > 0) {
+    if (snapshot && snapshot->mTakesId == state.mTakesId && options->mTakeInfo.GetCount() > 0) {
         state.SyncTakes(*options, *snapshot);
     } else {
         options->SetTakes(state.mTakes);
     }
     options->mOpeningTake = state.mOpeningTake;
 
-    KZemTakeSnapshot agreed{state.mGathering, {}};
+    KZemTakeSnapshot agreed{state.mTakesId, {}};
     for (int i = 0; i < state.mTakes.GetCount(); ++i) agreed.mTakes.push_back(*state.mTakes[i]);
     options->mTakeSnapshot = std::make_shared<const KZemTakeSnapshot>(std::move(agreed));
 }
@@ -464,8 +464,8 @@ KZemStreamOptions* KZemImporter::AskForOptions(bool parseFile)
         KOwnedOptions options(asked.GetReadOptions(parseFile));
         auto* const native = dynamic_cast<KZemStreamOptionsZemReader*>(options.get());
         const bool isTold = parseFile || (native && native->mTakeInfo.GetCount() > 0);
-        if (!mPrivate->mGathering && !isTold) return options.release();
-        if (!mPrivate->mGathering) {
+        if (!mPrivate->mTakesId && !isTold) return options.release();
+        if (!mPrivate->mTakesId) {
             GetImportOptionsInfo(native);
         } else if (mPrivate->mOpeningTake) {
             // The reader has changed the option "Current_Take_Name" to the take in the file. Restore the take
@@ -506,7 +506,7 @@ try {
     KZemSdkManager* manager = GetZemSdkManager();
 
     KOwnedOptions ownOptions;
-    if (IsZEM() && state.mGathering) {
+    if (IsZEM() && state.mTakesId) {
         // The host may have changed the takes, so copy them to the options.
         if (!options) {
             options = KZemStreamOptionsZemReader::Create(manager, "");

@@ -21,8 +21,8 @@ namespace zemsdk_vq_infra {
 /// A copy of the importer's takes, created when they are copied to import options. The importer later
 /// compares the takes with this copy, to find out what the host has changed.
 struct KZemTakeSnapshot {
-    /// The value of `KZemImporterPrivate::mGathering` when the copy was created.
-    std::shared_ptr<const int> mGathering;
+    /// The value of `KZemImporterPrivate::mTakesId` when the copy was created.
+    std::shared_ptr<const int> mTakesId;
     std::vector<KZemTakeInfo> mTakes;
 };
 
@@ -52,7 +52,7 @@ struct KZemImporterPrivate {
 
     /// Identifies the file whose takes and scene information are stored here. Each file gets a new object.
     /// Null if the takes haven't been read.
-    std::shared_ptr<const int> mGathering;
+    std::shared_ptr<const int> mTakesId;
     /// Owned. Hosts can use these objects until the next file is opened.
     KArrayTemplate<KZemTakeInfo*> mTakes;
     KString mCurrentTakeName;

@@ -152,7 +152,7 @@ std::optional<std::vector<const char*>> KZemThreadOptions::FindSkipped()
     return std::nullopt;
 }
 
-bool KZemThreadOptions::IsSkippedListOfHost()
+bool KZemThreadOptions::IsSkippedListFromHost()
 {
     const KZemSettingsLock lock(KZemSettingsMutex());
     return gShownNames.empty() || gHasHostChangedNames;

@@ -46,7 +46,7 @@ public:
     /// Whether `KZemIOSettings` contains the host's own list of properties whose files aren't embedded.
     /// Returns false if `ShowInProperties` has stored another list there, and the host hasn't changed it
     /// since. This happens only if the host's own list is empty.
-    static bool IsSkippedListOfHost();
+    static bool IsSkippedListFromHost();
     /// Removes the values that threads use for an option instead of the one in `KZemIOSettings`. Called when
     /// the host sets this option.
     static void Forget(const char* path);

@@ -76,7 +76,7 @@ KSet2<KString> GetHostsSkippedProperties()
     const KZemIOSettings& host = KZemIOSettings::IOSettingsRef();
     const KZemSettingsLock lock(KZemSettingsMutex());
     const KZemProperty list = host.GetProperty(kZemSkippedProperties);
-    if (list.IsValid() && KZemThreadOptions::IsSkippedListOfHost()) AddTexts(list, names);
+    if (list.IsValid() && KZemThreadOptions::IsSkippedListFromHost()) AddTexts(list, names);
     return names;
 }
 
