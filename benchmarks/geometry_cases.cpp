@@ -135,7 +135,7 @@ void SpoilEveryThird(KZemMesh& mesh)
 }
 
 /// Moves each control point to one of two positions, which are just too far apart to be merged.
-void HeapUp(KZemMesh& mesh)
+void GatherAtTwoPositions(KZemMesh& mesh)
 {
     for (int i = 0; i < mesh.GetControlPointsCount(); ++i)
         mesh.GetControlPoints()[i].Set(i % 500 < 250 ? 0 : 1.5e-4, 0, 0, 1);
@@ -184,9 +184,9 @@ void AddTriangles(KZemMesh& mesh)
     mesh.GetNode()->AddNodeAttribute(Converter(mesh).TriangulateMesh(&mesh));
 }
 
-void HeapUpAndAddTriangles(KZemMesh& mesh)
+void GatherAndAddTriangles(KZemMesh& mesh)
 {
-    HeapUp(mesh);
+    GatherAtTwoPositions(mesh);
     AddTriangles(mesh);
 }
 
@@ -336,13 +336,13 @@ const KCases kCases({
     Edit("mesh/remove bad polygons", RemoveBad, SpoilEveryThird),
     Edit("mesh/split points", Split),
     Edit("mesh/merge points", Merge, Split),
-    Edit("mesh/merge heaps", Merge, HeapUp),
+    Edit("mesh/merge heaps", Merge, GatherAtTwoPositions),
     Edit("mesh/triangulate by pattern", CutByPattern),
     Edit("mesh/triangulate by ears", CutEars),
     Edit("mesh/triangulate in place", CutInPlace),
     Edit("mesh/split per material", SplitPerMaterial),
     Edit("mesh/map to another mesh", MapOntoTriangles, AddTriangles),
-    Edit("mesh/map heaps", MapOntoTriangles, HeapUpAndAddTriangles),
+    Edit("mesh/map heaps", MapOntoTriangles, GatherAndAddTriangles),
     Smoothing("smoothing/from normals", false, SmoothEdgesFromNormals),
     Smoothing("smoothing/from normals, capped", true, SmoothEdgesFromNormals),
     Smoothing("smoothing/to groups", false, GroupEdges, SmoothEdgesFromNormals),

@@ -245,7 +245,7 @@ KCase Conversion(const char* name, int children)
 
 /// Converts a scene by inserting a node between the root node and its children, and then removes this node.
 /// So each of the children gets a new parent twice.
-KWork ConvertWithCarrier(int count)
+KWork ConvertByInsertingNode(int count)
 {
     const std::vector<KZemNode*> nodes = MakeNodes(count, kFlat);
     Pose(nodes);
@@ -348,7 +348,7 @@ const KCases kCases({
     Growth("node/move with a picture that many share", 5'000, MoveWithPicture, 2.7),
     Conversion("conversion/a tree", kTree),
     Conversion("conversion/side by side", kFlat),
-    Growth("conversion/with a carrier", 50'000, ConvertWithCarrier, 3),
+    Growth("conversion/with a carrier", 50'000, ConvertByInsertingNode, 3),
     Duplicates("duplicate names/in a chain", kChain),
     Duplicates("duplicate names/in a tree", kTree),
     Duplicates("duplicate names/side by side", kFlat),

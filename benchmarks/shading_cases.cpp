@@ -159,7 +159,7 @@ KWork ImportAssets(int count)
 }
 
 /// Opens a scene that uses materials from `count` libraries, which are opened as well.
-KWork OpenBorrower(int count)
+KWork OpenSceneWithLibraries(int count)
 {
     KZemSdkManager* manager = KZemSdkManager::Create();
     KZemIOSettings::IOSettingsRef().SetBoolProp("Export|AdvOptGrp|Zem|COLLAPSE EXTERNALS", false);
@@ -332,7 +332,7 @@ const KCases kCases({
     Growth("asset/restore after writing", 10'000, RestoreReferences),
     Growth("asset/read references", 10'000, ReadReferences),
     Growth("library/import assets", 2000, ImportAssets),
-    Growth("library/open a scene of many", 1000, OpenBorrower),
+    Growth("library/open a scene of many", 1000, OpenSceneWithLibraries),
     {"library/pack, to zip", 1.5, [] { return OnLibrary(PackLibrary, false); },
      [] { return OnLibrary(Run("zip -q0rD a.zip wood.zem wood.zmf"), false); }},
     {"library/unpack, to unzip", 1.5, [] { return OnLibrary(UnpackLibrary, true); },
