@@ -286,7 +286,7 @@ void KZemSystemUnit::ConvertChildren(KZemNode* start, const KZemSystemUnit& sour
 void KZemSystemUnit::ConvertSettings(KZemScene& scene, double factor) const
 {
     KSeenCurves seen;
-    const std::vector<KZemNode*> producerNodes = KZemListAnimatedProducerNodes(scene);
+    const std::vector<KZemNode*> producerNodes = KZemListProducerNodesToConvert(scene);
     ScaleSpatialProperties(KZemListSpatialProperties(scene, producerNodes), factor, seen);
     for (KZemNode* node : producerNodes) AdjustCameraClipPlanes(node, factor);
     ScaleLighting(scene.GetGlobalLightSettings(), factor);
