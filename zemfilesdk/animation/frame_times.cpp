@@ -30,8 +30,8 @@ public:
         }
     }
 
-    /// Whether the period belongs to such frames. If a frame is a whole number of ticks long, or if no frame
-    /// rate fits the period, use multiples of the period instead of `Get`.
+    /// Whether to calculate times with `Get`, because adding up the rounded period would be inexact. Returns
+    /// false if a frame is a whole number of ticks long, or if no frame rate fits the period.
     bool IsValid() const { return mIsFilm || mRate > 0; }
 
     KTime Get(int64_t index) const

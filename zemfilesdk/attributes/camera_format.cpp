@@ -59,7 +59,7 @@ constexpr KFilmBack kFilmBacks[] = {
 constexpr double kMinPixels = 1;
 constexpr double kMinRatio = 0.001;
 constexpr double kMinFilmValue = 0.0001;
-constexpr double kMillimetresPerInch = 25.4;
+constexpr double kMillimetersPerInch = 25.4;
 constexpr double kRadiansPerDegree = 0.017453292519943295;
 constexpr double kDegreesPerRadian = 57.29577951308232;
 
@@ -93,8 +93,8 @@ void SetFilmValue(KZemCamera& camera, KZemTypedProperty<double>& property, doubl
 double GetFilmSize(const KZemCamera& camera)
 {
     return camera.GetApertureMode() == KZemCamera::eVertical
-               ? camera.GetApertureHeight() * kMillimetresPerInch
-               : camera.GetApertureWidth() * kMillimetresPerInch * camera.GetSqueezeRatio();
+               ? camera.GetApertureHeight() * kMillimetersPerInch
+               : camera.GetApertureWidth() * kMillimetersPerInch * camera.GetSqueezeRatio();
 }
 
 }  // namespace

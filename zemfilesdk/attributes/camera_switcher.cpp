@@ -31,10 +31,10 @@ constexpr int kNoCommonAncestor = std::numeric_limits<int>::max();
 /// find the closest one.
 class KSwitcherDistances {
 public:
-    explicit KSwitcherDistances(const KZemNode* switcher)
+    explicit KSwitcherDistances(const KZemNode* switcherNode)
     {
         int distance = 0;
-        for (const KZemNode* node = switcher; node; node = node->GetParent())
+        for (const KZemNode* node = switcherNode; node; node = node->GetParent())
             mDistances.emplace(node, distance++);
     }
 
@@ -78,11 +78,11 @@ void KeepNearest(std::vector<KZemNode*>& cameras, size_t count, KSwitcherDistanc
 /// Finds the missing cameras, which are null in `found`, by their names. If `mayBeTaken` is false, ignores
 /// cameras that are already in `found`.
 void FindByName(const KZemSceneCameras& cameras, const KArrayTemplate<KString*>& names,
-                const KZemNode* switcher, bool mayBeTaken, std::vector<KZemNode*>& found)
+                const KZemNode* switcherNode, bool mayBeTaken, std::vector<KZemNode*>& found)
 {
     if (std::count(found.begin(), found.end(), nullptr) == 0) return;
     std::unordered_set<const KZemNode*> taken(found.begin(), found.end());
-    KSwitcherDistances distances(switcher);
+    KSwitcherDistances distances(switcherNode);
     for (const auto& byName : {std::cref(cameras.mByCameraName), std::cref(cameras.mByNodeName)}) {
         std::map<const std::vector<KZemNode*>*, std::vector<size_t>> gapsOfNamesakes;
         for (size_t i = 0; i < found.size(); ++i) {

@@ -113,10 +113,10 @@ struct KZemConstraint::KSources {
 
     KString Add(const KZemObject* object, const KString& name)
     {
-        const auto place = mList.insert(
+        const auto source = mList.insert(
             mList.end(), {object, mNames.Add(name), KZemWeakPointer(const_cast<KZemObject*>(object))});
-        mByObject[object] = place;
-        return place->mName;
+        mByObject[object] = source;
+        return source->mName;
     }
 
     KSource Remove(const KZemObject* object)
