@@ -68,14 +68,14 @@ void LayerElementArrayImp::KLoan::Exchange(LayerElementArrayImp& items,
 bool LayerElementArrayImp::KLoan::WriteTo(KZemStream& stream) const
 {
     using namespace content_stream;
-    return Write(stream, mNode) && Write(stream, mIsMirror) && Write(stream, mIsCopy) &&
+    return Write(stream, mNode) && Write(stream, mIsWholeList) && Write(stream, mIsCopy) &&
            WriteList(stream, mList) && WriteList(stream, mIndices);
 }
 
 bool LayerElementArrayImp::KLoan::ReadFrom(const KZemStream& stream)
 {
     using namespace content_stream;
-    return Read(stream, mNode) && Read(stream, mIsMirror) && Read(stream, mIsCopy) &&
+    return Read(stream, mNode) && Read(stream, mIsWholeList) && Read(stream, mIsCopy) &&
            ReadList(stream, mList) && ReadList(stream, mIndices);
 }
 
@@ -86,7 +86,7 @@ void*& LayerElementArrayImp::GetObject(int item) const
 
 bool LayerElementArrayImp::IsMirror() const
 {
-    if (!mLoan || !mLoan->mIsMirror || size_t(GetCount()) != mLoan->mList.size()) return false;
+    if (!mLoan || !mLoan->mIsWholeList || size_t(GetCount()) != mLoan->mList.size()) return false;
     for (int i = 0; i < GetCount(); ++i) {
         if (GetObject(i) != mLoan->mList[size_t(i)]) return false;
     }
@@ -148,14 +148,14 @@ void LayerElementArrayImp::Follow(uint64_t node, const std::vector<void*>& list)
         for (int i = 0; i < GetCount(); ++i) GetObject(i) = list[size_t(i)];
         mLoan.reset();
         Lend(node, list);
-        mLoan->mIsMirror = true;
+        mLoan->mIsWholeList = true;
         return;
     }
     const KLoan previous = *mLoan;
     mLoan->CloseUpLike(list);
     mLoan->mNode = node;
     mLoan->mList = list;
-    mLoan->mIsMirror = mLoan->mIsCopy = false;
+    mLoan->mIsWholeList = mLoan->mIsCopy = false;
     for (int i = 0; i < GetCount(); ++i) {
         if (GetObject(i) == previous.Get(i)) GetObject(i) = mLoan->Get(i);
     }

@@ -47,7 +47,7 @@ struct LayerElementArrayImp::KLoan {
     /// the node still has the same materials.
     uint64_t mSeenChanges = 0;
     /// Whether the array was filled with the node's whole list.
-    bool mIsMirror = false;
+    bool mIsWholeList = false;
     /// Whether the items were copied from the array of another element. If the geometry then gets a node
     /// without materials or textures, these items are added to the node when the scene is saved.
     bool mIsCopy = false;
