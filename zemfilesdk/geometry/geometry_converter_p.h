@@ -37,8 +37,8 @@ enum class KZemWeightCurves { eAnimated, eAll };
 
 /// Replaces the geometry of the node with `converted`. If this fails, destroys `converted` and returns false.
 /// Also returns false if `converted` is null.
-bool KZemReplaceWithConverted(KZemGeometryConverter& converter, KZemNode* node, KZemGeometry* converted,
-                              KZemWeightCurves curves);
+bool KZemReplaceGeometry(KZemGeometryConverter& converter, KZemNode* node, KZemGeometry* converted,
+                         KZemWeightCurves curves);
 
 /// Makes all weights positive, and scales them so that their sum is 1 for each destination element. Unlike
 /// `KZemWeightedMapping::Normalize`, this also works if there are several relations between the same two

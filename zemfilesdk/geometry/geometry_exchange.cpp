@@ -110,7 +110,7 @@ bool KZemExchangeGeometry(KZemNode& node, KZemGeometry& replacement)
                 textures->GetDirectArray().KeepToNode();
         }
     }
-    const int place = node.GetDefaultNodeAttributeIndex();
+    const int oldIndex = node.GetDefaultNodeAttributeIndex();
     if (!node.IsConnectedSrcObject(&replacement) && !node.AddNodeAttribute(&replacement)) return false;
     CopyAnimation(*old, replacement);
     KZemCopyShapeWeights(*old, replacement);
@@ -119,7 +119,7 @@ bool KZemExchangeGeometry(KZemNode& node, KZemGeometry& replacement)
     // Hosts and files refer to attributes by index. Move the attributes that followed the old geometry to the
     // end, so that they follow the new one and keep their indices.
     std::vector<KZemNodeAttribute*> followers;
-    for (int i = place, end = node.GetNodeAttributeIndex(&replacement); i < end; ++i)
+    for (int i = oldIndex, end = node.GetNodeAttributeIndex(&replacement); i < end; ++i)
         followers.push_back(node.GetNodeAttributeByIndex(i));
     for (KZemNodeAttribute* follower : followers) node.AddNodeAttribute(node.RemoveNodeAttribute(follower));
     node.SetDefaultNodeAttributeIndex(node.GetNodeAttributeIndex(&replacement));

@@ -113,10 +113,10 @@ struct KPolygonsByEdgeDirection {
                 if (back >= 0 && back != ahead) action(back, polygon);
             });
         };
-        // First, `mOffsets[direction + 2]` is the number of polygons in the list for `direction`.
-        // The summation turns `mOffsets[direction + 1]` into the start of this list. Filling the list
-        // increments this offset up to the end of the list, which is the start of the next one. So finally,
-        // each list starts at `mOffsets[direction]`.
+        // First, `mOffsets[direction + 2]` is the number of polygons in the list for `direction`. The
+        // summation turns `mOffsets[direction + 1]` into the start of this list. Filling the list increments
+        // this offset up to the end of the list, which is the start of the next one. So finally, each list
+        // starts at `mOffsets[direction]`.
         forEachDirection([&](int64_t direction, int) { ++mOffsets[direction + 2]; });
         std::partial_sum(mOffsets.begin(), mOffsets.end(), mOffsets.begin());
         mPolygons.resize(mOffsets.back());

@@ -126,8 +126,8 @@ void RemoveEntries(const KZemMesh& mesh, KZemLayerElementTemplate<T>* element, i
     if (first < 0 || first >= length || count <= 0) return;
     std::vector<int> before(first);
     std::iota(before.begin(), before.end(), 0);
-    // Pass the end of the removed entries as the old count. The entries after it then count as surplus, and
-    // are kept.
+    // Pass the end of the removed entries as the old count. All later entries then count as surplus, and are
+    // kept.
     KZemRemapElement(view, {std::move(before), first + std::min(count, length - first)});
 }
 

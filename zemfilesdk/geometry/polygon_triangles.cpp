@@ -266,11 +266,11 @@ bool IsBent(const KZemVector4* positions, const int* points, int size, const KZe
 {
     double low = 0, high = 0, widest = 0;
     for (int i = 1; i < size; ++i) {
-        const KZemVector4 place = positions[points[i]] - positions[points[0]];
-        const double height = place.DotProduct(normal);
+        const KZemVector4 offset = positions[points[i]] - positions[points[0]];
+        const double height = offset.DotProduct(normal);
         low = std::min(low, height);
         high = std::max(high, height);
-        widest = std::max(widest, place.Length());
+        widest = std::max(widest, offset.Length());
     }
     return high - low > kBent * widest * normal.Length();
 }
@@ -290,8 +290,8 @@ std::vector<KPoint> LayFlat(const KZemVector4* positions, const int* points, int
     std::vector<KPoint> flat;
     flat.reserve(size_t(size));
     for (int i = 0; i < size; ++i) {
-        const KZemVector4 place = positions[points[i]] - positions[points[0]];
-        flat.push_back({place[u] - place[axis] * slopeU, place[v] - place[axis] * slopeV});
+        const KZemVector4 offset = positions[points[i]] - positions[points[0]];
+        flat.push_back({offset[u] - offset[axis] * slopeU, offset[v] - offset[axis] * slopeV});
     }
     return flat;
 }

@@ -139,7 +139,7 @@ void FillUpShapes(KZemMesh& mesh)
 std::vector<KZemVector4> KZemListPointNormals(const KZemGeometry& geometry,
                                               const KZemLayerElementTemplate<KZemVector4>* normals)
 {
-    constexpr double kCancelled = 1e-6;
+    constexpr double kCanceled = 1e-6;
 
     const KZemVector4 none(0, 0, 0);
     std::vector<KZemVector4> sums(size_t(geometry.GetControlPointsCount()), none);
@@ -160,7 +160,7 @@ std::vector<KZemVector4> KZemListPointNormals(const KZemGeometry& geometry,
                     sums[point] + (mapping == KElement::eAllSame
                                        ? reader.Get(0, none)
                                        : reader.GetAtCorner(points[corner], corner, polygon, none));
-                if (sum.Length() > kCancelled) sums[point] = sum;
+                if (sum.Length() > kCanceled) sums[point] = sum;
             }
         }
     }

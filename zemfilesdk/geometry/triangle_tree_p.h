@@ -48,8 +48,8 @@ private:
     };
 
     struct KTriangle {
-        /// The sum of the three corners. The triangles are divided among the
-        /// branches of the tree by these sums.
+        /// The sum of the three corners. The triangles are divided among the branches of the tree by these
+        /// sums.
         KTriple mCornerSum;
         int mPolygon;
     };

@@ -209,24 +209,24 @@ struct KConnection {
 /// this property. In the list of a different property, `next` is added at the end.
 KZemConnectionIndices Replace(const KConnection& old, const KConnection& next)
 {
-    const auto oldPlace = KZemConnectionIndices::Find(old.mSource, old.mDestination);
+    const auto oldIndices = KZemConnectionIndices::Find(old.mSource, old.mDestination);
     KZemPropertyHandle destination = old.mDestination;
     destination.DisconnectSrc(old.mSource);
-    if (!next.mSource.Valid()) return oldPlace;
+    if (!next.mSource.Valid()) return oldIndices;
 
     constexpr int kLast = std::numeric_limits<int>::max();
-    KZemConnectionIndices place = oldPlace;
-    if (next.mSource != old.mSource) place.mDestinationIndex = kLast;
-    if (next.mDestination != old.mDestination) place.mSourceIndex = kLast;
-    if (place.Connect(next.mSource, next.mDestination)) return oldPlace;
+    KZemConnectionIndices newIndices = oldIndices;
+    if (next.mSource != old.mSource) newIndices.mDestinationIndex = kLast;
+    if (next.mDestination != old.mDestination) newIndices.mSourceIndex = kLast;
+    if (newIndices.Connect(next.mSource, next.mDestination)) return oldIndices;
     // `Connect` fails for properties that have never had a connection, so make and remove an ordinary
     // connection first.
     destination = next.mDestination;
-    if (destination.ConnectSrc(next.mSource, place.mType)) {
+    if (destination.ConnectSrc(next.mSource, newIndices.mType)) {
         destination.DisconnectSrc(next.mSource);
-        place.Connect(next.mSource, next.mDestination);
+        newIndices.Connect(next.mSource, next.mDestination);
     }
-    return oldPlace;
+    return oldIndices;
 }
 
 class KConnectionChanges {
@@ -235,8 +235,8 @@ public:
 
     void Replace(const KConnection& old, const KConnection& next)
     {
-        const auto place = zemsdk_vq_infra::Replace(old, next);
-        mChanges.push_back({old, next, place, Hold(old), Hold(next)});
+        const auto oldIndices = zemsdk_vq_infra::Replace(old, next);
+        mChanges.push_back({old, next, oldIndices, Hold(old), Hold(next)});
     }
 
     void Add(const KConnection& next)

@@ -78,8 +78,8 @@ KZemPersistentMedia::EPacked KZemPersistentMedia::GetLeastPacked(const KZemObjec
 
 void KZemPersistentMedia::Note(KZemObject& member)
 {
-    const auto note = [&member](auto& names, const auto& set, const KString& own, const KString& lasting) {
-        if (lasting != own) names.push_back({member.GetUniqueID(), set, own, lasting});
+    const auto note = [&member](auto& names, const auto& set, const KString& own, const KString& persistent) {
+        if (persistent != own) names.push_back({member.GetUniqueID(), set, own, persistent});
     };
     for (const KZemProperty& urls : KZemGetPathProperties(member)) {
         if (urls.GetValueInheritType() == eInheritTypeLocal)
@@ -107,15 +107,15 @@ void KZemPersistentMedia::Note(KZemObject& member)
 /// the relative path of its file.
 void KZemPersistentMedia::NoteCache(KZemObject& cache)
 {
-    const KZemProperty whole = cache.FindProperty(KZemCache::CacheFileAbsolutePathPropertyName);
+    const KZemProperty absolute = cache.FindProperty(KZemCache::CacheFileAbsolutePathPropertyName);
     const KZemProperty relative = cache.FindProperty(KZemCache::CacheFilePropertyName);
-    const KString own = KZemGet<KString>(whole);
+    const KString own = KZemGet<KString>(absolute);
     // Don't copy XML files. They refer to other files, which wouldn't be next to the copy.
-    if (whole.GetValueInheritType() != eInheritTypeLocal || ExtractFileExtension(own).Lower() == "xml")
+    if (absolute.GetValueInheritType() != eInheritTypeLocal || ExtractFileExtension(own).Lower() == "xml")
         return;
     const KString copy = CopyIfTemporary(own);
     if (copy == own) return;
-    mNames.push_back({cache.GetUniqueID(), SetterOf(whole), own, copy});
+    mNames.push_back({cache.GetUniqueID(), SetterOf(absolute), own, copy});
     mNames.push_back({cache.GetUniqueID(), SetterOf(relative), KZemGet<KString>(relative),
                       platform::NativePath(GetRelativeFilePath(mNewFile, copy).Buffer()).c_str()});
 }
@@ -178,8 +178,8 @@ KString KZemPersistentMedia::CopyTemporaryFiles(const KZemProperty& urls)
     KString changed;
     bool isChanged = false;
     for (const KString& url : KZemSplitPaths(own)) {
-        const KString inside = KZemFindEmbeddedFile(url, baseDocument);
-        const KString& path = inside.IsEmpty() ? url : inside;
+        const KString embedded = KZemFindEmbeddedFile(url, baseDocument);
+        const KString& path = embedded.IsEmpty() ? url : embedded;
         const KString copy = CopyIfTemporary(path);
         if (!changed.IsEmpty()) changed += "|";
         changed += copy == path ? url : copy;

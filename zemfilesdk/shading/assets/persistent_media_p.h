@@ -55,6 +55,7 @@ private:
     /// there is no copy.
     KString CopyIfTemporary(const KString& name);
     KString Copy(const KString& name);
+    /// Calls `CopyIfTemporary` for each path in the property, and returns the resulting value.
     KString CopyTemporaryFiles(const KZemProperty& urls);
     void Note(KZemObject& member);
     void NoteCache(KZemObject& cache);
