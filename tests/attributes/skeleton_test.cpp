@@ -6,7 +6,7 @@ using namespace zemsdk_vq_infra;
 
 namespace {
 
-const KZemColor kGrey(0.8, 0.8, 0.8, 1);
+const KZemColor kGray(0.8, 0.8, 0.8, 1);
 const KZemColor kBlue(0, 0, 1, 1);
 
 class Skeleton : public ManagerFixture {
@@ -59,7 +59,7 @@ TEST_F(Skeleton, TheTypeSaysWhichValuesItTakesAndSaves)
         EXPECT_EQ(skeleton->GetLimbLength(), c.length ? 5 : 1);
         EXPECT_EQ(skeleton->SetLimbNodeColor(kBlue), c.color);
         EXPECT_EQ(skeleton->GetLimbNodeColorIsSet(), c.color);
-        EXPECT_EQ(skeleton->GetLimbNodeColor(), c.color ? kBlue : kGrey);
+        EXPECT_EQ(skeleton->GetLimbNodeColor(), c.color ? kBlue : kGray);
     }
 }
 

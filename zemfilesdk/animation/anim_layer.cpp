@@ -15,7 +15,7 @@ namespace {
 const auto& kLabel = *new KString("Layer");
 constexpr double kWeight = 1.0;
 constexpr bool kOff = false;
-constexpr double kGrey[] = {0.8, 0.8, 0.8};
+constexpr double kGray[] = {0.8, 0.8, 0.8};
 constexpr int kFirstMode = 0;
 
 const struct KSetting {
@@ -29,7 +29,7 @@ const struct KSetting {
     {"Mute", DTBool, eZemBool, &kOff},
     {"Solo", DTBool, eZemBool, &kOff},
     {"Lock", DTBool, eZemBool, &kOff},
-    {"Color", DTColor3, eZemVector3, kGrey},
+    {"Color", DTColor3, eZemVector3, kGray},
     {"BlendMode", DTEnum, eZemInteger, &kFirstMode},
     {"RotationAccumulationMode", DTEnum, eZemInteger, &kFirstMode},
     {"ScaleAccumulationMode", DTEnum, eZemInteger, &kFirstMode},

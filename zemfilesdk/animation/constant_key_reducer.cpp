@@ -81,7 +81,7 @@ public:
     {
         const int end = last + 1 + kKeysThatMatter, count = mCurve.KeyGetCount();
         if (count - end > kKeysWorthMoving) {
-            for (int i = count; i-- > end;) mKeysAfterEnd.push_back(mCurve.KeyGet(i));
+            for (int i = count; i-- > end;) mLaterKeys.push_back(mCurve.KeyGet(i));
             mCurve.Delete(end, count - 1);
         }
         if (first > 0 && last + 1 < count) mGaps.push_back({mCurve.KeyGetTime(first - 1), band});
@@ -90,8 +90,8 @@ public:
 
     void Finish()
     {
-        mCurve.ResizeKeyBuffer(mCurve.KeyGetCount() + int(mKeysAfterEnd.size()));
-        for (auto key = mKeysAfterEnd.rbegin(); key != mKeysAfterEnd.rend(); ++key)
+        mCurve.ResizeKeyBuffer(mCurve.KeyGetCount() + int(mLaterKeys.size()));
+        for (auto key = mLaterKeys.rbegin(); key != mLaterKeys.rend(); ++key)
             mCurve.KeySet(mCurve.KeyGetCount(), *key);
 
         // Automatic slopes depend on the adjacent keys, so check them after all keys are back in the curve.
@@ -139,13 +139,13 @@ private:
     }
 
     KFCurve& mCurve;
-    std::vector<KFCurveKey> mKeysAfterEnd;  // The last key comes first.
-    std::vector<Gap> mGaps;                 // The last gap comes first.
+    std::vector<KFCurveKey> mLaterKeys;  // Stored until `Finish`. The last key comes first.
+    std::vector<Gap> mGaps;              // The last gap comes first.
 };
 
 // Whether the reduced curve differs by more than `limit` from a segment of the old curve. `hull` contains all
 // values that the reduced curve has during this segment.
-bool Strays(const KFCurve& old, int segment, const KFCurve& curve, const Hull& hull, double limit)
+bool HasDeviation(const KFCurve& old, int segment, const KFCurve& curve, const Hull& hull, double limit)
 {
     const Hull oldHull(old, segment);
     const double rounding = 2 * FLT_EPSILON * std::max(std::abs(hull.mLow), std::abs(hull.mHigh));
@@ -170,7 +170,7 @@ bool Strays(const KFCurve& old, int segment, const KFCurve& curve, const Hull& h
 // differences can occur even if all removed keys had the same value: if two remaining keys are close together
 // but have different values, the curve is steep there. This slope can also bend the long segment next to
 // them.
-std::vector<int> FindStrays(const KFCurve& old, const KFCurve& curve, double limit)
+std::vector<int> FindDeviatingSegments(const KFCurve& old, const KFCurve& curve, double limit)
 {
     const int last = old.KeyGetCount() - 1;
     std::vector<bool> isKept(size_t(last + 1));
@@ -181,10 +181,10 @@ std::vector<int> FindStrays(const KFCurve& old, const KFCurve& curve, double lim
 
     // If the curve continues before its first key with the slope of this key, even a small change of the
     // slope has a large effect at distant times. So report the first segment if the slope has changed.
-    std::vector<int> strays;
+    std::vector<int> deviatingSegments;
     if (old.GetPreExtrapolation() == KFCURVE_EXTRAP_KEEP_SLOPE &&
         curve.KeyGetRightDerivative(0) != old.KeyGetRightDerivative(0) && !isKept[1])
-        strays.push_back(0);
+        deviatingSegments.push_back(0);
 
     int index = -1;
     Hull hull(curve, index);
@@ -195,14 +195,14 @@ std::vector<int> FindStrays(const KFCurve& old, const KFCurve& curve, double lim
             curve.KeyGetLeftDerivative(index + 1) == old.KeyGetLeftDerivative(i + 1))
             continue;
         if (isKept[size_t(i)]) hull = Hull(curve, index);
-        if (Strays(old, i, curve, hull, limit)) strays.push_back(i);
+        if (HasDeviation(old, i, curve, hull, limit)) deviatingSegments.push_back(i);
     }
 
     if (old.GetPostExtrapolation() == KFCURVE_EXTRAP_KEEP_SLOPE &&
         curve.KeyGetLeftDerivative(curve.KeyGetCount() - 1) != old.KeyGetLeftDerivative(last) &&
         !isKept[size_t(last - 1)])
-        strays.push_back(last - 1);
-    return strays;
+        deviatingSegments.push_back(last - 1);
+    return deviatingSegments;
 }
 
 }  // namespace
@@ -237,11 +237,12 @@ bool KFCurveFilterConstantKeyReducer::Apply(KFCurve& curve)
     for (int64_t reach = 1;; reach *= 2) {
         RemoveRuns(curve, lowest, highest, isSpared);
         if (curve.KeyGetCount() == count) return true;
-        const std::vector<int> strays = FindStrays(old, curve, 2 * mSettings.mValueTolerance);
-        if (strays.empty()) return true;
+        const std::vector<int> deviatingSegments =
+            FindDeviatingSegments(old, curve, 2 * mSettings.mValueTolerance);
+        if (deviatingSegments.empty()) return true;
 
         int64_t key = 0;
-        for (const int segment : strays) {
+        for (const int segment : deviatingSegments) {
             const int64_t end = std::min<int64_t>(segment + 2 + reach, count);
             for (key = std::max(key, segment - reach); key < end; ++key) isSpared[size_t(key)] = true;
         }

@@ -386,13 +386,14 @@ double* KFCurveNode::EvaluateRotation(double* output, KTime time, int* hint, boo
         const KFCurvePlace place = x.KeyFindAllPlace(time, hints.Next(x));
         const bool isBetweenKeys = place.mKey >= 0 && place.mKey + 1 < x.KeyGetCount() && !place.IsOnKey();
         const uint32_t interpolation = isBetweenKeys ? x.KeyGetInterpolation(place.mKey) : 0;
-        bool isRound = interpolation == KFCURVE_INTERP_LINEAR || interpolation == KFCURVE_INTERP_CUBIC;
+        bool usesQuaternions =
+            interpolation == KFCURVE_INTERP_LINEAR || interpolation == KFCURVE_INTERP_CUBIC;
         // If a candidate is set for one of the angles, evaluate the angles separately. Otherwise the
         // candidate would be ignored.
         for (int i = 0; candidate && i < 3; ++i) {
-            if (Get(i)->IsCandidateShown(time) || HasSetCandidate(*curves[i], time)) isRound = false;
+            if (Get(i)->IsCandidateShown(time) || HasSetCandidate(*curves[i], time)) usesQuaternions = false;
         }
-        if (isRound) {
+        if (usesQuaternions) {
             const RotationSegment segment(curves, mRotationOrder, place.mKey, place.mKey + 1, true);
             KgeRMatrix rotation(GetBezier(segment.GetPoints(), place.mFraction));
             KgeRotationMult(rotation, segment.GetBase(), rotation);

@@ -164,7 +164,7 @@ private:
         // Several channels can have the same name, such as those of a matrix. Their records are in the order
         // of the channels, so select the next channel that hasn't been read yet.
         if (const std::vector<int>* namesakes = channels.Find(name.Buffer())) {
-            size_t& next = mReadNamesakes[namesakes->front()];
+            size_t& next = mNextNamesakes[namesakes->front()];
             while (next < namesakes->size() && mRead.count((*namesakes)[next])) ++next;
             const bool isLeft = next < namesakes->size();
             const int channel = isLeft ? (*namesakes)[next] : namesakes->front();
@@ -209,7 +209,7 @@ private:
     std::set<int> mRead;
     /// For names that several channels share: where to continue the search for the next unread channel. Maps
     /// the first channel with the name to a position in the list that `ChannelIndex::Find` returns.
-    std::map<int, size_t> mReadNamesakes;
+    std::map<int, size_t> mNextNamesakes;
 };
 
 // Writing.

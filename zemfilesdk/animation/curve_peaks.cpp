@@ -16,7 +16,7 @@ namespace {
 /// Finds the parameters at which a cubic Bezier curve has a slope of 0, and returns how many there are.
 /// `first`, `middle` and `last` are the differences between successive control points. The curve has
 /// parameters from 0 to 1, but the results can be outside this range.
-int FindLevelParameters(double first, double middle, double last, double (&places)[2])
+int FindZeroSlopes(double first, double middle, double last, double (&parameters)[2])
 {
     // The slope at the parameter s is 3 * (a * s^2 + b * s + c).
     const double a = first - 2 * middle + last, b = 2 * (middle - first), c = first;
@@ -27,13 +27,13 @@ int FindLevelParameters(double first, double middle, double last, double (&place
     // inaccurate if `a` is close to 0, as for a symmetric peak.
     const double q = -(b + std::copysign(std::sqrt(discriminant), b)) / 2;
     int count = 0;
-    if (a != 0) places[count++] = q / a;
-    if (q != 0 && (count == 0 || discriminant > 0)) places[count++] = c / q;
-    if (count == 2 && places[0] > places[1]) std::swap(places[0], places[1]);
+    if (a != 0) parameters[count++] = q / a;
+    if (q != 0 && (count == 0 || discriminant > 0)) parameters[count++] = c / q;
+    if (count == 2 && parameters[0] > parameters[1]) std::swap(parameters[0], parameters[1]);
     // If the slope at the end of the curve is 0, one result has to be exactly 1. If rounding errors made it
     // smaller, the end would count as a peak.
     if (count > 0 && last == 0)
-        places[count == 2 && std::abs(places[1] - 1) < std::abs(places[0] - 1) ? 1 : 0] = 1;
+        parameters[count == 2 && std::abs(parameters[1] - 1) < std::abs(parameters[0] - 1) ? 1 : 0] = 1;
     return count;
 }
 
@@ -49,14 +49,14 @@ int KFCurve::FindPeaks(int index, KTime& peakTime1, KTime& peakTime2) const
     const double first = KeyGetRightDerivative(index) * duration / 3;
     const double last = KeyGetLeftDerivative(index + 1) * duration / 3;
     const double middle = double(KeyGetValue(index + 1)) - KeyGetValue(index) - first - last;
-    double places[2];
-    const int count = FindLevelParameters(first, middle, last, places);
+    double parameters[2];
+    const int count = FindZeroSlopes(first, middle, last, parameters);
 
     KTime* const times[] = {&peakTime1, &peakTime2};
     int inside = 0;
     for (int i = 0; i < count; ++i) {
-        times[i]->SetSecondDouble(start.GetSecondDouble() + places[i] * duration);
-        if (0 < places[i] && places[i] < 1 && start < *times[i] && *times[i] < end)
+        times[i]->SetSecondDouble(start.GetSecondDouble() + parameters[i] * duration);
+        if (0 < parameters[i] && parameters[i] < 1 && start < *times[i] && *times[i] < end)
             *times[inside++] = *times[i];
     }
     return inside;

@@ -129,21 +129,21 @@ void Pin(KFCurve& curve, KTime time, bool isBeforeSpan)
 
     // The time is before the first key or after the last one. Connect the new key to the nearest existing key
     // with a straight line, and keep the slope on the other side of the existing key.
-    const bool isBehind = place.mKey >= 0;
-    const int end = isBehind ? last : 0;
-    const float slope = last < 0   ? 0
-                        : isBehind ? curve.KeyGetLeftDerivative(end)
-                                   : curve.KeyGetRightDerivative(end);
+    const bool isAfterLastKey = place.mKey >= 0;
+    const int end = isAfterLastKey ? last : 0;
+    const float slope = last < 0         ? 0
+                        : isAfterLastKey ? curve.KeyGetLeftDerivative(end)
+                                         : curve.KeyGetRightDerivative(end);
     KFCurveKey key;
     key.Set(time, value, KFCURVE_INTERP_CUBIC, KFCURVE_TAN_USER);
     const int added = curve.KeyAdd(time, key);
     if (last < 0) return;
-    const int neighbour = isBehind ? added - 1 : added + 1;
-    const float line = KFCurveGetSlope(curve, std::min(added, neighbour));
+    const int existing = isAfterLastKey ? added - 1 : added + 1;
+    const float line = KFCurveGetSlope(curve, std::min(added, existing));
     // Remove `KFCURVE_TAN_CLAMP` from the existing key. If the new key has the same value, this flag could
     // set the slopes on both sides to 0.
-    curve.KeySetTangeantMode(neighbour, curve.KeyGetTangeantMode(neighbour));
-    KFCurveSetSlopes(curve, neighbour, isBehind ? slope : line, isBehind ? line : slope);
+    curve.KeySetTangeantMode(existing, curve.KeyGetTangeantMode(existing));
+    KFCurveSetSlopes(curve, existing, isAfterLastKey ? slope : line, isAfterLastKey ? line : slope);
     KFCurveSetSlopes(curve, added, line, line);
 }
 

@@ -541,7 +541,7 @@ void DropKeysOutOfOrder(std::vector<KeyState>& keys)
 }
 
 // Copies the left tangent of `next` from the removed key `dropped` to `key`, which is now the previous key.
-void TakeNextLeft(KFCurveKey& key, const KFCurveKey& dropped, const KFCurveKey& next)
+void CopyNextLeftTangent(KFCurveKey& key, const KFCurveKey& dropped, const KFCurveKey& next)
 {
     if (key.IsTCB() || dropped.IsTCB()) return;
     // If `next` is linear or constant, the previous key determines how the stored value is interpreted: as an
@@ -757,7 +757,7 @@ bool KFCurve::RetrieveKeys(KZem& file, int version, int count)
         const KFCurveKey key = *InternalKeyGetPtr(i);
         if (mKeyCount > 0) {
             KFCurveKey& last = *InternalKeyGetPtr(mKeyCount - 1);
-            if (!states[size_t(i - 1)].mIsGood) TakeNextLeft(last, *InternalKeyGetPtr(i - 1), key);
+            if (!states[size_t(i - 1)].mIsGood) CopyNextLeftTangent(last, *InternalKeyGetPtr(i - 1), key);
             ConvertControlValues(last, lastState.mHasControlValues, key, state.mHasControlValues);
         }
         *InternalKeyGetPtr(mKeyCount++) = key;

@@ -87,7 +87,7 @@ KFCurveKey GetSample(const KFCurve& source, KTime time, KeyKind kind, int& hint)
 
 // Sets the left slope of each key to the slope of `source` at this time. Skips keys whose left slope isn't
 // stored as a derivative, such as automatic keys.
-void TakeLeftSlopes(const KFCurve& source, Keys& keys)
+void CopyLeftSlopes(const KFCurve& source, Keys& keys)
 {
     int hint = 0;
     for (size_t i = 1; i < keys.size(); ++i) {
@@ -107,7 +107,7 @@ void Sample(const KFCurve& source, KFCurve& dest, KTime start, KTime stop, KTime
     keys.reserve(times.size());
     int hint = 0;
     for (const KTime time : times) keys.push_back(GetSample(source, time, getKind(time), hint));
-    TakeLeftSlopes(source, keys);
+    CopyLeftSlopes(source, keys);
     ReplaceKeys(dest, keys);
 }
 
@@ -231,7 +231,7 @@ KFCurve& KFCurveUtils::ConvertCurve(const KFCurve& source, KFCurve& dest, uint32
                 keys.push_back(GetSample(source, time, {interpolation, tangentMode}, hint));
         }
     }
-    TakeLeftSlopes(source, keys);
+    CopyLeftSlopes(source, keys);
 
     const KFCurveModification modification(dest);
     dest.CopyFrom(source, false);

@@ -11,10 +11,10 @@ namespace zemsdk_vq_infra {
 namespace {
 
 /// The start times of frames whose duration isn't a whole number of ticks.
-class KUnevenFrames {
+class KFractionalFrames {
 public:
     /// `period` is the duration of a frame, rounded to ticks.
-    explicit KUnevenFrames(KTime period)
+    explicit KFractionalFrames(KTime period)
     {
         const int64_t ticks = period.Get();
         if (ticks <= 0 || KTime::kSecondTicks % ticks == 0) return;
@@ -23,7 +23,7 @@ public:
         // Find the exact frame rate that belongs to the rounded period: a whole number, a number with up to
         // three decimals, or a fraction such as 60000 / 1001.
         for (const double part : {1.0, 1000.0, 1001.0}) {
-            if (IsUneven()) return;
+            if (IsValid()) return;
             const double rate = std::round(double(KTime::kSecondTicks) / double(ticks) * part) / part;
             mTicks = double(KTime::kSecondTicks) / rate;
             if (KTime::TicksFromDouble(mTicks) == ticks) mRate = rate;
@@ -32,35 +32,35 @@ public:
 
     /// Whether to calculate times with `Get`, because adding up the rounded period would be inexact. Returns
     /// false if a frame is a whole number of ticks long, or if no frame rate fits the period.
-    bool IsUneven() const { return mIsFilm || mRate > 0; }
+    bool IsValid() const { return mIsFilm || mRate > 0; }
 
-    KTime Get(int64_t number) const
+    KTime Get(int64_t index) const
     {
         KTime time;
         if (mIsFilm) {
-            time.SetTime(0, 0, 0, int(number), 0, KTime::eRate23976);
+            time.SetTime(0, 0, 0, int(index), 0, KTime::eRate23976);
         } else {
-            time.SetSecondDouble(double(number) / mRate);
+            time.SetSecondDouble(double(index) / mRate);
         }
         return time;
     }
 
-    /// Returns the index of the frame whose start is nearest to `time`. Returns nothing if `IsUneven` is
+    /// Returns the index of the frame whose start is nearest to `time`. Returns nothing if `IsValid` is
     /// false or the index is too large for an `int`.
     std::optional<int64_t> Find(KTime time) const
     {
-        const double number = std::round(double(time.Get()) / mTicks);
-        if (!IsUneven() || !(std::fabs(number) < INT32_MAX)) return std::nullopt;
-        return int64_t(number);
+        const double index = std::round(double(time.Get()) / mTicks);
+        if (!IsValid() || !(std::fabs(index) < INT32_MAX)) return std::nullopt;
+        return int64_t(index);
     }
 
-    /// Whether frame `number` starts at `time`. Tolerates a difference of one tick for each frame since time
-    /// 0, because hosts with a custom frame rate add up rounded durations. At 23.976 frames per second, the
-    /// time must match exactly.
-    bool BeginsAt(int64_t number, KTime time) const
+    /// Whether the frame `index` starts at `time`. Tolerates a difference of one tick for each frame since
+    /// time 0, because hosts with a custom frame rate add up rounded durations. At 23.976 frames per second,
+    /// the time must match exactly.
+    bool BeginsAt(int64_t index, KTime time) const
     {
-        const int64_t distance = std::abs((Get(number) - time).Get());
-        return distance <= (mIsFilm ? 0 : std::abs(number) + 1);
+        const int64_t distance = std::abs((Get(index) - time).Get());
+        return distance <= (mIsFilm ? 0 : std::abs(index) + 1);
     }
 
 private:
@@ -91,20 +91,20 @@ KTime KFCurveGetFramePeriod(double frameRate)
 
 KTime KFCurveGetFrameAt(KTime time, KTime period)
 {
-    const KUnevenFrames frames(period);
-    const std::optional<int64_t> number = frames.Find(time);
-    if (!number) return time - KTime(time.Get() % period.Get());
-    if (frames.BeginsAt(*number, time)) return time;
-    const KTime frame = frames.Get(*number);
-    if (time >= KTime(0)) return frame > time ? frames.Get(*number - 1) : frame;
-    return frame < time ? frames.Get(*number + 1) : frame;
+    const KFractionalFrames frames(period);
+    const std::optional<int64_t> index = frames.Find(time);
+    if (!index) return time - KTime(time.Get() % period.Get());
+    if (frames.BeginsAt(*index, time)) return time;
+    const KTime frame = frames.Get(*index);
+    if (time >= KTime(0)) return frame > time ? frames.Get(*index - 1) : frame;
+    return frame < time ? frames.Get(*index + 1) : frame;
 }
 
 KTime KFCurveGetNextFrame(KTime time, KTime period)
 {
-    const KUnevenFrames frames(period);
-    const std::optional<int64_t> number = frames.Find(time);
-    if (number && frames.BeginsAt(*number, time)) return frames.Get(*number + 1);
+    const KFractionalFrames frames(period);
+    const std::optional<int64_t> index = frames.Find(time);
+    if (index && frames.BeginsAt(*index, time)) return frames.Get(*index + 1);
     return time > KFCURVE_INFINITE_TIME - period ? KFCURVE_INFINITE_TIME : time + period;
 }
 

@@ -179,13 +179,13 @@ KFCurveLayerKeys::KFCurveLayerKeys(KFCurveNode& node)
     }
     // Sort the curves by channel, so that `Find` can list each channel only once.
     std::stable_sort(mCurves.begin(), mCurves.end(),
-                     [](const Curve& a, const Curve& b) { return a.mChannel < b.mChannel; });
+                     [](const Curve& a, const Curve& b) { return a.mChannelIndex < b.mChannelIndex; });
 }
 
 std::optional<KTime> KFCurveLayerKeys::Find(KTime time, bool isIncluded)
 {
     std::optional<KTime> first;
-    mChannels.clear();
+    mChannelIndices.clear();
     for (Curve& entry : mCurves) {
         const KFCurvePlace place = entry.mCurve->KeyFindPlace(time, &entry.mHint);
         const int key = isIncluded ? place.GetFirstKeyFrom() : place.GetFirstKeyAfter();
@@ -193,9 +193,9 @@ std::optional<KTime> KFCurveLayerKeys::Find(KTime time, bool isIncluded)
         const KTime keyTime = entry.mCurve->KeyGetTime(key);
         if (!first || keyTime < *first) {
             first = keyTime;
-            mChannels.assign(1, entry.mChannel);
-        } else if (keyTime == *first && mChannels.back() != entry.mChannel) {
-            mChannels.push_back(entry.mChannel);
+            mChannelIndices.assign(1, entry.mChannelIndex);
+        } else if (keyTime == *first && mChannelIndices.back() != entry.mChannelIndex) {
+            mChannelIndices.push_back(entry.mChannelIndex);
         }
     }
     return first;

@@ -68,7 +68,7 @@ class KFCurveLayerKeys {
 public:
     struct Curve {
         const KFCurve* mCurve;
-        int mChannel;  ///< The index of the curve in its layer.
+        int mChannelIndex;  ///< The index of the curve in its layer.
         int mHint;
     };
 
@@ -82,13 +82,13 @@ public:
     std::optional<KTime> FindFrom(KTime time) { return Find(time, true); }
     /// Returns the indexes of the channels that have a key at the time that `FindAfter` or `FindFrom`
     /// returned last. Each channel is listed once.
-    const std::vector<int>& GetChannels() const { return mChannels; }
+    const std::vector<int>& GetChannelIndices() const { return mChannelIndices; }
 
 private:
     std::optional<KTime> Find(KTime time, bool isIncluded);
 
     std::vector<Curve> mCurves;
-    std::vector<int> mChannels;
+    std::vector<int> mChannelIndices;
 };
 
 }  // namespace zemsdk_vq_infra

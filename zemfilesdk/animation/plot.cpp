@@ -92,13 +92,13 @@ public:
 
     /// Appends a sample to the curves whose channels have a key at `time`. Call this for every sample,
     /// because it also finds the next key.
-    void Take(KTime time, const std::vector<double>& values, const std::vector<KFCurve*>& curves)
+    void AddSample(KTime time, const std::vector<double>& values, const std::vector<KFCurve*>& curves)
     {
         if (mKey <= time) {
             if (std::exchange(mIsStart, false)) {
                 for (size_t i = 0; i < curves.size(); ++i) Append(*curves[i], time, values[i]);
             } else {
-                for (const int channel : mKeys.GetChannels()) {
+                for (const int channel : mKeys.GetChannelIndices()) {
                     const auto i = size_t(channel);
                     if (i < curves.size()) Append(*curves[i], time, values[i]);
                 }
@@ -153,7 +153,7 @@ NodePtr Sample(KFCurveNode& node, Sampler& sampler, KTime start, KTime stop, KTi
     for (KTime time = start, regular = start;;) {
         const std::vector<double>& values = sampler.Get(time);
         for (size_t i = 0; i < curves.size(); ++i) Append(*curves[i], time, values[i]);
-        if (smart) keySamples->Take(time, values, keyCurves);
+        if (smart) keySamples->AddSample(time, values, keyCurves);
         if (time > stop || time == KFCURVE_INFINITE_TIME) break;
         if (regular == time) regular = KFCurveGetNextFrame(regular, period);
         time = smart ? keySamples->Choose(time, regular) : regular;

@@ -59,7 +59,7 @@ constexpr KFilmBack kFilmBacks[] = {
 constexpr double kMinPixels = 1;
 constexpr double kMinRatio = 0.001;
 constexpr double kMinFilmValue = 0.0001;
-constexpr double kMillimetresPerInch = 25.4;
+constexpr double kMillimetersPerInch = 25.4;
 constexpr double kRadiansPerDegree = 0.017453292519943295;
 constexpr double kDegreesPerRadian = 57.29577951308232;
 
@@ -90,11 +90,11 @@ void SetFilmValue(KZemCamera& camera, KZemTypedProperty<double>& property, doubl
 
 /// Returns the size of the film in millimeters, in the direction in which the field of view is measured: the
 /// height in the aperture mode `eVertical`, otherwise the width.
-double GetAperture(const KZemCamera& camera)
+double GetFilmSize(const KZemCamera& camera)
 {
     return camera.GetApertureMode() == KZemCamera::eVertical
-               ? camera.GetApertureHeight() * kMillimetresPerInch
-               : camera.GetApertureWidth() * kMillimetresPerInch * camera.GetSqueezeRatio();
+               ? camera.GetApertureHeight() * kMillimetersPerInch
+               : camera.GetApertureWidth() * kMillimetersPerInch * camera.GetSqueezeRatio();
 }
 
 }  // namespace
@@ -251,13 +251,13 @@ void KZemCamera::SetSqueezeRatio(double value)
 double KZemCamera::ComputeFocalLength(double fieldOfView) const
 {
     if (fieldOfView == 0) return 0;
-    return GetAperture(*this) / std::tan(fieldOfView * kRadiansPerDegree * 0.5) * 0.5;
+    return GetFilmSize(*this) / std::tan(fieldOfView * kRadiansPerDegree * 0.5) * 0.5;
 }
 
 double KZemCamera::ComputeFieldOfView(double focalLength) const
 {
     if (focalLength == 0) return 0;
-    return 2 * std::atan(GetAperture(*this) / focalLength * 0.5) * kDegreesPerRadian;
+    return 2 * std::atan(GetFilmSize(*this) / focalLength * 0.5) * kDegreesPerRadian;
 }
 
 // Clipping planes.

@@ -109,24 +109,25 @@ bool IsInterestFree(const KZemCamera& camera)
 void RestoreInterest(KZemCamera& camera, const KZemVector4& interest)
 {
     KZemNode* target = camera.GetNode()->GetTarget();
-    for (const KZemNode* above = target; above; above = above->GetParent()) {
-        if (above == camera.GetNode()) return KZemMoveInWorld(*target, interest);
+    for (const KZemNode* ancestor = target; ancestor; ancestor = ancestor->GetParent()) {
+        if (ancestor == camera.GetNode()) return KZemMoveInWorld(*target, interest);
     }
 }
 
-/// Returns the direction to the right in the view of a camera whose node has the global matrix `place`. This
-/// isn't always the Z axis of the matrix: negative scaling can reverse it.
-KZemVector4 GetRight(const KZemXMatrix& place)
+/// Returns the direction to the right in the view of a camera. `globalMatrix` is the global matrix of the
+/// camera's node. The direction isn't always the Z axis of this matrix: negative scaling can reverse it.
+KZemVector4 GetRight(const KZemXMatrix& globalMatrix)
 {
-    return Normalized(place.GetRow(0).CrossProduct(place.GetRow(1)));
+    return Normalized(globalMatrix.GetRow(0).CrossProduct(globalMatrix.GetRow(1)));
 }
 
 void RotateToInterest(KZemCamera& camera)
 {
     KZemNode& node = *camera.GetNode();
-    const KZemXMatrix place = node.GetGlobalFromDefaultTake();
+    const KZemXMatrix globalMatrix = node.GetGlobalFromDefaultTake();
     const KZemVector4 interest = GetInterest(camera);
-    const KBasis basis(interest - place.GetT(), KZemGetWorldUp(camera), GetRounding(camera), GetRight(place));
+    const KBasis basis(interest - globalMatrix.GetT(), KZemGetWorldUp(camera), GetRounding(camera),
+                       GetRight(globalMatrix));
     KZemOrientInWorld(node, basis.mForward, basis.mUp);
     RestoreInterest(camera, interest);
 }
@@ -155,7 +156,7 @@ KZemVector4 GetMiddle(const KZemMesh& mesh)
 
 /// Returns the average of the centers of the meshes in global coordinates, or no value if there are no
 /// meshes.
-std::optional<KZemVector4> ComputeCentre(const KZemScene& scene, bool selectedOnly)
+std::optional<KZemVector4> ComputeCenter(const KZemScene& scene, bool selectedOnly)
 {
     constexpr auto kSet = KZemNode::eSourceSet;
     KZemVector4 sum(0, 0, 0);
@@ -222,11 +223,11 @@ struct KZemCameraManipulator::KState {
 
 void KZemCameraManipulator::KState::Begin(const KZemCamera& camera, eAction action, const KZemVector2& mouse)
 {
-    const KZemXMatrix& place = camera.GetNode()->GetGlobalFromDefaultTake(KZemNode::eSourceSet, true);
-    mEye = place.GetT();
-    mRight = GetRight(place);
+    const KZemXMatrix& globalMatrix = camera.GetNode()->GetGlobalFromDefaultTake(KZemNode::eSourceSet, true);
+    mEye = globalMatrix.GetT();
+    mRight = GetRight(globalMatrix);
     const KZemAxisSystem axes = camera.GetScene()->GetGlobalSettings().GetAxisSystem();
-    mSide = KgeDeterminant(place) < 0 && axes.GetCoorSystem() == KZemAxisSystem::eLeftHanded ? -1 : 1;
+    mSide = KgeDeterminant(globalMatrix) < 0 && axes.GetCoorSystem() == KZemAxisSystem::eLeftHanded ? -1 : 1;
     mInterest = GetInterest(camera);
     mRounding = GetRounding(camera);
     mRoll = camera.Roll.Get();
@@ -299,21 +300,21 @@ void KZemCameraManipulator::KState::Dolly(KZemCamera& camera, double dx, double 
 void KZemCameraManipulator::KState::Pan(KZemCamera& camera, double dx, double dy) const
 {
     const KZemNotificationBatch changes;
-    const KZemVector4 way = mSecondStep * dy - mFirstStep * dx;
-    KZemMoveInWorld(*camera.GetNode(), mEye + way);
-    SetInterest(camera, mInterest + way);
+    const KZemVector4 movement = mSecondStep * dy - mFirstStep * dx;
+    KZemMoveInWorld(*camera.GetNode(), mEye + movement);
+    SetInterest(camera, mInterest + movement);
     // Move the camera again: if it is a descendant of the target, it has moved with the target.
-    KZemMoveInWorld(*camera.GetNode(), mEye + way);
+    KZemMoveInWorld(*camera.GetNode(), mEye + movement);
 }
 
 void KZemCameraManipulator::KState::Frame(bool selectedOnly)
 {
     const KZemNotificationBatch changes;
     KZemCamera* camera = GetUsableCamera();
-    const auto centre =
-        camera && IsInterestFree(*camera) ? ComputeCentre(*camera->GetScene(), selectedOnly) : std::nullopt;
-    if (!centre) return;
-    SetInterest(*camera, *centre);
+    const auto center =
+        camera && IsInterestFree(*camera) ? ComputeCenter(*camera->GetScene(), selectedOnly) : std::nullopt;
+    if (!center) return;
+    SetInterest(*camera, *center);
     RotateToInterest(*camera);
     RestartDrag();
 }
@@ -355,9 +356,9 @@ void KZemCameraManipulator::Initialize(const KZemCamera& camera, eAlignment alig
     if (alignment == eTurnCameraToInterest) {
         RotateToInterest(driven);
     } else if (alignment == eMoveInterestInFront && IsInterestFree(camera)) {
-        const KZemXMatrix place = node->GetGlobalFromDefaultTake();
-        const double distance = place.GetT().Distance(GetInterest(camera));
-        SetInterest(driven, place.GetT() + Normalized(place.GetRow(0)) * distance);
+        const KZemXMatrix globalMatrix = node->GetGlobalFromDefaultTake();
+        const double distance = globalMatrix.GetT().Distance(GetInterest(camera));
+        SetInterest(driven, globalMatrix.GetT() + Normalized(globalMatrix.GetRow(0)) * distance);
     }
     mState->RestartDrag();
 }

@@ -6,8 +6,8 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-constexpr double kCentimetresPerInch = 2.54;
-constexpr double kMillimetresPerCentimetre = 10;
+constexpr double kCentimetersPerInch = 2.54;
+constexpr double kMillimetersPerCentimeter = 10;
 constexpr int kBoxCornerCount = 8;
 
 /// The six planes of the view frustum, as bits.
@@ -39,8 +39,8 @@ KZemMatrix KZemCamera::ComputePerspective(int width, int height, bool postPerspe
     if (!isDefined) return KZemMatrix();
 
     const double zoom = type == eOrthogonal ? OrthoZoom.Get() : 1;
-    const double filmWidth = zoom * FilmWidth.Get() * kCentimetresPerInch;
-    const double filmHeight = zoom * FilmHeight.Get() * kCentimetresPerInch;
+    const double filmWidth = zoom * FilmWidth.Get() * kCentimetersPerInch;
+    const double filmHeight = zoom * FilmHeight.Get() * kCentimetersPerInch;
     // The height of the film only matters for the film offset. The height of the view follows from the
     // viewport, so that the image isn't stretched.
     if (filmWidth == 0 || (filmHeight == 0 && postPerspective)) return KZemMatrix();
@@ -48,7 +48,7 @@ KZemMatrix KZemCamera::ComputePerspective(int width, int height, bool postPerspe
     KZemMatrix projection;
     const double depth = farPlane - nearPlane;
     if (type == ePerspective) {
-        const double scale = 2 * (FocalLength.Get() / kMillimetresPerCentimetre) / filmWidth;
+        const double scale = 2 * (FocalLength.Get() / kMillimetersPerCentimeter) / filmWidth;
         projection.Set(0, 0, scale);
         projection.Set(1, 1, scale * width / height);
         projection.Set(2, 2, -(farPlane + nearPlane) / depth);
@@ -65,8 +65,8 @@ KZemMatrix KZemCamera::ComputePerspective(int width, int height, bool postPerspe
 
     const zemVectorTemplate2<double> offset = FilmOffset.Get();
     KZemMatrix shift;
-    shift.Set(3, 0, -2 * offset[0] * kCentimetresPerInch * zoom / filmWidth);
-    shift.Set(3, 1, -2 * offset[1] * kCentimetresPerInch * zoom / filmHeight);
+    shift.Set(3, 0, -2 * offset[0] * kCentimetersPerInch * zoom / filmWidth);
+    shift.Set(3, 1, -2 * offset[1] * kCentimetersPerInch * zoom / filmHeight);
     return shift * projection;
 }
 

@@ -24,46 +24,48 @@ KZEM_BIND_OBJECT(KZemCameraSwitcher);
 
 namespace {
 
-constexpr int kNowhere = std::numeric_limits<int>::max();
+constexpr int kNoCommonAncestor = std::numeric_limits<int>::max();
 
 /// Measures how far nodes are from a switcher: the number of levels from the switcher up to the closest
 /// common ancestor. Merged scenes can contain several cameras with the same name, and each switcher should
 /// find the closest one.
-class KHeights {
+class KSwitcherDistances {
 public:
-    explicit KHeights(const KZemNode* place)
+    explicit KSwitcherDistances(const KZemNode* switcherNode)
     {
-        for (int height = 0; place; place = place->GetParent()) mHeights.emplace(place, height++);
+        int distance = 0;
+        for (const KZemNode* node = switcherNode; node; node = node->GetParent())
+            mDistances.emplace(node, distance++);
     }
 
     int Get(const KZemNode* node)
     {
-        int height = kNowhere;
+        int distance = kNoCommonAncestor;
         mPath.clear();
         for (; node; node = node->GetParent()) {
-            const auto known = mHeights.find(node);
-            if (known != mHeights.end()) {
-                height = known->second;
+            const auto known = mDistances.find(node);
+            if (known != mDistances.end()) {
+                distance = known->second;
                 break;
             }
             mPath.push_back(node);
         }
-        // Store the height for all nodes on the path, so that it is calculated only once in deep trees.
-        for (const KZemNode* passed : mPath) mHeights.emplace(passed, height);
-        return height;
+        // Store the distance for all nodes on the path, so that it is calculated only once in deep trees.
+        for (const KZemNode* passed : mPath) mDistances.emplace(passed, distance);
+        return distance;
     }
 
 private:
-    std::unordered_map<const KZemNode*, int> mHeights;
+    std::unordered_map<const KZemNode*, int> mDistances;
     std::vector<const KZemNode*> mPath;
 };
 
 /// Removes all cameras except the `count` nearest ones, without changing the order.
-void KeepNearest(std::vector<KZemNode*>& cameras, size_t count, KHeights& heights)
+void KeepNearest(std::vector<KZemNode*>& cameras, size_t count, KSwitcherDistances& distances)
 {
     if (cameras.size() <= count) return;
     std::vector<std::pair<int, KZemNode*>> nearest;
-    for (KZemNode* camera : cameras) nearest.emplace_back(heights.Get(camera), camera);
+    for (KZemNode* camera : cameras) nearest.emplace_back(distances.Get(camera), camera);
     std::stable_sort(nearest.begin(), nearest.end(),
                      [](const auto& a, const auto& b) { return a.first < b.first; });
     std::unordered_set<const KZemNode*> kept;
@@ -75,12 +77,12 @@ void KeepNearest(std::vector<KZemNode*>& cameras, size_t count, KHeights& height
 
 /// Finds the missing cameras, which are null in `found`, by their names. If `mayBeTaken` is false, ignores
 /// cameras that are already in `found`.
-void FindByName(const KZemSceneCameras& cameras, const KArrayTemplate<KString*>& names, const KZemNode* place,
-                bool mayBeTaken, std::vector<KZemNode*>& found)
+void FindByName(const KZemSceneCameras& cameras, const KArrayTemplate<KString*>& names,
+                const KZemNode* switcherNode, bool mayBeTaken, std::vector<KZemNode*>& found)
 {
     if (std::count(found.begin(), found.end(), nullptr) == 0) return;
     std::unordered_set<const KZemNode*> taken(found.begin(), found.end());
-    KHeights heights(place);
+    KSwitcherDistances distances(switcherNode);
     for (const auto& byName : {std::cref(cameras.mByCameraName), std::cref(cameras.mByNodeName)}) {
         std::map<const std::vector<KZemNode*>*, std::vector<size_t>> gapsOfNamesakes;
         for (size_t i = 0; i < found.size(); ++i) {
@@ -96,7 +98,7 @@ void FindByName(const KZemSceneCameras& cameras, const KArrayTemplate<KString*>&
             for (KZemNode* camera : *all) {
                 if (mayBeTaken || taken.count(camera) == 0) namesakes.push_back(camera);
             }
-            KeepNearest(namesakes, mayBeTaken ? 1 : gaps.size(), heights);
+            KeepNearest(namesakes, mayBeTaken ? 1 : gaps.size(), distances);
             if (mayBeTaken && namesakes.empty()) continue;
             for (size_t i = 0; i < gaps.size(); ++i) {
                 if (!mayBeTaken && i == namesakes.size()) break;

@@ -113,10 +113,10 @@ struct KZemConstraint::KSources {
 
     KString Add(const KZemObject* object, const KString& name)
     {
-        const auto place = mList.insert(
+        const auto source = mList.insert(
             mList.end(), {object, mNames.Add(name), KZemWeakPointer(const_cast<KZemObject*>(object))});
-        mByObject[object] = place;
-        return place->mName;
+        mByObject[object] = source;
+        return source->mName;
     }
 
     KSource Remove(const KZemObject* object)
@@ -388,12 +388,12 @@ void KZemConstraint::NameSourcesAnew()
 {
     std::list<KSource>& sources = mSources->mList;
     for (KSource& source : sources) {
-        const KString disconnected = source.mName;
+        const KString previousName = source.mName;
         mSources->Rename(source, source.mObject->GetNameWithoutNameSpacePrefix());
         DropFormerSource(source.mName);
-        if (source.mName == disconnected) continue;
+        if (source.mName == previousName) continue;
         for (const char* suffix : kSourceSuffixes) {
-            const KZemProperty property = FindProperty(disconnected + suffix);
+            const KZemProperty property = FindProperty(previousName + suffix);
             if (!property.IsValid()) continue;
             MoveProperty(property,
                          MakeSourceProperty(*source.mObject, suffix, property.GetPropertyDataType()));

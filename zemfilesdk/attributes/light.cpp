@@ -239,13 +239,13 @@ bool KZemLight::SetFileName(const char* fileName)
 
     // Saving a scene creates a video that embeds the image of the light. Change the video too, or the next
     // save would still embed the previous image.
-    const auto tellVideo = [&](const KZemObject& holder) {
+    const auto updateVideo = [&](const KZemObject& holder) {
         KZemVideo* video = KZemCheckedCast<KZemVideo>(holder.GetSrcObject(KZemVideo::ClassId));
         if (video && (previous.IsEmpty() || ExtractFileName(video->GetFileName()) == previous))
             video->SetFileName(name);
     };
-    tellVideo(*this);
-    for (int i = 0; const KZemObject* node = GetDstObject(KZemNode::ClassId, i); ++i) tellVideo(*node);
+    updateVideo(*this);
+    for (int i = 0; const KZemObject* node = GetDstObject(KZemNode::ClassId, i); ++i) updateVideo(*node);
     return true;
 }
 

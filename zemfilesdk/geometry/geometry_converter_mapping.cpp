@@ -130,38 +130,38 @@ void Thin(std::vector<KRelation>& relations, size_t limit)
 /// If the projection of a control point has hit no triangle, the control point gets the relations of its
 /// neighbors. The weights of a neighbor's relations are multiplied by the distance to this neighbor, divided
 /// by the sum of the distances to all neighbors.
-void BorrowFromNeighbours(const KZemMesh& mesh, const KZemMesh::KZemComponentMap& polygons,
-                          KZemWeightedMapping& mapping)
+void CopyRelationsFromNeighbors(const KZemMesh& mesh, const KZemMesh::KZemComponentMap& polygons,
+                                KZemWeightedMapping& mapping)
 {
     // Limits the number of relations of a control point. Neighbors can have the relations of their own
     // neighbors, so without a limit, the number would multiply from one control point to the next.
     constexpr size_t kMaxRelations = 64;
 
     const KZemVector4* positions = mesh.GetControlPoints();
-    std::vector<int> neighbourOf(mesh.GetControlPointsCount(), -1);
-    std::vector<KRelation> neighbours, relations;
+    std::vector<int> neighborOf(mesh.GetControlPointsCount(), -1);
+    std::vector<KRelation> neighbors, relations;
     for (int point = 0; point < mesh.GetControlPointsCount(); ++point) {
-        neighbours.clear();
+        neighbors.clear();
         double total = 0;
         for (int i = polygons.mOffsets[point]; i < polygons.mOffsets[point + 1]; ++i) {
             for (int corner = 0; corner < mesh.GetPolygonSize(polygons.mValues[i]); ++corner) {
                 const int other = mesh.GetPolygonVertex(polygons.mValues[i], corner);
-                if (other == point || std::exchange(neighbourOf[other], point) == point) continue;
-                neighbours.push_back({other, positions[point].Distance(positions[other])});
-                total += neighbours.back().mWeight;
+                if (other == point || std::exchange(neighborOf[other], point) == point) continue;
+                neighbors.push_back({other, positions[point].Distance(positions[other])});
+                total += neighbors.back().mWeight;
             }
         }
 
         relations.clear();
         const bool hasShares = total > 0 && std::isfinite(total);
-        for (const auto& [other, distance] : neighbours) {
-            const double share = hasShares ? 1 - (total - distance) / total : 1 / double(neighbours.size());
+        for (const auto& [other, distance] : neighbors) {
+            const double share = hasShares ? 1 - (total - distance) / total : 1 / double(neighbors.size());
             for (int i = 0; i < mapping.GetRelationCount(kDestination, other); ++i) {
                 relations.push_back(mapping.GetRelation(kDestination, other, i));
                 relations.back().mWeight *= share;
             }
         }
-        const size_t limit = std::max(kMaxRelations, 3 * neighbours.size());
+        const size_t limit = std::max(kMaxRelations, 3 * neighbors.size());
         if (relations.size() > limit) Thin(relations, limit);
         for (const KRelation& relation : relations) mapping.Add(relation.mIndex, point, relation.mWeight);
     }
@@ -278,7 +278,7 @@ bool KZemGeometryConverter::ComputeMeshToMeshControlPointsWeightedMapping(KZemMe
                          weights[corner] > kLargestWeightBelowOne ? 1 : weights[corner]);
         }
     }
-    BorrowFromNeighbours(*destination, *polygons, *mapping);
+    CopyRelationsFromNeighbors(*destination, *polygons, *mapping);
     return true;
 }
 

@@ -35,10 +35,10 @@ KZemMesh* KZemTriangulateSurface(KZemGeometryConverter& converter, KZemNurbsSurf
 /// animated weights, or all. If a weight isn't animated, its curve has a constant value.
 enum class KZemWeightCurves { eAnimated, eAll };
 
-/// Replaces the geometry of the node with `made`. If this fails, destroys `made` and returns false. Also
-/// returns false if `made` is null.
-bool KZemInstall(KZemGeometryConverter& converter, KZemNode* node, KZemGeometry* made,
-                 KZemWeightCurves curves);
+/// Replaces the geometry of the node with `converted`. If this fails, destroys `converted` and returns false.
+/// Also returns false if `converted` is null.
+bool KZemReplaceGeometry(KZemGeometryConverter& converter, KZemNode* node, KZemGeometry* converted,
+                         KZemWeightCurves curves);
 
 /// Makes all weights positive, and scales them so that their sum is 1 for each destination element. Unlike
 /// `KZemWeightedMapping::Normalize`, this also works if there are several relations between the same two

@@ -349,14 +349,14 @@ bool KZemGeometryConverter::TriangulateInPlace(KZemNode* node)
 {
     KZemGeometry* geometry = node ? node->GetGeometry() : nullptr;
     if (const KZemMesh* mesh = KZemCheckedCast<KZemMesh>(geometry))
-        return KZemInstall(*this, node, TriangulateMesh(mesh), KZemWeightCurves::eAnimated);
+        return KZemReplaceGeometry(*this, node, TriangulateMesh(mesh), KZemWeightCurves::eAnimated);
     KZemNurbsSurface* surface = KZemCheckedCast<KZemNurbsSurface>(geometry);
     if (!surface) {
         KZemMesh* mesh = KSampler(geometry, 1).MakeDeformedMesh(*this);
-        return KZemInstall(*this, node, mesh, KZemWeightCurves::eAnimated);
+        return KZemReplaceGeometry(*this, node, mesh, KZemWeightCurves::eAnimated);
     }
     // Don't convert the surface of the node in place: the node has to keep it if the triangulation fails.
-    return KZemInstall(*this, node, KZemTriangulateSurface(*this, *surface), KZemWeightCurves::eAll);
+    return KZemReplaceGeometry(*this, node, KZemTriangulateSurface(*this, *surface), KZemWeightCurves::eAll);
 }
 
 }  // namespace zemsdk_vq_infra

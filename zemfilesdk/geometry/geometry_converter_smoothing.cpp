@@ -84,11 +84,11 @@ KZemLayerElementSmoothing* ReplaceSmoothing(KZemMesh& mesh)
 std::vector<int> CompareNormalsAcrossEdges(const KZemMesh& mesh, const KZemLayerElementNormal& element)
 {
     const int edgeCount = mesh.GetMeshEdgeCount(), cornerCount = mesh.GetPolygonVertexCount();
-    const std::vector<int64_t> ways = KZemListCornerDirections(mesh);
-    std::vector<int> edgeOfWay(2 * size_t(edgeCount), -1);
+    const std::vector<int64_t> directions = KZemListCornerDirections(mesh);
+    std::vector<int> edgeByDirection(2 * size_t(edgeCount), -1);
     for (int edge = edgeCount - 1; edge >= 0; --edge) {
         const int corner = mesh.mEdges[edge];
-        if (corner >= 0 && corner < cornerCount) edgeOfWay[ways[corner]] = edge;
+        if (corner >= 0 && corner < cornerCount) edgeByDirection[directions[corner]] = edge;
     }
 
     const KZemValueReader<KZemVector4> normals(element);
@@ -108,13 +108,13 @@ std::vector<int> CompareNormalsAcrossEdges(const KZemMesh& mesh, const KZemLayer
     std::vector<KSides> sides(edgeCount);
     std::vector<int> softness(edgeCount, kHard);
     for (int i = 0, count = mesh.GetPolygonCount(); i < count; ++i) {
-        const int first = mesh.mPolygons[i].mStart, behind = first + mesh.mPolygons[i].mSize;
-        for (int corner = first; corner < behind; ++corner) {
-            if (ways[corner] < 0) continue;
-            int start = corner, end = corner + 1 < behind ? corner + 1 : first;
-            int edge = edgeOfWay[ways[corner]];
+        const int first = mesh.mPolygons[i].mStart, polygonEnd = first + mesh.mPolygons[i].mSize;
+        for (int corner = first; corner < polygonEnd; ++corner) {
+            if (directions[corner] < 0) continue;
+            int start = corner, end = corner + 1 < polygonEnd ? corner + 1 : first;
+            int edge = edgeByDirection[directions[corner]];
             if (edge < 0) {
-                edge = edgeOfWay[ways[corner] ^ 1];
+                edge = edgeByDirection[directions[corner] ^ 1];
                 std::swap(start, end);
             }
             KSides& seen = sides[edge];
@@ -131,7 +131,7 @@ std::vector<int> CompareNormalsAcrossEdges(const KZemMesh& mesh, const KZemLayer
 
 /// Finds the polygons of an edge, and the edges of a polygon. If the mesh has no list of edges, creates the
 /// list.
-class KNeighbours {
+class KAdjacency {
 public:
     struct KRun {
         const int* begin() const { return mBegin; }
@@ -141,7 +141,7 @@ public:
         const int* mEnd;
     };
 
-    explicit KNeighbours(KZemMesh& mesh)
+    explicit KAdjacency(KZemMesh& mesh)
     {
         if (mesh.GetMeshEdgeCount() == 0) mesh.BuildMeshEdgeArray();
         mesh.ComputeComponentMaps(mEdgeToPolygon, mPolygonToEdge);
@@ -178,13 +178,13 @@ private:
 /// at a hard edge have no common group. Uses the lowest possible groups.
 class KGroupAssignment {
 public:
-    KGroupAssignment(const KNeighbours& neighbours, std::vector<int> softness, int polygonCount)
-        : mNeighbours(neighbours), mSoftness(std::move(softness)), mMasks(polygonCount),
+    KGroupAssignment(const KAdjacency& adjacency, std::vector<int> softness, int polygonCount)
+        : mAdjacency(adjacency), mSoftness(std::move(softness)), mMasks(polygonCount),
           mForbidden(polygonCount), mEdgeGroups(mSoftness.size())
     {
         for (int polygon = 0; polygon < polygonCount; ++polygon) {
             const uint32_t forbidden = mForbidden[polygon];
-            mNeighbours.ForEachEdge(polygon, [&](int edge) {
+            mAdjacency.ForEachEdge(polygon, [&](int edge) {
                 if (mSoftness[edge] != kHard) JoinAcross(edge, polygon, forbidden);
             });
         }
@@ -210,7 +210,7 @@ private:
         // with thousands of polygons would take very long. Merging control points can create such edges.
         if (mEdgeGroups[edge].mCommon & lowest) return;
         uint32_t group = lowest;
-        for (const int other : mNeighbours.GetPolygons(edge)) {
+        for (const int other : mAdjacency.GetPolygons(edge)) {
             if (other == polygon) continue;
             const uint32_t excluded = forbidden | (mForbidden[other] & ~mMasks[other]);
             while (group & excluded) group <<= 1;
@@ -230,18 +230,18 @@ private:
     {
         if (mMasks[polygon] & group) return;
         mMasks[polygon] |= group;
-        mNeighbours.ForEachEdge(polygon, [&](int edge) {
+        mAdjacency.ForEachEdge(polygon, [&](int edge) {
             KEdgeGroups& groups = mEdgeGroups[edge];
             if (mSoftness[edge] != kHard || (groups.mTwice & group)) return;
             groups.mTwice |= groups.mOnce & group;
             groups.mOnce |= group;
-            for (const int other : mNeighbours.GetPolygons(edge)) {
+            for (const int other : mAdjacency.GetPolygons(edge)) {
                 if (other != polygon) mForbidden[other] |= group;
             }
         });
     }
 
-    const KNeighbours& mNeighbours;
+    const KAdjacency& mAdjacency;
     const std::vector<int> mSoftness;
     std::vector<uint32_t> mMasks;
     /// For each polygon, the groups that it can't join, because a polygon on the other side of a hard edge is
@@ -314,12 +314,12 @@ bool KZemGeometryConverter::ComputeEdgeSmoothingFromPolygonSmoothing(KZemMesh* m
 {
     KZemLayerElementSmoothing* smoothing = FindSmoothing(mesh, index, KElement::eByPolygon);
     if (!smoothing) return false;
-    const KNeighbours neighbours(*mesh);
+    const KAdjacency adjacency(*mesh);
     const std::vector<int> masks = ReadValues(*smoothing, mesh->GetPolygonCount());
     std::vector<int> softness(mesh->GetMeshEdgeCount());
     for (size_t edge = 0; edge < softness.size(); ++edge) {
         uint32_t shared = UINT32_MAX;
-        for (const int polygon : neighbours.GetPolygons(int(edge))) shared &= uint32_t(masks[polygon]);
+        for (const int polygon : adjacency.GetPolygons(int(edge))) shared &= uint32_t(masks[polygon]);
         softness[edge] = shared != 0 ? kSoft : kHard;
     }
     WriteValues(*smoothing, KElement::eByEdge, softness);
@@ -330,8 +330,8 @@ bool KZemGeometryConverter::ComputePolygonSmoothingFromEdgeSmoothing(KZemMesh* m
 {
     KZemLayerElementSmoothing* smoothing = FindSmoothing(mesh, index, KElement::eByEdge);
     if (!smoothing) return false;
-    const KNeighbours neighbours(*mesh);
-    const KGroupAssignment groups(neighbours, ReadValues(*smoothing, mesh->GetMeshEdgeCount()),
+    const KAdjacency adjacency(*mesh);
+    const KGroupAssignment groups(adjacency, ReadValues(*smoothing, mesh->GetMeshEdgeCount()),
                                   mesh->GetPolygonCount());
     WriteValues(*smoothing, KElement::eByPolygon, groups.GetMasks());
     return groups.IsComplete();

@@ -381,8 +381,8 @@ KZemMesh* KZemGeometryConverter::TriangulateMesh2(const KZemMesh* mesh, bool& st
         const std::vector<int> before = KZemListEdgesOfCorners(*mesh), after = KZemListEdgesOfCorners(target);
         std::vector<int> old(target.GetMeshEdgeCount(), KZemRemapTable::kNew);
         for (size_t corner = 0; corner < before.size(); ++corner) {
-            const int place = result.GetSideStarts()[corner];
-            if (place >= 0) old[after[place]] = before[corner];
+            const int newStart = result.GetSideStarts()[corner];
+            if (newStart >= 0) old[after[newStart]] = before[corner];
         }
         return old;
     });

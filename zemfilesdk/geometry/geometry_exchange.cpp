@@ -30,7 +30,7 @@ void ShareCurveNodes(const KZemProperty& source, KZemProperty destination)
 /// If the take "Default" is animated, creates the other takes of the source in the destination. Without them,
 /// the destination would play "Default" instead. Call this before copying any animation, since new takes
 /// start as copies of "Default".
-void CopyOtherTakesBesideDefault(const KZemGeometry& source, KZemGeometry& destination)
+void CreateMissingTakes(const KZemGeometry& source, KZemGeometry& destination)
 {
     KTime start, stop;
     if (!source.GetDefaultTakeNode()->GetAnimationInterval(start, stop)) return;
@@ -52,7 +52,7 @@ bool HasOwnAnimation(const KFCurveNode* curves, int take)
 void CopyAnimation(KZemGeometry& source, KZemGeometry& destination)
 {
     const KZemMembershipHold hold;
-    CopyOtherTakesBesideDefault(source, destination);
+    CreateMissingTakes(source, destination);
     for (KZemProperty property = source.GetFirstProperty(); property.IsValid();
          property = source.GetNextProperty(property)) {
         KZemProperty copy = destination.FindProperty(property.GetName());
@@ -76,7 +76,7 @@ void KZemCopyShapeWeights(KZemGeometry& source, KZemGeometry& destination)
 {
     if (&source == &destination) return;
     const KZemMembershipHold hold;
-    CopyOtherTakesBesideDefault(source, destination);
+    CreateMissingTakes(source, destination);
     for (int shape = 0; shape < source.GetShapeCount(); ++shape) {
         const char* name = source.GetShapeName(shape);
         // Set the weight before copying its curves. Setting the weight later would change the copied curves.
@@ -110,7 +110,7 @@ bool KZemExchangeGeometry(KZemNode& node, KZemGeometry& replacement)
                 textures->GetDirectArray().KeepToNode();
         }
     }
-    const int place = node.GetDefaultNodeAttributeIndex();
+    const int oldIndex = node.GetDefaultNodeAttributeIndex();
     if (!node.IsConnectedSrcObject(&replacement) && !node.AddNodeAttribute(&replacement)) return false;
     CopyAnimation(*old, replacement);
     KZemCopyShapeWeights(*old, replacement);
@@ -119,7 +119,7 @@ bool KZemExchangeGeometry(KZemNode& node, KZemGeometry& replacement)
     // Hosts and files refer to attributes by index. Move the attributes that followed the old geometry to the
     // end, so that they follow the new one and keep their indices.
     std::vector<KZemNodeAttribute*> followers;
-    for (int i = place, end = node.GetNodeAttributeIndex(&replacement); i < end; ++i)
+    for (int i = oldIndex, end = node.GetNodeAttributeIndex(&replacement); i < end; ++i)
         followers.push_back(node.GetNodeAttributeByIndex(i));
     for (KZemNodeAttribute* follower : followers) node.AddNodeAttribute(node.RemoveNodeAttribute(follower));
     node.SetDefaultNodeAttributeIndex(node.GetNodeAttributeIndex(&replacement));

@@ -219,13 +219,13 @@ void KZemLayer::Store(EType type, bool isUV, KZemLayerElement* element)
 void KZemLayer::SetSlot(int slot, KZemLayerElement* element)
 {
     if (mOwner.mItemChanges) mOwner.mItemChanges->Count();
-    KZemLayerElement** place = &mSlots[slot];
-    if (element) element->mSlots.push_back(place);
-    if (KZemLayerElement* previous = std::exchange(*place, element)) {
+    KZemLayerElement** address = &mSlots[slot];
+    if (element) element->mSlots.push_back(address);
+    if (KZemLayerElement* previous = std::exchange(*address, element)) {
         // Search from the end, which is usually faster. A container deletes its last layer first, and the
         // slots of this layer are at the end of the element's list.
-        std::vector<KZemLayerElement**>& places = previous->mSlots;
-        places.erase(std::find(places.rbegin(), places.rend(), place).base() - 1);
+        std::vector<KZemLayerElement**>& addresses = previous->mSlots;
+        addresses.erase(std::find(addresses.rbegin(), addresses.rend(), address).base() - 1);
     }
 }
 

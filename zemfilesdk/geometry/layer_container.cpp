@@ -95,11 +95,11 @@ bool KZemLayerContainer::ContentEnsure() const
 {
     if (ContentIsLoaded()) return true;
     // Loading only brings existing content back into memory, so this function can be `const`.
-    auto* away = const_cast<KZemLayerContainer*>(this);
-    const int result = away->ContentLoad();
+    auto* container = const_cast<KZemLayerContainer*>(this);
+    const int result = container->ContentLoad();
     // `ContentLoad` has also locked the content, and no matching `ContentUnload` follows. So unlock it here.
     // Otherwise, it could stay in memory when the host unloads it.
-    if (result == 1) away->ContentDecrementLockCount();
+    if (result == 1) container->ContentDecrementLockCount();
     return result != 0;
 }
 

@@ -36,24 +36,25 @@ void LayerElementArrayImp::KLoan::ClearDestroyedItems(uint64_t seen)
     KZemDestroyedObjects::ClearPointers(mList.data(), int(mList.size()), seen, false);
 }
 
-void LayerElementArrayImp::KLoan::CloseUpLike(const std::vector<void*>& list)
+void LayerElementArrayImp::KLoan::UpdateIndices(const std::vector<void*>& list)
 {
-    const auto isAt = [&](size_t place, const void* object) {
-        return place < list.size() && list[place] == object;
+    const auto isAt = [&](size_t index, const void* object) {
+        return index < list.size() && list[index] == object;
     };
-    std::vector<int> places;
+    std::vector<int> newIndices;
     int left = 0;
     bool hasMoved = false;
     for (size_t i = 0; i < mList.size(); ++i) {
-        places.push_back(mList[i] ? left++ : kNoIndex);
-        if (!mList[i] || places[i] == int(i)) continue;
+        newIndices.push_back(mList[i] ? left++ : kNoIndex);
+        if (!mList[i] || newIndices[i] == int(i)) continue;
         if (isAt(i, mList[i])) return;
-        hasMoved = hasMoved || isAt(size_t(places[i]), mList[i]);
+        hasMoved = hasMoved || isAt(size_t(newIndices[i]), mList[i]);
     }
     if (!hasMoved) return;
     const int shift = int(mList.size()) - left;
-    for (int& place : mIndices) {
-        if (place != kNoIndex) place = size_t(place) < places.size() ? places[size_t(place)] : place - shift;
+    for (int& index : mIndices) {
+        if (index != kNoIndex)
+            index = size_t(index) < newIndices.size() ? newIndices[size_t(index)] : index - shift;
     }
 }
 
@@ -68,14 +69,14 @@ void LayerElementArrayImp::KLoan::Exchange(LayerElementArrayImp& items,
 bool LayerElementArrayImp::KLoan::WriteTo(KZemStream& stream) const
 {
     using namespace content_stream;
-    return Write(stream, mNode) && Write(stream, mIsMirror) && Write(stream, mIsCopy) &&
+    return Write(stream, mNode) && Write(stream, mIsWholeList) && Write(stream, mIsCopy) &&
            WriteList(stream, mList) && WriteList(stream, mIndices);
 }
 
 bool LayerElementArrayImp::KLoan::ReadFrom(const KZemStream& stream)
 {
     using namespace content_stream;
-    return Read(stream, mNode) && Read(stream, mIsMirror) && Read(stream, mIsCopy) &&
+    return Read(stream, mNode) && Read(stream, mIsWholeList) && Read(stream, mIsCopy) &&
            ReadList(stream, mList) && ReadList(stream, mIndices);
 }
 
@@ -86,7 +87,7 @@ void*& LayerElementArrayImp::GetObject(int item) const
 
 bool LayerElementArrayImp::IsMirror() const
 {
-    if (!mLoan || !mLoan->mIsMirror || size_t(GetCount()) != mLoan->mList.size()) return false;
+    if (!mLoan || !mLoan->mIsWholeList || size_t(GetCount()) != mLoan->mList.size()) return false;
     for (int i = 0; i < GetCount(); ++i) {
         if (GetObject(i) != mLoan->mList[size_t(i)]) return false;
     }
@@ -114,25 +115,25 @@ void LayerElementArrayImp::Lend(uint64_t node, const std::vector<void*>& list)
 {
     // Maps the objects in `list` to their indices. Filled only if needed, since most objects have the same
     // index in the array and in the list.
-    std::unordered_map<const void*, int> placeOf;
-    const auto findPlace = [&](int item) {
+    std::unordered_map<const void*, int> indexByObject;
+    const auto findIndex = [&](int item) {
         const void* object = GetObject(item);
         if (!object) return KLoan::kNoIndex;
         if (size_t(item) < list.size() && list[size_t(item)] == object) return item;
-        if (placeOf.empty()) {
-            for (size_t i = 0; i < list.size(); ++i) placeOf.emplace(list[i], int(i));
+        if (indexByObject.empty()) {
+            for (size_t i = 0; i < list.size(); ++i) indexByObject.emplace(list[i], int(i));
         }
-        const auto place = placeOf.find(object);
-        return place != placeOf.end() ? place->second : KLoan::kNoIndex;
+        const auto found = indexByObject.find(object);
+        return found != indexByObject.end() ? found->second : KLoan::kNoIndex;
     };
     auto loan = std::make_unique<KLoan>();
     loan->mNode = node;
     loan->mList = list;
     for (int i = 0; i < GetCount(); ++i) {
-        const int place = findPlace(i);
+        const int index = findIndex(i);
         const bool isStillMissing =
             mLoan && !GetObject(i) && !mLoan->Get(i) && size_t(i) < mLoan->mIndices.size();
-        loan->mIndices.push_back(isStillMissing ? mLoan->mIndices[size_t(i)] : place);
+        loan->mIndices.push_back(isStillMissing ? mLoan->mIndices[size_t(i)] : index);
     }
     mLoan = std::move(loan);
 }
@@ -148,14 +149,14 @@ void LayerElementArrayImp::Follow(uint64_t node, const std::vector<void*>& list)
         for (int i = 0; i < GetCount(); ++i) GetObject(i) = list[size_t(i)];
         mLoan.reset();
         Lend(node, list);
-        mLoan->mIsMirror = true;
+        mLoan->mIsWholeList = true;
         return;
     }
     const KLoan previous = *mLoan;
-    mLoan->CloseUpLike(list);
+    mLoan->UpdateIndices(list);
     mLoan->mNode = node;
     mLoan->mList = list;
-    mLoan->mIsMirror = mLoan->mIsCopy = false;
+    mLoan->mIsWholeList = mLoan->mIsCopy = false;
     for (int i = 0; i < GetCount(); ++i) {
         if (GetObject(i) == previous.Get(i)) GetObject(i) = mLoan->Get(i);
     }

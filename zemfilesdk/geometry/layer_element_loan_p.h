@@ -17,8 +17,8 @@ struct LayerElementArrayImp::KLoan {
     /// Returns the object in `mList` that belongs to an item of the array, or null if there is none.
     void* Get(int item) const
     {
-        const int place = size_t(item) < mIndices.size() ? mIndices[size_t(item)] : kNoIndex;
-        return size_t(place) < mList.size() ? mList[size_t(place)] : nullptr;
+        const int index = size_t(item) < mIndices.size() ? mIndices[size_t(item)] : kNoIndex;
+        return size_t(index) < mList.size() ? mList[size_t(index)] : nullptr;
     }
 
     /// Sets pointers in `mList` to null if their objects were destroyed after
@@ -27,7 +27,7 @@ struct LayerElementArrayImp::KLoan {
     /// Updates `mIndices` if objects in `mList` were destroyed. `list` is the node's current list, in which
     /// the later objects have moved to lower indices. Does nothing if other objects have replaced the
     /// destroyed ones, so that the later objects have kept their indices.
-    void CloseUpLike(const std::vector<void*>& list);
+    void UpdateIndices(const std::vector<void*>& list);
 
     /// Replaces each object in the array and in `mList` with the result of `getOther`. Pointers to destroyed
     /// objects must already be null.
@@ -47,7 +47,7 @@ struct LayerElementArrayImp::KLoan {
     /// the node still has the same materials.
     uint64_t mSeenChanges = 0;
     /// Whether the array was filled with the node's whole list.
-    bool mIsMirror = false;
+    bool mIsWholeList = false;
     /// Whether the items were copied from the array of another element. If the geometry then gets a node
     /// without materials or textures, these items are added to the node when the scene is saved.
     bool mIsCopy = false;

@@ -30,24 +30,24 @@ std::unique_ptr<KZemLayerElementArray> MakeFieldArray(EZemType type)
 
 bool WriteDataType(KZemStream& stream, const KZemDataType& type)
 {
-    int place = KZemDataTypeTable::GetCount() - 1;
-    while (place >= 0 && KZemDataTypeTable::Get(place) != type) {
-        --place;
+    int index = KZemDataTypeTable::GetCount() - 1;
+    while (index >= 0 && KZemDataTypeTable::Get(index) != type) {
+        --index;
     }
-    return content_stream::Write(stream, place) && content_stream::Write(stream, type.GetType());
+    return content_stream::Write(stream, index) && content_stream::Write(stream, type.GetType());
 }
 
 bool ReadDataType(const KZemStream& stream, KZemDataType& type)
 {
-    int place = -1;
+    int index = -1;
     EZemType valueType = eZemNone;
-    if (!content_stream::Read(stream, place) || !content_stream::Read(stream, valueType) ||
+    if (!content_stream::Read(stream, index) || !content_stream::Read(stream, valueType) ||
         valueType < eZemNone || valueType >= eZemTypeCount) {
         return false;
     }
-    if (place >= 0 && place < KZemDataTypeTable::GetCount() &&
-        KZemDataTypeTable::Get(place).GetType() == valueType) {
-        type = KZemDataTypeTable::Get(place);
+    if (index >= 0 && index < KZemDataTypeTable::GetCount() &&
+        KZemDataTypeTable::Get(index).GetType() == valueType) {
+        type = KZemDataTypeTable::Get(index);
     } else {
         type = valueType == eZemNone ? DTNone : GetZemDataType(valueType);
     }

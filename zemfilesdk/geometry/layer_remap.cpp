@@ -60,24 +60,24 @@ void RemapArray(KArray& array, const KZemRemapTable& table, const void* fresh, c
 {
     if (KZemIsLocked(array)) return;
     const size_t size = array.GetStride();
-    const int oldCount = array.GetCount();
+    const int itemCount = array.GetCount();
     const std::vector<int>& old = table.mOld;
     size_t count = old.size(), surplus = 0;
-    if (table.mThinnedFrom) {
+    if (table.mOldCount) {
         // If the array was too short, don't add the missing entries at its end. Polygons can be reordered, so
         // `old` isn't always sorted, and a binary search isn't possible.
-        while (count > 0 && old[count - 1] >= oldCount) --count;
-        surplus = std::max(oldCount - *table.mThinnedFrom, 0);
+        while (count > 0 && old[count - 1] >= itemCount) --count;
+        surplus = std::max(itemCount - *table.mOldCount, 0);
     }
 
     const std::unique_ptr<char[]> moved(new char[(count + surplus) * size]);
     void* locked = array.GetLocked(KArray::eReadLock);
     const char* items = static_cast<const char*>(locked);
     for (size_t i = 0; i < count; ++i) {
-        const void* item = old[i] < 0 ? fresh : old[i] < oldCount ? items + old[i] * size : missing;
+        const void* item = old[i] < 0 ? fresh : old[i] < itemCount ? items + old[i] * size : missing;
         std::memcpy(&moved[i * size], item, size);
     }
-    if (surplus > 0) std::memcpy(&moved[count * size], items + *table.mThinnedFrom * size, surplus * size);
+    if (surplus > 0) std::memcpy(&moved[count * size], items + *table.mOldCount * size, surplus * size);
     if (locked) array.Release(&locked);
     KZemAssignItems(array, moved.get(), int(count + surplus));
 }

@@ -26,8 +26,8 @@ struct KZemRemapTable {
     /// smooth.
     static constexpr int kNew = -1;
 
-    KZemRemapTable(std::vector<int> old = {}, std::optional<int> thinnedFrom = {})
-        : mOld(std::move(old)), mThinnedFrom(thinnedFrom)
+    KZemRemapTable(std::vector<int> old = {}, std::optional<int> oldCount = {})
+        : mOld(std::move(old)), mOldCount(oldCount)
     {
     }
 
@@ -40,7 +40,7 @@ struct KZemRemapTable {
     ///
     /// With this number, missing entries stay missing, and surplus entries are kept. Don't set it if the edit
     /// adds components.
-    std::optional<int> mThinnedFrom;
+    std::optional<int> mOldCount;
 };
 
 /// The tables for each type of component. Components of a type without a table stay unchanged.

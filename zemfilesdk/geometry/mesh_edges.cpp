@@ -59,7 +59,7 @@ int FindPolygonOfCorner(const KZemMesh& mesh, int corner)
 {
     if (corner < 0) return -1;
     const KPolygon* polygons = mesh.mPolygons.GetArray();
-    const KPolygon* behind =
+    const KPolygon* next =
         std::upper_bound(polygons, polygons + mesh.mPolygons.GetCount(), KPolygon{corner, 0, -1},
                          [](const KPolygon& key, const KPolygon& polygon) {
                              return KZemMesh::PolygonIndexCompare(&key, &polygon) < 0;
@@ -67,7 +67,7 @@ int FindPolygonOfCorner(const KZemMesh& mesh, int corner)
     const auto hasCorner = [corner](const KPolygon& polygon) {
         return IsValidIndex(corner - polygon.mStart, polygon.mSize);
     };
-    if (behind != polygons && hasCorner(behind[-1])) return int(behind - polygons) - 1;
+    if (next != polygons && hasCorner(next[-1])) return int(next - polygons) - 1;
     if (corner >= mesh.GetPolygonVertexCount()) return -1;
     // If a host has changed the order of the polygons, the binary search can miss the polygon. So check each
     // polygon.
@@ -118,32 +118,32 @@ void MatchSides(const KZemMesh& mesh, Prepare prepare, Action action)
     const auto lowerPoint = [&](int corner, int next) {
         return size_t(std::min(points[corner], points[next]));
     };
-    // Sort the sides into buckets. At first, `places[i]` is the index in `sides` at which bucket i starts.
+    // Sort the sides into buckets. At first, `offsets[i]` is the index in `sides` at which bucket i starts.
     // Adding a side to the bucket increments this index, so that it finally is the end of the bucket.
-    std::vector<int> places(pointCount + 1);
-    ForEachSide(mesh, [&](int corner, int next) { ++places[lowerPoint(corner, next) + 1]; });
-    std::partial_sum(places.begin(), places.end(), places.begin());
+    std::vector<int> offsets(pointCount + 1);
+    ForEachSide(mesh, [&](int corner, int next) { ++offsets[lowerPoint(corner, next) + 1]; });
+    std::partial_sum(offsets.begin(), offsets.end(), offsets.begin());
 
     // `sides` is reused for three kinds of data, because allocating an array for each would take longer than
     // the calculation. First, it contains the higher control point index of each side.
     const std::unique_ptr<int[]> sides(new int[cornerCount]);
     ForEachSide(mesh, [&](int corner, int next) {
-        sides[places[lowerPoint(corner, next)]++] = std::max(points[corner], points[next]);
+        sides[offsets[lowerPoint(corner, next)]++] = std::max(points[corner], points[next]);
     });
 
     // Next, replace the entry of each side by an index in `sides`: that of the first side between the same
     // control points.
     std::vector<int> seenAt(pointCount, -1);
-    int place = 0, pairCount = 0;
+    int index = 0, pairCount = 0;
     for (size_t lower = 0; lower < pointCount; ++lower) {
-        const int heap = place;
-        for (const int end = std::exchange(places[lower], heap); place < end; ++place) {
-            int& first = seenAt[sides[place]];
-            if (first < heap) {
-                first = place;
+        const int bucketStart = index;
+        for (const int end = std::exchange(offsets[lower], bucketStart); index < end; ++index) {
+            int& first = seenAt[sides[index]];
+            if (first < bucketStart) {
+                first = index;
                 ++pairCount;
             }
-            sides[place] = first;
+            sides[index] = first;
         }
     }
     prepare(pairCount);
@@ -151,7 +151,7 @@ void MatchSides(const KZemMesh& mesh, Prepare prepare, Action action)
     // Finally, if a side is the first one between its control points, replace its entry by the corner at
     // which it starts. Later sides between the same control points find the corner there.
     ForEachSide(mesh, [&](int corner, int next) {
-        const int own = places[lowerPoint(corner, next)]++;
+        const int own = offsets[lowerPoint(corner, next)]++;
         const int first = sides[own];
         if (first == own) sides[own] = corner;
         action(corner, sides[first]);
@@ -304,15 +304,15 @@ std::vector<int64_t> KZemListCornerDirections(const KZemMesh& mesh)
 {
     const std::vector<int> edges = KZemListEdgesOfCorners(mesh);
     const int* points = mesh.GetPolygonVertices();
-    std::vector<int64_t> ways(edges.size(), -1);
+    std::vector<int64_t> directions(edges.size(), -1);
     for (size_t corner = 0; corner < edges.size(); ++corner) {
         const int edge = edges[corner];
-        if (edge >= 0) ways[corner] = 2 * int64_t(edge) + (points[corner] != points[mesh.mEdges[edge]]);
+        if (edge >= 0) directions[corner] = 2 * int64_t(edge) + (points[corner] != points[mesh.mEdges[edge]]);
     }
-    return ways;
+    return directions;
 }
 
-KZemMovedEdges KZemMoveEdges(const KZemMesh& mesh, const std::vector<int>& places, int newCornerCount)
+KZemMovedEdges KZemMoveEdges(const KZemMesh& mesh, const std::vector<int>& newStarts, int newCornerCount)
 {
     const int cornerCount = mesh.GetPolygonVertexCount();
     // If the side of an edge is removed, the edge moves to the first remaining side between the same control
@@ -325,7 +325,7 @@ KZemMovedEdges KZemMoveEdges(const KZemMesh& mesh, const std::vector<int>& place
             firstSides = ListFirstSides(mesh);
             heirs.assign(cornerCount, -1);
             for (int side = cornerCount - 1; side >= 0; --side) {
-                if (places[side] >= 0) heirs[firstSides[side]] = places[side];
+                if (newStarts[side] >= 0) heirs[firstSides[side]] = newStarts[side];
             }
         }
         return heirs[firstSides[corner]];
@@ -339,7 +339,7 @@ KZemMovedEdges KZemMoveEdges(const KZemMesh& mesh, const std::vector<int>& place
         if (corner >= cornerCount) {
             corner = int(std::min<int64_t>(int64_t(corner) - cornerCount + newCornerCount, INT_MAX));
         } else if (corner >= 0) {
-            corner = places[corner] >= 0 ? places[corner] : findHeir(corner);
+            corner = newStarts[corner] >= 0 ? newStarts[corner] : findHeir(corner);
             if (corner < 0) continue;
         }
         moved.mCorners.push_back(corner);

@@ -65,12 +65,12 @@ struct KZemMovedEdges {
 };
 
 /// Returns the edges that a mesh will have after an edit that moves or removes corners. Call this before the
-/// edit changes `mesh`. For each corner of `mesh`, `places` contains the new corner at which its side will
+/// edit changes `mesh`. For each corner of `mesh`, `newStarts` contains the new corner at which its side will
 /// start, or -1 if the side will be removed. `newCornerCount` is the number of corners after the edit.
 ///
 /// If a side is removed, its edge moves to the first remaining side between the same control points. If no
 /// such side remains, the edge is removed too. Edges that start at a missing corner are kept, but stay
 /// invalid.
-KZemMovedEdges KZemMoveEdges(const KZemMesh& mesh, const std::vector<int>& places, int newCornerCount);
+KZemMovedEdges KZemMoveEdges(const KZemMesh& mesh, const std::vector<int>& newStarts, int newCornerCount);
 
 }  // namespace zemsdk_vq_infra

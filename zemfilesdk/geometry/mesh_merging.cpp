@@ -214,10 +214,10 @@ void KZemMesh::MergePointsForPolygonVerteNormals(KArrayTemplate<int>& list)
     const std::vector<int> survivors = FindSurvivors(*this, list);
     KZemLayerRemap remap;
     KZemRemapTable& points = remap.mControlPoints.emplace();
-    std::vector<int> places(survivors.size());
+    std::vector<int> newIndices(survivors.size());
     for (int point = 0; point < int(survivors.size()); ++point) {
         if (survivors[point] != point) continue;
-        places[point] = int(points.mOld.size());
+        newIndices[point] = int(points.mOld.size());
         points.mOld.push_back(point);
     }
     if (points.mOld.size() == survivors.size() || !KZemEnsureGeometryLoaded(*this)) return;
@@ -227,7 +227,7 @@ void KZemMesh::MergePointsForPolygonVerteNormals(KArrayTemplate<int>& list)
     KZemFillUpNormals(*this, {KElement::eByControlPoint});
     MoveValuesToCorners(*this, survivors);
     for (int corner = 0, count = GetPolygonVertexCount(); corner < count; ++corner)
-        mPolygonVertices[corner] = places[survivors[mPolygonVertices[corner]]];
+        mPolygonVertices[corner] = newIndices[survivors[mPolygonVertices[corner]]];
 
     if (GetMeshEdgeCount() > 0) {
         std::vector<int> kept(CountLeadingEdges(*this));

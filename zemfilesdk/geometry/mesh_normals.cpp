@@ -101,26 +101,27 @@ std::optional<std::vector<KZemVector4>> AverageCornerNormals(const KZemMesh& mes
 /// The list for the direction from A to B contains a polygon once for each of its corners at A that has an
 /// adjacent corner at B. So the two lists of an edge only differ if a polygon uses a control point twice.
 struct KPolygonsByEdgeDirection {
-    KPolygonsByEdgeDirection(const KZemMesh& mesh, const std::vector<int64_t>& ways)
+    KPolygonsByEdgeDirection(const KZemMesh& mesh, const std::vector<int64_t>& directions)
         : mOffsets(2 * size_t(mesh.GetMeshEdgeCount()) + 2)
     {
         const int* points = mesh.GetPolygonVertices();
-        const auto forEachWay = [&](auto action) {
+        const auto forEachDirection = [&](auto action) {
             ForEachCorner(mesh, [&](int polygon, int previous, int corner, int) {
-                const int64_t ahead = ways[corner];
-                const int64_t back = ways[previous] ^ (points[previous] != points[corner]);
+                const int64_t ahead = directions[corner];
+                const int64_t back = directions[previous] ^ (points[previous] != points[corner]);
                 if (ahead >= 0) action(ahead, polygon);
                 if (back >= 0 && back != ahead) action(back, polygon);
             });
         };
-        // First, `mOffsets[way + 2]` is the number of polygons in the list of direction `way`. The summation
-        // turns `mOffsets[way + 1]` into the start of this list. Filling the list increments this offset up
-        // to the end of the list, which is the start of the next one. So finally, each list starts at
-        // `mOffsets[way]`.
-        forEachWay([&](int64_t way, int) { ++mOffsets[way + 2]; });
+        // First, `mOffsets[direction + 2]` is the number of polygons in the list for `direction`. The
+        // summation turns `mOffsets[direction + 1]` into the start of this list. Filling the list increments
+        // this offset up to the end of the list, which is the start of the next one. So finally, each list
+        // starts at `mOffsets[direction]`.
+        forEachDirection([&](int64_t direction, int) { ++mOffsets[direction + 2]; });
         std::partial_sum(mOffsets.begin(), mOffsets.end(), mOffsets.begin());
         mPolygons.resize(mOffsets.back());
-        forEachWay([&](int64_t way, int polygon) { mPolygons[mOffsets[way + 1]++] = polygon; });
+        forEachDirection(
+            [&](int64_t direction, int polygon) { mPolygons[mOffsets[direction + 1]++] = polygon; });
     }
 
     /// 32 bits are enough: there are fewer than 2^31 corners, and each adds its polygon to at most two lists.
@@ -196,13 +197,13 @@ void KZemMesh::ComputeComponentMaps(KZemComponentMap& edgeToPolygon, KZemCompone
     EndAddMeshEdgeIndex();
     const int polygonCount = GetPolygonCount(), edgeCount = GetMeshEdgeCount();
     const int cornerCount = GetPolygonVertexCount(), pointCount = GetControlPointsCount();
-    const std::vector<int64_t> ways = KZemListCornerDirections(*this);
-    const KPolygonsByEdgeDirection byDirection(*this, ways);
+    const std::vector<int64_t> directions = KZemListCornerDirections(*this);
+    const KPolygonsByEdgeDirection byDirection(*this, directions);
     const auto findRun = [&](int edge) -> std::pair<uint32_t, uint32_t> {
         const int corner = mEdges[edge];
         if (corner < 0 || corner >= cornerCount) return {};
         if (mPolygonVertices[corner] < 0 || mPolygonVertices[corner] >= pointCount) return {};
-        return {byDirection.mOffsets[ways[corner]], byDirection.mOffsets[ways[corner] + 1]};
+        return {byDirection.mOffsets[directions[corner]], byDirection.mOffsets[directions[corner] + 1]};
     };
 
     SetToZeros(polygonToEdge.mValues, cornerCount);

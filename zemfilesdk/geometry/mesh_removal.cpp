@@ -35,17 +35,16 @@ void AssignItems(KArrayTemplate<T>& array, const std::vector<T>& items)
 
 enum class EWinding { eAsBefore, eReversed };
 
-/// Whether the values of the element belong to corners or edges. If the corners of a polygon are reordered,
-/// these values have to be moved too.
-bool IsMappedToCorners(const KZemLayerElement& element)
+/// Whether the values of the element have to be moved when the corners of a polygon are reordered.
+bool DependsOnCornerOrder(const KZemLayerElement& element)
 {
     const KZemLayerElement::EMappingMode mapping = element.GetMappingMode();
     return mapping == KZemLayerElement::eByPolygonVertex || mapping == KZemLayerElement::eByEdge;
 }
 
-/// Removes polygons, sorts the remaining corners by polygon, and reverses the winding if `way` is
+/// Removes polygons, sorts the remaining corners by polygon, and reverses the winding if `winding` is
 /// `eReversed`. `doomed` contains the indices of the polygons to remove, in ascending order.
-void Rearrange(KZemMesh& mesh, const std::vector<int>& doomed, EWinding way = EWinding::eAsBefore)
+void Rearrange(KZemMesh& mesh, const std::vector<int>& doomed, EWinding winding = EWinding::eAsBefore)
 {
     mesh.EndAddMeshEdgeIndex();
     mesh.EndGetMeshEdgeVertices();
@@ -53,7 +52,7 @@ void Rearrange(KZemMesh& mesh, const std::vector<int>& doomed, EWinding way = EW
     // convert elements without indices to indexed ones, and change only the indices.
     for (int i = 0; i < mesh.GetLayerCount(); ++i) {
         const KZemLayerElementMaterial* materials = mesh.GetLayer(i)->GetMaterials();
-        if (materials && (!doomed.empty() || IsMappedToCorners(*materials)))
+        if (materials && (!doomed.empty() || DependsOnCornerOrder(*materials)))
             mesh.ConvertDirectToIndexToDirect(i);
     }
 
@@ -63,7 +62,7 @@ void Rearrange(KZemMesh& mesh, const std::vector<int>& doomed, EWinding way = EW
     std::vector<int>& corners = remap.mCorners.emplace(std::vector<int>(), cornerCount).mOld;
     polygons.reserve(polygonCount - doomed.size());
     corners.reserve(cornerCount);
-    std::vector<int> places(mesh.GetMeshEdgeCount() > 0 ? cornerCount : 0, -1);
+    std::vector<int> newStarts(mesh.GetMeshEdgeCount() > 0 ? cornerCount : 0, -1);
     auto next = doomed.begin();
     for (int i = 0; i < polygonCount; ++i) {
         if (next != doomed.end() && *next == i) {
@@ -75,9 +74,9 @@ void Rearrange(KZemMesh& mesh, const std::vector<int>& doomed, EWinding way = EW
         for (int k = 0; k < size; ++k) {
             // The first corner stays the first, so that triangulation still divides a quad along the same
             // diagonal.
-            const int corner = way == EWinding::eAsBefore ? k : (size - k) % size;
-            const int side = way == EWinding::eAsBefore ? k : size - 1 - k;
-            if (!places.empty()) places[start + side] = int(corners.size());
+            const int corner = winding == EWinding::eAsBefore ? k : (size - k) % size;
+            const int side = winding == EWinding::eAsBefore ? k : size - 1 - k;
+            if (!newStarts.empty()) newStarts[start + side] = int(corners.size());
             corners.push_back(start + corner);
         }
     }
@@ -85,7 +84,7 @@ void Rearrange(KZemMesh& mesh, const std::vector<int>& doomed, EWinding way = EW
 
     KZemMovedEdges edges;
     if (mesh.GetMeshEdgeCount() > 0) {
-        edges = KZemMoveEdges(mesh, places, keptCount);
+        edges = KZemMoveEdges(mesh, newStarts, keptCount);
         remap.mEdges.emplace(std::move(edges.mOld), mesh.GetMeshEdgeCount());
     }
     if (!doomed.empty()) remap.mPolygons.emplace(polygons, polygonCount);
@@ -127,6 +126,8 @@ void RemoveEntries(const KZemMesh& mesh, KZemLayerElementTemplate<T>* element, i
     if (first < 0 || first >= length || count <= 0) return;
     std::vector<int> before(first);
     std::iota(before.begin(), before.end(), 0);
+    // Pass the end of the removed entries as the old count. All later entries then count as surplus, and are
+    // kept.
     KZemRemapElement(view, {std::move(before), first + std::min(count, length - first)});
 }
 
@@ -178,7 +179,7 @@ private:
     void KeepElements(const KZemLayerContainer& container)
     {
         for (const KZemElementView& view : KZemViewElements(container)) {
-            if (!IsMappedToCorners(*view.mElement)) continue;
+            if (!DependsOnCornerOrder(*view.mElement)) continue;
             if (view.mType == KZemLayerElement::eMaterial) {
                 // For materials, `Rearrange` changes only the indices and possibly the reference mode. So
                 // save these instead of the materials.

@@ -139,7 +139,7 @@ void FillUpShapes(KZemMesh& mesh)
 std::vector<KZemVector4> KZemListPointNormals(const KZemGeometry& geometry,
                                               const KZemLayerElementTemplate<KZemVector4>* normals)
 {
-    constexpr double kCancelled = 1e-6;
+    constexpr double kCanceled = 1e-6;
 
     const KZemVector4 none(0, 0, 0);
     std::vector<KZemVector4> sums(size_t(geometry.GetControlPointsCount()), none);
@@ -160,7 +160,7 @@ std::vector<KZemVector4> KZemListPointNormals(const KZemGeometry& geometry,
                     sums[point] + (mapping == KElement::eAllSame
                                        ? reader.Get(0, none)
                                        : reader.GetAtCorner(points[corner], corner, polygon, none));
-                if (sum.Length() > kCancelled) sums[point] = sum;
+                if (sum.Length() > kCanceled) sums[point] = sum;
             }
         }
     }
@@ -197,32 +197,34 @@ void KZemMapShapeNormals(const KZemGeometry& source, const KZemShape& shape, con
         return;
     }
 
-    // `turns` contains for each control point of `destination` how much the shape changes its normal. This
+    // `changes` contains for each control point of `destination` how much the shape changes its normal. This
     // requires normals in `source`, and normals in `destination` that are mapped by control point or by
-    // corner. If either are missing, `turns` contains the normals of the shape instead.
-    const KZemLayerElementNormal *turned = FindNormals(source), *rest = FindNormals(destination);
-    const KElement::EMappingMode mode = turned && rest ? rest->GetMappingMode() : KElement::eNone;
+    // corner. If either are missing, `changes` contains the normals of the shape instead.
+    const KZemLayerElementNormal *sourceNormals = FindNormals(source),
+                                 *destinationNormals = FindNormals(destination);
+    const KElement::EMappingMode mode =
+        sourceNormals && destinationNormals ? destinationNormals->GetMappingMode() : KElement::eNone;
     const bool isByCorner = mode == KElement::eByPolygonVertex;
-    if (!isByCorner && mode != KElement::eByControlPoint) turned = rest = nullptr;
-    const std::vector<KZemVector4> from = KZemListPointNormals(source, turned);
+    if (!isByCorner && mode != KElement::eByControlPoint) sourceNormals = destinationNormals = nullptr;
+    const std::vector<KZemVector4> from = KZemListPointNormals(source, sourceNormals);
     const std::vector<KZemVector4> to = KZemListPointNormals(source, normals);
-    std::vector<KZemVector4> turns(size_t(carried.GetControlPointsCount()), KZemVector4(0, 0, 0));
-    for (int point = 0; point < int(turns.size()); ++point) {
+    std::vector<KZemVector4> changes(size_t(carried.GetControlPointsCount()), KZemVector4(0, 0, 0));
+    for (int point = 0; point < int(changes.size()); ++point) {
         for (int i = 0; i < mapping.GetRelationCount(KZemWeightedMapping::eDestination, point); ++i) {
             const auto [old, weight] = mapping.GetRelation(KZemWeightedMapping::eDestination, point, i);
-            const bool isTurned = size_t(old) < to.size() && to[size_t(old)].Length() > 0;
-            if (isTurned) turns[size_t(point)] += (to[size_t(old)] - from[size_t(old)]) * weight;
+            const bool hasNormal = size_t(old) < to.size() && to[size_t(old)].Length() > 0;
+            if (hasNormal) changes[size_t(point)] += (to[size_t(old)] - from[size_t(old)]) * weight;
         }
     }
 
-    std::vector<KZemVector4> values = turns;
+    std::vector<KZemVector4> values = changes;
     if (isByCorner) {
         values.clear();
         for (const int point : ListCorners(destination))
-            values.push_back(size_t(point) < turns.size() ? turns[size_t(point)] : KZemVector4(0, 0, 0));
+            values.push_back(size_t(point) < changes.size() ? changes[size_t(point)] : KZemVector4(0, 0, 0));
     }
-    if (rest) {
-        const KZemValueReader<KZemVector4> reader(*rest);
+    if (destinationNormals) {
+        const KZemValueReader<KZemVector4> reader(*destinationNormals);
         for (size_t i = 0; i < values.size(); ++i) values[i] += reader.Get(int(i), KZemVector4(0, 0, 0));
     }
     for (KZemVector4& value : values) {

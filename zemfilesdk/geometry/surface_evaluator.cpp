@@ -242,25 +242,25 @@ void KZEMSurfaceEvaluator::VisitPoints(Visit visit) const
         size_t mSample;
         size_t mControlPoints[kSide];
     };
-    const auto findPlaces = [](const KDirection& direction) {
-        std::vector<KSampleSource> places(CountVertices(direction));
+    const auto listSources = [](const KDirection& direction) {
+        std::vector<KSampleSource> sources(CountVertices(direction));
         const size_t samples = size_t(direction.mStep) * direction.mStride;
-        for (size_t i = 0; i < places.size(); ++i) {
+        for (size_t i = 0; i < sources.size(); ++i) {
             // In an open direction, the last sample is the end of the last patch, since no other patch starts
             // there.
-            const size_t patch = i / samples - (!direction.IsClosed() && i + 1 == places.size());
-            places[i].mSample = i - patch * samples;
+            const size_t patch = i / samples - (!direction.IsClosed() && i + 1 == sources.size());
+            sources[i].mSample = i - patch * samples;
             for (size_t a = 0; a < kSide; ++a) {
-                places[i].mControlPoints[a] = (patch * direction.mStride + a) % direction.mCount;
+                sources[i].mControlPoints[a] = (patch * direction.mStride + a) % direction.mCount;
             }
         }
-        return places;
+        return sources;
     };
-    const std::vector<KSampleSource> columns = findPlaces(mU);
+    const std::vector<KSampleSource> columns = listSources(mU);
     const size_t samplesInRow = mU.mValues.size() / kSide;
 
     size_t index = 0;
-    for (const KSampleSource& v : findPlaces(mV)) {
+    for (const KSampleSource& v : listSources(mV)) {
         for (const KSampleSource& u : columns) {
             const double* points[kPatchPoints];
             for (size_t n = 0; n < kPatchPoints; ++n) {
@@ -319,10 +319,10 @@ void KZEMSurfaceEvaluator::UpdateDegenerateBorders()
             if (!mControlPoints || length == 0 || line >= direction.mCount) return false;
             for (size_t axis = 0; axis < KTriple().size(); ++axis) {
                 const double* first = mControlPoints + line * across + axis;
-                double way = 0;
+                double distance = 0;
                 for (size_t i = 1; i < length; ++i)
-                    way += std::abs(first[i * along] - first[(i - 1) * along]);
-                if (!(way < kTolerance)) return false;
+                    distance += std::abs(first[i * along] - first[(i - 1) * along]);
+                if (!(distance < kTolerance)) return false;
             }
             return true;
         };

@@ -87,15 +87,15 @@ void KZemTriangleTree::Build(int index, int begin, int end)
             node.mNormals.Add({n.x, n.y, n.z}, {n.x, n.y, n.z});
         }
     } else {
-        KBox centres;
-        for (int i = begin; i < end; ++i) centres.Add(mTriangles[i].mCentre, mTriangles[i].mCentre);
-        const auto extent = [&](int axis) { return centres.mHigh[axis] - centres.mLow[axis]; };
+        KBox sums;
+        for (int i = begin; i < end; ++i) sums.Add(mTriangles[i].mCornerSum, mTriangles[i].mCornerSum);
+        const auto extent = [&](int axis) { return sums.mHigh[axis] - sums.mLow[axis]; };
         const int axis = std::max({0, 1, 2}, [&](int a, int b) { return extent(a) < extent(b); });
         const int middle = begin + (end - begin) / 2;
         std::nth_element(mTriangles.begin() + begin, mTriangles.begin() + middle, mTriangles.begin() + end,
                          [axis](const KTriangle& a, const KTriangle& b) {
-                             return std::tie(a.mCentre[axis], a.mPolygon) <
-                                    std::tie(b.mCentre[axis], b.mPolygon);
+                             return std::tie(a.mCornerSum[axis], a.mPolygon) <
+                                    std::tie(b.mCornerSum[axis], b.mPolygon);
                          });
 
         node.mChildren = int(mNodes.size());

@@ -48,9 +48,9 @@ private:
     };
 
     struct KTriangle {
-        /// The sum of the three corners, which is three times the center. The triangles are divided among the
-        /// branches of the tree by these sums.
-        KTriple mCentre;
+        /// The sum of the three corners. The triangles are divided among the branches of the tree by these
+        /// sums.
+        KTriple mCornerSum;
         int mPolygon;
     };
 

@@ -21,7 +21,7 @@ class KShownObjects {
 public:
     using KVisit = std::function<void(KZemTakeNodeContainer& object, bool isNode)>;
 
-    static bool IsOne(const KZemObject& object)
+    static bool IsShownOnlyIfUsed(const KZemObject& object)
     {
         return KZemCheckedCast<KZemNodeAttribute>(&object) || KZemCheckedCast<KZemShadingObject>(&object) ||
                KZemCheckedCast<KZemVideo>(&object);
@@ -54,7 +54,8 @@ private:
                 KZemObject* source = KZemProperty(p.GetSrc(nullptr, i)).GetZemObject();
                 // Skip the attributes of nodes: only the default one is visible, and `VisitOn` has already
                 // added it.
-                if (source && IsOne(*source) && !(isNode && KZemCheckedCast<KZemNodeAttribute>(source)))
+                if (source && IsShownOnlyIfUsed(*source) &&
+                    !(isNode && KZemCheckedCast<KZemNodeAttribute>(source)))
                     Add(KZemCheckedCast<KZemTakeNodeContainer>(source));
             }
         }
@@ -79,7 +80,7 @@ void KZemVisitAnimated(const KZemDocument& document,
     ForMembersWithin(document, [&](KZemObject* member) {
         // Attributes, materials and the like are visited together with the objects that use them. Collections
         // only list objects, so they don't count as users.
-        if (KShownObjects::IsOne(*member) || KZemCheckedCast<KZemCollection>(member)) return;
+        if (KShownObjects::IsShownOnlyIfUsed(*member) || KZemCheckedCast<KZemCollection>(member)) return;
         KZemNode* node = KZemCheckedCast<KZemNode>(member);
         if (node && node != root && node != switcherNode && !node->GetParent()) return;
         if (auto* object = KZemCheckedCast<KZemTakeNodeContainer>(member)) visit(*object, node);

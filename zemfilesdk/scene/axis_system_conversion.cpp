@@ -195,7 +195,7 @@ KZemVector4 ConvertAngles(const KZemVector4& old, const KZemMatrix& conversion)
 /// Converts what belongs to the scene itself: constraints, producer cameras and shadow planes.
 void ConvertSettings(KZemScene& scene, const KZemMatrix& conversion)
 {
-    const std::vector<KZemNode*> producerNodes = KZemListAnimatedProducerNodes(scene);
+    const std::vector<KZemNode*> producerNodes = KZemListProducerNodesToConvert(scene);
     ConvertSpatialProperties(KZemListSpatialProperties(scene, producerNodes), conversion);
     const bool isMirror = KgeDeterminant(conversion) < 0;
     for (KZemNode* node : producerNodes) {

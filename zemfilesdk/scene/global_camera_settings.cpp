@@ -81,10 +81,10 @@ void Restore(KZemCamera& camera, const KView& view)
 }
 
 /// Whether a producer camera still has the position and the direction that it was created with.
-bool IsWhereMade(KZemNode& node, const KView& view)
+bool HasInitialView(KZemNode& node, const KView& view)
 {
     const KZemCamera& camera = *node.GetCamera();
-    const auto toPoint = [](const double* place) { return KZemVector4(place[0], place[1], place[2]); };
+    const auto toPoint = [](const double* values) { return KZemVector4(values[0], values[1], values[2]); };
     const KZemVector4 origin(0, 0, 0);
     KZemVector4 angles;
     return toPoint(view.mPosition) == camera.Position.Get() && toPoint(view.mUp) == camera.UpVector.Get() &&
@@ -359,7 +359,7 @@ std::vector<KZemNode*> KZemListProducerNodes(const KZemGlobalCameraSettings& set
     return nodes;
 }
 
-std::vector<KZemNode*> KZemListAnimatedProducerNodes(const KZemScene& scene)
+std::vector<KZemNode*> KZemListProducerNodesToConvert(const KZemScene& scene)
 {
     std::vector<KZemNode*> nodes = KZemListProducerNodes(scene.GetGlobalCameraSettings());
     for (KZemNode* node : KZemSources<KZemNode>(scene)) {
@@ -368,16 +368,16 @@ std::vector<KZemNode*> KZemListAnimatedProducerNodes(const KZemScene& scene)
             nodes.push_back(node);
     }
     const KZemGlobalSettings& world = scene.GetGlobalSettings();
-    const bool isMadeForScene =
+    const bool isYUpInCentimeters =
         world.GetAxisSystem() == KZemAxisSystem::ToviYUp && world.GetSystemUnit() == KZemSystemUnit::cm;
-    const auto stays = [&](KZemNode* node) {
+    const auto isExcluded = [&](KZemNode* node) {
         const KZemCamera* camera = node->GetCamera();
         // If another node uses the same camera, the camera is converted with that node.
         if (node->GetParent() || !camera || camera->GetDstObjectCount(KZemNode::ClassId) > 1) return true;
         const int view = FindView(node->GetNameWithoutNameSpacePrefix());
-        return !isMadeForScene && view >= 0 && IsWhereMade(*node, kViews[view]);
+        return !isYUpInCentimeters && view >= 0 && HasInitialView(*node, kViews[view]);
     };
-    nodes.erase(std::remove_if(nodes.begin(), nodes.end(), stays), nodes.end());
+    nodes.erase(std::remove_if(nodes.begin(), nodes.end(), isExcluded), nodes.end());
     return nodes;
 }
 

@@ -101,11 +101,11 @@ int FindAttribute(const KZemNode& node, const KZemObject* object)
 
 /// Corrects the index of the default attribute after the attribute `previous` has been disconnected. If that
 /// was the default attribute, the one before it becomes the default.
-void FollowAttributes(KZemNode& node, const KZemObject* previous)
+void UpdateDefaultAttributeIndex(KZemNode& node, const KZemObject* previous)
 {
-    const int place = std::exchange(KZemNodePrivate::Of(node).mLeavingAttribute, -1);
-    const int defaultIndex = place >= 0 ? node.GetDefaultNodeAttributeIndex() : 0;
-    if (defaultIndex > 0 && place <= defaultIndex && node.GetNodeAttributeByIndex(place) != previous)
+    const int index = std::exchange(KZemNodePrivate::Of(node).mLeavingAttribute, -1);
+    const int defaultIndex = index >= 0 ? node.GetDefaultNodeAttributeIndex() : 0;
+    if (defaultIndex > 0 && index <= defaultIndex && node.GetNodeAttributeByIndex(index) != previous)
         node.mDefaultAttributeIndex.Set(defaultIndex - 1);
 }
 
@@ -163,7 +163,7 @@ bool KZemNode::ConnecNotify(const KZemConnectEvent& event)
     if (event.GetDst() == GetRootProperty() && event.GetSrc().IsRoot()) {
         const KZemObject* source = event.GetSrc().GetZemObject();
         if (type == eZemDisconnectBefore) mPrivate->mLeavingAttribute = FindAttribute(*this, source);
-        if (type == eZemDisconnectAfter) FollowAttributes(*this, source);
+        if (type == eZemDisconnectAfter) UpdateDefaultAttributeIndex(*this, source);
     }
     if (type == eZemConnectRequest && event.GetDst() == GetRootProperty()) {
         const KZemNode* child = AsNode(event.GetSrc());

@@ -85,7 +85,7 @@ KZemNode::EPivotSet GetOtherSet(KZemNode::EPivotSet set)
 
 /// Returns the pivot set that conversions use. If the set isn't active, all its vectors have their default
 /// values, but the rotation order and the flags stay the same.
-KZemNodePivotSet GetCountedSet(const KZemNode& node, KZemNode::EPivotSet set)
+KZemNodePivotSet GetEffectiveSet(const KZemNode& node, KZemNode::EPivotSet set)
 {
     const KZemNodePivotSet& stored = KZemNodePrivate::Of(node).GetPivotSet(set);
     KZemNode::EPivotState state;
@@ -305,8 +305,8 @@ void ReduceTogether(KFCurveFilterConstantKeyReducer& reducer, KFCurve* const* cu
 /// The thresholds of the reducer are absolute, so they could exceed the whole range of a curve if the unit is
 /// large, such as miles. The tolerance is therefore at most a thousandth of the range, or the rounding error
 /// if that is larger. `length` is the size of the pivots, which determines the rounding error of
-/// translations. `isRound` means that the rotation is interpolated as quaternions.
-void ReduceKeys(const KNineCurves& curves, bool isRound, double length)
+/// translations.
+void ReduceKeys(const KNineCurves& curves, bool usesQuaternions, double length)
 {
     constexpr double kShare = 1e-3, kRightAngle = 90;
     KFCurveFilterConstantKeyReducer reducer;
@@ -338,7 +338,7 @@ void ReduceKeys(const KNineCurves& curves, bool isRound, double length)
             tolerances[axis] =
                 std::min(channel.threshold, std::max(kShare * ranges[axis], 2 * FLT_EPSILON * size));
 
-        if (isRound && channel.first == eRotation) {
+        if (usesQuaternions && channel.first == eRotation) {
             ReduceTogether(reducer, triple, tolerances);
             continue;
         }
@@ -416,9 +416,9 @@ public:
             rotation->SetUseQuaternion(false, false);
         }
         KeepMirrors(curves, [&] { mConverter.Apply(transform, true); });
-        const bool staysRound = usesQuaternions && !mEndsQuaternions;
-        if (mReducesKeys) ReduceKeys(curves, staysRound, mPivotLength);
-        if (staysRound) rotation->SetUseQuaternion(true, ownsUse);
+        const bool keepsQuaternions = usesQuaternions && !mEndsQuaternions;
+        if (mReducesKeys) ReduceKeys(curves, keepsQuaternions, mPivotLength);
+        if (keepsQuaternions) rotation->SetUseQuaternion(true, ownsUse);
     }
 
 private:
@@ -481,8 +481,8 @@ private:
     void Convert(KZemNode& node)
     {
         node.UpdatePropertiesFromPivotsAndLimits();
-        const KZemNodePivotSet from = GetCountedSet(node, mSource);
-        const KZemNodePivotSet to = GetCountedSet(node, GetOtherSet(mSource));
+        const KZemNodePivotSet from = GetEffectiveSet(node, mSource);
+        const KZemNodePivotSet to = GetEffectiveSet(node, GetOtherSet(mSource));
         for (KZemGeometry* geometry : KZemListSources<KZemGeometry>(node)) {
             if (mBaked.insert(geometry).second) BakeGeometricOffset(*geometry, from, to);
         }
@@ -608,21 +608,22 @@ void DisableLimits(KZemNode& root, KTime period)
     KZemCurveValues curveValues;
     KZemCloneValueGuard guard;
     for (KZemNodeWalk walk(&root); KZemNode* node = walk.Next();) {
-        const KZemNodePivotSet set = GetCountedSet(*node, KZemNode::eSourceSet);
+        const KZemNodePivotSet set = GetEffectiveSet(*node, KZemNode::eSourceSet);
         const bool hasPivots =
             !IsZero(set.mRotationPivot) || !IsZero(set.mScalingPivot) || !IsZero(set.mScalingOffset);
-        const bool movesPlace = hasPivots || !IsZero(set.mRotationOffset);
+        const bool changesTranslation = hasPivots || !IsZero(set.mRotationOffset);
         // The conversion computes angles from matrices, and can return other angles for the same rotation.
         // Ask the limits whether the rotation is active, because the property can be outdated.
-        const bool movesAngles = hasPivots || set.mRotationOrder != eEulerXYZ ||
-                                 set.mUseQuaternionForInterpolation || set.mUseRotationSpaceForLimitOnly ||
-                                 (node->GetLimits().GetRotationLimitActive() &&
-                                  (!IsZero(set.mPreRotation) || !IsZero(set.mPostRotation)));
-        if (!movesPlace && !movesAngles) continue;
+        const bool changesRotation = hasPivots || set.mRotationOrder != eEulerXYZ ||
+                                     set.mUseQuaternionForInterpolation ||
+                                     set.mUseRotationSpaceForLimitOnly ||
+                                     (node->GetLimits().GetRotationLimitActive() &&
+                                      (!IsZero(set.mPreRotation) || !IsZero(set.mPostRotation)));
+        if (!changesTranslation && !changesRotation) continue;
 
         for (const auto& local : kLocals) BakeLimits(*node, local, period, curveValues, guard);
-        if (movesPlace) SwitchOff(node->GetLimits().mTranslationLimits);
-        if (movesAngles) SwitchOff(node->GetLimits().mRotationLimits);
+        if (changesTranslation) SwitchOff(node->GetLimits().mTranslationLimits);
+        if (changesRotation) SwitchOff(node->GetLimits().mRotationLimits);
     }
 }
 
@@ -734,8 +735,8 @@ void KZemNode::ConvertPivotAnimation(EPivotSet target, double frameRate, bool re
         return RotateBack(set.mRotationPivot, set.mPostRotation);
     };
     for (KZemNodeWalk walk(this); KZemNode* node = walk.Next();) {
-        const KZemNodePivotSet from = GetCountedSet(*node, source);
-        const KZemNodePivotSet to = GetCountedSet(*node, GetOtherSet(source));
+        const KZemNodePivotSet from = GetEffectiveSet(*node, source);
+        const KZemNodePivotSet to = GetEffectiveSet(*node, GetOtherSet(source));
         KZemVector4 offset = Difference(from.mRotationPivot, to.mRotationPivot);
 
         for (KZemGeometry* geometry : KZemListSources<KZemGeometry>(*node)) {
@@ -750,8 +751,8 @@ void KZemNode::ConvertPivotAnimation(EPivotSet target, double frameRate, bool re
 
         offset = Sum(offset, Difference(from.mRotationOffset, to.mRotationOffset));
         if (const KZemNode* parent = node->GetParent()) {
-            offset = Difference(offset, getTurnedPivot(GetCountedSet(*parent, source)));
-            offset = Sum(offset, getTurnedPivot(GetCountedSet(*parent, GetOtherSet(source))));
+            offset = Difference(offset, getTurnedPivot(GetEffectiveSet(*parent, source)));
+            offset = Sum(offset, getTurnedPivot(GetEffectiveSet(*parent, GetOtherSet(source))));
         }
         KFCurveNode* transform = MakeTransformChannels(*node, GetCurrentTakeName(*node));
         MoveTranslationCurves(*node, GetCurrentTakeName(*node), offset);

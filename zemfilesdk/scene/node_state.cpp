@@ -252,12 +252,13 @@ void KZemNode::SetGlobalState(const KZemXMatrix& matrix)
 {
     KZemState& global = Global(*this);
     global.mMatrix = matrix;
-    const KgeAMatrix& place = matrix;
+    const KgeAMatrix& affine = matrix;
     KgeSVector scale;
-    KgeSetTRMS(global.mTranslation, global.mRotation, scale, place);
+    KgeSetTRMS(global.mTranslation, global.mRotation, scale, affine);
     // Use negative scale factors only if the matrix clearly reverses the winding of polygons. If a scale
     // factor is 0, the sign of the determinant depends only on rounding.
-    if (KZemReversesWinding(matrix)) KgeSetRightHandTRMS(global.mTranslation, global.mRotation, scale, place);
+    if (KZemReversesWinding(matrix))
+        KgeSetRightHandTRMS(global.mTranslation, global.mRotation, scale, affine);
     global.mScaling = KgeSMatrix(scale.x, scale.y, scale.z);
     global.mInheritedScaling.Forget();
     global.mReach = KZemWorldPosition().GetReach(global.mTranslation);

@@ -176,11 +176,11 @@ int KZemPose::Add(KZemNode* node, const KZemMatrix& matrix, bool localMatrix, bo
     // The slot has no node yet, so that `GetSlots` removes it if one of the next steps throws an exception.
     slots.push_back({number, std::make_unique<KZemPoseInfo>(KZemPoseInfo{matrix, localMatrix, nullptr})});
     KZemPoseInfo* info = slots.back().mInfo.get();
-    const auto place = mPrivate->mSlotsByNode.insert({node, {number, info}}).first;
+    const auto entry = mPrivate->mSlotsByNode.insert({node, {number, info}}).first;
     try {
         KZemNodePrivate::Of(*node).mPoses.insert(this);
     } catch (const std::bad_alloc&) {
-        mPrivate->mSlotsByNode.erase(place);
+        mPrivate->mSlotsByNode.erase(entry);
         throw;
     }
     info->mNode = node;
@@ -197,18 +197,18 @@ void KZemPose::Remove(int index)
 
 void KZemPose::Forget(KZemNode& node)
 {
-    const auto place = mPrivate->mSlotsByNode.find(&node);
-    place->second.mInfo->mNode = nullptr;
-    mPrivate->mSlotsByNode.erase(place);
+    const auto entry = mPrivate->mSlotsByNode.find(&node);
+    entry->second.mInfo->mNode = nullptr;
+    mPrivate->mSlotsByNode.erase(entry);
     KZemNodePrivate::Of(node).mPoses.erase(this);
 }
 
 int KZemPose::Find(const KZemNode* node) const
 {
-    const auto place = mPrivate->mSlotsByNode.find(node);
-    if (place == mPrivate->mSlotsByNode.end()) return -1;
+    const auto entry = mPrivate->mSlotsByNode.find(node);
+    if (entry == mPrivate->mSlotsByNode.end()) return -1;
     const auto& slots = mPrivate->GetSlots();
-    const auto isBefore = [&](const auto& slot) { return slot.mNumber < place->second.mNumber; };
+    const auto isBefore = [&](const auto& slot) { return slot.mNumber < entry->second.mNumber; };
     return static_cast<int>(std::partition_point(slots.begin(), slots.end(), isBefore) - slots.begin());
 }
 

@@ -70,11 +70,11 @@ std::vector<Item*> GetItemsOf(const KZemNode& node)
 template <class Item>
 std::unordered_map<const Item*, int> GetIndices(const std::vector<Item*>& items)
 {
-    std::unordered_map<const Item*, int> places;
+    std::unordered_map<const Item*, int> indices;
     for (size_t i = 0; i < items.size(); ++i) {
-        if (items[i]) places.emplace(items[i], int(i));
+        if (items[i]) indices.emplace(items[i], int(i));
     }
-    return places;
+    return indices;
 }
 
 /// Returns the node whose materials are copied to the geometry: the first node, as in `ConnectMaterials`, or
@@ -131,12 +131,12 @@ bool PrependCounting(KZemLayerElementArray& indices, int count)
     return true;
 }
 
-/// Replaces each index i with `places[i]`, or with `kNoItem` if i is out of range.
-void Renumber(KZemLayerElementArray& indices, const std::vector<int>& places)
+/// Replaces each index i with `newIndices[i]`, or with `kNoItem` if i is out of range.
+void Renumber(KZemLayerElementArray& indices, const std::vector<int>& newIndices)
 {
     ChangeIndices(indices, [&](int* first, int* last) {
         std::transform(first, last, first, [&](int index) {
-            return size_t(index) < places.size() ? places[size_t(index)] : kNoItem;
+            return size_t(index) < newIndices.size() ? newIndices[size_t(index)] : kNoItem;
         });
     });
 }
@@ -171,7 +171,7 @@ struct KZemScene::LayerItems {
     }
 
     /// Updates the indices of an element whose items come from the node, after the node's list has changed.
-    static void Settle(ItemElement& element, const KZemNode& node)
+    static void UpdateFromNode(ItemElement& element, const KZemNode& node)
     {
         auto& direct = element.GetDirectArray();
         if (!IsIncluded(element)) return;
@@ -180,26 +180,26 @@ struct KZemScene::LayerItems {
         if (direct.IsLent() && direct.ReadWriteLock()) direct.ReadWriteUnlock();
         const Items items = GetItemsOf<Item>(node);
         if (!direct.FollowNode(node.GetUniqueID(), items)) return;
-        const std::vector<int> places = direct.GetLentPlaces();
+        const std::vector<int> newIndices = direct.GetLentPlaces();
         if (element.GetReferenceMode() == Element::eDirect) {
-            if (!PrependCounting(element.GetIndexArray(), int(places.size()))) return;
+            if (!PrependCounting(element.GetIndexArray(), int(newIndices.size()))) return;
             element.SetReferenceMode(Element::eIndexToDirect);
         }
         const Items own = direct.GetOwnItems();
         if (own.empty() || !direct.SetOwnItems(items)) return;
         // Renumber only if the order differs: `Renumber` replaces indices beyond the items with `kNoItem`,
         // but they can refer to items that a host has added to the node.
-        std::vector<int> counting(places.size());
+        std::vector<int> counting(newIndices.size());
         std::iota(counting.begin(), counting.end(), 0);
-        if (places != counting) Renumber(element.GetIndexArray(), places);
-        KeepBlank(element, own);
-        Lend(element, node);
+        if (newIndices != counting) Renumber(element.GetIndexArray(), newIndices);
+        ClearIfStillUnused(element, own);
+        LinkToNode(element, node);
     }
 
     /// Empties an element again if it had no items before and none of its indices refers to an item.
     /// Otherwise, an element with the mapping mode `eAllSame` would show the last item of the node on all
     /// polygons.
-    static void KeepBlank(ItemElement& element, const Items& previousItems)
+    static void ClearIfStillUnused(ItemElement& element, const Items& previousItems)
     {
         const auto isGone = [](const Item* item) { return !item; };
         if (std::all_of(previousItems.begin(), previousItems.end(), isGone) && KZemIsUnused(element))
@@ -207,7 +207,7 @@ struct KZemScene::LayerItems {
     }
 
     /// Marks the element's items as items of the node. Afterwards, they follow changes of the node's list.
-    static void Lend(ItemElement& element, const KZemNode& node)
+    static void LinkToNode(ItemElement& element, const KZemNode& node)
     {
         if (IsIncluded(element) && !element.GetDirectArray().IsLent())
             element.GetDirectArray().Lend(node.GetUniqueID(), GetItemsOf<Item>(node));
@@ -243,19 +243,19 @@ struct KZemScene::LayerItems {
         }
         const Items items = GetItemsOf<Item>(node);
         if (knownCount == kFurtherNode && items == own) return true;
-        const auto placeOf = GetIndices(items);
-        std::vector<int> places;
+        const auto indexOf = GetIndices(items);
+        std::vector<int> newIndices;
         for (const Item* item : own) {
-            const auto place = placeOf.find(item);
-            places.push_back(place == placeOf.end() ? kNoItem : place->second);
+            const auto found = indexOf.find(item);
+            newIndices.push_back(found == indexOf.end() ? kNoItem : found->second);
         }
         // If the node's list starts with the element's items, keep indices beyond them: these refer to items
         // that a host has added to the node.
         if (own.size() <= items.size() && std::equal(own.begin(), own.end(), items.begin())) {
-            places = KeepIndices(std::move(places), knownCount);
+            newIndices = KeepIndices(std::move(newIndices), knownCount);
         }
-        if (element.GetDirectArray().SetOwnItems(items)) Renumber(element.GetIndexArray(), places);
-        KeepBlank(element, own);
+        if (element.GetDirectArray().SetOwnItems(items)) Renumber(element.GetIndexArray(), newIndices);
+        ClearIfStillUnused(element, own);
         return true;
     }
 
@@ -268,7 +268,7 @@ struct KZemScene::LayerItems {
         Items own = element.GetDirectArray().GetOwnItems();
         if (own.size() >= items.size()) return;
         own.insert(own.end(), items.begin() + std::ptrdiff_t(own.size()), items.end());
-        if (element.GetDirectArray().SetOwnItems(own)) Lend(element, node);
+        if (element.GetDirectArray().SetOwnItems(own)) LinkToNode(element, node);
     }
 
     /// Copies items from the node to the element: those that the element's indices refer to, in the order of
@@ -281,30 +281,30 @@ struct KZemScene::LayerItems {
         Items own = element.GetDirectArray().GetOwnItems();
         // The indices already refer to these items.
         if (mode == Element::eIndexToDirect && !own.empty()) return;
-        auto placeOf = GetIndices(own);
+        auto indexOf = GetIndices(own);
         const Items items = GetItemsOf<Item>(node);
-        std::vector<int> places(items.size(), kNoItem);
+        std::vector<int> newIndices(items.size(), kNoItem);
         ChangeIndices(element.GetIndexArray(), [&](const int* first, const int* last) {
             for (; first != last; ++first) {
                 const auto index = size_t(*first);
-                if (index >= items.size() || !items[index] || places[index] != kNoItem) continue;
-                const auto [place, isNew] = placeOf.emplace(items[index], int(own.size()));
+                if (index >= items.size() || !items[index] || newIndices[index] != kNoItem) continue;
+                const auto [entry, isNew] = indexOf.emplace(items[index], int(own.size()));
                 if (isNew) own.push_back(items[index]);
-                places[index] = place->second;
+                newIndices[index] = entry->second;
             }
         });
         if (!element.GetDirectArray().SetOwnItems(own)) return;
-        Renumber(element.GetIndexArray(), places);
+        Renumber(element.GetIndexArray(), newIndices);
         element.SetReferenceMode(Element::eIndexToDirect);
-        Lend(element, node);
+        LinkToNode(element, node);
     }
 
-    /// Extends `places` to `count` entries. Each new entry equals its position, so that `Renumber` doesn't
-    /// change these indices.
-    static std::vector<int> KeepIndices(std::vector<int> places, int count)
+    /// Extends `newIndices` to `count` entries. Each new entry equals its position, so that `Renumber`
+    /// doesn't change these indices.
+    static std::vector<int> KeepIndices(std::vector<int> newIndices, int count)
     {
-        for (int index = int(places.size()); index < count; ++index) places.push_back(index);
-        return places;
+        for (int index = int(newIndices.size()); index < count; ++index) newIndices.push_back(index);
+        return newIndices;
     }
 };
 
@@ -333,7 +333,7 @@ void KZemScene::ConnectMaterials(uint64_t firstId)
         bool hasElements = false;
         forElements([&](KZemLayerElementMaterial& element) {
             hasElements = true;
-            Materials::Settle(element, first);
+            Materials::UpdateFromNode(element, first);
         });
         if (!hasElements) continue;
         bool isConnected = false;
@@ -344,7 +344,7 @@ void KZemScene::ConnectMaterials(uint64_t firstId)
                     isConnected |= Materials::Connect(element, first, knownCount);
             });
         }
-        forElements([&](KZemLayerElementMaterial& element) { Materials::Lend(element, first); });
+        forElements([&](KZemLayerElementMaterial& element) { Materials::LinkToNode(element, first); });
         if (!isConnected) continue;
         const auto materials = GetItemsOf<KZemSurfaceMaterial>(first);
         for (size_t i = 1; i < nodes.size(); ++i) CompleteMaterials(*nodes[i], materials);
@@ -369,7 +369,7 @@ void KZemScene::ConnectTextures()
         bool hasElements = false;
         forElements([&](KZemLayerElementTexture& element) {
             hasElements = true;
-            Textures::Settle(element, *nodes.back());
+            Textures::UpdateFromNode(element, *nodes.back());
         });
         if (!hasElements) continue;
         KZemNode* first = nodes.front();
@@ -382,7 +382,7 @@ void KZemScene::ConnectTextures()
             for (const auto channel : kChannels)
                 ConnectTextureLayerElement(geometry, channel, nodes[i], kFurtherNode);
         }
-        forElements([&](KZemLayerElementTexture& element) { Textures::Lend(element, *nodes.back()); });
+        forElements([&](KZemLayerElementTexture& element) { Textures::LinkToNode(element, *nodes.back()); });
     }
 }
 

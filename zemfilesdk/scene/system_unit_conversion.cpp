@@ -286,7 +286,7 @@ void KZemSystemUnit::ConvertChildren(KZemNode* start, const KZemSystemUnit& sour
 void KZemSystemUnit::ConvertSettings(KZemScene& scene, double factor) const
 {
     KSeenCurves seen;
-    const std::vector<KZemNode*> producerNodes = KZemListAnimatedProducerNodes(scene);
+    const std::vector<KZemNode*> producerNodes = KZemListProducerNodesToConvert(scene);
     ScaleSpatialProperties(KZemListSpatialProperties(scene, producerNodes), factor, seen);
     for (KZemNode* node : producerNodes) AdjustCameraClipPlanes(node, factor);
     ScaleLighting(scene.GetGlobalLightSettings(), factor);
@@ -374,7 +374,7 @@ void KZemSystemUnit::AdjustPivots(KZemNode* node, double factor, const KZemXMatr
     if (!node) return;
     const KZemVector4 pivot = node->GetRotationPivot(kSet);
     const KZemVector4 scalingPivot = node->GetScalingPivot(kSet);
-    const KZemVector4 centre = node->GetRotationOffset(kSet) + pivot;
+    const KZemVector4 center = node->GetRotationOffset(kSet) + pivot;
     const KZemVector4 arm = scalingPivot + node->GetScalingOffset(kSet) - pivot;
 
     // The two offsets below make the node rotate around the scaled center, at the scaled distance, whatever
@@ -384,10 +384,10 @@ void KZemSystemUnit::AdjustPivots(KZemNode* node, double factor, const KZemXMatr
     const KZemXMatrix rotation = KZemMakeRotation(node->GetPreRotation(kSet)) *
                                  KZemMakeRotation(node->GetDefaultR(angles)) *
                                  KZemMakeRotation(node->GetPostRotation(kSet));
-    const KZemVector4 newPivot = pivot + rotation.Inverse().MultT(centre * (factor - 1));
+    const KZemVector4 newPivot = pivot + rotation.Inverse().MultT(center * (factor - 1));
     const auto point = [](const KZemVector4& vector) { return KZemVector4(vector.x, vector.y, vector.z); };
     node->SetRotationPivot(kSet, point(newPivot));
-    node->SetRotationOffset(kSet, point(centre * factor - newPivot));
+    node->SetRotationOffset(kSet, point(center * factor - newPivot));
     node->SetScalingOffset(kSet, point(arm * factor + newPivot - scalingPivot));
 }
 

@@ -112,8 +112,8 @@ KFCurveNode* FindInTransform(const KFCurveNode& root, const KTypedChannel& row, 
     // In some files, the channel is outside the group. But a channel "S" there, for example, can also belong
     // to a property that is called "s".
     KFCurveNode* channel = root.FindRecursive(row.mInTransform);
-    const bool isOfAnother =
-        channel && channel->GetDataType() != *row.mDataType && KZemOtherPropertyClaims(*channel, property);
+    const bool isOfAnother = channel && channel->GetDataType() != *row.mDataType &&
+                             KZemIsNamedLikeOtherProperty(*channel, property);
     return isOfAnother ? nullptr : channel;
 }
 
@@ -170,13 +170,13 @@ KFCurveNode& KZemFindOrCreateChannel(KFCurveNode& root, const KZemProperty& prop
     return *channel;
 }
 
-bool KZemOtherPropertyClaims(const KFCurveNode& channel, const KZemProperty& property)
+bool KZemIsNamedLikeOtherProperty(const KFCurveNode& channel, const KZemProperty& property)
 {
-    const bool isItsOwn = property.GetName() == channel.GetName();
+    const bool isExactMatch = property.GetName() == channel.GetName();
     return HasOther(property, [&](const KZemProperty& other) {
         return other.GetFlag(ZemPropertyFlags::eFlagAnimatable) &&
-               (isItsOwn ? other.GetName() == channel.GetName()
-                         : other.GetName().CompareNoCase(channel.GetName()) == 0);
+               (isExactMatch ? other.GetName() == channel.GetName()
+                             : other.GetName().CompareNoCase(channel.GetName()) == 0);
     });
 }
 

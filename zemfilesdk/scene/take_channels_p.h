@@ -29,7 +29,7 @@ KFCurveNode& KZemFindOrCreateChannel(KFCurveNode& root, const KZemProperty& prop
 
 /// Whether the object of `property` has another animatable property, at any level, with the name of the
 /// channel. Ignores case, unless the name of `property` matches that of the channel exactly.
-bool KZemOtherPropertyClaims(const KFCurveNode& channel, const KZemProperty& property);
+bool KZemIsNamedLikeOtherProperty(const KFCurveNode& channel, const KZemProperty& property);
 
 /// Sets a property with three components. In all takes, also sets those of its curves that have no keys and
 /// had the previous value of the property.

@@ -211,7 +211,7 @@ void KZemTakeNodeContainer::PropertyRemoved(KZemProperty* property)
     for (int i = 0; i < GetTakeNodeCount(); ++i) {
         KFCurveNode& root = *mTakeNodes[i]->GetKFCurveNode();
         KFCurveNode* channel = KZemFindNamedChannel(root, *property);
-        if (channel && !KZemOtherPropertyClaims(*channel, *property)) root.Delete(channel);
+        if (channel && !KZemIsNamedLikeOtherProperty(*channel, *property)) root.Delete(channel);
     }
     KZemObject::PropertyRemoved(property);
 }

@@ -398,7 +398,7 @@ bool IsTextureOfNode(const KZemObject& object)
     return object.Is(KZemTexture::ClassId) && object.GetDstObject(KZemNode::ClassId);
 }
 
-bool LiesInLibrary(const UTF8String& uri)
+bool IsEmbeddedUri(const UTF8String& uri)
 {
     // The length of the prefix without its final '/'. Normalizing a URI can replace this '/' by '\'.
     constexpr size_t kStem = sizeof(kEmbeddedUriPrefix) - 2;
@@ -567,7 +567,7 @@ void KZemAssetConverter::ExtractAssetFiles(IAssetInstance* instance, IAssetLibra
             auto* uris = dynamic_cast<IProperty::IUriValue*>(property.value());
             for (int i = 0; uris && i < uris->count(); ++i) {
                 const UTF8String uri = uris->get(i);
-                if (!LiesInLibrary(uri)) continue;
+                if (!IsEmbeddedUri(uri)) continue;
                 auto file = mExtractedFiles.find(uri);
                 if (file == mExtractedFiles.end()) {
                     UTF8String path;

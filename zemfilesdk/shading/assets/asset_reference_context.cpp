@@ -91,19 +91,19 @@ using KObjects = std::unordered_set<const KZemObject*>;
 template <class Enter>
 KObjects WalkDocument(KZemDocument& document, Enter enter)
 {
-    KObjects met = {&document};
+    KObjects visited = {&document};
     std::vector<KZemObject*> open = {&document};
     const KZemScene* scene = KZemCheckedCast<KZemScene>(&document);
     if (KZemNode* root = scene ? scene->GetRootNode() : nullptr) {
-        met.insert(root);
+        visited.insert(root);
         open.push_back(root);
     }
     for (size_t next = 0; next < open.size(); ++next) {
         for (KZemObject* source : ListSources(open[next]->GetPropertyHandle())) {
-            if (met.insert(source).second && enter(*source)) open.push_back(source);
+            if (visited.insert(source).second && enter(*source)) open.push_back(source);
         }
     }
-    return met;
+    return visited;
 }
 
 KZemObject* FindHolder(const KZemDocument& document, const KHolder& holder)
@@ -209,24 +209,24 @@ struct KConnection {
 /// this property. In the list of a different property, `next` is added at the end.
 KZemConnectionIndices Replace(const KConnection& old, const KConnection& next)
 {
-    const auto oldPlace = KZemConnectionIndices::Find(old.mSource, old.mDestination);
+    const auto oldIndices = KZemConnectionIndices::Find(old.mSource, old.mDestination);
     KZemPropertyHandle destination = old.mDestination;
     destination.DisconnectSrc(old.mSource);
-    if (!next.mSource.Valid()) return oldPlace;
+    if (!next.mSource.Valid()) return oldIndices;
 
     constexpr int kLast = std::numeric_limits<int>::max();
-    KZemConnectionIndices place = oldPlace;
-    if (next.mSource != old.mSource) place.mDestinationIndex = kLast;
-    if (next.mDestination != old.mDestination) place.mSourceIndex = kLast;
-    if (place.Connect(next.mSource, next.mDestination)) return oldPlace;
+    KZemConnectionIndices newIndices = oldIndices;
+    if (next.mSource != old.mSource) newIndices.mDestinationIndex = kLast;
+    if (next.mDestination != old.mDestination) newIndices.mSourceIndex = kLast;
+    if (newIndices.Connect(next.mSource, next.mDestination)) return oldIndices;
     // `Connect` fails for properties that have never had a connection, so make and remove an ordinary
     // connection first.
     destination = next.mDestination;
-    if (destination.ConnectSrc(next.mSource, place.mType)) {
+    if (destination.ConnectSrc(next.mSource, newIndices.mType)) {
         destination.DisconnectSrc(next.mSource);
-        place.Connect(next.mSource, next.mDestination);
+        newIndices.Connect(next.mSource, next.mDestination);
     }
-    return oldPlace;
+    return oldIndices;
 }
 
 class KConnectionChanges {
@@ -235,8 +235,8 @@ public:
 
     void Replace(const KConnection& old, const KConnection& next)
     {
-        const auto place = zemsdk_vq_infra::Replace(old, next);
-        mChanges.push_back({old, next, place, Hold(old), Hold(next)});
+        const auto oldIndices = zemsdk_vq_infra::Replace(old, next);
+        mChanges.push_back({old, next, oldIndices, Hold(old), Hold(next)});
     }
 
     void Add(const KConnection& next)
@@ -288,19 +288,19 @@ struct KAsset {
     KString mId;
 };
 
-struct KFound {
+struct KFoundAssets {
     std::vector<KAsset> mAssets;
     /// The document and all objects that `WalkDocument` has found, including the assets.
-    KObjects mMet;
+    KObjects mVisited;
 };
 
 /// Adds the assets of the document to the library, and returns them. Assets that the library doesn't accept
 /// aren't returned, so they are written to the file as ordinary objects.
-KFound AddAssets(KZemDocument& document, KZemAssetConverter& converter, IAssetLibraryManager& platform,
-                 IAssetLibrary& library)
+KFoundAssets AddAssets(KZemDocument& document, KZemAssetConverter& converter, IAssetLibraryManager& platform,
+                       IAssetLibrary& library)
 {
-    KFound found;
-    found.mMet = WalkDocument(document, [&](KZemObject& object) {
+    KFoundAssets found;
+    found.mVisited = WalkDocument(document, [&](KZemObject& object) {
         const auto instance = converter.CreateAssetInstance(&object, platform);
         UTF8String id;
         if (!instance || !library.addInstance(instance.get(), id)) return true;
@@ -315,7 +315,7 @@ KFound AddAssets(KZemDocument& document, KZemAssetConverter& converter, IAssetLi
 struct KZemAssetReferenceContext::Private {
     explicit Private(KZemSdkManager& manager) : mManager(manager) {}
 
-    void PutProxies(KZemDocument& document, const KFound& found, const KZemAssetConverter& converter);
+    void PutProxies(KZemDocument& document, const KFoundAssets& found, const KZemAssetConverter& converter);
     KZemObject* CreateProxy(const KAsset& asset);
     void DetachTrees(KZemDocument& document, const std::vector<KAsset>& assets);
     void StoreReferences(KZemDocument& document, const KHolder& holder, const zemBlob& library);
@@ -362,7 +362,7 @@ bool KZemAssetReferenceContext::WriteAssetReferences(KZemDocument* document)
 
     // Create the library before the document is changed: if the platform fails, there is nothing to undo.
     KZemAssetConverter converter;
-    KFound found;
+    KFoundAssets found;
     zemBlob current, legacy;
     try {
         LibraryOptions options;
@@ -401,7 +401,7 @@ KZemObject* KZemAssetReferenceContext::Private::CreateProxy(const KAsset& asset)
     return proxy;
 }
 
-void KZemAssetReferenceContext::Private::PutProxies(KZemDocument& document, const KFound& found,
+void KZemAssetReferenceContext::Private::PutProxies(KZemDocument& document, const KFoundAssets& found,
                                                     const KZemAssetConverter& converter)
 {
     for (const KAsset& asset : found.mAssets) {
@@ -409,10 +409,10 @@ void KZemAssetReferenceContext::Private::PutProxies(KZemDocument& document, cons
     }
     // Whether the proxy of an asset replaces the asset as a source of the property `end`. Returns false if
     // `end` belongs to another asset, or to a document or collection outside of `document`.
-    const auto isShown = [&](const KZemPropertyHandle& end) {
+    const auto usesProxy = [&](const KZemPropertyHandle& end) {
         const KZemObject* owner = GetOwner(end);
         if (!owner || mProxies.count(owner) > 0) return false;
-        return found.mMet.count(owner) > 0 || (!end.IsRoot() && !owner->Is(KZemDocument::ClassId));
+        return found.mVisited.count(owner) > 0 || (!end.IsRoot() && !owner->Is(KZemDocument::ClassId));
     };
 
     for (const KAsset& asset : found.mAssets) {
@@ -421,7 +421,7 @@ void KZemAssetReferenceContext::Private::PutProxies(KZemDocument& document, cons
         KZemObject& proxy = *entry->second;
         const KZemPropertyHandle object = asset.mObject->GetPropertyHandle();
         for (const KZemPropertyHandle& user : ListDestinations(object)) {
-            if (isShown(user)) mChanges.Replace({object, user}, {proxy.GetPropertyHandle(), user});
+            if (usesProxy(user)) mChanges.Replace({object, user}, {proxy.GetPropertyHandle(), user});
         }
         // If the asset belongs to another document, the proxy isn't in a document yet. Add it to `document`,
         // so that it is written.

@@ -25,9 +25,9 @@ constexpr int kToTheLeaves = 255;
 /// Returns the document and all documents that contain it.
 std::set<const KZemObject*> GetAncestors(const KZemDocument* document)
 {
-    std::set<const KZemObject*> way;
-    while (document && way.insert(document).second) document = document->GetDocument();
-    return way;
+    std::set<const KZemObject*> ancestors;
+    while (document && ancestors.insert(document).second) document = document->GetDocument();
+    return ancestors;
 }
 
 }  // namespace

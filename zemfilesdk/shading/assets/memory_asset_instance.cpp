@@ -202,11 +202,11 @@ void Instance::ShareLifeWith(Instance& other)
     if (large->mMembers.size() < small->mMembers.size()) std::swap(large, small);
     // Allocate the memory before the members are moved. Otherwise, if there isn't enough memory, some members
     // would already be in the large group, and the others still in the small one.
-    size_t place = large->mMembers.size();
-    large->mMembers.resize(place + small->mMembers.size());
+    size_t index = large->mMembers.size();
+    large->mMembers.resize(index + small->mMembers.size());
     for (auto& member : small->mMembers) {
         member->mGroup = large;
-        large->mMembers[place++] = std::move(member);
+        large->mMembers[index++] = std::move(member);
     }
     large->mReferences += small->mReferences;
     delete small;

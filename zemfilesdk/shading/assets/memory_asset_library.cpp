@@ -38,8 +38,8 @@ std::string MakeId()
 std::string Numbered(std::string name, int number)
 {
     const size_t mark = name.find_last_of("./\\");
-    const size_t place = mark != std::string::npos && name[mark] == '.' ? mark : name.size();
-    return number == 0 ? name : name.insert(place, "_" + std::to_string(number));
+    const size_t position = mark != std::string::npos && name[mark] == '.' ? mark : name.size();
+    return number == 0 ? name : name.insert(position, "_" + std::to_string(number));
 }
 
 bool HasContent(const std::string& path, const std::string& content)

@@ -67,9 +67,9 @@ template <class T>
 struct Numbering {
     int NumberOf(const T* item)
     {
-        const auto [place, isNew] = mNumbers.emplace(item, int(mItems.size()));
+        const auto [entry, isNew] = mNumbers.emplace(item, int(mItems.size()));
         if (isNew) mItems.push_back(item);
-        return place->second;
+        return entry->second;
     }
 
     std::vector<const T*> mItems;

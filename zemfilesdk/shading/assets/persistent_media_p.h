@@ -53,9 +53,10 @@ private:
     static EPacked GetLeastPacked(const KZemObject& member);
     /// Copies the file `name` if it is in a temporary folder. Returns the path of the copy, or `name` if
     /// there is no copy.
-    KString Keep(const KString& name);
+    KString CopyIfTemporary(const KString& name);
     KString Copy(const KString& name);
-    KString KeepAll(const KZemProperty& urls);
+    /// Calls `CopyIfTemporary` for each path in the property, and returns the resulting value.
+    KString CopyTemporaryFiles(const KZemProperty& urls);
     void Note(KZemObject& member);
     void NoteCache(KZemObject& cache);
 

@@ -108,7 +108,7 @@ struct KZemProcessorShaderDependency::Private {
             // the link leads.
             if (!KZemMakeSafePath(folder, numbered, safePath)) continue;
             if (!mOwnFolders.count(ownFolder.Buffer())) mOwnCopies.push_back(KFullPath(path).Buffer());
-            const auto write = [&](const std::string& place) { return KCopyFile(place.c_str(), source); };
+            const auto write = [&](const std::string& target) { return KCopyFile(target.c_str(), source); };
             return platform::ReplaceFileBy(path.Buffer(), write) ? path : KString();
         }
         return KString();
@@ -297,19 +297,19 @@ bool KZemProcessorShaderDependency::CollectDependencies(const KString& file, KZe
 {
     std::string text;
     if (!ReadText(file, text)) return false;
-    size_t place = text.find(kInclude);
-    while (place != text.npos && place + kInclude.size() < text.size()) {
-        const size_t open = text.find_first_of("\"<", place + kInclude.size());
+    size_t start = text.find(kInclude);
+    while (start != text.npos && start + kInclude.size() < text.size()) {
+        const size_t open = text.find_first_of("\"<", start + kInclude.size());
         const size_t close = open == text.npos ? open : text.find(text[open] == '<' ? '>' : '"', open + 1);
-        size_t end = place + kInclude.size();
+        size_t end = start + kInclude.size();
         if (close != text.npos) {
             end = close + 1;
             const std::string name = text.substr(open + 1, close - open - 1);
             KString path;
             if (!references.GetResolvedUrl(name.c_str(), path)) return false;
-            dependencies.push_back({KString(text.data() + place, end - place), path});
+            dependencies.push_back({KString(text.data() + start, end - start), path});
         }
-        place = text.find(kInclude, end);
+        start = text.find(kInclude, end);
     }
     return true;
 }
@@ -327,14 +327,14 @@ bool KZemProcessorShaderDependency::RewriteDependencies(const KString& file, con
     if (!ReadText(file, text)) return false;
     // Continue the search after the replaced directive. Its new text can be equal to the old text of a later
     // directive, which still has to be replaced.
-    size_t place = 0;
+    size_t position = 0;
     for (size_t i = 0; i < directives.size(); ++i) {
         const KString& directive = dependencies[i].mDirective;
         const std::string_view old(directive.Buffer(), directive.GetLen());
-        place = text.find(old, place);
-        if (place == text.npos) return false;
-        text.replace(place, old.size(), directives[i]);
-        place += directives[i].size();
+        position = text.find(old, position);
+        if (position == text.npos) return false;
+        text.replace(position, old.size(), directives[i]);
+        position += directives[i].size();
     }
     return directives.empty() || platform::ReplaceFile(copy.Buffer(), text);
 }

@@ -126,14 +126,14 @@ struct KZemProcessorXRefCopy::Private {
         }
     }
 
-    bool IsFree(const std::string& place, const std::string& source) const
+    bool IsFree(const std::string& target, const std::string& source) const
     {
-        const auto copy = mCopies.find(place);
+        const auto copy = mCopies.find(target);
         if (copy != mCopies.end()) return copy->second.mSource == source;
-        if (mNamedFiles.count(place)) return false;
+        if (mNamedFiles.count(target)) return false;
         platform::FileStatus status;
-        if (!platform::GetStatus(place, status)) return true;
-        return mReplacesFiles ? platform::IsRegularFile(place) : platform::HaveSameContent(place, source);
+        if (!platform::GetStatus(target, status)) return true;
+        return mReplacesFiles ? platform::IsRegularFile(target) : platform::HaveSameContent(target, source);
     }
 
     /// Finds a name for the copy of `source`: `wanted`, or a numbered name if another file uses `wanted`.
@@ -148,9 +148,9 @@ struct KZemProcessorXRefCopy::Private {
             const KString candidate = KZemNumberFileName(wanted, number);
             KString path;
             if (!KZemMakeSafePath(folder, candidate, path)) return false;
-            const std::string place = Identify(path);
-            if (!IsFree(place, source) || IsHidden(folder, candidate, source)) continue;
-            mCopies.insert({place, {source, 0}});
+            const std::string target = Identify(path);
+            if (!IsFree(target, source) || IsHidden(folder, candidate, source)) continue;
+            mCopies.insert({target, {source, 0}});
             known = candidate;
         }
         name = known;
@@ -169,8 +169,8 @@ struct KZemProcessorXRefCopy::Private {
 
     bool Copy(const KString& folder, const KString& path, const std::string& source, bool copyTime)
     {
-        const std::string place = Identify(path);
-        const auto copy = mCopies.find(place);
+        const std::string target = Identify(path);
+        const auto copy = mCopies.find(target);
         if (copy != mCopies.end() && copy->second.mRun == mRun) return true;
         // Only regular files: copying a device such as "/dev/zero" would fill the disk.
         if (!mHasFolder || !platform::IsRegularFile(source)) return false;
@@ -182,7 +182,7 @@ struct KZemProcessorXRefCopy::Private {
                 return false;
             if (copyTime) SetFileLastDate(path, GetFileLastDate(source.c_str()));
         }
-        mCopies[place] = {source, mRun};
+        mCopies[target] = {source, mRun};
         return true;
     }
 };
@@ -347,31 +347,32 @@ void KZemProcessorXRefCopy::CopyNumberedNeighbours(const KZemProperty& property,
 {
     const std::string file = platform::NativePath(KCleanPath(source));
     int number = 0;
-    size_t place = std::string::npos;
-    while (place == std::string::npos && ++number <= kLastNumberedFolder) {
-        place = file.rfind(std::to_string(number) + '/');
-        if (place != std::string::npos && (place < 2 || file[place - 1] != '/')) place = std::string::npos;
+    size_t position = std::string::npos;
+    while (position == std::string::npos && ++number <= kLastNumberedFolder) {
+        position = file.rfind(std::to_string(number) + '/');
+        if (position != std::string::npos && (position < 2 || file[position - 1] != '/'))
+            position = std::string::npos;
     }
-    if (place == std::string::npos) return;
-    const std::string end = file.substr(place - 1);
+    if (position == std::string::npos) return;
+    const std::string end = file.substr(position - 1);
     const std::string copy = std::string("/") + wanted.Buffer();
     if (copy.size() < end.size() || copy.compare(copy.size() - end.size(), end.size(), end) != 0) return;
-    const size_t placeInName = copy.size() - end.size();
+    const size_t positionInName = copy.size() - end.size();
 
     const KString folder = mOutputDirectory.Get();
     const size_t length = std::to_string(number).size();
     while (++number <= kLastNumberedFolder) {
         const std::string text = std::to_string(number);
-        const std::string neighbour = std::string(file).replace(place, length, text);
-        if (!FileExist(neighbour.c_str())) continue;
-        const std::string neighbourName = std::string(name.Buffer()).replace(placeInName, length, text);
+        const std::string neighbor = std::string(file).replace(position, length, text);
+        if (!FileExist(neighbor.c_str())) continue;
+        const std::string neighborName = std::string(name.Buffer()).replace(positionInName, length, text);
         KString path;
-        if (!KZemMakeSafePath(folder, neighbourName.c_str(), path)) continue;
-        const std::string identity = Identify(neighbour.c_str());
+        if (!KZemMakeSafePath(folder, neighborName.c_str(), path)) continue;
+        const std::string identity = Identify(neighbor.c_str());
         if (Identify(path) == identity || !mPrivate->IsFree(Identify(path), identity)) continue;
-        if (!ShouldCopyFile(path, neighbour.c_str())) continue;
+        if (!ShouldCopyFile(path, neighbor.c_str())) continue;
         if (!mPrivate->Copy(folder, path, identity, mCopyFileTimes.Get())) {
-            EmitFailedCopy(property, neighbour.c_str(), KCleanPath(path));
+            EmitFailedCopy(property, neighbor.c_str(), KCleanPath(path));
         }
     }
 }

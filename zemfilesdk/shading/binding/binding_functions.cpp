@@ -88,7 +88,7 @@ KTriple Scale(const KTriple& v, double factor)
     return {v[0] * factor, v[1] * factor, v[2] * factor};
 }
 
-double ToMetres(const zemDistance& distance)
+double ToMeters(const zemDistance& distance)
 {
     return distance.value() * distance.unit().GetConversionFactorTo(KZemSystemUnit::m);
 }
@@ -278,13 +278,13 @@ public:
     /// `neutral` as the input "Y", so that "Y" has no effect on the result of `Evaluate`.
     bool GiveDistance(float neutral) const
     {
-        enum { eFromDistance = 0, eFromMetres = 1 };
+        enum { eFromDistance = 0, eFromMeters = 1 };
         if (mIndex == eFromDistance) {
             const zemDistance& distance = GetInput<zemDistance>();
             return Write({{"X", distance}, {"Y", neutral}}) && Give(distance);
         }
         zemDistance x;
-        if (mIndex != eFromMetres || !Read("X", x)) return false;
+        if (mIndex != eFromMeters || !Read("X", x)) return false;
         const float value = float(GetInput<float>() * KZemSystemUnit::m.GetConversionFactorTo(x.unit()));
         return Write({{"X", zemDistance(value, x.unit())}, {"Y", neutral}}) && Give(value);
     }
@@ -406,7 +406,7 @@ bool KZemPowerBOF::Run(const KCall& call) const
 
 bool KZemMultiplyDistBOF::Run(const KCall& call) const
 {
-    return call.GiveOfXAndY<zemDistance>([](const zemDistance& x, float y) { return y * ToMetres(x); });
+    return call.GiveOfXAndY<zemDistance>([](const zemDistance& x, float y) { return y * ToMeters(x); });
 }
 
 bool KZemMultiplyDistBOF::RunBack(const KReverseCall& call) const
@@ -416,7 +416,7 @@ bool KZemMultiplyDistBOF::RunBack(const KReverseCall& call) const
 
 bool KZemAddDistBOF::Run(const KCall& call) const
 {
-    return call.GiveOfXAndY<zemDistance>([](const zemDistance& x, float y) { return y + ToMetres(x); });
+    return call.GiveOfXAndY<zemDistance>([](const zemDistance& x, float y) { return y + ToMeters(x); });
 }
 
 bool KZemAddDistBOF::RunBack(const KReverseCall& call) const

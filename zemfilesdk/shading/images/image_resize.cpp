@@ -56,14 +56,14 @@ struct KTaps {
 
 KTaps MakeTaps(const KFilter& filter, double scale, int oldSize, int sample)
 {
-    const double centre = sample / scale;
-    const KTaps nearest = {int(std::min(std::floor(centre + 0.5), oldSize - 1.0)), {1.0}};
+    const double center = sample / scale;
+    const KTaps nearest = {int(std::min(std::floor(center + 0.5), oldSize - 1.0)), {1.0}};
     if (!(filter.mSupport > 0.0)) return nearest;
 
     const double factor = std::min(scale, 1.0);
     const double support = filter.mSupport / factor;
-    int left = int(std::max(std::floor(centre - support), 0.0));
-    int right = int(std::min(std::ceil(centre + support), oldSize - 1.0));
+    int left = int(std::max(std::floor(center - support), 0.0));
+    int right = int(std::min(std::ceil(center + support), oldSize - 1.0));
     const double halfOfMostTaps = std::ceil(support);
     if (right - left > 2.0 * halfOfMostTaps) {
         if (left < halfOfMostTaps) {
@@ -75,7 +75,7 @@ KTaps MakeTaps(const KFilter& filter, double scale, int oldSize, int sample)
 
     // Skip pixels with a weight of 0 at both ends of the range from `left` to `right`. They would cost time,
     // and 0 times an infinite value would make the weighted sum NaN.
-    const auto weightOf = [&](int tap) { return filter.WeightAt((centre - tap) * factor); };
+    const auto weightOf = [&](int tap) { return filter.WeightAt((center - tap) * factor); };
     while (left <= right && weightOf(left) == 0.0) ++left;
     while (left <= right && weightOf(right) == 0.0) --right;
     KTaps taps = {left, {}};
