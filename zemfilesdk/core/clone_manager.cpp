@@ -517,11 +517,11 @@ KZemObject* KCloneZemObject(KZemObject* object, KZemObject* container, int sourc
     // position there.
     if (toClones && container) {
         WalkAncestors(object, originals, criteria, [&](KZemObject* node) {
-            const auto ancestor = set.Insert(node, Element(toClones, 0, type));
-            if (ancestor.mSecond) originals.push_back(node);
+            const auto known = set.Insert(node, Element(toClones, 0, type));
+            if (known.mSecond) originals.push_back(node);
             // The node can already be in the set without `eConnectToClones`, because it was at the maximum
             // depth. But now it needs its cloned children.
-            ancestor.mFirst->GetValue().mSourcePolicy |= toClones;
+            known.mFirst->GetValue().mSourcePolicy |= toClones;
         });
     }
 

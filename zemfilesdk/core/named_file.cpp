@@ -38,7 +38,7 @@ std::unordered_map<const KZemDocument*, KZemDocumentPaths>& sDocumentPaths =
 /// The identity of the folder that contains the document's file. It stays the same if the folder is renamed.
 std::unordered_map<const KZemDocument*, std::string>& sFolders =
     *new std::unordered_map<const KZemDocument*, std::string>;
-/// The members of a document at the last call of `KZemGetFirstUnseenMember`.
+/// The members of a document at the last call of `KZemMarkMembersSeen`.
 struct KSeenMembers {
     int mCount;
     uint64_t mLastId;
@@ -381,7 +381,7 @@ KString KZemGetNameForOthers(const KZemDocument& document, const KZemDocument& b
     return known->second.back().second;
 }
 
-int KZemGetFirstUnseenMember(const KZemDocument& document)
+int KZemMarkMembersSeen(const KZemDocument& document)
 {
     const auto getId = [&document](int count) {
         const KZemObject* last = count > 0 ? document.GetSrcObject(KZemObject::ClassId, count - 1) : nullptr;

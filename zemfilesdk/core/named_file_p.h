@@ -144,12 +144,12 @@ void KZemSetNextSource(const KZemDocument& scene, const KString& file);
 /// `KZemIsInFolderOf` recognizes this folder even if it is renamed.
 void KZemRememberFolderOf(const KZemDocument& document, const KString& file);
 bool KZemIsInFolderOf(const KZemDocument& document, const KString& file);
-/// Returns the index of the first member that was added since the last call for this document. Returns 0 for
-/// the first call. Also returns 0 if an earlier member was removed, or got a relative file name (see
-/// `KZemNoteNewPath`).
-int KZemGetFirstUnseenMember(const KZemDocument& document);
-/// Call this after a member got a relative file name. The next call of `KZemGetFirstUnseenMember` then
-/// returns 0, so that the member is checked again.
+/// Marks all members of a document as seen, and returns the index of the first member that was added since
+/// the previous call. Returns 0 for the first call. Also returns 0 if an earlier member was removed, or got a
+/// relative file name (see `KZemNoteNewPath`).
+int KZemMarkMembersSeen(const KZemDocument& document);
+/// Call this after a member got a relative file name. The next call of `KZemMarkMembersSeen` then returns
+/// 0, so that the member is checked again.
 void KZemNoteNewPath(const KZemObject& member);
 /// Stores the file name by which `borrower` refers to `document`. This is necessary if `document` was read
 /// from memory, and `borrower` contains reference clones of its objects.

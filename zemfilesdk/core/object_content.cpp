@@ -10,7 +10,7 @@ namespace {
 
 enum EContentResult {
     eContentFailed = 0,
-    eContentMoved = 1,
+    eContentChanged = 1,
     eContentUnchanged = 2,
 };
 
@@ -51,7 +51,7 @@ int KZemObject::ContentLoad()
     if (!wasLoaded && !KLoading(*this, mPrivate->mIsContentLoading).Run(*peripheral)) return eContentFailed;
     SetObjectFlags(eObjectContentLoaded, true);
     ContentIncrementLockCount();
-    return wasLoaded ? eContentUnchanged : eContentMoved;
+    return wasLoaded ? eContentUnchanged : eContentChanged;
 }
 
 int KZemObject::ContentUnload()
@@ -64,7 +64,7 @@ int KZemObject::ContentUnload()
     if (ContentIsLocked() || !peripheral->OffloadContent(this)) return eContentFailed;
     ContentClear();
     SetObjectFlags(eObjectContentLoaded, false);
-    return eContentMoved;
+    return eContentChanged;
 }
 
 bool KZemObject::ContentIsLoaded() const

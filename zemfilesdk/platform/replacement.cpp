@@ -220,8 +220,9 @@ struct FileReplacement::State {
     /// Whether another process has replaced the temporary file, for example by a symbolic link, just before
     /// it was renamed.
     bool mIsExchanged = false;
-    /// Whether `Undo` has to restore the file, because the new content is written in place.
-    bool mMustRestore = false;
+    /// Whether new content is being written directly to `mFile`. `Undo` then has to restore the old
+    /// content, or delete the file if it is new.
+    bool mIsWritingInPlace = false;
     /// Contains the old content while the new content is written directly to the file. This is a copy of the
     /// old file or, if the old file couldn't be copied, the renamed old file.
     AnchoredPath mKept;
@@ -355,7 +356,7 @@ bool FileReplacement::State::BackUpOldFile()
             Descriptor file;
             mKept = MakeFileBeside(mFile, file);
             if (!mKept.IsEmpty() && mFile.MoveTo(mKept)) {
-                mMustRestore = true;
+                mIsWritingInPlace = true;
                 file.Reset(mFile.Open(O_WRONLY | O_CREAT | O_EXCL, S_IRUSR | S_IWUSR));
                 // Ignore a failure here, since some file systems have no permissions.
                 if (file.IsOpen()) CopyAccess(mKept, file.Get());
@@ -371,7 +372,7 @@ bool FileReplacement::State::BackUpOldFile()
         // The name is a symbolic link, or another process has created the file since `Examine`.
         return Fail(EEXIST);
     }
-    mMustRestore = true;
+    mIsWritingInPlace = true;
     return true;
 }
 
@@ -400,7 +401,7 @@ bool FileReplacement::Commit(EWait wait)
             state.mTemporary.Remove();
         }
         state.mTemporary = {};
-    } else if (state.mMustRestore) {
+    } else if (state.mIsWritingInPlace) {
         const Descriptor file(OpenReference(state.mFile));
         // The file can be missing, since a writer might have added an extension to the name, and so created
         // another file.
@@ -410,7 +411,7 @@ bool FileReplacement::Commit(EWait wait)
     LetGo(state.mHeld);
     if (!state.mKept.IsEmpty()) state.mKept.Remove();
     state.mKept = {};
-    state.mMustRestore = false;
+    state.mIsWritingInPlace = false;
     return true;
 }
 
@@ -481,8 +482,8 @@ bool FileReplacement::Undo()
     if (!state.mTemporary.IsEmpty()) state.mTemporary.Remove();
     state.mTemporary = {};
     bool isBack = true;
-    if (state.mMustRestore) {
-        state.mMustRestore = false;
+    if (state.mIsWritingInPlace) {
+        state.mIsWritingInPlace = false;
         if (state.mExisted) {
             isBack = state.Restore();
         } else {

@@ -132,7 +132,7 @@ struct KZemConnectionList::Long {
         for (int i = 1; i <= count; ++i) {
             pieces[i - 1]->index = i - 1;
             sums[i] += int(pieces[i - 1]->entries.size());
-            if (const int above = i + (i & -i); above <= count) sums[above] += sums[i];
+            if (const int parent = i + (i & -i); parent <= count) sums[parent] += sums[i];
         }
         for (widestStep = 1; 2 * widestStep < count;) widestStep *= 2;
     }

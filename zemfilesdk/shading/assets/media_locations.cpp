@@ -630,8 +630,8 @@ void KZemKeepNewFilesBeside(KZemDocument& document, const char* newFile)
 {
     if (!LeavesFolder(document, newFile)) return;
     std::vector<KZemObject*> members;
-    for (int i = KZemGetFirstUnseenMember(document);
-         KZemObject* member = document.GetSrcObject(KZemObject::ClassId, i); ++i)
+    const int firstNew = KZemMarkMembersSeen(document);
+    for (int i = firstNew; KZemObject* member = document.GetSrcObject(KZemObject::ClassId, i); ++i)
         members.push_back(member);
     KeepFilesBeside(members, newFile);
 }
