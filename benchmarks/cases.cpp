@@ -1,5 +1,6 @@
 // Measures the cases in all files whose names end in `_cases.cpp`. Prints the processor time and the peak
-// memory of each case. The columns called "ratio" compare these numbers with those of the reference.
+// memory of each case. Each case also has a reference, which is a similar piece of work. The columns called
+// "ratio" contain the time and the memory of the case, divided by those of its reference.
 
 #include "benchmarks/cases.h"
 

@@ -6,7 +6,7 @@
 
 #include "benchmarks/measure.h"
 
-/// A piece of work to measure. Its input has already been prepared.
+/// A function whose time and memory are measured. Its input has already been prepared.
 using KWork = std::function<void()>;
 
 /// Compares a piece of work with a reference, which is a similar piece of work. The work may take at most
@@ -50,7 +50,7 @@ void Use(const Value& value)
     asm volatile("" : : "g"(&value) : "memory");
 }
 
-/// Returns work that runs `work` several times, because a single run would be too short to measure.
+/// Returns a function that calls `work` several times, because a single call would be too short to measure.
 inline KWork Repeat(int count, const KWork& work)
 {
     return [=] {

@@ -55,8 +55,8 @@ KCase Reading(const char* name, const char* extension, int count, Fill fill)
     });
 }
 
-/// Writes `text` to a file, and returns work that imports this file. Use this function for content that the
-/// library itself doesn't write.
+/// Writes `text` to the file `path`, and returns a function that imports this file. Use `ReadText` to measure
+/// the import of content that the library never exports.
 KWork ReadText(const char* path, const std::string& text)
 {
     std::ofstream(path) << text;

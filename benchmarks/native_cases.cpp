@@ -1,5 +1,6 @@
-// Benchmarks of native files. Compares the file engine with plain reading and writing, and measures scenes
-// that `scene_benchmark.cpp` doesn't cover.
+// Benchmarks of native files (`.zem`). Some cases compare the library with the least possible work, such as
+// reading the bytes of a file without parsing them. Others measure scenes that `scene_benchmark.cpp` doesn't
+// cover.
 
 #include <filesystem>
 #include <fstream>
@@ -46,7 +47,8 @@ void MakeFile(Fill fill)
     Require(platform::ReplaceFile(kFile, records.mBytes), "no file");
 }
 
-/// Reads the bytes of the file into a new string. This is the reference for parsing the file.
+/// Reads the file into a string, without parsing it. `Parsing` compares the time for this with the time for
+/// parsing the file.
 void ReadBytes()
 {
     std::string bytes;

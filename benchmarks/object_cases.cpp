@@ -120,8 +120,10 @@ KWork ReadFromMap()
 // Objects.
 
 /// Creates many objects of a class. The first object is created before the measurement, because it also
-/// creates the default properties that all objects of the class share. A camera has 94 properties, and a null
-/// has 3.
+/// creates the default properties that all objects of the class share.
+///
+/// Thanks to these shared properties, creating a camera with its 94 properties shouldn't take much longer
+/// than creating a null, which has 3. So one of the cases compares these two classes.
 template <typename Class>
 KWork CreateMany()
 {

@@ -2,8 +2,9 @@
 // and a long animation in the native formats. All times are processor times.
 //
 // These columns of the tables need an explanation:
-// - "limit": the time, divided by the time for only reading or writing the bytes of the file. If the file
-//   contains compressed arrays, the second time includes compressing or uncompressing them.
+// - "limit": how many times as long the import or export takes as the least possible work for the same file.
+//   This work is reading or writing the bytes of the file, and uncompressing or compressing its arrays if
+//   they are compressed.
 // - "twice": the time, divided by the time for half as many nodes.
 // - "peak MB": the additional memory that the export or import needs at its peak.
 // - "kept MB": the additional memory that is in use after the import.
@@ -217,7 +218,7 @@ double CountArrayBytes(KZemScene& scene)
     return bytes;
 }
 
-// The work.
+// Exporting, importing and destroying scenes.
 
 [[gnu::noinline]] void Export(const KForm& form, KZemScene* scene, const std::string& path)
 {
@@ -309,8 +310,9 @@ KStepSeconds Travel(const KForm& form, KZemSdkManager* manager, int nodeCount)
     return seconds;
 }
 
-// References for the columns called "limit". `ReadAlone` and `WriteAlone` only read or write the bytes of a
-// file, and uncompress or compress its arrays.
+// The least possible work for a file. The columns called "limit" compare the import and export with it.
+// `ReadAlone` reads the bytes of the file, and uncompresses its compressed arrays. `WriteAlone` compresses
+// these arrays again, and writes the bytes of the file.
 
 std::string ReadBytes(const std::string& path)
 {

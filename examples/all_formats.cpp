@@ -142,8 +142,9 @@ KZemScene* BuildScene(KZemSdkManager* manager, const std::string& image)
     return scene;
 }
 
-// Each of the `Describe...` functions describes a part of a scene as a string, so that two scenes can be
-// compared. If a scene lacks the part, the string is empty or differs from the one of the original scene.
+// Each `Describe...` function describes one part of a scene as a string, such as its light. `Compare` calls
+// these functions for the sample scene and for the scene that was read back from a file. If the strings are
+// equal, the file format has preserved the part.
 
 std::string ToString(const KZemVector4& vector)
 {

@@ -45,7 +45,8 @@ bool Import(KZemSdkManager* manager, const std::string& fileName)
     const bool isRead = importer->Initialize(fileName.c_str()) && importer->Import(scene);
     std::printf("\n%s: %s\n", ExtractFileName(fileName.c_str()).Buffer(), isRead ? "imported" : "failed");
 
-    // Check the error and the message after a success too: the importer can have left something out.
+    // Print the error and the message even if the import succeeded: parts of the file might be missing in the
+    // scene.
     if (importer->GetLastErrorID() != KZemIO::eNoError)
         std::printf("Error %d: %s\n", importer->GetLastErrorID(), importer->GetLastErrorString());
     KString message;

@@ -88,10 +88,11 @@ bool IsAnimated(KZemScene* scene)
     return scene->GetRootNode()->GetAnimationInterval(start, stop);
 }
 
-/// Gives the current take of `other` the name of the current take of `scene`. Otherwise, the merged scene
-/// wouldn't play the animation from `other`, because it plays only takes with the name of its current take.
+/// Renames the current take of `other` to the name of the current take of `scene`. After the merge, the
+/// animations of both scenes then belong to the same take, and are played together. Under different names,
+/// only the animation of `scene` would be played.
 ///
-/// Renames nothing if `other` already has animation in a take with this name, or if the current take of
+/// Renames nothing if `other` already has animation in a take with the new name, or if the current take of
 /// either scene is "Default".
 void MatchTakeNames(KZemScene* scene, KZemScene* other)
 {
