@@ -144,7 +144,7 @@ bool KZemWriterZem6Impl::WriteNodeAttribute(KZemNodeAttribute* attribute)
         return true;
     }
     native::WriteAttributeContent(*mFile, *attribute, *this);
-    if (!mSettings.mModel && !HasContentWithoutModels(*attribute)) return true;
+    if (!mSettings.mAttributes && !HasContentWithoutModels(*attribute)) return true;
     mFile->FieldWriteS(kAttributeName, attribute->GetNameWithNameSpacePrefix());
     KString referenceName;
     if (mReferences.GetReferenceName(GetWrittenReference(*attribute), referenceName))

@@ -31,8 +31,8 @@ namespace {
 
 constexpr const char* kUrlSeparator = "|";
 /// Used to estimate how much space an embedded file needs in addition to its own size. This is at most
-/// `kBytesForHead`, plus one byte for each `kBytesForHead` bytes of the file.
-constexpr int64_t kBytesForHead = 1024;
+/// `kOverheadUnit`, plus one byte for each `kOverheadUnit` bytes of the file.
+constexpr int64_t kOverheadUnit = 1024;
 
 // Writing.
 
@@ -51,7 +51,7 @@ public:
     KString Give(const KString& wanted)
     {
         KString name = wanted;
-        for (int& number = mNextNumbers[Fold(wanted)]; !Take(Fold(name)); ++number) {
+        for (int& number = mNextNumbers[Fold(wanted)]; !Reserve(Fold(name)); ++number) {
             char folder[16];
             std::snprintf(folder, sizeof(folder), "%04d/", number);
             name = KString(folder) + wanted;
@@ -64,7 +64,7 @@ private:
 
     /// Reserves a name. Returns false if it is empty or already in use, or if a file would get the same path
     /// as the folder of another file.
-    bool Take(const std::string& name)
+    bool Reserve(const std::string& name)
     {
         if (name.empty()) return false;
         for (size_t end = name.find('/'); end != name.npos; end = name.find('/', end + 1)) {
@@ -86,7 +86,7 @@ bool WriteContent(KZem& file, KZemFile& source)
     KZemBinaryFileReader reader(source);
     const int64_t room = file.GetRoomLeft();
     const int64_t size = reader.GetSize();
-    if (size < 0 || size + size / kBytesForHead + kBytesForHead > room) return false;
+    if (size < 0 || size + size / kOverheadUnit + kOverheadUnit > room) return false;
     file.SetRoomForMedia(room - size);
     const native::KWriteRecord record(file, "Content");
     return native::WriteBinaryData(file, reader);

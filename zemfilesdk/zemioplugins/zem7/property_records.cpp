@@ -92,7 +92,7 @@ bool KZemReaderZem7Impl::ReadProperties70(KZemObject& object)
         // even if it is the default value.
         if (keepsAll) property.SetValueInheritType(eInheritTypeLocal);
         if (head.mName == kDefaultAttributeIndex && KZemGet<int>(property) < 0)
-            mShowsNoAttribute.insert(&object);
+            mNodesWithoutDefaultAttribute.insert(&object);
     }
     root.EndCreateOrFindProperty();
     return true;
