@@ -44,7 +44,7 @@ class KZemTransformedUVNumbers {
 public:
     explicit KZemTransformedUVNumbers(size_t count) : mFirst(count) {}
 
-    /// Returns the index of a transform for `Get`. The first index is 1.
+    /// Returns the index of a transform, which `Get` expects. The first index is 1.
     int GetTransformIndex(const KZemUVTransform& uvTransform)
     {
         return mTransforms.try_emplace(uvTransform, int(mTransforms.size()) + 1).first->second;

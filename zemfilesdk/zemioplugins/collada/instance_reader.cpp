@@ -307,7 +307,7 @@ KZemNode* KZemReaderColladaPrivate::FindClosest(KZemNode* node, const KZemNode* 
         if (branch == mBranches.end()) continue;
         const auto next = std::lower_bound(
             nodes.begin(), nodes.end(), branch->second.begin,
-            [](const ColladaNumberedNode& node, size_t number) { return node.number < number; });
+            [](const ColladaNumberedNode& entry, size_t number) { return entry.number < number; });
         if (next != nodes.end() && next->number < branch->second.end) return next->node;
     }
     return node;

@@ -65,7 +65,7 @@ void AddTexts(const KZemProperty& option, KSet2<KString>& texts)
 
 }  // namespace
 
-void KWriteSettings::DisableContent()
+void KWriteSettings::KeepOnlyNodesAndRigs()
 {
     mAttributes = mTexture = mMaterial = mGobo = mAnimation = mGlobalSettings = mPivot = mEmbedded = false;
 }
@@ -95,7 +95,7 @@ KWriteSettings GetWriteSettings(const KZemStreamOptions* options)
     if (host.GetBoolProp("Export|AdvOptGrp|Zem|Password_Enable", true))
         settings.mPassword = host.GetStringProp("Export|AdvOptGrp|Zem|Password", "");
     if (dynamic_cast<const KZemStreamOptionsMotionWriter*>(options)) {
-        settings.DisableContent();
+        settings.KeepOnlyNodesAndRigs();
         settings.mAnimation = true;
     }
     return settings;

@@ -51,15 +51,15 @@ public:
     {
         std::vector<std::string> setNames;
         // Several layers can share an element. Remember the elements, so that each one is added only once.
-        std::unordered_map<const KElement*, size_t> setIndices;
+        std::unordered_map<const KElement*, size_t> uvSetIndices;
         std::unordered_set<const KElement*> known;
         for (int i = 0; const KZemLayer* layer = mesh.GetMesh()->GetLayer(i); ++i) {
             const KZemLayerElementUV* uvs = layer->GetUVs();
-            const size_t setIndex = uvs ? setIndices.try_emplace(uvs, mUVSets.size()).first->second : 0;
+            const size_t uvSetIndex = uvs ? uvSetIndices.try_emplace(uvs, mUVSets.size()).first->second : 0;
             const KZemLayerElementTexture* textures = layer->GetDiffuseTextures();
             if (textures && known.insert(textures).second)
-                mLayers.push_back({KZemCornerValues<KZemTexture*>(textures), setIndex});
-            if (!uvs || setIndex < mUVSets.size()) continue;
+                mLayers.push_back({KZemCornerValues<KZemTexture*>(textures), uvSetIndex});
+            if (!uvs || uvSetIndex < mUVSets.size()) continue;
             mUVSets.emplace_back(uvs);
             setNames.push_back(uvs->GetName());
         }

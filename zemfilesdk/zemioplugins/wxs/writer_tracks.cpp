@@ -194,7 +194,7 @@ KTransformChannels ReadTransformChannels(KState& state, KZemNode& node, ulongwxs
 {
     const bool isAnimated = state.options.animation;
     if (!HasOwnSpace(KZemNodePrivate::Of(node).mTransform) && !(isAnimated && MovesByMoreThanCurves(node)) &&
-        state.parentsInFile.count(&node) == 0 && !state.HasConvertedAxes(node)) {
+        state.parentsInFile.count(&node) == 0 && !state.NeedsAxisConversion(node)) {
         return {KChannels(node.mLclTranslation, isAnimated), KChannels(node.mLclRotation, isAnimated),
                 KChannels(node.mLclScaling, isAnimated)};
     }
@@ -448,17 +448,17 @@ const KZemNode* KZemWriterWXSPrivate::GetParent(const KZemNode& node) const
     return found != parentsInFile.end() ? found->second : node.GetParent();
 }
 
-wxs::KTransform KZemWriterWXSPrivate::GetTransform(KZemNode& node, bool usesCurves, KTime time)
+wxs::KTransform KZemWriterWXSPrivate::GetTransform(KZemNode& of, bool usesCurves, KTime time)
 {
-    const auto found = parentsInFile.find(&node);
+    const auto found = parentsInFile.find(&of);
     wxs::KTransform transform;
     if (found == parentsInFile.end()) {
-        transform = wxs::GetTransform(node, usesCurves, time);
+        transform = wxs::GetTransform(of, usesCurves, time);
     } else {
-        const KZemXMatrix matrix = GetMatrixIn(node, *found->second, usesCurves, time);
+        const KZemXMatrix matrix = GetMatrixIn(of, *found->second, usesCurves, time);
         transform = {matrix.GetT(), matrix.GetR(), matrix.GetS()};
     }
-    if (!HasConvertedAxes(node)) return transform;
+    if (!NeedsAxisConversion(of)) return transform;
 
     auto& [t, r, s] = transform;
     t = axisConversion->MultNormalize(t);

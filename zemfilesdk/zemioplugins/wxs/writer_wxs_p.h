@@ -94,7 +94,7 @@ struct KZemWriterWXSPrivate {
     void SetAxisConversion(const KZemAxisSystem& sceneAxes);
     /// Whether `axisConversion` must be applied to the transform of a node. This is only necessary for
     /// children of the root node, since their descendants inherit the result.
-    bool HasConvertedAxes(const KZemNode& node) const { return axisConversion && GetParent(node) == root; }
+    bool NeedsAxisConversion(const KZemNode& of) const { return axisConversion && GetParent(of) == root; }
     /// Returns the transform of a node relative to its parent in the file.
     wxs::KTransform GetTransform(KZemNode& node, bool usesCurves, KTime time);
     const KZemNode* GetParent(const KZemNode& node) const;

@@ -30,9 +30,6 @@ namespace zemsdk_vq_infra {
 namespace {
 
 constexpr const char* kUrlSeparator = "|";
-/// Used to estimate how much space an embedded file needs in addition to its own size. This is at most
-/// `kOverheadUnit`, plus one byte for each `kOverheadUnit` bytes of the file.
-constexpr int64_t kOverheadUnit = 1024;
 
 // Writing.
 
@@ -83,10 +80,13 @@ private:
 /// enough space left, or if `source` can't be read completely.
 bool WriteContent(KZem& file, KZemFile& source)
 {
+    constexpr int64_t kKiB = 1024;
     KZemBinaryFileReader reader(source);
     const int64_t room = file.GetRoomLeft();
     const int64_t size = reader.GetSize();
-    if (size < 0 || size + size / kOverheadUnit + kOverheadUnit > room) return false;
+    // In addition to its content, an embedded file needs at most 1 KiB, and one byte for each KiB of the
+    // content.
+    if (size < 0 || size + size / kKiB + kKiB > room) return false;
     file.SetRoomForMedia(room - size);
     const native::KWriteRecord record(file, "Content");
     return native::WriteBinaryData(file, reader);
