@@ -84,8 +84,7 @@ bool WriteContent(KZem& file, KZemFile& source)
     KZemBinaryFileReader reader(source);
     const int64_t room = file.GetRoomLeft();
     const int64_t size = reader.GetSize();
-    // In addition to its content, an embedded file needs at most 1 KiB, and one byte for each KiB of the
-    // content.
+    // Besides its content, an embedded file needs up to 1 KiB, plus one byte for each KiB of the content.
     if (size < 0 || size + size / kKiB + kKiB > room) return false;
     file.SetRoomForMedia(room - size);
     const native::KWriteRecord record(file, "Content");
@@ -264,10 +263,12 @@ void PointAtCopies(KZemObject& user, KZemProperty property, const KCopies& copie
         if (platform::IsRegularFile(paths.Buffer()))
             video->SetRelativeFileName(file.GetRelativeFilePath(paths));
     }
-    // Set the property only if its value changes, so that a clone can still inherit it from its original.
+    // A reference clone can inherit the property from its original. Setting the property would end this, so
+    // don't set it if its value hasn't changed.
     //
-    // But if a copy is in a subfolder of the media folder, always set the property. Otherwise, the clone
-    // couldn't find the copy when the original is missing.
+    // But if an embedded file was extracted to a subfolder of the media folder, always set the property. If
+    // the scene is opened without the original later, an inherited path doesn't lead to this file, because
+    // only the file name is searched for, without the subfolder.
     if (isInFolder || urls != KZemGet<KString>(property)) property.Set(&urls, eZemString, false);
 }
 
