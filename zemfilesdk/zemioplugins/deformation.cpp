@@ -234,9 +234,9 @@ public:
              shaped.GetIndexArray().IsEqual(mOwn.GetIndexArray()))) {
             return;
         }
-        const bool isOfPoint = IsByPoint(shaped) && !IsByPoint(mOwn);
-        if (isOfPoint && mMeans.empty()) mMeans = KZemListPointNormals(mMesh, &mOwn);
-        mShapes.push_back({KZemCornerValues<KZemVector4>(&shaped), weight, isOfPoint});
+        const bool isRelativeToMean = IsByPoint(shaped) && !IsByPoint(mOwn);
+        if (isRelativeToMean && mMeans.empty()) mMeans = KZemListPointNormals(mMesh, &mOwn);
+        mShapes.push_back({KZemCornerValues<KZemVector4>(&shaped), weight, isRelativeToMean});
         mIsByPoint &= IsByPoint(shaped);
     }
 
@@ -254,9 +254,9 @@ public:
         own.Normalize();
         for (const KShaped& shape : mShapes) {
             KZemVector4 to = shape.mValues.Get(corner);
-            if (!shape.mIsOfPoint && std::equal(&to.x, &to.x + 3, &direction.x)) continue;
-            if (shape.mIsOfPoint && size_t(corner.mControlPoint) >= mMeans.size()) continue;
-            const KZemVector4& from = shape.mIsOfPoint ? mMeans[size_t(corner.mControlPoint)] : own;
+            if (!shape.mIsRelativeToMean && std::equal(&to.x, &to.x + 3, &direction.x)) continue;
+            if (shape.mIsRelativeToMean && size_t(corner.mControlPoint) >= mMeans.size()) continue;
+            const KZemVector4& from = shape.mIsRelativeToMean ? mMeans[size_t(corner.mControlPoint)] : own;
             if (from.SquareLength() == 0 || to.SquareLength() == 0) continue;
             to.Normalize();
             sum += (to - from) * shape.mWeight;
@@ -274,9 +274,9 @@ private:
     struct KShaped {
         KZemCornerValues<KZemVector4> mValues;
         double mWeight;
-        /// Whether the shape has one vector per control point, but the mesh doesn't. The offset is then
-        /// relative to the mean of the mesh's vectors at the control point.
-        bool mIsOfPoint;
+        /// Whether the offset is relative to the mean of the mesh's vectors at the control point. This is the
+        /// case if the shape has one vector per control point, but the mesh doesn't.
+        bool mIsRelativeToMean;
     };
 
     const KZemMesh& mMesh;

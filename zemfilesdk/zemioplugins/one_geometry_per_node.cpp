@@ -49,7 +49,7 @@ const KZemGeometry* FindOrigin(const KZemGeometry* geometry)
 
 /// Returns a hash for each polygon of a mesh, sorted and without duplicates. Polygons with the same corner
 /// positions in the same order have the same hash. Returns an empty list if the geometry isn't a mesh.
-std::vector<uint64_t> ListPolygons(const KZemGeometry& geometry)
+std::vector<uint64_t> HashPolygons(const KZemGeometry& geometry)
 {
     const KZemMesh* mesh = KZemCheckedCast<KZemMesh>(&geometry);
     std::vector<uint64_t> polygons;
@@ -109,7 +109,7 @@ std::vector<KZemGeometry*> ListParts(KZemNode& node)
     std::unordered_map<uint64_t, int> counts;
     std::vector<std::pair<KZemGeometry*, std::vector<uint64_t>>> others;
     for (KZemGeometry* part : parts) {
-        std::vector<uint64_t> polygons = ListPolygons(*part);
+        std::vector<uint64_t> polygons = HashPolygons(*part);
         for (const uint64_t polygon : polygons) ++counts[polygon];
         if (part != own) others.emplace_back(part, std::move(polygons));
     }
@@ -199,8 +199,8 @@ public:
     KAssignedMaterials(KZemGeometry& geometry, const std::set<int>& counts) : KAssignedMaterials(geometry)
     {
         // Always keep the first and the last material of each node. Polygons without a valid index use them.
-        std::map<int, int> places = {{0, 0}};
-        for (const int count : counts) places.emplace(std::max(count - 1, 0), 0);
+        std::map<int, int> newIndices = {{0, 0}};
+        for (const int count : counts) newIndices.emplace(std::max(count - 1, 0), 0);
         std::map<KZemLayerElementMaterial*, std::vector<int>> indicesOf;
         for (int i = 0; KZemLayer* layer = geometry.GetLayer(i); ++i) {
             KZemLayerElementMaterial* previous = layer->GetMaterials();
@@ -212,11 +212,11 @@ public:
             for (int k = 0; k < array.GetCount(); ++k) {
                 const int index = array.GetAt(k);
                 entry->second.push_back(index);
-                if (index >= 0 && index < *counts.rbegin()) places.emplace(index, 0);
+                if (index >= 0 && index < *counts.rbegin()) newIndices.emplace(index, 0);
             }
         }
-        for (auto& [previous, place] : places) {
-            place = int(mIndices.size());
+        for (auto& [previous, newIndex] : newIndices) {
+            newIndex = int(mIndices.size());
             mIndices.push_back(previous);
         }
         // Create only one new element for each old one, because several layers can share an element.
@@ -228,8 +228,8 @@ public:
             own->SetMappingMode(previous->GetMappingMode());
             own->SetReferenceMode(KZemLayerElement::eIndexToDirect);
             for (int& index : indices) {
-                const auto place = places.find(index);
-                index = place != places.end() ? place->second : -1;
+                const auto found = newIndices.find(index);
+                index = found != newIndices.end() ? found->second : -1;
             }
             KZemAssignItems(own->GetIndexArray(), indices.data(), int(indices.size()));
             ownOf.emplace(previous, own);
@@ -251,7 +251,7 @@ public:
     /// Whether the material indices of a geometry can be replaced. They must refer to the materials of nodes.
     /// Besides, each node with this geometry must get a new node for the geometry, since nodes that show the
     /// geometry themselves need the old indices. `partCount` is the number of new nodes for the geometry.
-    static bool Fits(KZemGeometry& geometry, size_t partCount)
+    static bool HasReplaceableIndices(KZemGeometry& geometry, size_t partCount)
     {
         if (!geometry.ContentIsLoaded() || KZemListDestinations<KZemNode>(geometry).size() != partCount)
             return false;
@@ -271,8 +271,8 @@ public:
     KMaterials Choose(const KMaterials& all) const
     {
         KMaterials assigned;
-        for (const int place : mIndices) {
-            if (size_t(place) < all.size()) assigned.push_back(all[size_t(place)]);
+        for (const int index : mIndices) {
+            if (size_t(index) < all.size()) assigned.push_back(all[size_t(index)]);
         }
         return assigned;
     }
@@ -320,7 +320,7 @@ KZemOneGeometryPerNode::KZemOneGeometryPerNode(KZemScene& scene, ELayers layers,
     }
     std::unordered_map<const KZemGeometry*, const KAssignedMaterials*> assignedTo;
     for (const auto& [geometry, use] : uses) {
-        if (!KAssignedMaterials::Fits(*geometry, use.mPartCount)) continue;
+        if (!KAssignedMaterials::HasReplaceableIndices(*geometry, use.mPartCount)) continue;
         mAssigned.push_back(std::make_unique<KAssignedMaterials>(*geometry, use.mMaterialCounts));
         assignedTo.emplace(geometry, mAssigned.back().get());
     }

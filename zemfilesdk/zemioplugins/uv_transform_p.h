@@ -44,17 +44,18 @@ class KZemTransformedUVNumbers {
 public:
     explicit KZemTransformedUVNumbers(size_t count) : mFirst(count) {}
 
-    /// Returns the index of a transform, starting at 1. Pass it to `Get` as `way`.
+    /// Returns the index of a transform, which `Get` expects. The first index is 1.
     int GetTransformIndex(const KZemUVTransform& uvTransform)
     {
         return mTransforms.try_emplace(uvTransform, int(mTransforms.size()) + 1).first->second;
     }
 
-    int64_t& Get(size_t uv, int way)
+    int64_t& Get(size_t uv, int transformIndex)
     {
-        auto& [firstWay, number] = mFirst[uv];
-        if (firstWay == 0) firstWay = way;
-        return firstWay == way ? number : mFurther[uint64_t(uv) << 32 | uint32_t(way)];
+        auto& [firstTransform, number] = mFirst[uv];
+        if (firstTransform == 0) firstTransform = transformIndex;
+        return firstTransform == transformIndex ? number
+                                                : mFurther[uint64_t(uv) << 32 | uint32_t(transformIndex)];
     }
 
 private:

@@ -1086,7 +1086,7 @@ TEST_F(ColladaInstances, MayStandForMoreInALargeDocument)
         tens += Node(std::to_string(i + 1), 0, repeat(Instance(std::to_string(i)), 10));
     const struct {
         int hundredThousands, others, letters;
-        bool isAffordable;
+        bool isReserved;
     } cases[] = {{1, 0, 0, true},
                  {4, 0, 0, false},
                  {4, 5000, 0, true},
@@ -1099,7 +1099,7 @@ TEST_F(ColladaInstances, MayStandForMoreInALargeDocument)
                                       repeat("<node/>", c.others) + "<p>" +
                                       std::string(size_t(c.letters), '1') + "</p></COLLADA>")
                                     ->doc);
-        EXPECT_EQ(reader.IsAffordable(*reader.mNodeElements.Find("all")), c.isAffordable)
+        EXPECT_EQ(reader.ReserveInstance(*reader.mNodeElements.Find("all")), c.isReserved)
             << c.hundredThousands << " " << c.others << " " << c.letters;
     }
 }

@@ -269,7 +269,7 @@ bool HasPropertyForEach(KZemReaderColladaPrivate& document, const KZemNode& node
     return answer->second;
 }
 
-enum class KFound { eYes, eNoMember, eNoKind };
+enum class KAddResult { eAdded, eUnknownMember, eUnknownKind };
 
 /// Adds the properties that a channel animates. `member` is the animated part of the element, such as "X". It
 /// is empty if the channel animates the whole element.
@@ -278,8 +278,8 @@ enum class KFound { eYes, eNoMember, eNoKind };
 /// has transforms that the properties of a node can't represent one by one, such as two translations.
 /// `transform` is then the animated element, and `SampleProducts` calculates the curves of the properties
 /// from all transforms.
-KFound AddRecords(KRecords& records, KZemNode& node, const ColladaAnimationTarget& target,
-                  const KString& member, xmlNode* transform)
+KAddResult AddRecords(KRecords& records, KZemNode& node, const ColladaAnimationTarget& target,
+                      const KString& member, xmlNode* transform)
 {
     const KString& kind = target.kind;
     const auto findComponent = [&member](const char* letters) {
@@ -289,14 +289,14 @@ KFound AddRecords(KRecords& records, KZemNode& node, const ColladaAnimationTarge
     if (kind == "translate" || kind == "scale") {
         const KZemProperty& property = kind == "scale" ? node.mLclScaling : node.mLclTranslation;
         const int component = findComponent("XYZ");
-        if (component < 0 && !member.IsEmpty()) return KFound::eNoMember;
+        if (component < 0 && !member.IsEmpty()) return KAddResult::eUnknownMember;
         if (component < 0) {
             AddVectorRecords(records, node, property);
         } else {
             AddRecord(records, &node, property.GetName(), component);
         }
     } else if (kind == "rotate") {
-        if (member != "ANGLE") return KFound::eNoMember;
+        if (member != "ANGLE") return KAddResult::eUnknownMember;
         const int component = transform ? kAngleNumber : target.component;
         if (component >= 0) AddRecord(records, &node, node.mLclRotation.GetName(), component);
     } else if (kind == "color") {
@@ -316,10 +316,10 @@ KFound AddRecords(KRecords& records, KZemNode& node, const ColladaAnimationTarge
                   : kind == "xfov" ? "FieldOfViewX"
                                    : "FieldOfViewY");
     } else {
-        return KFound::eNoKind;
+        return KAddResult::eUnknownKind;
     }
     for (int i = 0; i < records.GetCount(); ++i) records[i]->transform = transform;
-    return KFound::eYes;
+    return KAddResult::eAdded;
 }
 
 /// How a file stores the Bezier handles of keys.
@@ -466,7 +466,7 @@ bool IsConstant(const KFCurve& curve, double tolerance)
 /// Whether the three curves of the translation, rotation or scaling only repeat the value that the node has
 /// without animation. `first` is the index of the first of these curves: 0 for translation, 3 for rotation
 /// and 6 for scaling. Curves can be null.
-bool RepeatProperty(const KZemNode& node, const ColladaNodeCurves& curves, int first)
+bool IsEqualToProperty(const KZemNode& node, const ColladaNodeCurves& curves, int first)
 {
     // Angles and scaling factors are calculated from matrices, so they have larger rounding errors than
     // translations.
@@ -655,12 +655,12 @@ bool KZemReaderColladaPrivate::ReadChannel(xmlNode* animation, xmlNode* channel,
         } else {
             isPercent = found->kind == "intensity";
             switch (AddRecords(records, *node, *found, member, transform)) {
-                case KFound::eYes:
+                case KAddResult::eAdded:
                     break;
-                case KFound::eNoMember:
+                case KAddResult::eUnknownMember:
                     mReader.AddNotificationWarning("unknown target in animation channel: " + member);
                     break;
-                case KFound::eNoKind:
+                case KAddResult::eUnknownKind:
                     mReader.AddNotificationWarning("unknown animation channel: " + found->kind +
                                                    ". This animation will be lost.");
                     return true;
@@ -899,7 +899,7 @@ void KZemReaderColladaPrivate::SetNodeCurves()
             // property would no longer move the node. But if the take already has keys from an earlier
             // import, replace them.
             const bool isMoving = DaeHasKeys(node->FindProperty(records[part]->propertyName));
-            if (!isSheared && !isMoving && RepeatProperty(*node, curves, part)) continue;
+            if (!isSheared && !isMoving && IsEqualToProperty(*node, curves, part)) continue;
             for (int i = part; i < part + 3; ++i) {
                 if (curves[size_t(i)]) CopyToProperty(*records[i], *curves[size_t(i)]);
                 curves[size_t(i)].reset();

@@ -110,9 +110,9 @@ void MakeSteps(KFCurve& curve)
 /// Finds the curves that are written for animated properties. Files contain only keys. If the keys don't
 /// describe the whole animation, for example because of a time warp or a repetition, creates curves with
 /// samples instead.
-class KSingleCurves {
+class KCurveFinder {
 public:
-    KSingleCurves(KTime period, const KZemAnimationSpans& spans) : mPeriod(period), mSpans(spans) {}
+    KCurveFinder(KTime period, const KZemAnimationSpans& spans) : mPeriod(period), mSpans(spans) {}
 
     /// Returns the curve of a component or, if `component` is -1, the property's own curve. Returns null if
     /// there is no curve, or if it has fewer than `kMinKeys` keys.
@@ -129,7 +129,7 @@ public:
     }
 
     /// Whether the animation of a property was left out because it would need too many samples.
-    bool HasTooLong() const { return mHasTooLong; }
+    bool HasOmittedAnimation() const { return mHasOmittedAnimation; }
 
 private:
     /// Returns curves with samples of the property's value, or null if the existing curves can be written. If
@@ -143,7 +143,7 @@ private:
             return nullptr;
         std::unique_ptr<KFCurveNode> sampled(node.CloneTemplate(false, false, true));
         if (HasTooManySamples(time, stop, mPeriod)) {
-            mHasTooLong = true;
+            mHasOmittedAnimation = true;
             return sampled;
         }
         const auto count = KFCurveGetTicks(time, stop) / uint64_t(mPeriod.Get()) + 2;
@@ -162,7 +162,7 @@ private:
 
     KTime mPeriod;
     const KZemAnimationSpans& mSpans;
-    bool mHasTooLong = false;
+    bool mHasOmittedAnimation = false;
     std::unordered_map<KFCurveNode*, std::unique_ptr<KFCurveNode>> mSampled;
 };
 
@@ -197,9 +197,9 @@ std::unordered_map<const KZemNode*, KTimeSpan> ListIntervals(KZemNode* root, con
     for (KZemNodeWalk walk(root); KZemNode* node = walk.Next();) nodes.push_back(node);
     std::unordered_map<const KZemNode*, KTimeSpan> intervals;
     const auto widen = [&](const KZemNode* node, KTime start, KTime stop) {
-        const auto [place, isNew] = intervals.try_emplace(node, start, stop);
+        const auto [entry, isNew] = intervals.try_emplace(node, start, stop);
         if (isNew) return;
-        KTimeSpan& span = place->second;
+        KTimeSpan& span = entry->second;
         span.Set(std::min(span.GetStart(), start), std::max(span.GetStop(), stop));
     };
     // Visit children before their parents, so that each node is visited only once.
@@ -439,7 +439,7 @@ void KZemWriterColladaPrivate::ExportMatrices(KZemNode* node, const KSamples& sa
 
 bool KZemWriterColladaPrivate::ExportNodeAnimation(KZemNode* node, xmlNode* animation)
 {
-    KSingleCurves curves(mSamplingPeriod, *mSpans);
+    KCurveFinder curves(mSamplingPeriod, *mSpans);
     const auto exportCurve = [&](KFCurve* curve, const char* target, const char* member = "",
                                  bool isPercent = false) {
         if (curve) ExportCurve(animation, node, curve, target, member, false, isPercent, true);
@@ -496,7 +496,7 @@ bool KZemWriterColladaPrivate::ExportNodeAnimation(KZemNode* node, xmlNode* anim
         if (!curve) continue;
         ExportCurve(animation, node, curve, "morph-weights", KString(i), true, true, false);
     }
-    if (curves.HasTooLong()) {
+    if (curves.HasOmittedAnimation()) {
         mWriter.AddNotificationWarning(KString("The animation is too long to be sampled: node ") +
                                        node->GetName());
     }

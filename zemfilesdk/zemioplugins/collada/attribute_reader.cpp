@@ -24,9 +24,9 @@ double ReadNumber(xmlNode* element)
 /// each time a scene is saved and loaded.
 double ReadAperture(xmlNode* element)
 {
-    constexpr double kCentimetresInInch = 2.54F;
+    constexpr double kCentimetersInInch = 2.54F;
     constexpr double kDecimals = 100000;
-    return std::round(ReadNumber(element) / kCentimetresInInch * kDecimals) / kDecimals;
+    return std::round(ReadNumber(element) / kCentimetersInInch * kDecimals) / kDecimals;
 }
 
 /// Makes the element available as a target of animation channels, which refer to it by its `sid`.

@@ -434,7 +434,7 @@ bool KZemReaderColladaPrivate::ReadMorph(xmlNode* morph, KArrayTemplate<KString*
 }
 
 bool KZemReaderColladaPrivate::AddMorphShapes(KZemMesh* mesh, KZemNode* node, const ColladaController& morph,
-                                              bool isLast)
+                                              bool isOnlyUse)
 {
     if (morph.morphTargets.GetCount() == 0) return true;
     std::vector<KZemMesh*> targets;
@@ -461,7 +461,7 @@ bool KZemReaderColladaPrivate::AddMorphShapes(KZemMesh* mesh, KZemNode* node, co
                 for (const KZemElementView& view : KZemViewElements(*shape)) KZemRemapElement(view, table);
             }
         }
-        if (isLast && IsUsedOnce(id)) {
+        if (isOnlyUse && IsUsedOnce(id)) {
             *mAttributeList.Find(id) = nullptr;
             target->Destroy();
         }

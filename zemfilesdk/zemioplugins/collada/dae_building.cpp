@@ -177,7 +177,7 @@ KDaeNumbers::~KDaeNumbers()
 
 void KDaeNumbers::Append(const char* text, size_t length)
 {
-    constexpr size_t kFirstRoom = 64;
+    constexpr size_t kExtraCapacity = 64;
     if (mLength + length > gZemSizeLimits.xmlText) throw std::length_error(kZemTooLarge);
     if (!mNode) {
         mNode = Check(xmlNewDocText(mElement->doc, nullptr));
@@ -187,10 +187,10 @@ void KDaeNumbers::Append(const char* text, size_t length)
         xmlAddChild(mElement, mNode);
     }
     // The two additional bytes are for a space before the text and the null character after it.
-    if (const size_t needed = mLength + length + 2; needed > mRoom) {
-        const size_t room = std::max(2 * mRoom, needed + kFirstRoom);
-        mNode->content = static_cast<xmlChar*>(Check(xmlRealloc(mNode->content, room)));
-        mRoom = room;
+    if (const size_t needed = mLength + length + 2; needed > mCapacity) {
+        const size_t capacity = std::max(2 * mCapacity, needed + kExtraCapacity);
+        mNode->content = static_cast<xmlChar*>(Check(xmlRealloc(mNode->content, capacity)));
+        mCapacity = capacity;
     }
     char* content = reinterpret_cast<char*>(mNode->content);
     if (mLength > 0 && content[mLength - 1] != '\n' && *text != '\n') content[mLength++] = ' ';

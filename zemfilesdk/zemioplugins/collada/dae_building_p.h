@@ -66,7 +66,7 @@ private:
     xmlNode* mElement;
     xmlNode* mNode = nullptr;
     size_t mLength = 0;
-    size_t mRoom = 0;
+    size_t mCapacity = 0;
 };
 
 /// Adds an `input` element. Omits the attributes `offset` and `set` if they are -1, and `source` if

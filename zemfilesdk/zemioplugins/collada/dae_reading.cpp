@@ -138,9 +138,9 @@ int FillList(const char* text, KArrayTemplate<T>& items, int first, Read read)
     int count = 0;
     for (const char* cursor = SkipBlanks(text); *cursor; cursor = SkipBlanks(cursor)) {
         T item = read(cursor);
-        const int place = first + count++;
-        if (place < items.GetCount()) {
-            items.SetAt(place, std::move(item));
+        const int index = first + count++;
+        if (index < items.GetCount()) {
+            items.SetAt(index, std::move(item));
         } else if (items.Add(std::move(item)) < 0) {
             throw std::bad_alloc();
         }

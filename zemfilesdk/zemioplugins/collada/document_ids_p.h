@@ -25,7 +25,7 @@ ZEMSDK_API std::string DaeMakePlain(const std::string& name);
 /// characters outside ASCII with "_", and append a number if the id is already in use.
 ///
 /// Returns false if the name contains none of these characters.
-ZEMSDK_API bool DaeIsPlainForm(const std::string& id, const std::string& name);
+ZEMSDK_API bool DaeIsIdFromName(const std::string& id, const std::string& name);
 
 /// Creates the ids of a Collada file while it is written. Each id is unique.
 class ZEMSDK_API KDocumentIds {

@@ -148,8 +148,8 @@ void SeparateUVSets(KZemMesh& mesh, std::map<std::pair<int, int>, int>& sets)
         }
     }
 
-    for (const auto& [place, uvs] : assigned) {
-        sets[place] = DaeFindOrAddUVLayer(mesh, *uvs, place.first);
+    for (const auto& [key, uvs] : assigned) {
+        sets[key] = DaeFindOrAddUVLayer(mesh, *uvs, key.first);
     }
 }
 

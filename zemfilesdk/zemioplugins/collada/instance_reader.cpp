@@ -35,7 +35,7 @@ constexpr uint64_t kMaxRepeatedWeight = 1'000'000 * kObjectWeight;
 constexpr uint64_t kAlwaysRepeated = 300'000 * kObjectWeight;
 constexpr uint64_t kRepeatedByElement = 100 * kObjectWeight;
 constexpr uint64_t kRepeatedByLetter = 1000;
-/// Limits the time that `IsAffordable` spends on calculating sizes.
+/// Limits the time that `ReserveInstance` spends on calculating sizes.
 constexpr uint64_t kMaxExaminedWeight = 4 * kMaxRepeatedWeight;
 
 bool IsNodeInstance(xmlNode* element)
@@ -108,15 +108,15 @@ std::vector<KZemProperty> ListMoving(KZemObject& object)
 
 }  // namespace
 
-bool KZemReaderColladaPrivate::IsElsewhere(const KString& reference, bool canBeHere)
+bool KZemReaderColladaPrivate::IsInOtherFile(const KString& reference, bool canBeThisFile)
 {
     const std::string text = reference.Buffer();
     const size_t end = text.find('#');
     // A reference without "#" is usually an id of this file. Only an `instance_node` can refer to a whole
     // file.
-    if (end == 0 || (end == text.npos && canBeHere) || text.empty()) return false;
+    if (end == 0 || (end == text.npos && canBeThisFile) || text.empty()) return false;
     const std::string file = text.substr(0, end);
-    if (IsNameOf(mFileName, file) || (canBeHere && file == GetPreviousName())) return false;
+    if (IsNameOf(mFileName, file) || (canBeThisFile && file == GetPreviousName())) return false;
     WarnOnce("other document " + reference, "references to other files are not supported: " + reference);
     return true;
 }
@@ -155,7 +155,7 @@ const std::string& KZemReaderColladaPrivate::GetPreviousName()
     return *mPreviousName;
 }
 
-bool KZemReaderColladaPrivate::FindNodeElement(xmlNode* child, bool isBelowInstance, xmlNode*& found)
+bool KZemReaderColladaPrivate::FindNodeElement(xmlNode* child, bool isInInstance, xmlNode*& found)
 {
     const auto fail = [this](const KString& text) {
         // Report the error only once, even if the element is instantiated several times.
@@ -169,12 +169,12 @@ bool KZemReaderColladaPrivate::FindNodeElement(xmlNode* child, bool isBelowInsta
         xmlNode** target = mNodeElements.Find(url.fragment);
         // A reference with an unknown file name can still mean this file, but only if the node is in
         // `library_nodes`. All other nodes are part of a visual scene, so they are shown without an instance.
-        if (IsElsewhere(url.url, target && DaeIsNamed((*target)->parent, "library_nodes"))) return true;
+        if (IsInOtherFile(url.url, target && DaeIsNamed((*target)->parent, "library_nodes"))) return true;
         if (!target) return fail("instanced node not found: " + url.url);
         element = *target;
     }
     if (mOpenElements.count(element)) return fail("node contains itself: " + DaeGetAttribute(element, "id"));
-    if (IsNodeInstance(child) && !isBelowInstance && !IsAffordable(element))
+    if (IsNodeInstance(child) && !isInInstance && !ReserveInstance(element))
         return fail("node has too many instances below it: " + DaeGetAttribute(element, "id"));
     found = element;
     return true;
@@ -230,8 +230,8 @@ void KZemReaderColladaPrivate::ListNodeElements(xmlDoc* document)
         for (xmlNode* child : DaeChildren(element)) pending.push_back({child, content});
         std::reverse(pending.begin() + std::ptrdiff_t(first), pending.end());
     }
-    // `IsAffordable` always uses the limit `kMaxRepeatedWeight`. If the limit for this file is lower, start
-    // `mRepeatedWeight` with the difference.
+    // `ReserveInstance` always uses the limit `kMaxRepeatedWeight`. If the limit for this file is lower,
+    // start `mRepeatedWeight` with the difference.
     mRepeatedWeight = kMaxRepeatedWeight - std::min(repeatable, kMaxRepeatedWeight);
     // Replace each `instance_node` with the node to which it refers. This isn't possible in the loop above,
     // because an instance can precede its node in the file.
@@ -269,7 +269,7 @@ bool KZemReaderColladaPrivate::IsUsedOnce(const KString& id) const
     return !mRepeatsNodes && uses != mUses.end() && uses->second == 1;
 }
 
-bool KZemReaderColladaPrivate::IsAffordable(xmlNode* element)
+bool KZemReaderColladaPrivate::ReserveInstance(xmlNode* element)
 {
     const uint64_t most =
         std::min(kMaxRepeatedWeight - mRepeatedWeight, kMaxExaminedWeight - mExaminedWeight);
@@ -301,14 +301,14 @@ bool KZemReaderColladaPrivate::IsAffordable(xmlNode* element)
 
 KZemNode* KZemReaderColladaPrivate::FindClosest(KZemNode* node, const KZemNode* user)
 {
-    const std::vector<ColladaNamesake>& nodes = mNodesByElement[mBranches.at(node).element];
+    const std::vector<ColladaNumberedNode>& nodes = mNodesByElement[mBranches.at(node).element];
     for (; user && nodes.size() > 1; user = user->GetParent()) {
         const auto branch = mBranches.find(user);
         if (branch == mBranches.end()) continue;
         const auto next = std::lower_bound(
             nodes.begin(), nodes.end(), branch->second.begin,
-            [](const ColladaNamesake& namesake, size_t place) { return namesake.place < place; });
-        if (next != nodes.end() && next->place < branch->second.end) return next->node;
+            [](const ColladaNumberedNode& entry, size_t number) { return entry.number < number; });
+        if (next != nodes.end() && next->number < branch->second.end) return next->node;
     }
     return node;
 }
@@ -335,7 +335,7 @@ bool KZemReaderColladaPrivate::RepeatAnimation()
         }
     };
     for (const xmlNode* element : mRepeatedElements) {
-        const std::vector<ColladaNamesake>& nodes = mNodesByElement[element];
+        const std::vector<ColladaNumberedNode>& nodes = mNodesByElement[element];
         KZemNode* first = findMerged(nodes.front().node);
         if (!first) continue;
         const std::vector<KZemProperty> moving = ListMoving(*first);

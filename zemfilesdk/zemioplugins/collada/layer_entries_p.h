@@ -63,8 +63,8 @@ public:
             const int start = mesh.GetPolygonIndex(polygon);
             for (int corner = start; corner < start + mesh.GetPolygonSize(polygon); ++corner) {
                 const int point = mesh.GetPolygonVertices()[corner];
-                const size_t place = size_t(isOfPoints ? point : corner);
-                if (place < spread.size()) spread[place] = values[Find({polygon, corner, point})];
+                const size_t index = size_t(isOfPoints ? point : corner);
+                if (index < spread.size()) spread[index] = values[Find({polygon, corner, point})];
             }
         }
         mMapping = mapping;

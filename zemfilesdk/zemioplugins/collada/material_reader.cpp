@@ -64,7 +64,7 @@ std::string GetNameOfImage(std::string id, const std::string& name)
     if (id.size() < kEnding.size() || id.compare(id.size() - kEnding.size(), kEnding.size(), kEnding) != 0)
         return "";
     id.resize(id.size() - kEnding.size());
-    return DaeIsPlainForm(id, name) ? std::string(name).append(kEnding) : "";
+    return DaeIsIdFromName(id, name) ? std::string(name).append(kEnding) : "";
 }
 
 // Parameters of effects.
@@ -350,7 +350,7 @@ bool KZemReaderColladaPrivate::ImportTexture(xmlNode* element, const KString& ef
     KString imageId = name;
     if (!FindImageId(newParams, imageId)) return false;
     KZemTexture** image = mImageList.Find(imageId);
-    if (!image && !IsElsewhere(imageId)) image = mImageList.Find(DaeGetId(imageId));
+    if (!image && !IsInOtherFile(imageId)) image = mImageList.Find(DaeGetId(imageId));
     if (!image) {
         mReader.AddNotificationError(KString("Image not found: ") + imageId);
         return false;
@@ -408,7 +408,7 @@ bool KZemReaderColladaPrivate::ImportMaterial(xmlNode* element)
         return false;
     }
     const KString url = DaeGetAttribute(instance, "url"), effectId = DaeGetId(url);
-    KZemSurfaceMaterial** effect = IsElsewhere(url) ? nullptr : mEffectList.Find(effectId);
+    KZemSurfaceMaterial** effect = IsInOtherFile(url) ? nullptr : mEffectList.Find(effectId);
     if (!effect) {
         mReader.AddNotificationError(KString("Effect not found: ") + url);
         return false;

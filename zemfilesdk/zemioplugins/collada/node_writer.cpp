@@ -34,7 +34,7 @@ namespace {
 
 constexpr KZemNode::EPivotSet kSet = KZemNode::eSourceSet;
 constexpr double kEpsilon = 1e-6;
-constexpr double kCentimetresInInch = 2.54;
+constexpr double kCentimetersInInch = 2.54;
 constexpr const char* kAmbient = "SceneAmbient";
 /// Suffix of an additional node with the transform of a skinned mesh. The node of the mesh itself is written
 /// without a transform. But its children need the transform, and so do skins that use the node as a joint.
@@ -60,7 +60,7 @@ std::string ToText(const KZemVector4& vector, int digits = kDaeDigits)
 
 /// Whether the translation isn't 0. The tolerance is very small, because fractions of a millimeter are
 /// visible even if the unit of the scene is a kilometer.
-bool IsMoved(const KZemVector4& translation)
+bool IsNonZeroTranslation(const KZemVector4& translation)
 {
     constexpr double kRounding = 1e-12;
     return !(std::abs(translation.x) < kRounding && std::abs(translation.y) < kRounding &&
@@ -82,8 +82,8 @@ double GetConstantValue(KZemProperty& property, double value, int component = -1
         if (time != node->GetLastKeyTime(nullptr, true)) return value;
         std::vector<double> values(size_t(node->GetValueCount()));
         node->GeneralEvaluate(values.data(), time);
-        const size_t place = size_t(std::max(component, 0));
-        return place < values.size() ? values[place] : value;
+        const size_t index = size_t(std::max(component, 0));
+        return index < values.size() ? values[index] : value;
     }
     if (node && component >= 0) node = node->Get(component);
     const KFCurve* curve = node ? node->FCurveGet() : nullptr;
@@ -201,11 +201,11 @@ bool FindMoment(const KZemProperty& property, const TEST& test)
     if (!curves || curves->KeyGetCount(true) == 0) return false;
     // Test each key, and two times between it and the next one. Halfway, a curve can have the same value as
     // at both keys although it changes in between.
-    constexpr double kPlaces[] = {0, 0.3, 0.7};
+    constexpr double kFractions[] = {0, 0.3, 0.7};
     for (KTime time = curves->GetFirstKeyTime(nullptr, true);;) {
         const KTime next = curves->GetNextKeyTime(time, nullptr, true);
-        for (const double place : kPlaces) {
-            if (test(time + KTime(int64_t(double((next - time).Get()) * place)))) return true;
+        for (const double fraction : kFractions) {
+            if (test(time + KTime(int64_t(double((next - time).Get()) * fraction)))) return true;
         }
         if (next == time) return false;
         time = next;
@@ -615,7 +615,8 @@ xmlNode* KZemWriterColladaPrivate::ExportNode(xmlNode* parent, KZemNode* node)
     const KZemVector4 rotation = node->GetGeometricRotation(kSet);
     const KZemVector4 scaling = node->GetGeometricScaling(kSet);
     const bool isScaled = DiffersFrom(scaling, 1);
-    const bool isOffset = !BakesOffset(*node) && (IsMoved(translation) || IsNonZero(rotation) || isScaled);
+    const bool isOffset =
+        !BakesOffset(*node) && (IsNonZeroTranslation(translation) || IsNonZero(rotation) || isScaled);
 
     xmlNode* content = element;
     if (isOffset || isTurned) {
@@ -672,18 +673,20 @@ void KZemWriterColladaPrivate::AddTransforms(xmlNode* element, KZemNode& node)
     const KZemVector4 rotationOffset = node.GetRotationOffset(kSet),
                       rotationPivot = node.GetRotationPivot(kSet);
     const KZemVector4 scalingOffset = node.GetScalingOffset(kSet), scalingPivot = node.GetScalingPivot(kSet);
-    const bool hasRotationPivot = IsMoved(rotationPivot), hasScalingPivot = IsMoved(scalingPivot);
+    const bool hasRotationPivot = IsNonZeroTranslation(rotationPivot),
+               hasScalingPivot = IsNonZeroTranslation(scalingPivot);
     const bool usesSpace = UsesRotationSpace(node);
 
     KTransformStack stack(element, node);
-    stack.Translate("translate", translation, IsMoved(translation) || IsTranslationAnimated(&node));
-    stack.Translate("rotatePivotTranslation", rotationOffset, IsMoved(rotationOffset));
+    stack.Translate("translate", translation,
+                    IsNonZeroTranslation(translation) || IsTranslationAnimated(&node));
+    stack.Translate("rotatePivotTranslation", rotationOffset, IsNonZeroTranslation(rotationOffset));
     stack.Translate("rotatePivot", rotationPivot, hasRotationPivot);
     if (usesSpace) stack.Rotate("jointOrient", node.GetPreRotation(kSet));
     stack.Rotate(rotation);
     if (usesSpace && !IsAxisRotationUndone(node)) stack.Rotate("post-rotation", node.GetPostRotation(kSet));
     stack.Translate("rotatePivotInverse", Negate(rotationPivot), hasRotationPivot);
-    stack.Translate("scalePivotTranslation", scalingOffset, IsMoved(scalingOffset));
+    stack.Translate("scalePivotTranslation", scalingOffset, IsNonZeroTranslation(scalingOffset));
     stack.Translate("scalePivot", scalingPivot, hasScalingPivot);
     if (DiffersFrom(scaling, 1) || IsScalingAnimated(&node))
         AddStep(element, "scale", "scale", ToText(scaling, kDaeMatrixDigits));
@@ -697,8 +700,10 @@ bool KZemWriterColladaPrivate::IsAxisRotationUndone(const KZemNode& node)
     if (KZemCamera* camera = node.GetCamera(); camera && IsRolled(*camera)) return false;
     // The post-rotation and the axis rotation cancel each other out only if there is no pivot or offset
     // between them.
-    return !IsNonZero(node.GetPostRotation(kSet) - turn) && !IsMoved(node.GetRotationPivot(kSet)) &&
-           !IsMoved(node.GetScalingOffset(kSet)) && !IsMoved(node.GetScalingPivot(kSet));
+    return !IsNonZero(node.GetPostRotation(kSet) - turn) &&
+           !IsNonZeroTranslation(node.GetRotationPivot(kSet)) &&
+           !IsNonZeroTranslation(node.GetScalingOffset(kSet)) &&
+           !IsNonZeroTranslation(node.GetScalingPivot(kSet));
 }
 
 bool KZemWriterColladaPrivate::IsTranslationAnimated(KZemNode* node)
@@ -832,7 +837,7 @@ xmlNode* KZemWriterColladaPrivate::ExportCamera(KZemNode* node)
     const double width = camera->GetApertureWidth(), height = camera->GetApertureHeight();
     if (isOrthogonal) {
         // `xmag` is half the width of the visible area.
-        AddValue(projection, "xmag", "xmag", camera->OrthoZoom.Get() * width * kCentimetresInInch / 2);
+        AddValue(projection, "xmag", "xmag", camera->OrthoZoom.Get() * width * kCentimetersInInch / 2);
     } else if (type == KZemCamera::ePerspective) {
         switch (camera->GetApertureMode()) {
             case KZemCamera::eHorizontalAndVertical:
@@ -860,10 +865,10 @@ xmlNode* KZemWriterColladaPrivate::ExportCamera(KZemNode* node)
 
     // The file contains the size of the film back in centimeters, rounded down to five decimals as in
     // existing files. The reader rounds the size in inches to compensate for this.
-    const auto toCentimetres = [](double inches) { return std::floor(inches * double(2.54f) * 1e5) / 1e5; };
+    const auto toCentimeters = [](double inches) { return std::floor(inches * double(2.54f) * 1e5) / 1e5; };
     xmlNode* technique = AddOwnTechnique(optics);
-    AddValue(technique, "vertical_aperture", nullptr, toCentimetres(height));
-    AddValue(technique, "horizontal_aperture", "haperture", toCentimetres(width));
+    AddValue(technique, "vertical_aperture", nullptr, toCentimeters(height));
+    AddValue(technique, "horizontal_aperture", "haperture", toCentimeters(width));
     AddValue(technique, "lens_squeeze", "lenssqueeze", camera->GetSqueezeRatio());
     if (isOrthogonal) AddValue(technique, "ortho_zoom", nullptr, camera->OrthoZoom.Get());
     return element;

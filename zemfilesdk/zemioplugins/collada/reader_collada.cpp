@@ -466,7 +466,7 @@ bool KZemReaderColladaPrivate::CheckVersion()
 bool KZemReaderColladaPrivate::ImportAsset(xmlNode* asset, KZemScene* scene, KZemDocumentInfo* info)
 {
     using Axes = KZemAxisSystem;
-    constexpr double kCentimetresInMetre = 100;
+    constexpr double kCentimetersInMeter = 100;
 
     // These are the defaults of the format. They apply if the file specifies no axes or no unit.
     scene->GetGlobalSettings().SetAxisSystem(DaeGetAxes(Axes::eUpY));
@@ -487,12 +487,12 @@ bool KZemReaderColladaPrivate::ImportAsset(xmlNode* asset, KZemScene* scene, KZe
         } else if (name == "unit") {
             const KString text = DaeGetAttribute(element, "meter");
             double factor = ParseDouble(text);
-            if (!(factor > 0) || !std::isfinite(factor * kCentimetresInMetre)) {
+            if (!(factor > 0) || !std::isfinite(factor * kCentimetersInMeter)) {
                 mReader.AddNotificationWarning(KString("Meter conversion factor is too small or invalid: ") +
                                                text + ". Using 1 instead.");
                 factor = 1;
             }
-            scene->GetGlobalSettings().SetSystemUnit(KZemSystemUnit(factor * kCentimetresInMetre));
+            scene->GetGlobalSettings().SetSystemUnit(KZemSystemUnit(factor * kCentimetersInMeter));
         } else if (name == "contributor") {
             if (xmlNode* author = DaeFindChild(element, "author")) info->mAuthor = DaeGetContent(author);
             if (xmlNode* comments = DaeFindChild(element, "comments")) {

@@ -56,8 +56,8 @@ public:
     /// Returns null if there is no item with this id.
     T* Find(const char* id)
     {
-        const auto place = mIndices.find(id);
-        return place == mIndices.end() ? nullptr : &mItems[place->second].second;
+        const auto found = mIndices.find(id);
+        return found == mIndices.end() ? nullptr : &mItems[found->second].second;
     }
 
     /// Returns the item with this id. Adds an item if there is none.
@@ -133,8 +133,8 @@ struct ColladaBranch {
 
 /// A node and its number in the order of reading (see `ColladaBranch`). Used in lists of nodes that have the
 /// same `sid`, or that were created from the same element.
-struct ColladaNamesake {
-    size_t place;
+struct ColladaNumberedNode {
+    size_t number;
     KZemNode* node;
 };
 
@@ -289,9 +289,10 @@ struct ZEMSDK_API KZemReaderColladaPrivate {
                    KArrayTemplate<double>& weights);
     /// Adds the targets of a morph controller to the mesh as shapes.
     ///
-    /// `isLast` means that no other node uses the controller. To save memory, each target is then destroyed
-    /// as soon as it has been copied, unless the file also uses it elsewhere.
-    bool AddMorphShapes(KZemMesh* mesh, KZemNode* node, const ColladaController& morph, bool isLast = false);
+    /// `isOnlyUse` means that no other node uses the controller. To save memory, each target is then
+    /// destroyed as soon as it has been copied, unless the file also uses it elsewhere.
+    bool AddMorphShapes(KZemMesh* mesh, KZemNode* node, const ColladaController& morph,
+                        bool isOnlyUse = false);
     void CopyMesh(KZemMesh* destination, KZemMesh* source);
     void CopyCluster(KZemCluster* destination, KZemCluster* source);
     void CopyShapeGeometry(KZemGeometryBase* destination, KZemGeometryBase* source);
@@ -308,9 +309,10 @@ struct ZEMSDK_API KZemReaderColladaPrivate {
     bool ImportInstance(xmlNode* element, KZemNode* node, const ColladaInstance& instance);
     void AddSkin(KZemMesh* mesh, KZemNode* node, const ColladaInstance& instance);
     bool BindMaterials(xmlNode* instance, KZemNode* node, KZemMesh* mesh);
-    /// Sets the attribute of the node to a copy of `libraryObject`. If this is a mesh and `isLast` is true,
-    /// uses the mesh itself, because no other node needs it.
-    bool ImportNodeAttribute(xmlNode* element, KZemNode* node, KZemNodeAttribute* libraryObject, bool isLast);
+    /// Sets the attribute of the node to a copy of `libraryObject`. If this is a mesh and `isOnlyUse` is
+    /// true, uses the mesh itself, because no other node needs it.
+    bool ImportNodeAttribute(xmlNode* element, KZemNode* node, KZemNodeAttribute* libraryObject,
+                             bool isOnlyUse);
     bool ImportLookAt(xmlNode* element, KZemVector4& eye, KZemVector4& interest, KZemVector4& up,
                       KZemXMatrix& orientation);
     /// Whether the `node` element contains only the ambient light of the scene. Such an element is ignored,
@@ -334,10 +336,10 @@ struct ZEMSDK_API KZemReaderColladaPrivate {
     /// Whether the reference leads to another file. Reports a warning if so, because such references aren't
     /// supported.
     ///
-    /// `canBeHere` is whether this file contains an element to which the reference could lead. If so, two
+    /// `canBeThisFile` is whether this file contains an element to which the reference could lead. If so, two
     /// ambiguous forms also count as references to this file: an id without "#", and a reference with the
     /// name that the file had before it was renamed (`GetPreviousName`).
-    bool IsElsewhere(const KString& reference, bool canBeHere = true);
+    bool IsInOtherFile(const KString& reference, bool canBeThisFile = true);
     /// Returns the file name that this file uses in references to itself, if this isn't its current name. For
     /// example, the file was renamed, or is read from a stream. Otherwise, returns an empty string.
     ///
@@ -348,9 +350,9 @@ struct ZEMSDK_API KZemReaderColladaPrivate {
     /// `instance_node` refers, or `child` itself if it is a `node`.
     ///
     /// Leaves `found` unchanged if there is nothing to read. Returns false if the reason is an error in the
-    /// file. `isBelowInstance` means that `child` is part of an instantiated node, whose size has already
+    /// file. `isInInstance` means that `child` is part of an instantiated node, whose size has already
     /// been checked.
-    bool FindNodeElement(xmlNode* child, bool isBelowInstance, xmlNode*& found);
+    bool FindNodeElement(xmlNode* child, bool isInInstance, xmlNode*& found);
     void ListNodeElements(xmlDoc* document);
     /// Counts how often the file uses each mesh and controller. Stores the result in `mUses`.
     void CountUses(xmlDoc* document);
@@ -360,12 +362,12 @@ struct ZEMSDK_API KZemReaderColladaPrivate {
     /// Frees the content of an element that has been read. The limit for instantiated nodes depends on the
     /// size of the file, and still takes the freed content into account.
     void FreeContent(xmlNode* element);
-    /// Whether the node can be instantiated once more, with all nodes that it contains or instantiates. If
-    /// so, adds their size to `mRepeatedWeight`.
+    /// Adds the size of the node, and of all nodes that it contains or instantiates, to `mRepeatedWeight`.
+    /// Call this before the node is instantiated.
     ///
     /// Returns false if the limit for the whole file would be exceeded. Without this limit, a small file
     /// could create billions of nodes.
-    bool IsAffordable(xmlNode* element);
+    bool ReserveInstance(xmlNode* element);
     /// Returns the node that is closest to `user` in the node tree, among all nodes that were created from
     /// the same element as `node`.
     KZemNode* FindClosest(KZemNode* node, const KZemNode* user);
@@ -521,10 +523,10 @@ struct ZEMSDK_API KZemReaderColladaPrivate {
     /// id.
     KColladaTable<KZemNode*> mNodes;
     KColladaTable<KZemNode*> mNodesByName;
-    KColladaTable<std::vector<ColladaNamesake>> mNodesBySid;
+    KColladaTable<std::vector<ColladaNumberedNode>> mNodesBySid;
     std::unordered_map<const KZemNode*, ColladaBranch> mBranches;
     /// All nodes that were created from each `node` element, in the order of reading.
-    std::unordered_map<const xmlNode*, std::vector<ColladaNamesake>> mNodesByElement;
+    std::unordered_map<const xmlNode*, std::vector<ColladaNumberedNode>> mNodesByElement;
     /// The `node` elements from which several nodes were created.
     std::vector<const xmlNode*> mRepeatedElements;
     /// The `node` element that is being read, and its ancestors. A node that refers to one of them contains
@@ -535,8 +537,8 @@ struct ZEMSDK_API KZemReaderColladaPrivate {
     std::unordered_map<const xmlNode*, ColladaNodeContent> mNodeContents;
     KColladaTable<xmlNode*> mNodeElements;
     /// Approximate memory in bytes: `mRepeatedWeight` for the nodes that have been instantiated so far, and
-    /// `mExaminedWeight` for the nodes that `IsAffordable` has examined. For small files, `mRepeatedWeight`
-    /// starts above 0, because their limit is lower.
+    /// `mExaminedWeight` for the nodes that `ReserveInstance` has examined. For small files,
+    /// `mRepeatedWeight` starts above 0, because their limit is lower.
     uint64_t mRepeatedWeight = 0;
     uint64_t mExaminedWeight = 0;
     /// `mUses` counts how often the file refers to each id. `mRepeatsNodes` means that the file contains an

@@ -24,21 +24,22 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-/// Returns the first of the nodes `namesakes` that is in one of the subtrees `branches`, or null if there is
-/// none. Both lists are sorted by the position in the document, so binary searches can skip nodes and
-/// subtrees that don't match.
+/// Returns the first of `nodes` that is in one of the subtrees `branches`, or null if there is none. Both
+/// lists are sorted by the position in the document, so binary searches can skip nodes and subtrees that
+/// don't match.
 const KZemNode* FindDescendant(const std::vector<ColladaBranch>& branches,
-                               const std::vector<ColladaNamesake>* namesakes)
+                               const std::vector<ColladaNumberedNode>* nodes)
 {
-    if (!namesakes) return nullptr;
+    if (!nodes) return nullptr;
     for (auto branch = branches.begin(); branch != branches.end();) {
         const auto next = std::lower_bound(
-            namesakes->begin(), namesakes->end(), branch->begin,
-            [](const ColladaNamesake& namesake, size_t place) { return namesake.place < place; });
-        if (next == namesakes->end()) break;
-        if (next->place < branch->end) return next->node;
-        branch = std::upper_bound(branch, branches.end(), next->place,
-                                  [](size_t place, const ColladaBranch& other) { return place < other.end; });
+            nodes->begin(), nodes->end(), branch->begin,
+            [](const ColladaNumberedNode& node, size_t number) { return node.number < number; });
+        if (next == nodes->end()) break;
+        if (next->number < branch->end) return next->node;
+        branch =
+            std::upper_bound(branch, branches.end(), next->number,
+                             [](size_t number, const ColladaBranch& other) { return number < other.end; });
     }
     return nullptr;
 }
@@ -216,8 +217,8 @@ void KZemReaderColladaPrivate::RelinkClusters(KZemScene* scene, KZemNode* node)
         KZemNode* link = cluster->GetLink();
         if (!link) continue;
         const KString name = link->GetNameWithoutNameSpacePrefix();
-        const auto [place, isNew] = joints.try_emplace(name.Buffer());
-        KZemNode*& joint = place->second;
+        const auto [entry, isNew] = joints.try_emplace(name.Buffer());
+        KZemNode*& joint = entry->second;
         if (isNew) {
             joint = bound->second.instance ? FindJoint(scene, skeletons, name, node)
                                            : FindNode(scene, name, node);
@@ -243,9 +244,9 @@ void KZemReaderColladaPrivate::RelinkClusters(KZemScene* scene, KZemNode* node)
 KZemNode* KZemReaderColladaPrivate::FindJoint(KZemScene* scene, const std::vector<ColladaBranch>& skeletons,
                                               const KString& name, const KZemNode* user)
 {
-    const std::vector<ColladaNamesake>* namesakes = mNodesBySid.Find(name);
-    if (!namesakes) return FindNode(scene, name, user);
-    const KZemNode* joint = FindDescendant(skeletons, namesakes);
+    const std::vector<ColladaNumberedNode>* nodesWithSid = mNodesBySid.Find(name);
+    if (!nodesWithSid) return FindNode(scene, name, user);
+    const KZemNode* joint = FindDescendant(skeletons, nodesWithSid);
     KZemNode** named = joint ? nullptr : FindNode(name);
     if (named && *named) {
         const KZemNode* node = FindClosest(*named, user);
@@ -254,12 +255,12 @@ KZemNode* KZemReaderColladaPrivate::FindJoint(KZemScene* scene, const std::vecto
             std::any_of(skeletons.begin(), skeletons.end(), [&own](const ColladaBranch& branch) {
                 return branch.begin <= own.begin && own.begin < branch.end;
             });
-        if (isInSkeleton || FindDescendant({own}, namesakes) == node) joint = node;
+        if (isInSkeleton || FindDescendant({own}, nodesWithSid) == node) joint = node;
     }
     // If the joint isn't in the skeletons, use a node outside of them. This requires that all nodes with this
     // `sid` were created from the same `node` element. Otherwise, the `sid` is ambiguous.
-    KZemNode* first = namesakes->front().node;
-    if (!joint && namesakes->size() == mNodesByElement[mBranches.at(first).element].size())
+    KZemNode* first = nodesWithSid->front().node;
+    if (!joint && nodesWithSid->size() == mNodesByElement[mBranches.at(first).element].size())
         joint = FindClosest(first, user);
     const auto copy = mMergedNodes.find(joint);
     return copy == mMergedNodes.end() ? nullptr : copy->second;

@@ -55,9 +55,9 @@ bool EndsWith(const std::string& text, const std::string& end)
 /// usually don't belong to the same project.
 bool IsSharedByAll(const std::string& folder)
 {
-    const std::string places[] = {"/", platform::GetHomeFolder(), platform::GetTemporaryFolder()};
-    return std::any_of(std::begin(places), std::end(places),
-                       [&](const std::string& place) { return platform::IsSameFile(folder, place); });
+    const std::string sharedFolders[] = {"/", platform::GetHomeFolder(), platform::GetTemporaryFolder()};
+    return std::any_of(std::begin(sharedFolders), std::end(sharedFolders),
+                       [&](const std::string& shared) { return platform::IsSameFile(folder, shared); });
 }
 
 /// Returns the path with which the document refers to an image. This path is relative to the document if the
@@ -280,24 +280,24 @@ int FindUVSet(KZemMesh& mesh, const KZemTexture& texture, int channel)
     return best ? DaeFindOrAddUVLayer(mesh, *best, bestLayer) : 0;
 }
 
-/// Creates a copy of `uvs` in which the UVs of each polygon are transformed. `getPlacement(polygon)` returns
+/// Creates a copy of `uvs` in which the UVs of each polygon are transformed. `getTransform(polygon)` returns
 /// the transform.
-template <class GetPlacement>
+template <class GetTransform>
 KZemLayerElementUV& AddTransformedUVs(KZemMesh& mesh, const KZemLayerElementUV& uvs,
-                                      const GetPlacement& getPlacement)
+                                      const GetTransform& getTransform)
 {
     const KZemCornerValues<KZemVector2> old(&uvs);
     std::vector<KZemVector2> values;
     std::vector<int> indices(size_t(mesh.GetPolygonVertexCount()), old.kNone);
     KZemTransformedUVNumbers numbers(old.GetValues().size());
     for (int polygon = 0; polygon < mesh.GetPolygonCount(); ++polygon) {
-        const KZemUVTransform uvTransform = getPlacement(polygon);
-        const int way = numbers.GetTransformIndex(uvTransform);
+        const KZemUVTransform uvTransform = getTransform(polygon);
+        const int transformIndex = numbers.GetTransformIndex(uvTransform);
         const int start = mesh.GetPolygonIndex(polygon);
         for (int i = start; i < start + mesh.GetPolygonSize(polygon); ++i) {
             const int entry = old.FindEntry({polygon, i, mesh.GetPolygonVertices()[i]});
             if (entry == old.kNone) continue;
-            int64_t& number = numbers.Get(size_t(entry), way);
+            int64_t& number = numbers.Get(size_t(entry), transformIndex);
             if (number == 0) {
                 values.push_back(uvTransform.Apply(old.GetValues()[size_t(entry)]));
                 number = int64_t(values.size());
@@ -305,13 +305,13 @@ KZemLayerElementUV& AddTransformedUVs(KZemMesh& mesh, const KZemLayerElementUV& 
             indices[size_t(i)] = int(number - 1);
         }
     }
-    KZemLayerElementUV* placed = KZemLayerElementUV::Create(&mesh, uvs.GetName());
-    if (!placed) throw std::bad_alloc();
-    placed->SetMappingMode(KElement::eByPolygonVertex);
-    placed->SetReferenceMode(KElement::eIndexToDirect);
-    KZemFill(placed->GetDirectArray(), values.size(), [&](size_t i) { return values[i]; });
-    KZemFill(placed->GetIndexArray(), indices.size(), [&](size_t i) { return indices[i]; });
-    return *placed;
+    KZemLayerElementUV* transformed = KZemLayerElementUV::Create(&mesh, uvs.GetName());
+    if (!transformed) throw std::bad_alloc();
+    transformed->SetMappingMode(KElement::eByPolygonVertex);
+    transformed->SetReferenceMode(KElement::eIndexToDirect);
+    KZemFill(transformed->GetDirectArray(), values.size(), [&](size_t i) { return values[i]; });
+    KZemFill(transformed->GetIndexArray(), indices.size(), [&](size_t i) { return indices[i]; });
+    return *transformed;
 }
 
 }  // namespace
@@ -323,7 +323,7 @@ void KZemWriterColladaPrivate::FindTextures(KZemScene& scene)
         const bool isBare = mesh && !mesh->GetLayer(0, KElement::eDiffuseTextures);
         for (int i = 0; i < node->GetMaterialCount(); ++i) {
             const KZemSurfaceMaterial* material = node->GetMaterial(i);
-            if (isBare) mLaterTextures[material].insert(nullptr);
+            if (isBare) mPolygonTextures[material].insert(nullptr);
             const auto [entry, isNew] = mUsedTextures.try_emplace(material);
             if (!material || !isNew) continue;
             for (int channel = 0; channel < int(std::size(kColladaChannels)); ++channel) {
@@ -348,9 +348,9 @@ void KZemWriterColladaPrivate::AssignMaterials(KZemNode& node, const KZemExportM
     };
     std::stable_partition(textureUses.begin(), textureUses.end(), isBase);
     for (int i = 0; baseLayer > 0 && textureUses[0].IsPerPolygon() && i < mesh.GetPolygonCount(); ++i)
-        mLaterTextures[materials.Get(source.GetCorner(i, 0))].insert(textureUses[0].textures.Get({i}));
-    const auto keepsPicture = [&](const KZemSurfaceMaterial* material) {
-        return baseLayer > 0 && mLaterTextures[material].size() == 1;
+        mPolygonTextures[materials.Get(source.GetCorner(i, 0))].insert(textureUses[0].textures.Get({i}));
+    const auto hasSingleTexture = [&](const KZemSurfaceMaterial* material) {
+        return baseLayer > 0 && mPolygonTextures[material].size() == 1;
     };
 
     const auto isOfMaterial = [&](const KZemTexture* texture) {
@@ -364,7 +364,7 @@ void KZemWriterColladaPrivate::AssignMaterials(KZemNode& node, const KZemExportM
         for (const KTextureUse& textureUse : textureUses) {
             if (own && !isBase(textureUse)) break;
             KZemTexture* texture = textureUse.IsPerPolygon() ? textureUse.textures.Get({polygon}) : nullptr;
-            if (!texture || (own && (isOfMaterial(texture) || keepsPicture(own)))) continue;
+            if (!texture || (own && (isOfMaterial(texture) || hasSingleTexture(own)))) continue;
             KZemSurfaceMaterial* material = GetTextureMaterial(texture, textureUse.channel);
             if (made.empty() || made.back() != material) made.push_back(material);
             if (own) mPolygons.mReplaced[material].emplace(own->GetUniqueID(), own);
@@ -407,19 +407,20 @@ void KZemWriterColladaPrivate::ListEffectTextures(KZemNode& node, KZemMesh& mesh
     for (const KTextureUse& textureUse : textureUses) {
         const std::vector<KZemTexture*>& textures = textureUse.textures.GetValues();
         // For each texture, the materials of the polygons that show it.
-        std::vector<std::vector<KZemSurfaceMaterial*>> wearers(textures.size());
+        std::vector<std::vector<KZemSurfaceMaterial*>> materialsByTexture(textures.size());
         std::set<std::pair<int, const KZemSurfaceMaterial*>> seen;
         for (size_t i = 0; textureUse.IsPerPolygon() && i < mPolygons.mMaterials.size(); ++i) {
             const int entry = textureUse.textures.FindEntry({int(i)});
             KZemSurfaceMaterial* material = mPolygons.mMaterials[i];
             if (entry != textureUse.textures.kNone && material && seen.emplace(entry, material).second)
-                wearers[size_t(entry)].push_back(material);
+                materialsByTexture[size_t(entry)].push_back(material);
         }
         const auto set = mPolygons.mUVSets.find({textureUse.layer, textureUse.channel});
         for (size_t i = 0; i < textures.size(); ++i) {
             if (!textures[i]) continue;
-            if (!textureUse.IsPerPolygon() && node.GetMaterial(0)) wearers[i] = {node.GetMaterial(0)};
-            for (KZemSurfaceMaterial* material : wearers[i]) {
+            if (!textureUse.IsPerPolygon() && node.GetMaterial(0))
+                materialsByTexture[i] = {node.GetMaterial(0)};
+            for (KZemSurfaceMaterial* material : materialsByTexture[i]) {
                 const int uvSet = set != mPolygons.mUVSets.end()
                                       ? set->second
                                       : FindUVSet(mesh, *textures[i], textureUse.channel);
@@ -493,20 +494,20 @@ void KZemWriterColladaPrivate::ApplyUVTransforms(KZemMesh& mesh)
         if (!layer || !layer->GetUVs() ||
             ofMaterials.at({set, effectTextures[i].mMaterial}) == uvTransforms[i])
             continue;
-        const auto [place, isNew] = further.try_emplace({set, uvTransforms[i]}, mesh.GetLayerCount());
+        const auto [entry, isNew] = further.try_emplace({set, uvTransforms[i]}, mesh.GetLayerCount());
         if (isNew) {
-            const auto place = [&](int) { return uvTransforms[i]; };
+            const auto getTransform = [&](int) { return uvTransforms[i]; };
             mesh.GetOrCreateLayer(mesh.GetLayerCount())
-                ->SetUVs(&AddTransformedUVs(mesh, *layer->GetUVs(), place));
+                ->SetUVs(&AddTransformedUVs(mesh, *layer->GetUVs(), getTransform));
         }
-        set = place->second;
+        set = entry->second;
     }
     for (int set = 0; set < setCount; ++set) {
         KZemLayer& layer = *mesh.GetLayer(set);
-        const auto isMoved = [set](const auto& entry) {
+        const auto isTransformed = [set](const auto& entry) {
             return entry.first.first == set && !entry.second.IsPlain();
         };
-        if (!layer.GetUVs() || std::none_of(ofMaterials.begin(), ofMaterials.end(), isMoved)) continue;
+        if (!layer.GetUVs() || std::none_of(ofMaterials.begin(), ofMaterials.end(), isTransformed)) continue;
         layer.SetUVs(&AddTransformedUVs(mesh, *layer.GetUVs(), [&](int polygon) {
             const auto found = ofMaterials.find({set, mPolygons.mMaterials[size_t(polygon)]});
             return found == ofMaterials.end() ? KUVTransform() : found->second;

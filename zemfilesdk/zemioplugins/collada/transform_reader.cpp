@@ -211,8 +211,8 @@ void DaeParseLookAt(xmlNode* lookAt, KZemVector4& eye, KZemVector4& interest, KZ
 KZemXMatrix DaeGetTransform(xmlNode* element, const ColladaTransformCurves& curves, KTime time)
 {
     KZemXMatrix transform;
-    const auto drive = [&](int place, double& number) {
-        const auto curve = curves.find({element, place});
+    const auto drive = [&](int index, double& number) {
+        const auto curve = curves.find({element, index});
         if (curve == curves.end()) return false;
         number = double(curve->second->Evaluate(time));
         return true;
@@ -327,7 +327,7 @@ bool DaeHasPropertyForEach(const KZemNode& node, xmlNode* nodeElement,
 {
     // The transforms of a node for each `ERotationOrder`, in the order in which documents list them:
     // translation (T), rotations about the axes (X, Y, Z) and scaling (S).
-    constexpr const char* kPlaces[] = {"TZYXS", "TYZXS", "TXZYS", "TZXYS", "TYXZS", "TXYZS"};
+    constexpr const char* kSequences[] = {"TZYXS", "TYZXS", "TXZYS", "TZXYS", "TYXZS", "TXYZS"};
     // Limits the time for `node` elements with very many transforms, which don't occur in practice.
     // Otherwise, the matrices of all transforms would be multiplied for each sample of an animation.
     constexpr size_t kMaxCount = 100;
@@ -335,7 +335,7 @@ bool DaeHasPropertyForEach(const KZemNode& node, xmlNode* nodeElement,
     if (transforms.size() == 1 && DaeIsNamed(transforms.front(), "matrix")) return true;
     ERotationOrder order;
     node.GetRotationOrder(kSet, order);
-    const char* places = kPlaces[order];
+    const char* remaining = kSequences[order];
     for (xmlNode* transform : transforms) {
         char kind = DaeIsNamed(transform, "translate") ? 'T' : DaeIsNamed(transform, "scale") ? 'S' : '?';
         if (DaeIsNamed(transform, "rotate")) {
@@ -344,9 +344,9 @@ bool DaeHasPropertyForEach(const KZemNode& node, xmlNode* nodeElement,
             const int axis = FindAxis(direction);
             if (axis >= 0) kind = "XYZ"[axis];
         }
-        const char* place = std::strchr(places, kind);
-        if (!place) return false;
-        places = place + 1;
+        const char* found = std::strchr(remaining, kind);
+        if (!found) return false;
+        remaining = found + 1;
     }
     return true;
 }

@@ -48,7 +48,7 @@ constexpr double kDefaultFrameRate = 30;
 /// Scenes with this frame rate measure time in milliseconds instead of frames. Their animation is sampled at
 /// the default frame rate, since a sample for each millisecond would be too much.
 constexpr double kTooFastToSample = 1000;
-constexpr double kCentimetresInMetre = 100;
+constexpr double kCentimetersInMeter = 100;
 
 /// Returns the time between two samples of an animation. It follows from the option "FrameRate". If this
 /// option has its default value, it follows from the frame rate of the scene.
@@ -65,13 +65,13 @@ KTime GetSamplingPeriod(const KZemScene& scene)
 }
 
 /// Formats the number with six decimals, or with 15 digits if six decimals would change its value.
-std::string FormatUnit(double metres)
+std::string FormatUnit(double meters)
 {
     constexpr int kDigits = 15;
     constexpr double kRounding = 1e-12;
-    const std::string text = FormatFixed(metres);
-    const bool isExact = std::abs(ParseDouble(text.c_str()) - metres) <= metres * kRounding;
-    return isExact ? text : FormatGeneral(metres, kDigits);
+    const std::string text = FormatFixed(meters);
+    const bool isExact = std::abs(ParseDouble(text.c_str()) - meters) <= meters * kRounding;
+    return isExact ? text : FormatGeneral(meters, kDigits);
 }
 
 /// Returns the current date and time in UTC, such as "2024-01-31T12:00:00Z".
@@ -345,8 +345,8 @@ xmlNode* KZemWriterColladaPrivate::ExportAsset(xmlNode* root, KZemDocumentInfo* 
     }
 
     const KZemGlobalSettings& settings = mScene->GetGlobalSettings();
-    const double metres = settings.GetSystemUnit().GetScaleFactor() / kCentimetresInMetre;
-    DaeAddAttribute(DaeAddElement(asset, "unit"), "meter", FormatUnit(metres).c_str());
+    const double meters = settings.GetSystemUnit().GetScaleFactor() / kCentimetersInMeter;
+    DaeAddAttribute(DaeAddElement(asset, "unit"), "meter", FormatUnit(meters).c_str());
 
     int sign = 1;
     const KZemAxisSystem axes = settings.GetAxisSystem();

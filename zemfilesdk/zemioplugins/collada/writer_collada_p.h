@@ -470,7 +470,7 @@ struct ZEMSDK_API KZemWriterColladaPrivate {
     /// As long as a material has only one entry, this texture is written to the material's own effect. As
     /// soon as there are several entries, the textures of further meshes get materials from
     /// `GetTextureMaterial`.
-    std::unordered_map<const KZemSurfaceMaterial*, std::set<const KZemTexture*>> mLaterTextures;
+    std::unordered_map<const KZemSurfaceMaterial*, std::set<const KZemTexture*>> mPolygonTextures;
     /// The materials from `GetTextureMaterial`. The key consists of the texture and the channel index.
     std::map<std::pair<KZemTexture*, int>, KZemSurfaceMaterial*> mTextureMaterials;
     std::vector<KPendingShape> mShapeGeometryList;

@@ -402,7 +402,7 @@ KDrawingReader::KBlock* KDrawingReader::ChooseBlock(const KInsert& insert, int d
     KBlock* block = FindBlock(insert.mName);
     if (!block || block->mState == KBlock::eUnreadable) {
         Report("Unable to read block " + Quoted(insert.mName));
-    } else if (block->mIsOpen) {
+    } else if (block->mIsBeingInserted) {
         Report("Unable to insert block " + Quoted(insert.mName) + " into itself");
     } else if (depth > kMaxBlockDepth) {
         Report("Unable to insert blocks more than " + std::to_string(kMaxBlockDepth) + " deep");
@@ -417,12 +417,12 @@ bool KDrawingReader::SurveyInsert(const KInsert& insert, int depth)
     KBlock* block = ChooseBlock(insert, depth);
     if (!block) return true;
     if (block->mState == KBlock::eUnread && !ReadBlock(*block)) return false;
-    block->mIsOpen = true;
+    block->mIsBeingInserted = true;
     for (const KInsert& inner : block->mInserts) {
         if (++mNestedInsertCount > kMaxNestedInserts) return Fail("Too many INSERT entities inside blocks");
         if (!SurveyInsert(inner, depth + 1)) return false;
     }
-    block->mIsOpen = false;
+    block->mIsBeingInserted = false;
     return true;
 }
 
@@ -434,9 +434,9 @@ void KDrawingReader::BuildInsert(const KInsert& insert, int depth, KZemNode& par
     if (!block->mArrays && block->mInserts.empty()) return;
 
     KZemNode& node = AddNode(name, parent);
-    block->mIsOpen = true;
+    block->mIsBeingInserted = true;
     for (const KInsert& inner : block->mInserts) BuildInsert(inner, depth + 1, node);
-    block->mIsOpen = false;
+    block->mIsBeingInserted = false;
     if (block->mArrays) CreateMeshFromArrays(*block->mArrays, node);
 
     // Choose the translation so that the block's base point is at the insertion point after the block has

@@ -83,7 +83,7 @@ private:
         std::vector<KInsert> mInserts;
         /// Whether the block is currently being inserted. If a nested INSERT names the same block, the block
         /// contains itself, so this INSERT is skipped.
-        bool mIsOpen = false;
+        bool mIsBeingInserted = false;
     };
 
     struct KLayer {

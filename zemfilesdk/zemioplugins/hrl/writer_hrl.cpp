@@ -286,10 +286,10 @@ void KZemWriterHrl::WritePolyfaceMesh(KPairs& out, KZemNode& node)
     out.Integer(ePointCount, pointCount);
     out.Integer(eFaceCount, CountFaceRecords(*mesh));
 
-    const KZemXMatrix place = source.GetPlaceInFile();
+    const KZemXMatrix transform = source.GetPlaceInFile();
     const bool isByPoint = materials.GetMappingMode() == KZemLayerElement::eByControlPoint;
     for (int i = 0; i < pointCount; ++i) {
-        const KZemVector4 point = place.MultT(mesh->GetControlPoints()[i]);
+        const KZemVector4 point = transform.MultT(mesh->GetControlPoints()[i]);
         begin("VERTEX", isByPoint ? colorAt({-1, -1, i}) : kNoColor);
         out.Real(eX, point.x);
         out.Real(eY, -point.z);

@@ -61,16 +61,16 @@ KZemBinaryTarget::~KZemBinaryTarget() = default;
 bool KZemBinaryBlobTarget::Begin(int total)
 {
     mBytes.clear();
-    mRoom = std::max(total, 0);
+    mRemaining = std::max(total, 0);
     return total >= 0;
 }
 
 bool KZemBinaryBlobTarget::Write(const void* data, int length)
 {
-    if (length < 0 || length > mRoom) return false;
+    if (length < 0 || length > mRemaining) return false;
     const char* bytes = static_cast<const char*>(data);
     mBytes.insert(mBytes.end(), bytes, bytes + length);
-    mRoom -= length;
+    mRemaining -= length;
     return true;
 }
 

@@ -78,7 +78,7 @@ public:
 
 private:
     std::vector<char> mBytes;
-    int mRoom = 0;
+    int mRemaining = 0;
 };
 
 /// Writes the data to a file, and creates the folders in its path. The caller must check the path, so that a

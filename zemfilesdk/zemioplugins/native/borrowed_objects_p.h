@@ -26,7 +26,7 @@ public:
 
 private:
     struct KBorrowed {
-        KBorrowed(KZemObject& object, KZemDocument* home);
+        KBorrowed(KZemObject& object, KZemDocument* owner);
 
         // Weak pointers, because plug-ins that take part in the export can destroy the object or its
         // document.
@@ -48,7 +48,7 @@ private:
     explicit KBorrowedObjects(KZemDocument* document);
 
     void AdoptAll();
-    void AddSources(const KZemObject& user, const KZemDocument* homeOfUser);
+    void AddSources(const KZemObject& user, const KZemDocument* ownerOfUser);
     void Adopt(KBorrowed& borrowed);
     void Return(KBorrowed& borrowed);
 

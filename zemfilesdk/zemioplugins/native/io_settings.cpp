@@ -17,7 +17,7 @@ struct KSwitch {
 };
 
 constexpr KSwitch<KWriteSettings> kWriteSwitches[] = {
-    {"Export|AdvOptGrp|Zem|Model", &KWriteSettings::mModel},
+    {"Export|AdvOptGrp|Zem|Model", &KWriteSettings::mAttributes},
     {"Export|AdvOptGrp|Zem|Texture", &KWriteSettings::mTexture},
     {"Export|AdvOptGrp|Zem|Material", &KWriteSettings::mMaterial},
     {"Export|AdvOptGrp|Zem|Gobo", &KWriteSettings::mGobo},
@@ -65,9 +65,9 @@ void AddTexts(const KZemProperty& option, KSet2<KString>& texts)
 
 }  // namespace
 
-void KWriteSettings::LeaveOnlyNodes()
+void KWriteSettings::KeepOnlyNodesAndRigs()
 {
-    mModel = mTexture = mMaterial = mGobo = mAnimation = mGlobalSettings = mPivot = mEmbedded = false;
+    mAttributes = mTexture = mMaterial = mGobo = mAnimation = mGlobalSettings = mPivot = mEmbedded = false;
 }
 
 KSet2<KString> GetHostsSkippedProperties()
@@ -95,7 +95,7 @@ KWriteSettings GetWriteSettings(const KZemStreamOptions* options)
     if (host.GetBoolProp("Export|AdvOptGrp|Zem|Password_Enable", true))
         settings.mPassword = host.GetStringProp("Export|AdvOptGrp|Zem|Password", "");
     if (dynamic_cast<const KZemStreamOptionsMotionWriter*>(options)) {
-        settings.LeaveOnlyNodes();
+        settings.KeepOnlyNodesAndRigs();
         settings.mAnimation = true;
     }
     return settings;

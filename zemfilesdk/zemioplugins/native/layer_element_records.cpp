@@ -121,15 +121,15 @@ public:
     }
 
     /// Whether some indices in the file differ from those in the scene.
-    bool HasGaps() const { return mIndexOf.size() < mListIndices.size(); }
-    int GetPlaceInFile(const KZemObject* source) const
+    bool HasDifferentIndices() const { return mIndexOf.size() < mListIndices.size(); }
+    int GetIndexInFile(const KZemObject* source) const
     {
         const auto found = mIndexOf.find(source);
         return found != mIndexOf.end() ? found->second : -1;
     }
     /// Converts an index. Returns -1 if the file doesn't contain the material or texture. Doesn't change an
     /// index that is out of range.
-    int GetPlaceInFile(int index) const
+    int GetIndexInFile(int index) const
     {
         return size_t(index) < mListIndices.size() ? mListIndices[size_t(index)] : index;
     }
@@ -143,9 +143,9 @@ template <class T>
 void WriteSourceIndices(const KArrayWriter& out, const KKind& kind,
                         const KZemLayerElementTemplate<T>& element, const KIndexedSources& sources)
 {
-    if (!sources.HasGaps()) return out.WriteIndices(element, kind.mIndices);
+    if (!sources.HasDifferentIndices()) return out.WriteIndices(element, kind.mIndices);
     out.WriteConverted(element, kind.mIndices, element.GetIndexArray(),
-                       [&](int index) { return sources.GetPlaceInFile(index); });
+                       [&](int index) { return sources.GetIndexInFile(index); });
 }
 
 // Materials and polygon groups. Files contain only their indices.
@@ -157,7 +157,7 @@ void WriteLayerElementsMaterial(const KArrayWriter& out, const KKind& kind, cons
     if (materials.GetMappingMode() != KElement::eAllSame)
         return WriteSourceIndices(out, kind, materials, sources);
     const KZemItemReader indices(materials.GetIndexArray());
-    const int first = indices.GetCount() > 0 ? sources.GetPlaceInFile(*indices.begin()) : 0;
+    const int first = indices.GetCount() > 0 ? sources.GetIndexInFile(*indices.begin()) : 0;
     if (out.Check(indices)) WriteNumberRecord(out.mFile, out.mForm, kind.mIndices, &first, 1);
 }
 
@@ -246,7 +246,7 @@ void WriteLayerElementsTexture(const KArrayWriter& out, const KKind& kind, const
     const KZemItemReader direct(textures.GetDirectArray());
     if (!out.Check(direct)) return;
     out.WriteConverted(textures, kind.mIndices, textures.GetIndexArray(), [&](int index) {
-        return index >= 0 && index < direct.GetCount() ? sources.GetPlaceInFile(direct.begin()[index]) : -1;
+        return index >= 0 && index < direct.GetCount() ? sources.GetIndexInFile(direct.begin()[index]) : -1;
     });
 }
 
@@ -400,11 +400,12 @@ void WriteElement(const KArrayWriter& out, const KKind& kind, KZemGeometry& geom
 {
     const KTemporaryMesh smoothed = ConvertSmoothingGroups(out, kind, given, geometry);
     KZemMesh* mesh = kind.mType == EType::eNormal ? KZemCheckedCast<KZemMesh>(&geometry) : nullptr;
-    const KTemporaryMesh parted =
-        mesh ? PartNormals(*mesh, static_cast<const KZemLayerElementNormal&>(given), out.mForm) : nullptr;
-    const KElement& element = smoothed ? *smoothed->GetLayer(0)->GetSmoothing()
-                              : parted ? *parted->GetLayer(0)->GetNormals()
-                                       : given;
+    const KTemporaryMesh separated =
+        mesh ? SeparateSharedNormals(*mesh, static_cast<const KZemLayerElementNormal&>(given), out.mForm)
+             : nullptr;
+    const KElement& element = smoothed    ? *smoothed->GetLayer(0)->GetSmoothing()
+                              : separated ? *separated->GetLayer(0)->GetNormals()
+                                          : given;
     KZem& file = out.mFile;
     const KWriteRecord record(file, kind.mRecord);
     file.FieldWriteI(typedIndex);

@@ -82,10 +82,10 @@ constexpr size_t kKindCount = std::size(kKinds);
 const std::vector<size_t>& GetEntryOrder()
 {
     static const auto& order = *new auto([] {
-        std::vector<size_t> places;
+        std::vector<size_t> kindIndices;
         const auto add = [&](auto matches) {
             for (size_t i = 0; i < kKindCount; ++i) {
-                if (matches(kKinds[i])) places.push_back(i);
+                if (matches(kKinds[i])) kindIndices.push_back(i);
             }
         };
         const auto addType = [&](int type, bool isUV = false) {
@@ -99,7 +99,7 @@ const std::vector<size_t>& GetEntryOrder()
         for (const EType type : {EType::eVertexColor, EType::eSmoothing, EType::eUserData, EType::eVisibility,
                                  EType::eEdgeCrease, EType::eVertexCrease})
             addType(type);
-        return places;
+        return kindIndices;
     }());
     return order;
 }
@@ -379,8 +379,8 @@ void WriteLayerRecords(KZem& file, KZemGeometry& geometry, const KTypedIndices& 
         file.FieldWriteI(number++);
         const KWriteBlock block(file);
         file.FieldWriteI("Version", kLayerVersion);
-        for (const size_t place : GetEntryOrder()) {
-            const KKind& kind = kKinds[place];
+        for (const size_t kindIndex : GetEntryOrder()) {
+            const KKind& kind = kKinds[kindIndex];
             if (!kind.Find(layer)) continue;
             // An entry refers to an element by the index of its record. If this element has no record but
             // others of its kind do, leave out the entry. Otherwise, readers would use one of the other

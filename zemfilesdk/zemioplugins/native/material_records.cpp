@@ -25,7 +25,7 @@ enum EMaterialVersion : int { eFirstMaterial = 100, eMaterialWithFactors = 102 }
 
 /// An old material property, such as "Diffuse". Most of these properties combine a color with its factor.
 /// Files still contain them for older readers, which ignore the factors.
-struct KOldTerm {
+struct KOldProperty {
     enum EKind { eColor, eOpacity, eShininess, eReflectivity };
 
     const char* mName;
@@ -36,77 +36,78 @@ struct KOldTerm {
 };
 
 /// Returns the old properties of a Lambert or Phong material, and an empty list for other materials.
-std::vector<KOldTerm> GetOldTerms(const KZemObject* material)
+std::vector<KOldProperty> GetOldProperties(const KZemObject* material)
 {
     const KZemSurfacePhong* phong = KZemCheckedCast<KZemSurfacePhong>(material);
     const KZemSurfaceLambert* lambert = phong ? phong : KZemCheckedCast<KZemSurfaceLambert>(material);
     if (!lambert) return {};
-    std::vector<KOldTerm> terms = {
-        {"Emissive", KOldTerm::eColor, lambert->GetEmissiveColor(), lambert->GetEmissiveFactor()},
-        {"Ambient", KOldTerm::eColor, lambert->GetAmbientColor(), lambert->GetAmbientFactor()},
-        {"Diffuse", KOldTerm::eColor, lambert->GetDiffuseColor(), lambert->GetDiffuseFactor()},
-        {"Opacity", KOldTerm::eOpacity, lambert->GetTransparentColor(), lambert->GetTransparencyFactor()},
+    std::vector<KOldProperty> oldProperties = {
+        {"Emissive", KOldProperty::eColor, lambert->GetEmissiveColor(), lambert->GetEmissiveFactor()},
+        {"Ambient", KOldProperty::eColor, lambert->GetAmbientColor(), lambert->GetAmbientFactor()},
+        {"Diffuse", KOldProperty::eColor, lambert->GetDiffuseColor(), lambert->GetDiffuseFactor()},
+        {"Opacity", KOldProperty::eOpacity, lambert->GetTransparentColor(), lambert->GetTransparencyFactor()},
     };
-    if (!phong) return terms;
-    terms.push_back({"Specular", KOldTerm::eColor, phong->GetSpecularColor(), phong->GetSpecularFactor()});
-    terms.push_back({"Shininess", KOldTerm::eShininess, {}, phong->GetShininess()});
-    terms.push_back(
-        {"Reflectivity", KOldTerm::eReflectivity, phong->GetReflectionColor(), phong->GetReflectionFactor()});
-    return terms;
+    if (!phong) return oldProperties;
+    oldProperties.push_back(
+        {"Specular", KOldProperty::eColor, phong->GetSpecularColor(), phong->GetSpecularFactor()});
+    oldProperties.push_back({"Shininess", KOldProperty::eShininess, {}, phong->GetShininess()});
+    oldProperties.push_back({"Reflectivity", KOldProperty::eReflectivity, phong->GetReflectionColor(),
+                             phong->GetReflectionFactor()});
+    return oldProperties;
 }
 
-const KZemDataType& GetDataType(const KOldTerm& term)
+const KZemDataType& GetDataType(const KOldProperty& old)
 {
-    return term.mKind == KOldTerm::eColor ? DTDouble3 : DTDouble;
+    return old.mKind == KOldProperty::eColor ? DTDouble3 : DTDouble;
 }
 
-bool HaveEqualInputs(const KOldTerm& a, const KOldTerm& b)
+bool HaveEqualInputs(const KOldProperty& a, const KOldProperty& b)
 {
     return a.mFactor.Get() == b.mFactor.Get() && (!a.mColor.IsValid() || a.mColor.Get() == b.mColor.Get());
 }
 
-void Combine(const KOldTerm& term, KZemProperty& property)
+void Combine(const KOldProperty& old, KZemProperty& property)
 {
-    const double factor = term.mFactor.Get();
-    const KTriple color = term.mColor.IsValid() ? term.mColor.Get() : KTriple(0, 0, 0);
+    const double factor = old.mFactor.Get();
+    const KTriple color = old.mColor.IsValid() ? old.mColor.Get() : KTriple(0, 0, 0);
     const KTriple scaled(color[0] * factor, color[1] * factor, color[2] * factor);
     double value = factor;
-    switch (term.mKind) {
-        case KOldTerm::eColor:
+    switch (old.mKind) {
+        case KOldProperty::eColor:
             KZemSetIfChanged(property, &scaled, eZemVector3);
             return;
-        case KOldTerm::eOpacity:
+        case KOldProperty::eOpacity:
             value = 1.0 - (color[0] + color[1] + color[2]) / 3.0 * factor;
             break;
-        case KOldTerm::eReflectivity:
+        case KOldProperty::eReflectivity:
             // `scaled` already contains the factor, but existing files contain the reflectivity multiplied by
             // it twice.
             value = (scaled[0] + scaled[1] + scaled[2]) / 3.0 * factor;
             break;
-        case KOldTerm::eShininess:
+        case KOldProperty::eShininess:
             break;
     }
     KZemSetIfChanged(property, &value, eZemDouble);
 }
 
-void TakeApart(const KZemProperty& property, KOldTerm& term)
+void Split(const KZemProperty& property, KOldProperty& old)
 {
-    if (term.mKind == KOldTerm::eColor) {
+    if (old.mKind == KOldProperty::eColor) {
         if (KTriple color; property.Get(&color, eZemVector3)) {
-            term.mColor.Set(color);
-            term.mFactor.Set(1.0);
+            old.mColor.Set(color);
+            old.mFactor.Set(1.0);
         }
     } else if (double value = 0; property.Get(&value, eZemDouble)) {
-        term.mFactor.Set(term.mKind == KOldTerm::eOpacity ? 1.0 - value : value);
+        old.mFactor.Set(old.mKind == KOldProperty::eOpacity ? 1.0 - value : value);
     }
 }
 
-/// Whether the property is unrelated to `term`, although it has the same name. Saving must not change such a
+/// Whether the property is unrelated to `old`, although it has the same name. Saving must not change such a
 /// property.
-bool HasOwnMeaning(const KZemProperty& property, const KOldTerm& term)
+bool IsUnrelated(const KZemProperty& property, const KOldProperty& old)
 {
     return property.GetFlag(ZemPropertyFlags::eFlagUserDefined) ||
-           property.GetPropertyDataType().GetType() != GetDataType(term).GetType() ||
+           property.GetPropertyDataType().GetType() != GetDataType(old).GetType() ||
            property.GetSrcObjectCount() > 0;
 }
 
@@ -115,28 +116,28 @@ bool HasOwnMeaning(const KZemProperty& property, const KOldTerm& term)
 ///
 /// If the material is a reference clone, `reference` is its original. The clone doesn't need old properties
 /// that are equal in both materials, so the function removes them from the clone.
-void AddOldTerms(KZemSurfaceMaterial& material, const KZemSurfaceMaterial* reference,
-                 std::vector<KZemProperty>& made)
+void AddOldProperties(KZemSurfaceMaterial& material, const KZemSurfaceMaterial* reference,
+                      std::vector<KZemProperty>& made)
 {
-    const std::vector<KOldTerm> terms = GetOldTerms(&material);
-    const std::vector<KOldTerm> referenceTerms = GetOldTerms(reference);
-    const bool isSameKind = referenceTerms.size() == terms.size();
+    const std::vector<KOldProperty> oldProperties = GetOldProperties(&material);
+    const std::vector<KOldProperty> referenceProperties = GetOldProperties(reference);
+    const bool isSameKind = referenceProperties.size() == oldProperties.size();
 
-    made.reserve(terms.size());
-    for (size_t i = 0; i < terms.size(); ++i) {
-        const KOldTerm& term = terms[i];
+    made.reserve(oldProperties.size());
+    for (size_t i = 0; i < oldProperties.size(); ++i) {
+        const KOldProperty& old = oldProperties[i];
         // A material that was read from a file already has the old properties.
-        KZemProperty property = material.FindProperty(term.mName);
-        if (property.IsValid() && HasOwnMeaning(property, term)) continue;
-        if (isSameKind && HaveEqualInputs(term, referenceTerms[i])) {
+        KZemProperty property = material.FindProperty(old.mName);
+        if (property.IsValid() && IsUnrelated(property, old)) continue;
+        if (isSameKind && HaveEqualInputs(old, referenceProperties[i])) {
             if (property.IsValid() && property.GetValueInheritType() == eInheritTypeLocal) property.Destroy();
             continue;
         }
         if (!property.IsValid()) {
-            property = KZemProperty::Create(&material, term.mName, GetDataType(term));
+            property = KZemProperty::Create(&material, old.mName, GetDataType(old));
             made.push_back(property);
         }
-        Combine(term, property);
+        Combine(old, property);
     }
 }
 
@@ -283,7 +284,7 @@ void WriteMaterial(KZem& file, KZemSurfaceMaterial& material, RecordWriteForm& f
     const KOnExit takeBack([&temporary] {
         for (KZemProperty& property : temporary) property.Destroy();
     });
-    AddOldTerms(material, reference, temporary);
+    AddOldProperties(material, reference, temporary);
     CompleteTransparency(material, temporary);
     // A reference clone doesn't need the missing colors, because it gets them from its original.
     if (!reference) CompleteColors(material, temporary);
@@ -313,9 +314,9 @@ void ReadMaterialValues(KZem& file, KZemSurfaceMaterial& material, int version, 
     form.ReadProperties(material);
 
     if (version < eMaterialWithFactors) {
-        for (KOldTerm& term : GetOldTerms(&material)) {
-            const KZemProperty property = material.FindProperty(term.mName);
-            if (property.IsValid()) TakeApart(property, term);
+        for (KOldProperty& old : GetOldProperties(&material)) {
+            const KZemProperty property = material.FindProperty(old.mName);
+            if (property.IsValid()) Split(property, old);
         }
     }
 }

@@ -169,7 +169,7 @@ void WriteLoadedContent(KZem& file, KZemNodeAttribute& attribute, RecordWriteFor
             break;
     }
 
-    if (!form.GetSettings().mModel) {
+    if (!form.GetSettings().mAttributes) {
         file.FieldWriteC("TypeFlags", "Null");
     } else if (const auto* switcher = KZemCheckedCast<KZemCameraSwitcher>(&attribute)) {
         WriteCameraSwitcher(file, *switcher, form);

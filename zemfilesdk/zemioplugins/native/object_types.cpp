@@ -54,7 +54,7 @@ struct KRecord : KObjectRecord {
     KZem& mFile;
     KZemDocument& mDocument;
     RecordReadForm& mForm;
-    const KReadGatherings& mGatherings;
+    const KCollectedData& mCollected;
 };
 
 enum EAllowedDocument { eAnyDocument, eSceneOnly };
@@ -132,7 +132,7 @@ KZemObject* ReadDeformable(const KRecord& record)
 {
     KZemObject* made = ReadAfterProperties<T, ReadBody>(record);
     if (T* geometry = KZemCheckedCast<T>(made)) {
-        ReadLinks(record.mFile, *geometry, record.mForm, record.mGatherings.mClusters);
+        ReadLinks(record.mFile, *geometry, record.mForm, record.mCollected.mClusters);
         ReadShapes(record.mFile, *geometry, record.mForm);
     }
     return made;
@@ -147,7 +147,7 @@ KZemObject* ReadMaterialRecord(const KRecord& record)
 KZemObject* ReadVideoRecord(const KRecord& record)
 {
     KZemVideo* video = KZemCheckedCast<KZemVideo>(Create(record));
-    if (video) ReadVideo(record.mFile, *video, record.mForm, record.mGatherings.mExtractedImages);
+    if (video) ReadVideo(record.mFile, *video, record.mForm, record.mCollected.mExtractedImages);
     return video;
 }
 
@@ -183,7 +183,7 @@ KZemObject* ReadCharacterRecord(const KRecord& record)
     KZemCharacter* character = KZemCheckedCast<KZemCharacter>(CreateRig(record));
     if (!character) return nullptr;
     ReadCharacter(record.mFile, *character, record.mForm);
-    record.mGatherings.mCharacters.push_back(character);
+    record.mCollected.mCharacters.push_back(character);
     return character;
 }
 
@@ -295,10 +295,10 @@ const KObjectType& FindObjectType(const char* typeName, const char* subType, con
 }  // namespace
 
 KZemObject* ReadObjectRecord(KZem& file, KZemDocument& document, const KObjectRecord& record,
-                             RecordReadForm& form, const KReadGatherings& gatherings)
+                             RecordReadForm& form, const KCollectedData& collected)
 {
     const KObjectType& type = FindObjectType(record.mTypeName, record.mSubType, document);
-    return type.mRead({record, type, file, document, form, gatherings});
+    return type.mRead({record, type, file, document, form, collected});
 }
 
 KZemObject* ReadGenericRecord(const kZemClassId& classId, const KObjectRecord& record, RecordReadForm& form)

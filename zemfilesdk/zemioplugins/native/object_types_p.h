@@ -31,7 +31,7 @@ struct KObjectRecord {
 };
 
 /// Data that is collected while the object records of a file are read.
-struct KReadGatherings {
+struct KCollectedData {
     KReadClusters& mClusters;
     std::vector<KZemCharacter*>& mCharacters;
     KExtractedImages& mExtractedImages;
@@ -41,7 +41,7 @@ struct KReadGatherings {
 /// Returns null if the object can't be created. Also returns null for records without an object of their own,
 /// such as the settings of the scene.
 KZemObject* ReadObjectRecord(KZem& file, KZemDocument& document, const KObjectRecord& record,
-                             RecordReadForm& form, const KReadGatherings& gatherings);
+                             RecordReadForm& form, const KCollectedData& collected);
 
 /// Reads a record that contains only properties. Creates an object of the class `classId` for it, or returns
 /// null if this fails.

@@ -86,8 +86,9 @@ private:
             property = KZemProperty::Create(&object, head.mName.c_str(), head.mType, "", true);
         if (!property.IsValid()) return;
         ReadPropertyRecord(mFile, head, property, mForm.GetError());
-        // The missing original of a clone can have other values than the default ones. So store each value in
-        // the clone itself, even if it is the default.
+        // If the original of a clone is missing, it might have a different value. Store the value from the
+        // file in the clone, even if it is the default. Otherwise, the clone would inherit the value of the
+        // original as soon as the original is available again.
         if (mLacksOriginal && &object == &mObject) property.SetValueInheritType(eInheritTypeLocal);
     }
 

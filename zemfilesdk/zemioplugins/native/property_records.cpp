@@ -20,7 +20,8 @@ public:
     KImpliedProperties(KZemObject& object, const KZemObject* writtenReference,
                        const KTemplateDefaults* templateDefaults)
         : mWrittenReference(writtenReference), mReference(object.GetReferenceTo()),
-          mOfHost(templateDefaults && !templateDefaults->mOwnNames.empty() ? templateDefaults : nullptr),
+          mHostDefaults(templateDefaults && !templateDefaults->mOwnNames.empty() ? templateDefaults
+                                                                                 : nullptr),
           mDefaults(templateDefaults ? object.GetClassRootProperty() : KZemProperty()),
           mPreset(writtenReference ? KZemProperty() : GetPresetProperty(object))
     {
@@ -29,7 +30,7 @@ public:
     /// Whether the file can leave out all properties for which the object's own page stores nothing.
     bool ContainInherited(const KZemObject& object) const
     {
-        if (mReference || mOfHost || mPreset.IsValid() || !mDefaults.IsValid()) return false;
+        if (mReference || mHostDefaults || mPreset.IsValid() || !mDefaults.IsValid()) return false;
         // The defaults of the class can have been replaced since the object was created. The object then
         // inherits other values than the file contains for the class.
         return object.GetPropertyHandle().GetPage()->GetInstanceOf() ==
@@ -43,7 +44,7 @@ public:
         // The original is missing, and its values are unknown. So write all values that the clone has set
         // itself, even if they are the defaults.
         if (mWrittenReference) return !HasOwnValue(property);
-        if (HasOwnValue(property) || !mDefaults.IsValid() || HasNoTemplateDefault(property)) return false;
+        if (HasOwnValue(property) || !mDefaults.IsValid() || IsAlwaysWritten(property)) return false;
         // The object has inherited the value, so its class must have the property too. Properties without a
         // value, such as compounds, can exist in the object alone, so search for them in the class.
         return property.GetPropertyDataType().GetType() != eZemNone ||
@@ -60,9 +61,9 @@ private:
         return property.GetValueInheritType() == eInheritTypeLocal;
     }
 
-    bool HasNoTemplateDefault(const KZemProperty& property) const
+    bool IsAlwaysWritten(const KZemProperty& property) const
     {
-        return mOfHost && mOfHost->Lacks(property);
+        return mHostDefaults && mHostDefaults->IsAlwaysWritten(property);
     }
 
     bool ContainOfClone(const KZemProperty& property) const
@@ -76,8 +77,7 @@ private:
             const KZemProperty original = mWrittenReference->FindPropertyHierarchical(name);
             if (original.IsValid() && property.CompareValue(original)) return true;
         }
-        if (HasOwnValue(property) || !mDefaults.FindHierarchical(name).IsValid() ||
-            HasNoTemplateDefault(property))
+        if (HasOwnValue(property) || !mDefaults.FindHierarchical(name).IsValid() || IsAlwaysWritten(property))
             return false;
         // If an original has set the value, the clone doesn't have the default value, so write it. Also write
         // the property if an original has set its flags, unless readers get the flags by cloning the
@@ -93,7 +93,7 @@ private:
     const KZemObject* mReference;
     /// Describes the properties that objects must write even if they have their default values. Null if there
     /// are none, as in the library's own classes.
-    const KTemplateDefaults* mOfHost;
+    const KTemplateDefaults* mHostDefaults;
     /// The default properties of the class. Invalid if the file doesn't contain them.
     KZemProperty mDefaults;
     KZemProperty mPreset;

@@ -56,7 +56,7 @@ bool KPropertyTemplateMap::Contains(const kZemClassId& classId) const
 }
 
 void KPropertyTemplateMap::Add(const kZemClassId& classId, KZemObject* templateObject,
-                               const std::vector<KZemProperty>& presets)
+                               const std::vector<KZemProperty>& propertiesSetOnCreation)
 {
     KTemplate added{std::unique_ptr<KZemObject, KDestroy>(templateObject), {}};
     for (KZemProperty property = templateObject->GetFirstProperty(); property.IsValid();
@@ -74,13 +74,14 @@ void KPropertyTemplateMap::Add(const kZemClassId& classId, KZemObject* templateO
             property.GetChild().IsValid() && !templateObject->GetClassRootProperty()
                                                   .FindHierarchical(property.GetHierarchicalName())
                                                   .IsValid();
-        const bool isPreset = std::find(presets.begin(), presets.end(), property) != presets.end();
-        if (!hasValue && !isPreset && !flags && !isAddedCompound) continue;
+        const bool isSetOnCreation = std::find(propertiesSetOnCreation.begin(), propertiesSetOnCreation.end(),
+                                               property) != propertiesSetOnCreation.end();
+        if (!hasValue && !isSetOnCreation && !flags && !isAddedCompound) continue;
 
         const KZemProperty parent = property.GetParent();
         added.mOverrides.push_back({property, property.GetHierarchicalName(),
                                     parent.IsRoot() ? KString() : parent.GetHierarchicalName(), hasValue,
-                                    isPreset, flags});
+                                    isSetOnCreation, flags});
     }
     mTemplates.emplace(classId.GetClassIdInfo(), std::move(added));
 }
@@ -103,8 +104,8 @@ bool KPropertyTemplateMap::ApplyTo(KZemObject* object) const
                 entry.mParentName.IsEmpty() ? root : root.FindHierarchical(entry.mParentName), model);
             continue;
         }
-        const bool isFree = !property.Modified() || (entry.mIsPreset && !object->IsAReferenceTo());
-        if (isFree && (entry.mHasValue || entry.mIsPreset)) property.CopyValue(model);
+        const bool isFree = !property.Modified() || (entry.mIsSetOnCreation && !object->IsAReferenceTo());
+        if (isFree && (entry.mHasValue || entry.mIsSetOnCreation)) property.CopyValue(model);
         for (int32_t bit = 1; bit <= entry.mFlags; bit <<= 1) {
             const auto flag = ZemPropertyFlags::eZemPropertyFlags(bit);
             if ((entry.mFlags & bit) && !property.ModifiedFlag(flag))
@@ -139,9 +140,9 @@ void ReadDefinitions(KZem& file, KZemSdkManager& manager, std::vector<KString>& 
             const KString name = KString(classId.GetName()) + "_TemplateObject";
             KZemPlug* made = manager.CreateClass(classId, name);
             if (KZemObject* object = KZemCheckedCast<KZemObject>(made)) {
-                const std::vector<KZemProperty> presets = ListOwnValues(*object);
+                const std::vector<KZemProperty> propertiesSetOnCreation = ListOwnValues(*object);
                 readProperties(*object);
-                templates.Add(classId, object, presets);
+                templates.Add(classId, object, propertiesSetOnCreation);
             } else if (made) {
                 made->Destroy();
             }

@@ -21,10 +21,10 @@ public:
     /// Adds the template of a class that has none yet. `templateObject` is an object of this class whose
     /// properties have been read from the template. The map destroys it.
     ///
-    /// `presets` lists the properties that every new object sets itself. `ApplyTo` usually keeps values that
-    /// an object has set, but it replaces the values of these properties.
+    /// `propertiesSetOnCreation` lists the properties that every new object sets itself. `ApplyTo` usually
+    /// keeps values that an object has set, but it replaces the values of these properties.
     void Add(const kZemClassId& classId, KZemObject* templateObject,
-             const std::vector<KZemProperty>& presets = {});
+             const std::vector<KZemProperty>& propertiesSetOnCreation = {});
     /// Destroys the template objects. Readers must call this at the end of each read. Otherwise, the reader's
     /// destructor could destroy objects that the SDK manager has already destroyed.
     void Clear() { mTemplates.clear(); }
@@ -32,8 +32,8 @@ public:
     /// Sets the properties of an object to the values and flags in the template of its class, and creates
     /// missing properties. Returns false if there is no template.
     ///
-    /// Keeps values and flags that the object has set itself, except for the values of the `presets` that
-    /// were passed to `Add`. Clones keep these values too.
+    /// Keeps values and flags that the object has set itself, except for the values of the
+    /// `propertiesSetOnCreation` that were passed to `Add`. Clones keep these values too.
     bool ApplyTo(KZemObject* object) const;
 
 private:
@@ -47,7 +47,7 @@ private:
         /// Empty if the property is at the top level.
         KString mParentName;
         bool mHasValue;
-        bool mIsPreset;
+        bool mIsSetOnCreation;
         int32_t mFlags;
     };
     struct KTemplate {

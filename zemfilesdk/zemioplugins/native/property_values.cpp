@@ -34,57 +34,57 @@ constexpr char kEnumSeparator = '~';
 /// back.
 constexpr std::string_view kEnumSeparatorInText = "\xEF\xBD\x9E\xE2\x81\xA0";
 
-// `Put` writes a single value, and `Take` reads it.
+// Single values.
 
 // clang-format off
-void Put(KZem& file, signed char value)     { file.FieldWriteByte(value); }
-void Put(KZem& file, unsigned char value)   { file.FieldWriteUByte(value); }
-void Put(KZem& file, short value)           { file.FieldWriteShort(value); }
-void Put(KZem& file, unsigned short value)  { file.FieldWriteUShort(value); }
-void Put(KZem& file, int value)             { file.FieldWriteI(value); }
-void Put(KZem& file, unsigned int value)    { file.FieldWriteUI(value); }
-void Put(KZem& file, int64_t value)         { file.FieldWriteLL(value); }
-void Put(KZem& file, uint64_t value)        { file.FieldWriteULL(value); }
-void Put(KZem& file, bool value)            { file.FieldWriteB(value); }
-void Put(KZem& file, zemHalfFloat value)    { file.FieldWriteF(value.value()); }
-void Put(KZem& file, float value)           { file.FieldWriteF(value); }
-void Put(KZem& file, double value)          { file.FieldWriteD(value); }
-void Put(KZem& file, const KVector2& value) { file.FieldWriteDn(&value[0], 2); }
-void Put(KZem& file, const KVector3& value) { file.FieldWrite3D(&value[0]); }
-void Put(KZem& file, const KVector4& value) { file.FieldWrite4D(&value[0]); }
-void Put(KZem& file, const KString& value)  { file.FieldWriteS(value); }
-void Put(KZem& file, const KTime& value)    { file.FieldWriteT(value); }
+void Write(KZem& file, signed char value)     { file.FieldWriteByte(value); }
+void Write(KZem& file, unsigned char value)   { file.FieldWriteUByte(value); }
+void Write(KZem& file, short value)           { file.FieldWriteShort(value); }
+void Write(KZem& file, unsigned short value)  { file.FieldWriteUShort(value); }
+void Write(KZem& file, int value)             { file.FieldWriteI(value); }
+void Write(KZem& file, unsigned int value)    { file.FieldWriteUI(value); }
+void Write(KZem& file, int64_t value)         { file.FieldWriteLL(value); }
+void Write(KZem& file, uint64_t value)        { file.FieldWriteULL(value); }
+void Write(KZem& file, bool value)            { file.FieldWriteB(value); }
+void Write(KZem& file, zemHalfFloat value)    { file.FieldWriteF(value.value()); }
+void Write(KZem& file, float value)           { file.FieldWriteF(value); }
+void Write(KZem& file, double value)          { file.FieldWriteD(value); }
+void Write(KZem& file, const KVector2& value) { file.FieldWriteDn(&value[0], 2); }
+void Write(KZem& file, const KVector3& value) { file.FieldWrite3D(&value[0]); }
+void Write(KZem& file, const KVector4& value) { file.FieldWrite4D(&value[0]); }
+void Write(KZem& file, const KString& value)  { file.FieldWriteS(value); }
+void Write(KZem& file, const KTime& value)    { file.FieldWriteT(value); }
 
-void Take(KZem& file, signed char& value)    { value = file.FieldReadByte(); }
-void Take(KZem& file, unsigned char& value)  { value = file.FieldReadUByte(); }
-void Take(KZem& file, short& value)          { value = file.FieldReadShort(); }
-void Take(KZem& file, unsigned short& value) { value = file.FieldReadUShort(); }
-void Take(KZem& file, int& value)            { value = file.FieldReadI(); }
-void Take(KZem& file, unsigned int& value)   { value = file.FieldReadUI(); }
-void Take(KZem& file, int64_t& value)        { value = file.FieldReadLL(); }
-void Take(KZem& file, uint64_t& value)       { value = file.FieldReadULL(); }
-void Take(KZem& file, bool& value)           { value = file.FieldReadB(); }
-void Take(KZem& file, zemHalfFloat& value)   { value = zemHalfFloat(file.FieldReadF()); }
-void Take(KZem& file, float& value)          { value = file.FieldReadF(); }
-void Take(KZem& file, double& value)         { value = file.FieldReadD(); }
-void Take(KZem& file, KVector2& value)       { file.FieldReadDn(&value[0], 2); }
-void Take(KZem& file, KVector3& value)       { file.FieldRead3D(&value[0]); }
-void Take(KZem& file, KVector4& value)       { file.FieldRead4D(&value[0]); }
-void Take(KZem& file, KString& value)        { value = file.FieldReadS(); }
-void Take(KZem& file, KTime& value)          { value = file.FieldReadT(); }
+void Read(KZem& file, signed char& value)    { value = file.FieldReadByte(); }
+void Read(KZem& file, unsigned char& value)  { value = file.FieldReadUByte(); }
+void Read(KZem& file, short& value)          { value = file.FieldReadShort(); }
+void Read(KZem& file, unsigned short& value) { value = file.FieldReadUShort(); }
+void Read(KZem& file, int& value)            { value = file.FieldReadI(); }
+void Read(KZem& file, unsigned int& value)   { value = file.FieldReadUI(); }
+void Read(KZem& file, int64_t& value)        { value = file.FieldReadLL(); }
+void Read(KZem& file, uint64_t& value)       { value = file.FieldReadULL(); }
+void Read(KZem& file, bool& value)           { value = file.FieldReadB(); }
+void Read(KZem& file, zemHalfFloat& value)   { value = zemHalfFloat(file.FieldReadF()); }
+void Read(KZem& file, float& value)          { value = file.FieldReadF(); }
+void Read(KZem& file, double& value)         { value = file.FieldReadD(); }
+void Read(KZem& file, KVector2& value)       { file.FieldReadDn(&value[0], 2); }
+void Read(KZem& file, KVector3& value)       { file.FieldRead3D(&value[0]); }
+void Read(KZem& file, KVector4& value)       { file.FieldRead4D(&value[0]); }
+void Read(KZem& file, KString& value)        { value = file.FieldReadS(); }
+void Read(KZem& file, KTime& value)          { value = file.FieldReadT(); }
 // clang-format on
 
-void Put(KZem& file, const KMatrix& matrix)
+void Write(KZem& file, const KMatrix& matrix)
 {
-    for (int row = 0; row < 4; ++row) Put(file, matrix[row]);
+    for (int row = 0; row < 4; ++row) Write(file, matrix[row]);
 }
 
-void Take(KZem& file, KMatrix& matrix)
+void Read(KZem& file, KMatrix& matrix)
 {
-    for (int row = 0; row < 4; ++row) Take(file, matrix[row]);
+    for (int row = 0; row < 4; ++row) Read(file, matrix[row]);
 }
 
-void Put(KZem& file, const zemDistance& distance)
+void Write(KZem& file, const zemDistance& distance)
 {
     // Files contain the name of the unit. Readers would mistake custom units for centimeters, so convert
     // distances in these units to centimeters.
@@ -98,31 +98,31 @@ void Put(KZem& file, const zemDistance& distance)
     file.FieldWriteS(unit.GetScaleFactorAsString(true));
 }
 
-void Take(KZem& file, zemDistance& distance)
+void Read(KZem& file, zemDistance& distance)
 {
     const float value = file.FieldReadF();
     distance = zemDistance(value, file.FieldReadS());
 }
 
-void Put(KZem& file, const zemDateTime& dateTime)
+void Write(KZem& file, const zemDateTime& dateTime)
 {
     file.FieldWriteS(dateTime.toString());
 }
 
-void Put(KZem& file, const zemBlob& blob)
+void Write(KZem& file, const zemBlob& blob)
 {
     KZemBinaryBlobReader source(blob);
     WriteBinaryData(file, source);
 }
 
-void Put(KZem& file, const zemURI& uris)
+void Write(KZem& file, const zemURI& uris)
 {
     file.FieldWriteS(std::to_string(uris.GetNumberOfURIs()).c_str());
     for (size_t i = 0; i < uris.GetNumberOfURIs(); ++i) file.FieldWriteS(uris.GetURI(i));
 }
 
 /// Reads the number of URIs, and then the URIs. Older files contain only a file name.
-void Take(KZem& file, zemURI& uris)
+void Read(KZem& file, zemURI& uris)
 {
     const KString first = file.FieldReadS();
     const char* end = nullptr;
@@ -147,20 +147,20 @@ constexpr int kValuesOfElement = std::is_same_v<T, KVector4>   ? 4
                                                                : 1;
 
 template <class T>
-void Put(KZem& file, const zemListTemplate<T>& list)
+void Write(KZem& file, const zemListTemplate<T>& list)
 {
     file.FieldWriteUI(static_cast<unsigned int>(list.Size()));
-    for (size_t i = 0; i < list.Size(); ++i) Put(file, KStoredElement<T>(list.Get(i)));
+    for (size_t i = 0; i < list.Size(); ++i) Write(file, KStoredElement<T>(list.Get(i)));
 }
 
 template <class T>
-void Take(KZem& file, zemListTemplate<T>& list)
+void Read(KZem& file, zemListTemplate<T>& list)
 {
     const int64_t claimed = file.FieldReadUI();
     for (int64_t count = std::min<int64_t>(claimed, file.FieldReadGetRemain() / kValuesOfElement<T>);
          count > 0; --count) {
         KStoredElement<T> element{};
-        Take(file, element);
+        Read(file, element);
         list.Add(element);
     }
 }
@@ -172,14 +172,14 @@ void WriteValue(KZem& file, const KZemProperty& property, EZemType type)
 {
     T value{};
     property.Get(&value, type);
-    Put(file, value);
+    Write(file, value);
 }
 
 template <class T>
 void ReadValue(KZem& file, KZemProperty& property, EZemType type, KError&)
 {
     T value{};
-    Take(file, value);
+    Read(file, value);
     property.Set(&value, type, true);
 }
 
@@ -208,9 +208,9 @@ void WriteLimit(KZem& file, double limit)
         // The highest value of a 64-bit type is rounded up when it is converted to a double. Converting that
         // double back would exceed the range of the type, so use `high` itself.
         constexpr T low = std::numeric_limits<T>::min(), high = std::numeric_limits<T>::max();
-        Put(file, limit >= double(high) ? high : limit > double(low) ? T(limit) : low);
+        Write(file, limit >= double(high) ? high : limit > double(low) ? T(limit) : low);
     } else {
-        Put(file, limit);
+        Write(file, limit);
     }
 }
 
@@ -218,7 +218,7 @@ template <class T>
 double ReadLimit(KZem& file)
 {
     T limit{};
-    Take(file, limit);
+    Read(file, limit);
     return double(limit);
 }
 

@@ -123,12 +123,12 @@ bool KReaderState::Read(KZemDocument& document, KZemStreamOptionsZemReader* opti
         mError.SetLastErrorID(KZemReader::eInvalidDocumentHandle);
         return false;
     }
-    const bool isRead = ReadQuietly(document, options, file);
+    const bool isRead = ReadWithoutEvents(document, options, file);
     if (isRead) manager.EmitPluginsEvent(KZemEventPostImport(&document));
     return isRead;
 }
 
-bool KReaderState::ReadQuietly(KZemDocument& document, KZemStreamOptionsZemReader* options, KZem* file)
+bool KReaderState::ReadWithoutEvents(KZemDocument& document, KZemStreamOptionsZemReader* options, KZem* file)
 {
     if (options && file && file->ProjectGetCurrentSectionMode() == KZem::eSectionWriting) {
         // Return before the document is cleared, because the caller may be writing this document to the file.

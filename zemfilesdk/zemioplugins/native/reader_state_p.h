@@ -117,7 +117,7 @@ protected:
     virtual bool FillOptions(bool parseFile);
 
     /// Works like `Read`, but without `KZemEventPreImport` and `KZemEventPostImport`.
-    bool ReadQuietly(KZemDocument& document, KZemStreamOptionsZemReader* options, KZem* file);
+    bool ReadWithoutEvents(KZemDocument& document, KZemStreamOptionsZemReader* options, KZem* file);
     /// Reads the sections of the file into the document. If the document is a scene, it has already been
     /// cleared. If `mayRead` is false, returns false without reading the sections, because the file couldn't
     /// be opened or its password is wrong.

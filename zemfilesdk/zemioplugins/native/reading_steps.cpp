@@ -91,10 +91,10 @@ bool BeginReadingSections(KZem& file, bool isOwn, KError& error)
 
 void ReadSettingsSection(KZem& file, KZemScene& scene, RecordReadForm& form, KString& message)
 {
-    ReadSettings(file, message, [&] { ReadVersion5Settings(file, scene, form); });
+    ReadSettingsLeniently(file, message, [&] { ReadVersion5Settings(file, scene, form); });
 }
 
-void ReadSettings(KZem& file, KString& message, const std::function<void()>& read)
+void ReadSettingsLeniently(KZem& file, KString& message, const std::function<void()>& read)
 {
     const KError before = file.GetError();
     file.GetError().ClearLastError();
@@ -108,16 +108,16 @@ void ReadSettings(KZem& file, KString& message, const std::function<void()>& rea
 void AdoptViewerCameras(KZemScene& scene, const std::vector<KZemNode*>& nodes, const KReadCuts& cuts,
                         const std::function<void(const KZemObject*)>& forget)
 {
-    std::unordered_set<const KZemNodeAttribute*> ofOtherFilms;
+    std::unordered_set<const KZemNodeAttribute*> additionalSwitchers;
     for (const auto& [switcher, read] : cuts) {
-        if (!read.mIsOfScene) ofOtherFilms.insert(switcher.Get());
+        if (!read.mIsOfScene) additionalSwitchers.insert(switcher.Get());
     }
     // Add only nodes with cameras or switchers. Each new entry moves others, because the set is sorted. This
     // would be slow for all nodes of a large scene.
     KCharPtrSet nodesByName;
     for (KZemNode* node : nodes) {
         const KZemCameraSwitcher* switcher = node->GetCameraSwitcher();
-        if (node->GetCamera() || (switcher && ofOtherFilms.count(switcher) == 0))
+        if (node->GetCamera() || (switcher && additionalSwitchers.count(switcher) == 0))
             nodesByName.Add(node->GetName(), reinterpret_cast<size_t>(node));
     }
 

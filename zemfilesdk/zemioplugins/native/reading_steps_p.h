@@ -51,7 +51,7 @@ bool BeginReadingSections(KZem& file, bool isOwn, KError& error);
 void ReadSettingsSection(KZem& file, KZemScene& scene, RecordReadForm& form, KString& message);
 /// Calls `read`, which reads light, time and camera settings. If they are damaged, adds a warning to
 /// `message`. Afterwards removes the errors of `read` from the file, so that the import can still succeed.
-void ReadSettings(KZem& file, KString& message, const std::function<void()>& read);
+void ReadSettingsLeniently(KZem& file, KString& message, const std::function<void()>& read);
 
 /// Updates the camera settings of the scene from `nodes`, whose attributes must already have been read.
 /// Copies the producer cameras, and sets the main camera switcher of the scene. `cuts` shows which switchers

@@ -102,7 +102,7 @@ void SetCameras(KZemCameraSwitcher& switcher, const std::vector<std::pair<KZemNo
 
 /// Makes the switcher list all cameras of the scene in the order of the nodes, and converts its camera
 /// indices to the new list. Does nothing if the switcher lists no camera of the scene.
-void CountAsTheScene(const KZemSceneCameras& scene, KZemCameraSwitcher& switcher)
+void SetAllCameras(const KZemSceneCameras& scene, KZemCameraSwitcher& switcher)
 {
     const std::vector<KZemNode*> shown = switcher.FindCameras(scene);
     if (std::all_of(shown.begin(), shown.end(), [](const KZemNode* camera) { return !camera; })) return;
@@ -118,12 +118,12 @@ void CountAsTheScene(const KZemSceneCameras& scene, KZemCameraSwitcher& switcher
         cameras[size_t(numbers.back()) - 1].second = switcher.GetCameraName(unsigned(i));
     }
 
-    const int still = GetCameraNumber(numbers, switcher.GetDefaultCameraIndex());
+    const int defaultIndex = GetCameraNumber(numbers, switcher.GetDefaultCameraIndex());
     for (int take = 0; take < switcher.GetTakeNodeCount(); ++take) {
         if (KFCurve* curve = switcher.CameraIndex.GetKFCurve(nullptr, switcher.GetTakeNodeName(take)))
             RemapCurve(*curve, numbers);
     }
-    if (still != kNoCamera) switcher.SetDefaultCameraIndex(still);
+    if (defaultIndex != kNoCamera) switcher.SetDefaultCameraIndex(defaultIndex);
     SetCameras(switcher, cameras);
 }
 
@@ -195,7 +195,7 @@ void RemapCameraSwitcherIndices(KZemScene& scene)
     if (switchers.empty()) return;
     const KZemSceneCameras cameras(scene);
     if (switchers.size() == 1 && switchers[0] == scene.GetGlobalCameraSettings().GetCameraSwitcher())
-        return CountAsTheScene(cameras, *switchers[0]);
+        return SetAllCameras(cameras, *switchers[0]);
     // The scene has several switchers, or one that isn't in its camera settings. Each keeps its own list of
     // cameras.
     for (KZemCameraSwitcher* switcher : switchers) {

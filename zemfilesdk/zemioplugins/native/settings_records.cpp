@@ -25,7 +25,7 @@ constexpr int64_t kOneSecond = 46186158000;
 constexpr char kNoFrameRate[] = "0.0";
 
 constexpr std::string_view kModelPrefix = "Model::";
-constexpr std::string_view kViewerCameras[] = {
+constexpr std::string_view kProducerCameraNames[] = {
     "Producer Perspective", "Producer Top",   "Producer Bottom", "Producer Front",
     "Producer Back",        "Producer Right", "Producer Left",   "Camera Switcher",
 };
@@ -243,7 +243,8 @@ void ReadRendererSetting(KZem& file, KZemGlobalCameraSettings& settings)
     // In some files, the names of the producer cameras and of the camera switcher have the prefix "Model::"
     // twice. `StripPrefix` has removed only the first one.
     if (name.substr(0, kModelPrefix.size()) == kModelPrefix &&
-        std::count(std::begin(kViewerCameras), std::end(kViewerCameras), name.substr(kModelPrefix.size()))) {
+        std::count(std::begin(kProducerCameraNames), std::end(kProducerCameraNames),
+                   name.substr(kModelPrefix.size()))) {
         name.remove_prefix(kModelPrefix.size());
     }
     if (name != settings.GetDefaultCamera()) settings.SetDefaultCamera(name.data());

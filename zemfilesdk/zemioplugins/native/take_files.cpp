@@ -20,21 +20,21 @@ bool KTakeFiles::Open(KZem& scene, const KString& name, KZem& takeFile)
     }
     // A scene from a stranger could contain any path. Don't open files outside the folder of the scene.
     if (!KZemMakeSafePath(scene.GetFullPath(""), name, path)) return false;
-    if (HasRoomFor(path.Buffer())) return takeFile.ProjectOpenReadOnly(path);
+    if (ReserveRead(path.Buffer())) return takeFile.ProjectOpenReadOnly(path);
     takeFile.GetError().SetLastError(KZem::eFileNotOpened, "Too many takes refer to the file " + path);
     return false;
 }
 
-bool KTakeFiles::HasRoomFor(const char* path)
+bool KTakeFiles::ReserveRead(const char* path)
 {
     platform::FileStatus status;
     if (!platform::GetStatus(path, status)) return true;
     if (mKnown.insert(path).second) {
-        mRoom += status.size;
+        mRereadableBytes += status.size;
         return true;
     }
-    if (status.size > mRoom) return false;
-    mRoom -= status.size;
+    if (status.size > mRereadableBytes) return false;
+    mRereadableBytes -= status.size;
     return true;
 }
 

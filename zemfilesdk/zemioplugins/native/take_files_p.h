@@ -23,12 +23,12 @@ public:
     bool Open(KZem& scene, const KString& name, KZem& takeFile);
 
 private:
-    bool HasRoomFor(const char* path);
+    bool ReserveRead(const char* path);
 
     std::set<std::string> mKnown;
     /// How many more bytes can be read from files that have already been opened once. Increases by the size
     /// of each new file.
-    uint64_t mRoom = 8 << 20;
+    uint64_t mRereadableBytes = 8 << 20;
 };
 
 }  // namespace native

@@ -88,7 +88,7 @@ public:
             // The samples are Euler angles, not quaternions.
             if (mNode.GetLayerType() == KFCURVENODE_LAYER_QUATERNION)
                 mNode.SetLayerType(KFCURVENODE_LAYER_EULER);
-            MoveCurves(mNode, *mSamples);
+            CopySamples(mNode, *mSamples);
         }
         mNode.LayerSet(nullptr);
         VisitNodes(mNode, [](KFCurveNode& part) { part.TimeWarpSet(nullptr); });
@@ -146,7 +146,7 @@ private:
 
     /// Replaces the keys of `to` and its channels with the samples in `from`. Unless `mIsMixed` is true,
     /// skips curves with at most one key: they are constant, so they don't need samples.
-    void MoveCurves(KFCurveNode& to, KFCurveNode& from) const
+    void CopySamples(KFCurveNode& to, KFCurveNode& from) const
     {
         KFCurve* curve = to.FCurveGet();
         if (KFCurve* samples = from.FCurveGet(); curve && samples && (mIsMixed || curve->KeyGetCount() > 1)) {
@@ -155,7 +155,7 @@ private:
             curve->KeyShrink();
         }
         for (int i = 0; i < std::min(to.GetCount(), from.GetCount()); ++i)
-            MoveCurves(*to.Get(i), *from.Get(i));
+            CopySamples(*to.Get(i), *from.Get(i));
     }
 
     KFCurveNode& mNode;

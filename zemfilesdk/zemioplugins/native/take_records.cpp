@@ -554,11 +554,11 @@ bool ReadTakeSection(KZem& file, KZemDocument& document, KZemStreamOptionsZemRea
     // imported.
     KZemNode* root = scene->GetRootNode();
     const auto objects = KZemListSources<KZemTakeNodeContainer>(*scene);
-    const bool areBrought =
+    const bool hasImportedTakes =
         std::any_of(objects.begin(), objects.end(), [root](const KZemTakeNodeContainer* object) {
             return object != root && object->GetTakeNodeCount() > 1;
         });
-    for (int i = 1; areBrought && i < root->GetTakeNodeCount(); ++i)
+    for (int i = 1; hasImportedTakes && i < root->GetTakeNodeCount(); ++i)
         KZemNodePrivate::Of(*root).mImportedTakes.insert(root->GetTakeNodeName(i));
     return all;
 }

@@ -32,15 +32,15 @@ namespace {
 /// measured.
 constexpr uint64_t kManyMedia = 256 << 20;
 /// Bytes to reserve for data that belongs neither to the scene nor to a media file.
-constexpr int64_t kRoomForHeads = 1 << 20;
+constexpr int64_t kReservedBytes = 1 << 20;
 /// Bytes to reserve for the records of each object that uses a media file. These records also contain the
-/// path of the file, up to `kNamesOfUse` times.
-constexpr int64_t kRoomForUse = 512;
-constexpr int64_t kNamesOfUse = 4;
+/// path of the file, up to `kPathsPerUse` times.
+constexpr int64_t kBytesPerUse = 512;
+constexpr int64_t kPathsPerUse = 4;
 
 /// Returns the total size of the media files that the document uses. Adds the estimated size of the records
-/// for these files to `heads`.
-uint64_t CountMedia(KZemDocument& document, int64_t& heads)
+/// for these files to `overhead`.
+uint64_t CountMedia(KZemDocument& document, int64_t& overhead)
 {
     // The loop finds the files of textures, lights and cameras through their videos. Create the missing
     // videos first, as for writing.
@@ -55,7 +55,7 @@ uint64_t CountMedia(KZemDocument& document, int64_t& heads)
                 platform::FileStatus status;
                 if (!platform::IsRegularFile(path.Buffer()) || !platform::GetStatus(path.Buffer(), status))
                     continue;
-                heads += kRoomForUse + kNamesOfUse * int64_t(path.GetLen());
+                overhead += kBytesPerUse + kPathsPerUse * int64_t(path.GetLen());
                 if (seen.insert(path).second) bytes += status.size;
             }
         }
@@ -114,8 +114,8 @@ void KWriterState::BeginWrite(KZemDocument& document, KZem* file, const KWriteSe
     mFile = file ? file : mOwnFile.get();
     if (mSettings.mEmbedded && mFile && !mFile->IsBinary() && !PacksIntoText()) {
         mSettings.mEmbedded = false;
-        int64_t heads = 0;
-        if (CountMedia(document, heads) > 0)
+        int64_t overhead = 0;
+        if (CountMedia(document, overhead) > 0)
             GetMessage() +=
                 "Images and other media weren't embedded, since text files of this version can't contain "
                 "them. Save a binary file instead.\n";
@@ -124,35 +124,35 @@ void KWriterState::BeginWrite(KZemDocument& document, KZem* file, const KWriteSe
     mScene = KZemCheckedCast<KZemScene>(&document);
     mRootNode = mScene ? mScene->GetRootNode() : nullptr;
     if (!mScene) return;
-    ListCuts(*mScene);
+    ListSwitcherCameras(*mScene);
     // Don't warn about animation of the root node: versions 6 and 7 write it, and the writer of version 5 has
     // its own warning.
     if (mScene->GetRootNode()->GetGlobalFromDefaultTake() != KZemXMatrix())
         GetMessage() += "The root node's own translation, rotation and scaling are not in the file.\n";
 }
 
-void KWriterState::ListCuts(KZemScene& scene)
+void KWriterState::ListSwitcherCameras(KZemScene& scene)
 {
     const std::vector<KZemCameraSwitcher*> switchers = ListCameraSwitchers(scene);
     if (switchers.empty()) return;
     const KZemSceneCameras cameras(scene);
     for (KZemCameraSwitcher* switcher : switchers) {
         for (KZemNode* camera : switcher->FindCameras(cameras))
-            mCuts[switcher].emplace_back(camera, cameras.GetNumber(camera));
+            mSwitcherCameras[switcher].emplace_back(camera, cameras.GetNumber(camera));
     }
-    // A camera switcher without a node isn't in `mCuts`. Ignore it, because readers can't assign it to the
-    // scene.
+    // A camera switcher without a node isn't in `mSwitcherCameras`. Ignore it, because readers can't assign
+    // it to the scene.
     const KZemCameraSwitcher* own = FindCameraSwitcher(scene);
-    if (mCuts.count(own) > 0) mSwitcher = own;
+    if (mSwitcherCameras.count(own) > 0) mSwitcher = own;
 }
 
 KCameraCuts KWriterState::GetCuts(const KZemCameraSwitcher& switcher) const
 {
     KCameraCuts cuts = RecordWriteForm::GetCuts(switcher);
     cuts.mIsOfScene = !mSwitcher || mSwitcher == &switcher;
-    const auto shown = mCuts.find(&switcher);
-    for (size_t i = 0; shown != mCuts.end() && i < std::min(cuts.mCameras.size(), shown->second.size());
-         ++i) {
+    const auto shown = mSwitcherCameras.find(&switcher);
+    for (size_t i = 0;
+         shown != mSwitcherCameras.end() && i < std::min(cuts.mCameras.size(), shown->second.size()); ++i) {
         const auto& [camera, number] = shown->second[i];
         if (camera) cuts.mCameras[i] = {GetListedName(*camera, cuts.mCameras[i].mName), number};
     }
@@ -173,8 +173,8 @@ void KWriterState::KeepRoomForScene(KZemDocument& document, const KWriteSettings
 {
     mMediaFit = true;
     if (mIsMeasure || !settings.mEmbedded || !mOwnFile || !mOwnFile->IsBinary()) return;
-    int64_t heads = kRoomForHeads;
-    const uint64_t media = CountMedia(document, heads);
+    int64_t overhead = kReservedBytes;
+    const uint64_t media = CountMedia(document, overhead);
     if (media < kManyMedia) return;
     // Use the extension ".zem". `KZem` adds it to names without this extension, and the file wouldn't be at
     // `name`.
@@ -183,7 +183,7 @@ void KWriterState::KeepRoomForScene(KZemDocument& document, const KWriteSettings
     const std::string name = folder + "scene.zem";
     platform::FileStatus scene;
     if (folder.empty() || !measure(name) || !platform::GetStatus(name, scene)) return;
-    const int64_t room = gZemSizeLimits.binaryFile - int64_t(scene.size) - heads;
+    const int64_t room = gZemSizeLimits.binaryFile - int64_t(scene.size) - overhead;
     mOwnFile->SetRoomForMedia(room);
     mMediaFit = int64_t(media) <= room;
 }
@@ -206,7 +206,7 @@ void KWriterState::ForgetWrite(const KZemStreamOptions* given)
     mDocument = mScene = nullptr;
     mRootNode = nullptr;
     mMissingOriginals.Clear();
-    mCuts.clear();
+    mSwitcherCameras.clear();
     mSwitcher = nullptr;
     mTakes.clear();
     mLeftOut.clear();
@@ -242,7 +242,7 @@ void KWriterState::ReportLeftOut(const KString& path)
     // A relative path is the name of a missing file. Don't look for it in the current folder.
     const bool isFound = !KZemIsRelativePath(path) && platform::IsRegularFile(path.Buffer()) &&
                          platform::GetStatus(path.Buffer(), status);
-    if (isFound && int64_t(status.size) + kRoomForHeads > mFile->GetRoomLeft()) {
+    if (isFound && int64_t(status.size) + kReservedBytes > mFile->GetRoomLeft()) {
         text += "the scene file would exceed 2 GB.";
     } else {
         text += isFound ? "it can't be read." : "it wasn't found.";

@@ -81,7 +81,7 @@ public:
     KMissingOriginals mMissingOriginals;
     /// The cameras of each camera switcher, and the index of each camera among all cameras of the scene. The
     /// first index is 1.
-    std::unordered_map<const KZemCameraSwitcher*, std::vector<std::pair<KZemNode*, int>>> mCuts;
+    std::unordered_map<const KZemCameraSwitcher*, std::vector<std::pair<KZemNode*, int>>> mSwitcherCameras;
     /// The camera switcher that readers will assign to the scene, or null. The scene can contain further
     /// switchers, for example if several scenes were merged.
     const KZemCameraSwitcher* mSwitcher = nullptr;
@@ -123,8 +123,8 @@ protected:
     /// Adds a warning to the message if media should be embedded, but this kind of file can't contain them.
     /// Also warns if the root node has a transform, because no version can store it.
     void BeginWrite(KZemDocument& document, KZem* file, const KWriteSettings& settings);
-    /// Sets `mCuts` and `mSwitcher`.
-    void ListCuts(KZemScene& scene);
+    /// Sets `mSwitcherCameras` and `mSwitcher`.
+    void ListSwitcherCameras(KZemScene& scene);
     /// Makes sure that embedded media leave enough space for the scene: binary files can't exceed 2 GiB.
     ///
     /// If the media are large, first measures the scene: another writer of the same class writes it without

@@ -177,7 +177,7 @@ bool KZemReaderObj::OpenOneLibrary(const std::string& name)
     std::string content;
     if (!platform::ReadFile(path.Buffer(), content)) return false;
 
-    state.isLibraryInUse = true;
+    state.hasLibrary = true;
     state.libraryPaths.insert(path.Buffer());
     state.libraries.push_back({KTextLines(), ExtractDirectoryFromFilePath(path.Buffer())});
     KState::KLibrary& library = state.libraries.back();

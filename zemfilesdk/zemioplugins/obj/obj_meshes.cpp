@@ -25,27 +25,28 @@ constexpr int kNone = -1;
 
 std::vector<int> ListAll(size_t count)
 {
-    std::vector<int> places(count);
-    std::iota(places.begin(), places.end(), 0);
-    return places;
+    std::vector<int> indices(count);
+    std::iota(indices.begin(), indices.end(), 0);
+    return indices;
 }
 
 /// Returns the indices of all vertices or UVs that the corners use, in ascending order. Then changes the
-/// corners, so that their indices refer to the returned list. `place` is the member of a corner that contains
-/// the index.
+/// corners, so that their indices refer to the returned list. `member` is the member of a corner with the
+/// index.
 template <class Corner>
-std::vector<int> KeepUsed(std::deque<Corner>& corners, int Corner::*place, std::vector<int>& newIndices)
+std::vector<int> CompactIndices(std::deque<Corner>& corners, int Corner::*member,
+                                std::vector<int>& newIndices)
 {
     std::vector<int> used;
     for (const Corner& corner : corners) {
-        if (corner.*place == kNone || newIndices[corner.*place] != kNone) continue;
-        newIndices[corner.*place] = 0;
-        used.push_back(corner.*place);
+        if (corner.*member == kNone || newIndices[corner.*member] != kNone) continue;
+        newIndices[corner.*member] = 0;
+        used.push_back(corner.*member);
     }
     std::sort(used.begin(), used.end());
     for (size_t i = 0; i < used.size(); ++i) newIndices[used[i]] = int(i);
     for (Corner& corner : corners) {
-        if (corner.*place != kNone) corner.*place = newIndices[corner.*place];
+        if (corner.*member != kNone) corner.*member = newIndices[corner.*member];
     }
     for (const int old : used) newIndices[old] = kNone;
     return used;
@@ -157,15 +158,15 @@ KZemMesh* KZemReaderObj::CreateZemMeshFromObjMesh(KObjMesh* objMesh, KZemNode* n
     const bool hasNormals = !state.normals.empty() && holdsForAll([](auto& c) { return c.vn != kNone; });
     const bool areNormalsByPoint =
         state.normals.size() == state.vertices.size() && holdsForAll([](auto& c) { return c.vn == c.v; });
-    const auto choose = [&](int KIndexGroup::*place, size_t poolSize) {
-        return state.isCompact ? KeepUsed(corners, place, state.newIndices) : ListAll(poolSize);
+    const auto choose = [&](int KIndexGroup::*member, size_t poolSize) {
+        return state.isCompact ? CompactIndices(corners, member, state.newIndices) : ListAll(poolSize);
     };
 
     const std::vector<int> points = choose(&KIndexGroup::v, state.vertices.size());
     mesh->InitControlPoints(int(points.size()));
     if (mesh->GetControlPointsCount() != int(points.size())) throw std::bad_alloc();
     std::transform(points.begin(), points.end(), mesh->GetControlPoints(),
-                   [&](int place) { return state.vertices[place]; });
+                   [&](int index) { return state.vertices[index]; });
 
     KZemLayer* layer = mesh->GetOrCreateLayer(0);
     if (!layer) throw std::bad_alloc();
@@ -203,7 +204,7 @@ KZemMesh* KZemReaderObj::CreateZemMeshFromObjMesh(KObjMesh* objMesh, KZemNode* n
 void KZemReaderObj::AssignMaterials(const KObjMesh& objMesh, KZemMesh& mesh, KZemNode& node)
 {
     KZemLayer& layer = *mesh.GetLayer(0);
-    if (!mState->isLibraryInUse) {
+    if (!mState->hasLibrary) {
         mesh.InitMaterialIndices(KZemLayerElement::eAllSame);
         layer.GetMaterials()->GetIndexArray().SetAt(0, kNone);
         return;

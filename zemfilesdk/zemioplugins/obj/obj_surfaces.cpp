@@ -101,8 +101,8 @@ bool KZemReaderObj::ParseObjSurf(KObjSurf* surface, std::string_view rest)
     for (std::string_view word; !(word = line.Word()).empty();) {
         KIndexGroup reference;
         if (!ParseVertexGroup(reference, word)) return false;
-        const int place = ConvertIndex(reference.v, int(mState->vertices.size()));
-        if (place >= 0) surface->vertices.push_back(place);
+        const int index = ConvertIndex(reference.v, int(mState->vertices.size()));
+        if (index >= 0) surface->vertices.push_back(index);
     }
     return true;
 }

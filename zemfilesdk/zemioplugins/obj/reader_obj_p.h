@@ -126,8 +126,8 @@ struct KZemReaderObj::KState {
     /// Whether each mesh gets only the vertices and UVs that its faces use, instead of all vertices and UVs
     /// of the file.
     bool isCompact = false;
-    /// A buffer in which `KeepUsed` stores the new index of each vertex or UV. Between calls, all entries are
-    /// -1.
+    /// A buffer in which `CompactIndices` stores the new index of each vertex or UV. Between calls, all
+    /// entries are -1.
     std::vector<int> newIndices;
 
     KZemTextureFileSearch files;
@@ -141,7 +141,7 @@ struct KZemReaderObj::KState {
     /// The names of the materials that "usemtl" lines have selected so far. Maps each name in lower case
     /// (`MakeKey`) to its first spelling.
     std::unordered_map<std::string, std::string> usedNames;
-    bool isLibraryInUse = false;
+    bool hasLibrary = false;
     bool hasTextures = false;
 
     // The current group, material and so on. Lines such as "g" and "usemtl" set them for the faces and

@@ -55,10 +55,10 @@ struct KZemObjLibrary {
     /// The file name of the library, without the folder. Empty until `InitMtlLib` starts the library.
     std::string mName;
     KZemObjText mText;
-    /// Each combination of material and texture has an entry in the library. `mBlocks` maps the combination
-    /// to the index of its entry, and `mBlockNames` contains the names of the entries.
-    std::unordered_map<KPair, int, KPairHash> mBlocks;
-    std::vector<std::string> mBlockNames;
+    /// Each combination of material and texture has an entry in the library. `mEntries` maps the combination
+    /// to the index of its entry, and `mEntryNames` contains the names of the entries.
+    std::unordered_map<KPair, int, KPairHash> mEntries;
+    std::vector<std::string> mEntryNames;
     KNumberRenamingStrategy mUniquifier;
     std::unordered_set<std::string> mTakenNames;
     KZemTextureNames mTextureNames;
@@ -90,7 +90,7 @@ struct KZemWriterObjPrivate {
     std::string GetGroupName(const KZemNode& node);
     /// The names of all nodes, and those that `GetGroupName` has created. They are in lower case, because
     /// programs that read the file might treat names that differ only in case as equal.
-    std::unordered_set<std::string> mGroupNames;
+    std::unordered_set<std::string> mTakenNames;
 
     // Indices of the next vertex, UV and normal. They increase over the whole file, and aren't reset for each
     // group.

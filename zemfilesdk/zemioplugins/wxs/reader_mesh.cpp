@@ -200,7 +200,7 @@ bool KZemReaderWXS::ConvertMeshWXStoZM(const meshwxs* record, KZemMesh* mesh)
     const std::vector<KControlPoints::KPoint>& points = controlPoints.GetAll();
 
     const KZemXMatrix toObject = state.hasMeshNodes ? GetMatrixToObject(*record) : KZemXMatrix();
-    const double factor = state.GetLengthFactor();
+    const double factor = state.GetPositionScale();
     mesh->InitControlPoints(int(points.size()));
     if (mesh->GetControlPointsCount() != int(points.size())) throw std::bad_alloc();
     for (size_t i = 0; i < points.size(); ++i) {

@@ -209,7 +209,7 @@ bool KZemReaderWXS::CreateWXSNodeToKModelLookup()
 {
     KState& state = *mPrivate;
     KObjectsByName meshesByName(state.meshes);
-    KInstances instances(state.GetLengthFactor());
+    KInstances instances(state.GetPositionScale());
     for (auto& row : state.meshNodes) {
         const kfmeshwxs& record = *row.record;
         std::string name = record.name;

@@ -185,7 +185,7 @@ void SetIntensity(const KZemReaderWXSPrivate::KLight* object)
 bool KZemReaderWXS::CreateTransDataFromWXSAnim(KZemNode* node, ulongwxs keyCount, const keyheaderwxs* keys,
                                                const pointwxs* values)
 {
-    const double factor = mPrivate->GetLengthFactor();
+    const double factor = mPrivate->GetPositionScale();
     // The key reducer may change a curve by one unit of the scene. If a reference node scales the scene, the
     // curves have another unit, so convert the precision to that unit.
     const double precision = kCoarse * factor / mPrivate->scale;

@@ -41,7 +41,7 @@ namespace {
 
 constexpr const char* kTakeName = "Take 001";
 constexpr int kDefaultLastFrame = 150;
-constexpr double kCentimetresPerInch = 2.54;
+constexpr double kCentimetersPerInch = 2.54;
 constexpr float kHalfTurn = 180;
 
 using KState = KZemReaderWXSPrivate;
@@ -220,7 +220,7 @@ bool KZemReaderWXS::FetchRecords()
 {
     KState& state = *mPrivate;
     state.options = wxs::ReadOptions("Import");
-    state.scale = state.options.rescaling ? kCentimetresPerInch : 1.0;
+    state.scale = state.options.rescaling ? kCentimetersPerInch : 1.0;
 
     databasewxs* database = nullptr;
     InitDatabasewxs(&database);

@@ -64,7 +64,7 @@ struct KZemReaderWXSPrivate {
 
     /// Returns the factor by which positions from the file are multiplied. This is 1 if the import creates a
     /// reference node, since that node scales all its descendants instead.
-    double GetLengthFactor() const { return options.referenceNode ? 1.0 : scale; }
+    double GetPositionScale() const { return options.referenceNode ? 1.0 : scale; }
 
     /// Must be the first member, so that it is destroyed last: the destructors of the other members use it.
     std::unique_ptr<wxsftk::KToolkitState> toolkit;

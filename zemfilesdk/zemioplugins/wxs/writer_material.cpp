@@ -162,7 +162,7 @@ std::string Shorten(const std::string& name)
 }
 
 /// Copies an image file to the folder of the exported file, and returns the name of the copy.
-const std::string& GetName(KState& state, const char* path)
+const std::string& CopyImage(KState& state, const char* path)
 {
     const std::string shortened = Shorten(ExtractFileName(path).Buffer());
     const std::string own = Shorten(KZemGetCopyName(path, state.fileName, shortened));
@@ -192,14 +192,14 @@ void ReserveNames(KState& state, const KZemSdkManager& manager)
         const std::string name = ExtractFileName(path).Buffer();
         if (name.empty() || name.size() > kMaxFileNameLength) continue;
         if (platform::IsSameFile(path.Buffer(), KZemGetPathBeside(state.fileName, name)))
-            GetName(state, path);
+            CopyImage(state, path);
     }
 }
 
 const std::string& GetCopyName(KState& state, const KZemSdkManager& manager, const char* path)
 {
     if (state.textureNames.IsEmpty()) ReserveNames(state, manager);
-    return GetName(state, path);
+    return CopyImage(state, path);
 }
 
 /// Whether the material has textures that a file can't contain. A file can only contain the first two diffuse

@@ -81,8 +81,7 @@ struct KPiece {
     size_t last = 0;
 };
 
-/// Reads the corners of polygons. Call `GetCorner` only if `IsWhole` returns true for the polygon, which
-/// means that all its corners have valid control points.
+/// Reads the corners of polygons. Call `GetCorner` only if `HasValidPoints` returns true for the polygon.
 class KPolygons {
 public:
     explicit KPolygons(const KZemMesh& mesh)
@@ -90,7 +89,7 @@ public:
     {
     }
 
-    bool IsWhole(int polygon) const
+    bool HasValidPoints(int polygon) const
     {
         const auto& [start, size, group] = mPolygons[polygon];
         if (size <= 0 || start < 0 || start > mMesh.GetPolygonVertexCount() - size) return false;
@@ -401,7 +400,7 @@ std::vector<textvertwxs> ListUVs(const KZemMesh& mesh, bool isTextured)
     if (mapping == KElement::eByPolygonVertex) {
         const KPolygons polygons(mesh);
         for (int polygon = 0; polygon < mesh.GetPolygonCount(); ++polygon) {
-            if (!polygons.IsWhole(polygon)) continue;
+            if (!polygons.HasValidPoints(polygon)) continue;
             for (int i = 0; i < mesh.GetPolygonSize(polygon); ++i) set(polygons.GetCorner(polygon, i));
         }
     } else if (mapping == KElement::eByControlPoint) {
@@ -602,7 +601,7 @@ private:
 /// would lose its shape.
 KZemVector4 WithoutZeros(const KZemVector4& scaling)
 {
-    const auto orOne = [](double scale) { return std::fabs(scale) >= wxs::kVanishing ? scale : 1; };
+    const auto orOne = [](double scale) { return std::fabs(scale) >= wxs::kZeroTolerance ? scale : 1; };
     return {orOne(scaling.x), orOne(scaling.y), orOne(scaling.z)};
 }
 
@@ -656,7 +655,7 @@ meshwxs* KZemWriterWXS::ConvMeshZMtoWXS(KZemMesh* mesh, KZemVector4 translation,
     const bool hasMaterials = state.options.material && materialCount > 0;
     const KPolygons polygons(*mesh);
     const auto isWritten = [&](int polygon) {
-        return mesh->GetPolygonSize(polygon) >= 3 && polygons.IsWhole(polygon);
+        return mesh->GetPolygonSize(polygon) >= 3 && polygons.HasValidPoints(polygon);
     };
     std::vector<KAppearance> appearances;
     std::map<KAppearance, int> groups;
@@ -751,7 +750,7 @@ KZemMesh* KZemWriterWXS::VertexToPoint(KZemMesh* mesh)
     std::vector<int> pointOfCorner(cornerCount, kNone);
     std::unordered_map<KCornerKey, int, KCornerKey::KHash> known;
     for (int polygon = 0; polygon < mesh->GetPolygonCount(); ++polygon) {
-        if (!polygons.IsWhole(polygon)) continue;
+        if (!polygons.HasValidPoints(polygon)) continue;
         const int number = textureOfPolygon[size_t(polygon)];
         const KZemTexture* texture = number == kNone ? nullptr : textures[size_t(number)];
         const int size = mesh->GetPolygonSize(polygon);

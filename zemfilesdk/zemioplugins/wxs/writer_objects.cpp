@@ -54,7 +54,7 @@ camerawxs* KZemWriterWXS::ConvCameraZMtoWXS(KZemCamera* camera, KZemVector4 posi
     // The new record contains a default clipping range in centimeters. Convert the range to the unit of the
     // file, unless the file has the default scale of 1. Never reduce the far range: scenes with a large unit,
     // such as meters, often contain buildings.
-    if (const double unit = mPrivate->GetCentimetres(); float(mPrivate->scale) != 1 && unit > 0) {
+    if (const double unit = mPrivate->GetCentimetersPerUnit(); float(mPrivate->scale) != 1 && unit > 0) {
         record->nearrange = float(record->nearrange / unit);
         record->farrange = std::max(record->farrange, float(record->farrange / unit));
     }

@@ -15,7 +15,7 @@ namespace {
 template <class... Numbers>
 bool AreVanishing(Numbers... numbers)
 {
-    return ((std::fabs(numbers) < wxs::kVanishing) && ...);
+    return ((std::fabs(numbers) < wxs::kZeroTolerance) && ...);
 }
 
 /// Creates a key for each frame. Calls `getValue(time)` in the order of the frames, so that its result can

@@ -27,7 +27,7 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-constexpr double kInchesPerCentimetre = 0.3937007874015748;
+constexpr double kInchesPerCentimeter = 0.3937007874015748;
 constexpr int kDefaultLastFrame = 100;
 constexpr ulongwxs kMaxKeys = 10'000'000;
 /// The maximum number of frames of all nodes together. Each frame of a node needs at least 60 bytes, and a
@@ -57,9 +57,9 @@ std::vector<KZemNode*> ListNodes(KZemNode* top)
 /// Returns the length of the scene's unit in inches, or in centimeters if the option `rescaling` is off.
 double GetUnit(const KState& state)
 {
-    const double centimetres =
+    const double centimeters =
         state.scene ? state.scene->GetGlobalSettings().GetSystemUnit().GetScaleFactor() : 1;
-    return (centimetres > 0 ? centimetres : 1) * (state.options.rescaling ? kInchesPerCentimetre : 1);
+    return (centimeters > 0 ? centimeters : 1) * (state.options.rescaling ? kInchesPerCentimeter : 1);
 }
 
 /// Whether the scaling of the reference nodes can become the unit of the file. This is possible if all
@@ -148,9 +148,9 @@ void ReportUnwrittenAnimation(const KZemScene& scene, const std::vector<KZemNode
 
 }  // namespace
 
-double KZemWriterWXSPrivate::GetCentimetres() const
+double KZemWriterWXSPrivate::GetCentimetersPerUnit() const
 {
-    return options.rescaling ? scale / kInchesPerCentimetre : scale;
+    return options.rescaling ? scale / kInchesPerCentimeter : scale;
 }
 
 void KZemWriterWXSPrivate::RestoreScene()
@@ -297,7 +297,7 @@ bool KZemWriterWXS::InitWrite()
     if (!state.root) return false;
     state.options = wxs::ReadOptions("Export");
     state.scale = GetUnit(state);
-    state.ReadAxes(state.scene->GetGlobalSettings().GetAxisSystem());
+    state.SetAxisConversion(state.scene->GetGlobalSettings().GetAxisSystem());
 
     databasewxs* database = nullptr;
     InitDatabasewxs(&database);
@@ -309,7 +309,7 @@ bool KZemWriterWXS::InitWrite()
     if (ftkerrwxs) return false;
 
     const std::vector<KZemNode*> nodes = ListNodes(state.root);
-    state.hasUnit = !state.axes && CanBeUnit(nodes);
+    state.hasUnit = !state.axisConversion && CanBeUnit(nodes);
     ShortenNames(state, mManager, nodes);
 
     state.spans.emplace(*state.scene);

@@ -49,7 +49,7 @@ inline bool IsReference(const KZemNode& node)
 
 /// The scale factors of meshes, and the rotations in keys, are treated as 0 if their absolute value is
 /// smaller than this.
-constexpr double kVanishing = 1e-5;
+constexpr double kZeroTolerance = 1e-5;
 
 /// The end time of objects that aren't animated. It is earlier than all other times.
 constexpr int64_t kNever = INT64_MIN + 1;
@@ -90,11 +90,11 @@ struct KZemWriterWXSPrivate {
     bool PassesOnAll(KZemNode& node);
     /// Whether the file contains the node, so that other nodes can have it as their parent.
     bool IsWritten(const KZemNode& node) const;
-    /// Sets the member `axes`, unless the scene already has the axes `KZemAxisSystem::Rovanthel`.
-    void ReadAxes(const KZemAxisSystem& axes);
-    /// Whether `axes` must be applied to the transform of a node. This is only necessary for children of the
-    /// root node, since their descendants inherit the result.
-    bool IsRotatedByAxes(const KZemNode& of) const { return axes && GetParent(of) == root; }
+    /// Sets `axisConversion`, unless the scene already has the axes `KZemAxisSystem::Rovanthel`.
+    void SetAxisConversion(const KZemAxisSystem& sceneAxes);
+    /// Whether `axisConversion` must be applied to the transform of a node. This is only necessary for
+    /// children of the root node, since their descendants inherit the result.
+    bool NeedsAxisConversion(const KZemNode& of) const { return axisConversion && GetParent(of) == root; }
     /// Returns the transform of a node relative to its parent in the file.
     wxs::KTransform GetTransform(KZemNode& node, bool usesCurves, KTime time);
     const KZemNode* GetParent(const KZemNode& node) const;
@@ -116,12 +116,12 @@ struct KZemWriterWXSPrivate {
     wxs::KMeshSettingsRecord meshSettings;
     double scale = 1;
     /// Returns the length of a unit of the file, in centimeters.
-    double GetCentimetres() const;
+    double GetCentimetersPerUnit() const;
     KZemScene* scene = nullptr;
     KZemNode* root = nullptr;
     /// Converts the axes of the scene to the default axes, `KZemAxisSystem::Rovanthel`. Empty if the scene
     /// already has these axes.
-    std::optional<KZemMatrix> axes;
+    std::optional<KZemMatrix> axisConversion;
     /// The temporary nodes that `Write` creates if a node has several geometries, lights or cameras.
     const KZemOneGeometryPerNode* parts = nullptr;
     /// Whether to keep the background color that has already been written. The file has only one, and each

@@ -81,7 +81,7 @@ struct KRow {
 // records between these tables.
 
 // clang-format off
-constexpr KRow kPlaceRows[] = {
+constexpr KRow kPositionRows[] = {
     {"Position",                     &KZemCamera::Position},
     {"Up",                           &KZemCamera::UpVector},
     {"LookAt",                       &KZemCamera::InterestPosition},
@@ -127,36 +127,36 @@ constexpr KRow kViewRows[] = {
 };
 // clang-format on
 
-void Put(KZem& file, double value)
+void Write(KZem& file, double value)
 {
     file.FieldWriteD(value);
 }
-void Put(KZem& file, int value)
+void Write(KZem& file, int value)
 {
     file.FieldWriteI(value);
 }
-void Put(KZem& file, bool value)
+void Write(KZem& file, bool value)
 {
     file.FieldWriteB(value);
 }
-void Put(KZem& file, const KTriple& value)
+void Write(KZem& file, const KTriple& value)
 {
     file.FieldWrite3D(&value[0]);
 }
 
-void Take(KZem& file, double& value)
+void Read(KZem& file, double& value)
 {
     value = file.FieldReadD();
 }
-void Take(KZem& file, int& value)
+void Read(KZem& file, int& value)
 {
     value = file.FieldReadI();
 }
-void Take(KZem& file, bool& value)
+void Read(KZem& file, bool& value)
 {
     value = file.FieldReadB();
 }
-void Take(KZem& file, KTriple& value)
+void Read(KZem& file, KTriple& value)
 {
     file.FieldRead3D(&value[0]);
 }
@@ -170,9 +170,9 @@ void WriteRows(KZem& file, const KZemCamera& camera, const KRow (&rows)[count])
             [&](auto member) {
                 const auto value = (camera.*member).Get();
                 if constexpr (std::is_same_v<decltype(member), KMember<bool>>) {
-                    if (row.mIsFlagAsNumber) return Put(file, int(value));
+                    if (row.mIsFlagAsNumber) return Write(file, int(value));
                 }
-                Put(file, value);
+                Write(file, value);
             },
             row.mProperty);
     }
@@ -183,7 +183,7 @@ void ReadRow(KZem& file, const KRow& row, KZemTypedProperty<T>& property)
 {
     T value{};
     if (const native::KReadRecord record{file, row.mRecord}) {
-        Take(file, value);
+        Read(file, value);
     } else if (!row.mDefault) {
         return;
     } else if constexpr (std::is_same_v<T, KTriple>) {
@@ -329,7 +329,7 @@ void KZemWriterZemImpl::WriteCamera(KZemCamera& camera, bool leaveOutKind)
     mFile->FieldWriteC("TypeFlags", "Camera");
     mFile->FieldWriteI("Version", kCameraVersion);
     if (const KZemNode* node = camera.GetNode()) WriteObjectKey("Name", *node);
-    WriteRows(*mFile, camera, kPlaceRows);
+    WriteRows(*mFile, camera, kPositionRows);
     WriteFrame(*mFile, camera);
     WriteRows(*mFile, camera, kLockRows);
     WriteFilmBack(*mFile, camera);
@@ -346,7 +346,7 @@ void KZemReaderZemImpl::ReadCamera(KZemCamera& camera)
     if (!IsBeforeVersion6()) return native::ReadCamera(*mFile, camera);
 
     const int version = mFile->FieldReadI("Version", 0);
-    ReadRows(*mFile, camera, kPlaceRows);
+    ReadRows(*mFile, camera, kPositionRows);
     ReadFrame(*mFile, camera, version);
     ReadRows(*mFile, camera, kLockRows);
     ReadFilmBack(*mFile, camera);

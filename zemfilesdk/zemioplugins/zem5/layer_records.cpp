@@ -115,21 +115,21 @@ void ReadLayerTextures(KZem& file, KZemLayerElementTexture& textures, int polygo
     const native::KReadRecord record(file, kTextureId);
     const auto ids = record ? native::ReadNumbers<int>(file) : native::KNumbers<int>();
     std::vector<KZemTexture*> used;
-    std::vector<int> places(modelTextures.size(), Zem5TextureIds::kNone);
+    std::vector<int> usedIndices(modelTextures.size(), Zem5TextureIds::kNone);
     const auto use = [&](int id) {
-        if (size_t(id) >= places.size()) return Zem5TextureIds::kNone;
-        int& place = places[size_t(id)];
-        if (place == Zem5TextureIds::kNone) {
-            place = int(used.size());
+        if (size_t(id) >= usedIndices.size()) return Zem5TextureIds::kNone;
+        int& usedIndex = usedIndices[size_t(id)];
+        if (usedIndex == Zem5TextureIds::kNone) {
+            usedIndex = int(used.size());
             used.push_back(modelTextures[size_t(id)]);
         }
-        return place;
+        return usedIndex;
     };
     if (textures.GetMappingMode() == KElement::eByPolygon && polygonCount > 0) {
         KZemFill(textures.GetIndexArray(), size_t(std::min(polygonCount, ids.mCount)),
                  [&](size_t i) { return use(ids.mData[i]); });
-    } else if (const int place = use(ids.mCount > 0 ? ids[0] : 0); place != Zem5TextureIds::kNone) {
-        textures.GetIndexArray().Add(place);
+    } else if (const int usedIndex = use(ids.mCount > 0 ? ids[0] : 0); usedIndex != Zem5TextureIds::kNone) {
+        textures.GetIndexArray().Add(usedIndex);
     }
     KZemFill(textures.GetDirectArray(), used.size(), [&](size_t i) { return used[i]; });
 }

@@ -49,8 +49,8 @@ struct Zem5LayerValues {
     }
     T GetValue(int component) const
     {
-        const auto place = size_t(GetIndex(component));
-        return place < mValues.size() ? mValues[place] : T();
+        const auto index = size_t(GetIndex(component));
+        return index < mValues.size() ? mValues[index] : T();
     }
     /// Returns the values of the first `count` components.
     std::vector<T> GetValues(int count) const
@@ -103,13 +103,13 @@ public:
     /// only indices, they refer to the textures of `node`.
     Zem5TextureIds(const KZemGeometry& geometry, int typedIndex, const KZemNode* node, KError& error);
 
-    /// Converts the index of a texture in the layer to its index in the file. If `place` is too large,
-    /// returns the index of the layer's first texture, as readers do. Returns `kNone` if `place` is negative
+    /// Converts the index of a texture in the layer to its index in the file. If `index` is too large,
+    /// returns the index of the layer's first texture, as readers do. Returns `kNone` if `index` is negative
     /// or the texture doesn't exist.
-    int Find(int place) const
+    int Find(int index) const
     {
-        if (place < 0 || mIds.empty()) return kNone;
-        return mIds[size_t(place) < mIds.size() ? size_t(place) : 0];
+        if (index < 0 || mIds.empty()) return kNone;
+        return mIds[size_t(index) < mIds.size() ? size_t(index) : 0];
     }
     int GetCount() const { return int(mIds.size()); }
 

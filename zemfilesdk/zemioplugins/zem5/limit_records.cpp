@@ -139,16 +139,16 @@ constexpr int kPivotsVersion = 100;
 /// Reads the pivots of a node from the open block.
 void ReadPivotSet(KZem& file, KZemNode& node, KZemNode::EPivotSet set)
 {
-    bool turns = false;
+    bool hasRotation = false;
     for (const auto& pivot : kPivots) {
         KTriple value;
         if (const native::KReadRecord record{file, pivot.mRecord}) file.FieldRead3D(&value[0]);
         // If the vector is missing or zero, keep the current value, which `ReadLimits` might have set.
         if (value == KTriple()) continue;
         (node.*pivot.mSet)(set, KZemVector4(value));
-        turns = turns || pivot.mIsRotation;
+        hasRotation = hasRotation || pivot.mIsRotation;
     }
-    if (!turns || set != KZemNode::eSourceSet) return;
+    if (!hasRotation || set != KZemNode::eSourceSet) return;
     // Without these settings, the pre- and post-rotation would be ignored, or would affect only the limits.
     node.SetRotationActive(true);
     node.SetUseRotationSpaceForLimitOnly(set, false);
@@ -180,8 +180,8 @@ void KZemWriterZemImpl::SetSimplifiedTransform(KZemNode& node, KFCurveNode& tran
     KZemVector4 s = node.GetLocalSFromDefaultTake(true);
     KgeRMatrix rotation;
     engine.DoF2LRM(rotation, {r.x, r.y, r.z});
-    KgeTVector place;
-    engine.DoF2LT(place, {t.x, t.y, t.z}, rotation, KgeSMatrix(s.x, s.y, s.z));
+    KgeTVector translation;
+    engine.DoF2LT(translation, {t.x, t.y, t.z}, rotation, KgeSMatrix(s.x, s.y, s.z));
     const KgeRVector angles(rotation);
     if (KZemNode* parent = node.mInheritType.Get() != eInheritRrSs ? node.GetParent() : nullptr) {
         // Files can't store how the node inherits its parent's scaling. So compute the local scaling that
@@ -195,7 +195,7 @@ void KZemWriterZemImpl::SetSimplifiedTransform(KZemNode& node, KFCurveNode& tran
     KFCurve* curves[9] = {};
     if (!transform.GetTransformCurves(&curves[0], &curves[3], &curves[6])) return;
     for (int axis = 0; axis < 3; ++axis) {
-        curves[axis]->SetValue(float(place[axis]));
+        curves[axis]->SetValue(float(translation[axis]));
         curves[3 + axis]->SetValue(float(angles[axis]));
         curves[6 + axis]->SetValue(float(s[axis]));
     }
@@ -257,14 +257,14 @@ void KZemWriterZemImpl::WriteLimits(KZemNode& node)
 void KZemWriterZemImpl::WritePivots(const KZemNode& node)
 {
     constexpr KZemNode::EPivotSet kSet = KZemNode::eSourceSet;
-    const bool turns =
+    const bool needsRotations =
         node.GetLimits().GetRotationLimitActive() && !node.GetUseRotationSpaceForLimitOnly(kSet);
     const auto getValue = [&](const KPivotRow& pivot) {
         return (node.*pivot.mGet)(kSet) + node.GetScalingOffset(kSet) * pivot.mScalingOffset;
     };
     const auto isUsed = [&](const KPivotRow& pivot) {
         const KZemVector4 value = getValue(pivot);
-        return (turns || !pivot.mIsRotation) && (value.x != 0 || value.y != 0 || value.z != 0);
+        return (needsRotations || !pivot.mIsRotation) && (value.x != 0 || value.y != 0 || value.z != 0);
     };
     if (std::none_of(std::begin(kPivots), std::end(kPivots), isUsed)) return;
     const native::KWriteBlock block(*mFile, "Pivots");

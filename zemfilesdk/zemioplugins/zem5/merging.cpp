@@ -83,24 +83,25 @@ using KReplacements = std::unordered_map<T*, T*>;
 /// and its duplicates must have the same name: an object with another name has no animation, or a different
 /// one.
 template <class T>
-KReplacements<T> FindEqual(const std::vector<T*>& objects, const KZemReaderZemImpl::KObjectSet& moving,
-                           KZemReaderZemImpl::EEquals equals)
+KReplacements<T> FindEqual(const std::vector<T*>& objects, const KZemReaderZemImpl::KObjectSet& animated,
+                           KZemReaderZemImpl::EMatchingNames names)
 {
-    const bool onlyNamesakes = equals == KZemReaderZemImpl::eNamesakes;
-    std::unordered_set<std::string> movingNames;
+    const bool onlySameName = names == KZemReaderZemImpl::eSameNameOnly;
+    std::unordered_set<std::string> animatedNames;
     for (const T* object : objects) {
-        if (moving.count(object)) movingNames.insert(object->GetName());
+        if (animated.count(object)) animatedNames.insert(object->GetName());
     }
     KReplacements<T> replacements;
     std::unordered_map<size_t, std::vector<T*>> different;
     for (T* object : objects) {
         const std::string name = object->GetName();
-        const bool moves = onlyNamesakes || movingNames.count(name) > 0;
-        std::vector<T*>& candidates = different[Hash(*object) ^ (moves ? std::hash<std::string>()(name) : 0)];
+        const bool mustHaveSameName = onlySameName || animatedNames.count(name) > 0;
+        std::vector<T*>& candidates =
+            different[Hash(*object) ^ (mustHaveSameName ? std::hash<std::string>()(name) : 0)];
         const auto first = std::find_if(candidates.begin(), candidates.end(), [&](const T* candidate) {
-            const bool isNamesake = name == candidate->GetName();
+            const bool hasSameName = name == candidate->GetName();
             return *object == *candidate &&
-                   (isNamesake || (!moves && movingNames.count(candidate->GetName()) == 0));
+                   (hasSameName || (!mustHaveSameName && animatedNames.count(candidate->GetName()) == 0));
         });
         if (first != candidates.end())
             replacements.emplace(object, *first);
@@ -138,11 +139,11 @@ void HandOver(KZemObject& object, KZemObject& other)
 }
 
 template <class T, class ReplaceInLayer>
-void MergeEqual(KZemScene& scene, KZemReaderZemImpl& reader, KZemReaderZemImpl::EEquals equals,
+void MergeEqual(KZemScene& scene, KZemReaderZemImpl& reader, KZemReaderZemImpl::EMatchingNames names,
                 ReplaceInLayer replaceInLayer)
 {
     const std::vector<T*> objects = KZemListSources<T>(scene);
-    const KReplacements<T> replacements = FindEqual(objects, reader.mAnimatedObjects, equals);
+    const KReplacements<T> replacements = FindEqual(objects, reader.mAnimatedObjects, names);
     if (replacements.empty()) return;
     for (KZemGeometry* geometry : KZemListSources<KZemGeometry>(scene)) {
         for (int i = 0; KZemLayer* layer = geometry->GetLayer(i); ++i) replaceInLayer(*layer, replacements);
@@ -159,19 +160,19 @@ void MergeEqual(KZemScene& scene, KZemReaderZemImpl& reader, KZemReaderZemImpl::
 
 }  // namespace
 
-void KZemReaderZemImpl::MergeEqualTextures(KZemScene& scene, EEquals equals)
+void KZemReaderZemImpl::MergeEqualTextures(KZemScene& scene, EMatchingNames names)
 {
     MergeEqual<KZemTexture>(
-        scene, *this, equals, [](KZemLayer& layer, const KReplacements<KZemTexture>& textures) {
+        scene, *this, names, [](KZemLayer& layer, const KReplacements<KZemTexture>& textures) {
             if (KZemLayerElementTexture* element = layer.GetTextures(KZemLayerElement::eDiffuseTextures))
                 ReplaceItems(element->GetDirectArray(), textures);
         });
 }
 
-void KZemReaderZemImpl::MergeEqualMaterials(KZemScene& scene, EEquals equals)
+void KZemReaderZemImpl::MergeEqualMaterials(KZemScene& scene, EMatchingNames names)
 {
     MergeEqual<KZemSurfaceMaterial>(
-        scene, *this, equals, [](KZemLayer& layer, const KReplacements<KZemSurfaceMaterial>& materials) {
+        scene, *this, names, [](KZemLayer& layer, const KReplacements<KZemSurfaceMaterial>& materials) {
             if (KZemLayerElementMaterial* element = layer.GetMaterials())
                 ReplaceItems(element->GetDirectArray(), materials);
         });

@@ -217,8 +217,8 @@ void KZemWriterZemImpl::WriteTextureIdsOfMaterials(KZemMesh& mesh)
 
     const KMaterialIndices materialIndices(mesh, GetIndexedNode(mesh), mError);
     const auto find = [&](int component) {
-        const size_t place = size_t(materialIndices.Get(component));
-        return place < numbers.size() ? numbers[place] : Zem5TextureIds::kNone;
+        const size_t index = size_t(materialIndices.Get(component));
+        return index < numbers.size() ? numbers[index] : Zem5TextureIds::kNone;
     };
     const bool isByPolygon = materialIndices.GetMappingMode() == KElement::eByPolygon;
     mFile->FieldWriteC(kTextureMode, isByPolygon ? "ByPolygon" : "ByModel");

@@ -70,7 +70,7 @@ const KListedChannel kListedChannels[] = {
     {&KZemMarker::ClassId, "IK Reach Rotation", "IK Reach Rotation"},
 };
 
-bool Moves(const KZemTakeNodeContainer& object, const KListedChannel& listed)
+bool IsAnimated(const KZemTakeNodeContainer& object, const KListedChannel& listed)
 {
     if (!listed.mIsColor) return object.IsChannelAnimated(listed.mChannel);
     return object.IsChannelAnimated(listed.mChannel, "X") || object.IsChannelAnimated(listed.mChannel, "Y") ||
@@ -247,11 +247,11 @@ void KZemWriterZemImpl::WriteModelTargets(const KZemNode& node)
 
 void KZemWriterZemImpl::WriteAnimatedAndUserProperties(KZemNode& node)
 {
-    std::vector<const KListedChannel*> moving;
+    std::vector<const KListedChannel*> animated;
     const KZemNodeAttribute* attribute = node.GetNodeAttribute();
     for (const KListedChannel& listed : kListedChannels) {
-        if (attribute && attribute->Is(*listed.mClassId) && Moves(*attribute, listed))
-            moving.push_back(&listed);
+        if (attribute && attribute->Is(*listed.mClassId) && IsAnimated(*attribute, listed))
+            animated.push_back(&listed);
     }
     std::vector<KString> userNames;
     ForEachUserProperty(
@@ -264,7 +264,7 @@ void KZemWriterZemImpl::WriteAnimatedAndUserProperties(KZemNode& node)
         const native::KWriteRecord record(*mFile, name);
         for (const char* property : transform) mFile->FieldWriteC(property);
         if (node.IsChannelAnimated("Visibility")) mFile->FieldWriteC(visibility);
-        for (const KListedChannel* listed : moving) mFile->FieldWriteC(listed->*word);
+        for (const KListedChannel* listed : animated) mFile->FieldWriteC(listed->*word);
         for (const KString& user : userNames) mFile->FieldWriteC(user);
     };
     writeList("AnimatedProperty", {"mTranslationProperty", "mRotationProperty", "mScalingProperty"},
@@ -300,7 +300,7 @@ void KZemWriterZemImpl::WriteModelChannels(KZemNode& node)
     // channel.
     if (const double visibility = node.mVisibility.Get(); visibility != 0 && visibility != 1)
         completion.Add(node, node.mVisibility);
-    if (KZemGeometry* geometry = node.GetGeometry(); geometry && mSettings.mModel) {
+    if (KZemGeometry* geometry = node.GetGeometry(); geometry && mSettings.mAttributes) {
         for (int i = 0; i < geometry->GetShapeCount(); ++i)
             completion.Add(*geometry, geometry->FindProperty(geometry->GetShapePropertyName(i)));
     }

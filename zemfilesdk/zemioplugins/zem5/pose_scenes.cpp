@@ -96,7 +96,7 @@ void WriteCharacterPoseScene(KZem& file, KZemCharacterPose& pose, RecordWriteFor
 
     // A pose consists only of nodes and a character, so don't write anything else from its scene.
     KWriteSettings settings = form.GetSettings();
-    settings.LeaveOnlyNodes();
+    settings.KeepOnlyNodesAndRigs();
 
     const KLayoutRestorer restorer(file, true);
     KZemWriterZem writer(form.GetManager(), *exporter, 0);

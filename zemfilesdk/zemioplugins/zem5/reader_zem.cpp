@@ -190,7 +190,7 @@ bool KZemReaderZemImpl::Read(KZemDocument& document, KZemStreamOptionsZemReader*
     const KZem* source = file ? file : mOwnFile.get();
     mFindsLayout = source && source->ProjectGetCurrentSection() == native::kNoSection;
     const KError before = file ? file->GetError() : KError(nullptr, 0);
-    const bool isRead = ReadQuietly(document, options, file);
+    const bool isRead = ReadWithoutEvents(document, options, file);
     // Reading clears the last error of the file. If the file had an error before, restore it, so that the
     // owner of the file still notices it.
     if (file && before.GetLastErrorID() != KZem::eNoError) file->GetError() = before;
@@ -243,12 +243,12 @@ bool KZemReaderZemImpl::ReadSections(KZemScene& scene)
     // Merge objects only in the older layout. In the newer layout, connections refer to each object by its
     // name. Takes also refer to textures and materials by name, so merge only those with the same name until
     // the takes have been read.
-    const auto mergeEquals = [&](EEquals equals) {
+    const auto mergeEqual = [&](EMatchingNames names) {
         if (!IsBeforeVersion6()) return;
-        MergeEqualTextures(scene, equals);
-        MergeEqualMaterials(scene, equals);
+        MergeEqualTextures(scene, names);
+        MergeEqualMaterials(scene, names);
     };
-    mergeEquals(eNamesakes);
+    mergeEqual(eSameNameOnly);
     if (mSettings.mTexture) ReadMedia(scene);
     if (mSettings.mGobo) ReadGoboManager(scene);
     if (mSettings.mCharacter) ReadCharacters(scene);
@@ -256,7 +256,7 @@ bool KZemReaderZemImpl::ReadSections(KZemScene& scene)
     ReadSceneGenericPersistence(scene);
     NoteDamage();
     if (mSettings.mGlobalSettings)
-        native::ReadSettings(*mFile, mReader->GetMessage(), [&] { ReadSettings(scene); });
+        native::ReadSettingsLeniently(*mFile, mReader->GetMessage(), [&] { ReadSettings(scene); });
 
     if (!IsBeforeVersion6()) {
         ReadConnections();
@@ -268,7 +268,7 @@ bool KZemReaderZemImpl::ReadSections(KZemScene& scene)
     bool isWhole = true;
     if (mSettings.mAnimation && mOptions->mTakeInfo.GetCount() > 0) isWhole = ReadTakeSection(scene);
     NoteDamage();
-    mergeEquals(eAllEquals);
+    mergeEqual(eAnyName);
     FinishScene(scene);
     return isWhole;
 }

@@ -114,15 +114,15 @@ public:
 
     // Defined in merging.cpp: merging equal textures and materials.
 
-    /// Selects which equal objects are merged. `eNamesakes` merges only objects with the same name. Use it
-    /// before the takes have been read, because takes refer to objects by name. `eAllEquals` also merges
+    /// Selects which equal objects are merged. `eSameNameOnly` merges only objects with the same name. Use it
+    /// before the takes have been read, because takes refer to objects by name. `eAnyName` also merges
     /// objects with different names, unless one of them is animated.
-    enum EEquals { eNamesakes, eAllEquals };
+    enum EMatchingNames { eSameNameOnly, eAnyName };
     /// `MergeEqualTextures` and `MergeEqualMaterials` remove duplicates from the scene. Duplicates exist
     /// because the older layout stores the textures and materials again for each geometry that uses them. The
     /// functions keep the first of several equal objects, and destroy the others.
-    void MergeEqualTextures(KZemScene& scene, EEquals equals = eAllEquals);
-    void MergeEqualMaterials(KZemScene& scene, EEquals equals = eAllEquals);
+    void MergeEqualTextures(KZemScene& scene, EMatchingNames names = eAnyName);
+    void MergeEqualMaterials(KZemScene& scene, EMatchingNames names = eAnyName);
 
     // Defined in object_records.cpp: creating and connecting the objects.
 

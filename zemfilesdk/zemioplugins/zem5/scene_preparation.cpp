@@ -307,7 +307,7 @@ struct KZemWriterZemImpl::KChanges {
         }
     }
 
-    void SetSurfacesAside(KZemNode& root, KZemSdkManager& manager)
+    void ConvertSurfaces(KZemNode& root, KZemSdkManager& manager)
     {
         for (KZemNodeWalk walk(&root); KZemNode* node = walk.Next();) {
             auto* surface = KZemCheckedCast<KZemNurbsSurface>(node->GetGeometry());
@@ -354,7 +354,7 @@ void KZemWriterZemImpl::PreprocessScene(KZemScene& scene)
 {
     KZemNode& root = *scene.GetRootNode();
     native::KeepCamerasOfSwitchers(scene);
-    // Make the names unique before `SetSurfacesAside` creates copies. Otherwise the names of the copies could
+    // Make the names unique before `ConvertSurfaces` creates copies. Otherwise the names of the copies could
     // force other objects to be renamed.
     KZemRenamingStrategyZem5().EncodeScene(&scene);
     mChanges = std::make_unique<KChanges>(root);
@@ -362,7 +362,7 @@ void KZemWriterZemImpl::PreprocessScene(KZemScene& scene)
     ResetPivotStates(root);
     // The file contains all takes, but no pivots. So convert the pivots to animation in every take.
     KZemConvertPivotsOfAllTakes(root, KZemNode::eDestinationSet, mWriter->mResamplingRate, true);
-    mChanges->SetSurfacesAside(root, mManager);
+    mChanges->ConvertSurfaces(root, mManager);
 }
 
 void KZemWriterZemImpl::CreateTransformCurveNodes(KZemNode& node)
@@ -387,7 +387,7 @@ void KZemWriterZemImpl::RestoreScene()
     mChanges.reset();
 }
 
-bool KZemWriterZemImpl::IsSetAside(const KZemNodeAttribute& attribute) const
+bool KZemWriterZemImpl::IsConverted(const KZemNodeAttribute& attribute) const
 {
     return mChanges && std::any_of(mChanges->mSurfaces.begin(), mChanges->mSurfaces.end(),
                                    [&attribute](const KConvertedSurface& entry) {
@@ -398,7 +398,7 @@ bool KZemWriterZemImpl::IsSetAside(const KZemNodeAttribute& attribute) const
 void KZemWriterZemImpl::AddTexturesToLayers(KZemNode& node)
 {
     const KZemMesh* mesh = node.GetMesh();
-    if (!mSettings.mModel || !mesh) return;
+    if (!mSettings.mAttributes || !mesh) return;
     mTextureConverter.emplace(mManager).AssignTexturesToLayerElements(node);
     if (mesh->GetLayerCount(KZemLayerElement::eDiffuseTextures) > 0) return;
     const auto materials = KZemListSources<KZemSurfaceMaterial>(node);

@@ -266,7 +266,7 @@ void KZemWriterZemImpl::NoteUnwrittenObjects(KZemScene& scene)
 {
     KUnwrittenList list;
     std::unordered_set<const KZemObject*> writtenTextures;
-    const bool withAttributes = mSettings.mModel;
+    const bool withAttributes = mSettings.mAttributes;
     for (KZemNodeWalk walk(scene.GetRootNode()); KZemNode* node = walk.Next();) {
         if (node != scene.GetRootNode()) {
             ReportTransformSettings(*node, !mChanges, list);
@@ -276,7 +276,7 @@ void KZemWriterZemImpl::NoteUnwrittenObjects(KZemScene& scene)
         const KZemNodeAttribute* written = node != mRootNode ? node->GetNodeAttribute() : nullptr;
         for (int i = 0; i < node->GetNodeAttributeCount(); ++i) {
             const KZemNodeAttribute* attribute = node->GetNodeAttributeByIndex(i);
-            if ((attribute == written && HasRecord(attribute->GetAttributeType())) || IsSetAside(*attribute))
+            if ((attribute == written && HasRecord(attribute->GetAttributeType())) || IsConverted(*attribute))
                 continue;
             list.Add((attribute->GetTypeName() + " of").Buffer(), node->GetName());
         }

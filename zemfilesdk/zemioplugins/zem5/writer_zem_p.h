@@ -96,7 +96,7 @@ public:
     /// Undoes the changes of `PreprocessScene`, except for the names. `KZemNameRestorer` restores those.
     void RestoreScene();
     /// Whether the file gets a converted copy of the attribute instead of the attribute itself.
-    bool IsSetAside(const KZemNodeAttribute& attribute) const;
+    bool IsConverted(const KZemNodeAttribute& attribute) const;
     /// Assigns the textures of the node's materials to the layers of its mesh, because materials have no
     /// textures in these files. `RemoveTexturesFromLayers` undoes this. If the textures can't be assigned to
     /// layers, adds them to `mTexturesWithoutLayer`.

@@ -129,7 +129,7 @@ void KZemWriterZem6Impl::WriteObjectConnections(KZemDocument& document, KZemObje
 {
     const auto write = [this](const native::KConnection& connection) { WriteConnection(*mFile, connection); };
     const KZemNode* node = KZemCheckedCast<KZemNode>(&object);
-    const bool hasAttributeRecords = !mScene || mSettings.mModel;
+    const bool hasAttributeRecords = !mScene || mSettings.mAttributes;
     const bool onlyChildren = native::KeepsOnlyChildren(object);
     const auto isWritten = [&](const KZemObject& source) {
         return source.GetDocument() == &document && (!onlyChildren || source.Is(KZemNode::ClassId));

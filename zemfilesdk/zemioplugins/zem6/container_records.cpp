@@ -25,18 +25,18 @@ bool ExtractTemplate(KZem& file, const KString& templateName, const KString& sou
     const native::KReadRecord record(file, "Content");
     const KString folder = record ? file.GetContainerTemplateDirectory(templateName, true) : KString();
     const KString name = templateName.Mid(size_t(templateName.ReverseFind('.') + 1)) + ".template";
-    KString place;
-    if (folder.IsEmpty() || !KZemMakeSafePath(folder, name, place)) return false;
+    KString templatePath;
+    if (folder.IsEmpty() || !KZemMakeSafePath(folder, name, templatePath)) return false;
 
-    // `FieldReadEmbeddedFile` extracts only one file for each name. So first pass a name that contains
-    // `source`, because different sources can have templates with the same name.
+    // `FieldReadEmbeddedFile` extracts only one file for each name that is passed to it. Template files from
+    // different folders can have the same name, so first pass a name that also contains `source`.
     //
-    // If several containers share a template, only the first record contains the file. For the others, pass
-    // the path to which the file was extracted.
-    const KString fileName = KZemExtractFileName(place);
-    for (KString extracted : {source + "/" + templateName + "/" + fileName, place}) {
+    // This can fail if several containers share a template file, because only the first of their records
+    // contains the file. Then pass `templatePath`, the path to which the file was extracted.
+    const KString fileName = KZemExtractFileName(templatePath);
+    for (KString extracted : {source + "/" + templateName + "/" + fileName, templatePath}) {
         KString relativeName;
-        if (!file.FieldReadEmbeddedFile(extracted, relativeName, KZemExtractDirectory(place), nullptr))
+        if (!file.FieldReadEmbeddedFile(extracted, relativeName, KZemExtractDirectory(templatePath), nullptr))
             continue;
         path = extracted;
         return true;

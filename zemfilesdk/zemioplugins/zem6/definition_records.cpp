@@ -40,8 +40,9 @@ void KZemWriterZem6Impl::CollectObjectTypes(KZemDocument& document, Zem6TypeDefi
             Zem6IsTopLevelObject(*object))
             types.AddObject(*object);
     }
-    // An attribute in the record of its node isn't listed with a type of its own. Add the template of its
-    // class to the type "Model".
+    // The loop above skips node attributes that are written in the record of their node. Readers need the
+    // default values of these attributes too. So add the templates of their classes to the type "Model", to
+    // which the records of nodes belong.
     for (int i = 0; const KZemObject* attribute =
                         mUsesProperties70 ? document.GetSrcObject(KZemNodeAttribute::ClassId, i) : nullptr;
          ++i) {

@@ -50,7 +50,7 @@ bool IsProducerCamera(std::string_view name)
 
 /// Whether the attribute is written even if the export option "Model" is off. Other attributes, such as
 /// geometries, are then left out.
-bool HasContentWithoutModels(const KZemNodeAttribute& attribute)
+bool IsAlwaysWritten(const KZemNodeAttribute& attribute)
 {
     switch (attribute.GetAttributeType()) {
         case KZemNodeAttribute::eNull:
@@ -144,7 +144,7 @@ bool KZemWriterZem6Impl::WriteNodeAttribute(KZemNodeAttribute* attribute)
         return true;
     }
     native::WriteAttributeContent(*mFile, *attribute, *this);
-    if (!mSettings.mModel && !HasContentWithoutModels(*attribute)) return true;
+    if (!mSettings.mAttributes && !IsAlwaysWritten(*attribute)) return true;
     mFile->FieldWriteS(kAttributeName, attribute->GetNameWithNameSpacePrefix());
     KString referenceName;
     if (mReferences.GetReferenceName(GetWrittenReference(*attribute), referenceName))

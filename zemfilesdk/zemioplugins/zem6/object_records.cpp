@@ -168,7 +168,7 @@ void KZemWriterZem6Impl::WriteSceneObjects(KZemScene& scene, const native::KObje
     if (mManager.GetPluginCount() > 0) mWriter->PluginsWrite(*mFile);
     if (scene.GetRootNode())
         native::WriteObjectsOfClass<KZemNode>(objects, [&](KZemNode& node) { WriteModel(node); });
-    if (mSettings.mModel) {
+    if (mSettings.mAttributes) {
         WriteNodeAttributeObjects(scene);
         native::WriteGeometryWeightedMaps(*mFile, objects, *this);
     }

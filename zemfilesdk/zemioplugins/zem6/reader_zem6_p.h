@@ -178,9 +178,10 @@ public:
 
     // Defined in texture_files.cpp.
 
-    /// Cleans the paths of texture files, and adds missing relative paths. Then sets the paths of images for
-    /// those cameras and lights that refer to an image only by the media name of a texture. Call this after
-    /// all objects have been read. Always returns true.
+    /// Corrects the file names of images. Call this after all objects have been read. Always returns true.
+    ///
+    /// Normalizes the paths of textures with `KZemCleanPath`, and adds missing relative paths. Some cameras
+    /// and lights refer to an image only by the media name of a texture. They get the path of this texture.
     bool ResolveTextureFileNames(KZemDocument& document);
 
     // Defined in binding_records.cpp.

@@ -30,11 +30,12 @@ KZemObject* KZemWriterZem6Impl::GetListedReference(const KZemObject& object) con
 
 KZemObject* KZemWriterZem6Impl::GetWrittenReference(const KZemObject& object) const
 {
-    // Return null for an original in another document, so that all values of the clone are written. The
-    // original might be missing when the file is read.
+    // If the original is in another document, return null. The file then also contains the values that the
+    // clone inherits, in case the original is missing when the file is read.
     //
-    // But if the original is already missing, write only the clone's own values. If the file contained all
-    // values, the clone wouldn't inherit any when the original is available again.
+    // If the original is missing now, these values are unknown. So return the placeholder for the original:
+    // the file then contains only the clone's own values. The clone inherits all others again as soon as the
+    // original is available.
     KZemObject* reference = GetListedReference(object);
     const bool isMissing = reference && !object.GetReferenceTo();
     return reference && (isMissing || reference->GetDocument() == mDocument) ? reference : nullptr;

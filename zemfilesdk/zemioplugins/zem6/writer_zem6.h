@@ -32,8 +32,10 @@ public:
     ///
     /// `Write` calls this function, and undoes the changes afterwards. Always returns true.
     bool PreprocessScene(KZemScene& scene) override;
-    /// Undoes the changes of `PreprocessScene`, except for the changed names. Returns false if the export
-    /// version is "ZEM200900" or "ZEM201000", otherwise true.
+    /// Undoes the changes of `PreprocessScene`, except for the changed names.
+    ///
+    /// The return value depends only on the export version, and doesn't report a failure. It is false for
+    /// "ZEM200900" and "ZEM201000", and true for all other versions.
     bool PostprocessScene(KZemScene& scene) override;
     void PluginWriteParameters(KZemObject& parameters) override;
 

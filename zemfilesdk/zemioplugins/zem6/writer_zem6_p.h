@@ -156,7 +156,8 @@ public:
 
     /// Fills `types` with the types of all objects that will be written.
     void CollectObjectTypes(KZemDocument& document, Zem6TypeDefinition& types);
-    /// Adds templates for programs that don't know the classes of this host. Call this after
+    /// Adds the templates of library classes to `types`. Programs that don't know a class of the host create
+    /// objects of a library class instead, and need the default values in its template. Call this after
     /// `CollectObjectTypes`.
     void MarkGenericTypes(Zem6TypeDefinition& types) { types.MarkTypeDefinitions(); }
     void WriteDefinitionSection(KZemDocument& document, const Zem6TypeDefinition& types);
@@ -190,7 +191,7 @@ public:
         native::WriteObjectsOfClass<T>(GetMembersByDepth(document), write);
     }
     /// If readers can't create an original before its clones, removes the original from `mReferences`. The
-    /// clones are then written with all their values.
+    /// records of the clones then also contain the values that the clones inherit from the original.
     void DropLateReferences(const native::KObjectList& objects, const Zem6TypeDefinition& types);
     void WriteSceneObjects(KZemScene& scene, const native::KObjectList& objects);
     void WriteDocumentObjects(KZemDocument& document, const native::KObjectList& objects);
@@ -233,9 +234,9 @@ public:
     /// Writes the record of a node. This record usually contains the attribute of the node too.
     void WriteModel(KZemNode& node);
     void WriteModelContent(KZemNode& node);
-    /// Writes a node attribute to the open record, except for its properties. This includes the name by which
-    /// readers find the attribute. If `attribute` is null, only writes the record "TypeFlags". Always returns
-    /// true.
+    /// Writes the content of a node attribute to the open record, and the name by which readers find the
+    /// attribute. The caller writes the properties of the attribute. If `attribute` is null, writes only the
+    /// record "TypeFlags". Always returns true.
     bool WriteNodeAttribute(KZemNodeAttribute* attribute);
     /// Writes separate records for the node attributes that aren't in the record of their node.
     void WriteNodeAttributeObjects(KZemDocument& document);

@@ -136,7 +136,7 @@ void KZemWriterZem7Impl::WriteConnections(KZemDocument& document)
 {
     WriteBanner(" Object connections");
     const native::KWriteBlock section(*mFile, "Connections");
-    const bool withAttributes = mSettings.mModel;
+    const bool withAttributes = mSettings.mAttributes;
     const std::vector<KZemDocument*> list = native::GetDocumentsWithin(document);
     const KDocuments documents(list.begin(), list.end());
     for (const KZemDocument* holder : list) {

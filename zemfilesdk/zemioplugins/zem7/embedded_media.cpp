@@ -30,9 +30,6 @@ namespace zemsdk_vq_infra {
 namespace {
 
 constexpr const char* kUrlSeparator = "|";
-/// Used to estimate how much space an embedded file needs in addition to its own size. This is at most
-/// `kBytesForHead`, plus one byte for each `kBytesForHead` bytes of the file.
-constexpr int64_t kBytesForHead = 1024;
 
 // Writing.
 
@@ -51,7 +48,7 @@ public:
     KString Give(const KString& wanted)
     {
         KString name = wanted;
-        for (int& number = mNextNumbers[Fold(wanted)]; !Take(Fold(name)); ++number) {
+        for (int& number = mNextNumbers[Fold(wanted)]; !Reserve(Fold(name)); ++number) {
             char folder[16];
             std::snprintf(folder, sizeof(folder), "%04d/", number);
             name = KString(folder) + wanted;
@@ -64,7 +61,7 @@ private:
 
     /// Reserves a name. Returns false if it is empty or already in use, or if a file would get the same path
     /// as the folder of another file.
-    bool Take(const std::string& name)
+    bool Reserve(const std::string& name)
     {
         if (name.empty()) return false;
         for (size_t end = name.find('/'); end != name.npos; end = name.find('/', end + 1)) {
@@ -83,10 +80,12 @@ private:
 /// enough space left, or if `source` can't be read completely.
 bool WriteContent(KZem& file, KZemFile& source)
 {
+    constexpr int64_t kKiB = 1024;
     KZemBinaryFileReader reader(source);
     const int64_t room = file.GetRoomLeft();
     const int64_t size = reader.GetSize();
-    if (size < 0 || size + size / kBytesForHead + kBytesForHead > room) return false;
+    // Besides its content, an embedded file needs up to 1 KiB, plus one byte for each KiB of the content.
+    if (size < 0 || size + size / kKiB + kKiB > room) return false;
     file.SetRoomForMedia(room - size);
     const native::KWriteRecord record(file, "Content");
     return native::WriteBinaryData(file, reader);
@@ -264,10 +263,12 @@ void PointAtCopies(KZemObject& user, KZemProperty property, const KCopies& copie
         if (platform::IsRegularFile(paths.Buffer()))
             video->SetRelativeFileName(file.GetRelativeFilePath(paths));
     }
-    // Set the property only if its value changes, so that a clone can still inherit it from its original.
+    // A reference clone can inherit the property from its original. Setting the property would end this, so
+    // don't set it if its value hasn't changed.
     //
-    // But if a copy is in a subfolder of the media folder, always set the property. Otherwise, the clone
-    // couldn't find the copy when the original is missing.
+    // But if an embedded file was extracted to a subfolder of the media folder, always set the property. If
+    // the scene is opened without the original later, an inherited path doesn't lead to this file, because
+    // only the file name is searched for, without the subfolder.
     if (isInFolder || urls != KZemGet<KString>(property)) property.Set(&urls, eZemString, false);
 }
 

@@ -96,8 +96,8 @@ bool KZemWriterZem7Impl::CollapseExternalObjects(KZemDocument& document)
         if (!MoveIntoExternals(*implementation, document)) return fail();
     }
 
-    // Make sure that the objects of `document` and of its nested documents stay where they were, even if
-    // external objects use them.
+    // `mMovedObjects` also lists objects of `document` and of its nested documents, if external objects use
+    // them. These objects must not leave their documents, so move them back if necessary.
     for (const native::KMovedObject& moved : mMovedObjects) {
         if (IsWithin(moved.mOwner, document)) native::MoveObject(*moved.mObject, moved.mOwner);
     }

@@ -49,7 +49,7 @@ void KZemWriterZem7Impl::WriteObjects(KZemDocument& document)
 
 void KZemWriterZem7Impl::WriteSceneObjects(KZemScene& scene, const native::KObjectList& objects)
 {
-    if (mSettings.mModel) {
+    if (mSettings.mAttributes) {
         native::WriteObjectsOfClass<KZemNodeAttribute>(objects,
                                                        [&](auto& object) { WriteNodeAttribute(object); });
         native::WriteGeometryWeightedMaps(*mFile, objects, *this);

@@ -88,11 +88,12 @@ bool KZemReaderZem7Impl::ReadProperties70(KZemObject& object)
         if (!property.IsValid()) property = native::CreatePropertyFor(*mFile, head, object);
         if (!property.IsValid()) continue;
         native::ReadPropertyRecord(*mFile, head, property, mError);
-        // The original of this clone is missing, and can have another value. So store the value in the clone
-        // even if it is the default value.
+        // The original of this clone is missing, and might have a different value. Store the value from the
+        // file in the clone, even if it is the default. Otherwise, the clone would inherit the value of the
+        // original as soon as the original is available again.
         if (keepsAll) property.SetValueInheritType(eInheritTypeLocal);
         if (head.mName == kDefaultAttributeIndex && KZemGet<int>(property) < 0)
-            mShowsNoAttribute.insert(&object);
+            mNodesWithoutDefaultAttribute.insert(&object);
     }
     root.EndCreateOrFindProperty();
     return true;

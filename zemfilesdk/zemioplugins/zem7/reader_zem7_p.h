@@ -64,8 +64,8 @@ public:
     /// the files of the assets to `mediaFolder`. If the asset library in the document can't be read, sets the
     /// reader's error, but the document keeps everything else.
     void ReadAssets(KZemDocument& document, const KString& mediaFolder);
-    /// Sets the index of the default attribute to -1 for the nodes in `mShowsNoAttribute`, so that they have
-    /// none. Call this after `ReadConnections`, which gives each node with attributes a default attribute.
+    /// Sets the index of the default attribute to -1 for the nodes in `mNodesWithoutDefaultAttribute`. Call
+    /// this after `ReadConnections`, which gives each node with attributes a default attribute.
     void HideAttributes();
     /// Reads all sections of the open main section into the document. Returns false and sets the reader's
     /// error if this fails.
@@ -162,7 +162,7 @@ public:
     std::unordered_map<int64_t, KZemObject*> mObjectsById;
     std::unordered_map<const KZemObject*, int64_t> mIdsByObject;
     /// The nodes that have no default attribute according to the file, although they can have attributes.
-    std::unordered_set<const KZemObject*> mShowsNoAttribute;
+    std::unordered_set<const KZemObject*> mNodesWithoutDefaultAttribute;
     /// The folder to which `ReadEmbedding` extracts files. Empty if there are no embedded files.
     KString mExtractionFolder;
 };

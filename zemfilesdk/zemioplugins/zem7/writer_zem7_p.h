@@ -95,8 +95,8 @@ public:
     /// Originals come before their clones. Apart from that, the objects keep their order, so that they are in
     /// the same order after reading.
     static native::KObjectList CollectObjectsByReferenceDepth(KZemDocument& document);
-    /// Writes the section "Objects". If readers can't create an original again, its clones are written with
-    /// all their values.
+    /// Writes the section "Objects". If readers can't restore an original from its record, the records of its
+    /// clones also contain the values that the clones inherit from the original.
     void WriteObjects(KZemDocument& document);
     void WriteSceneObjects(KZemScene& scene, const native::KObjectList& objects);
     void WriteDocumentObjects(const native::KObjectList& objects);

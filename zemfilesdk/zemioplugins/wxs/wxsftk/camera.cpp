@@ -15,7 +15,7 @@ constexpr float kLensTimesFieldOfView = 2400;
 
 void InitCamerawxs(camerawxs** holder)
 {
-    if (camerawxs* camera = FillHolder(holder)) *camera = kDefaultCamera;
+    if (camerawxs* camera = GetOrAllocate(holder)) *camera = kDefaultCamera;
 }
 
 void ReleaseCamerawxs(camerawxs** camera)

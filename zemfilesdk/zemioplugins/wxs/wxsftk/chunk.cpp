@@ -203,7 +203,7 @@ void LoadChunkTreeDatawxs(chunkwxs* chunk)
 
 void InitChunkListwxs(chunklistwxs** list, ulongwxs count)
 {
-    chunklistwxs* made = FillHolder(list);
+    chunklistwxs* made = GetOrAllocate(list);
     if (made == nullptr) return;
     *made = {};
     made->list = Allocate<chunklistentrywxs>(count);
@@ -217,7 +217,7 @@ void ReleaseChunkListwxs(chunklistwxs** list)
 
 void InitNameListwxs(namelistwxs** list, ulongwxs count)
 {
-    namelistwxs* made = FillHolder(list);
+    namelistwxs* made = GetOrAllocate(list);
     if (made == nullptr) return;
     *made = {};
     const ulongwxs spaces = count > 0 ? count : kNameListStep;
@@ -226,7 +226,7 @@ void InitNameListwxs(namelistwxs** list, ulongwxs count)
 
 void AddToNameListwxs(namelistwxs** list, const char* name)
 {
-    namelistwxs* names = Require(name != nullptr) ? FillHolder(list) : nullptr;
+    namelistwxs* names = Require(name != nullptr) ? GetOrAllocate(list) : nullptr;
     if (names == nullptr) return;
     if (names->count == names->spaces) {
         void* grown = Reallocwxs(names->list, (size_t{names->spaces} + kNameListStep) * sizeof(char*));
@@ -303,16 +303,16 @@ void EmptyChunk(chunkwxs* chunk)
     chunk->readindex = chunk->writeindex = WXS_NO_FILE;
 }
 
-chunkwxs* Attach(chunkwxs* parent, ChunkPtr child, Place place)
+chunkwxs* Attach(chunkwxs* parent, ChunkPtr child, ChildPosition position)
 {
     if (parent == nullptr || child == nullptr) return nullptr;
-    Insert(*parent, *child, place == Place::kByRank ? ChunkOrderRankwxs(child->tag) : 0);
+    Insert(*parent, *child, position == ChildPosition::kByRank ? ChunkOrderRankwxs(child->tag) : 0);
     return child.release();
 }
 
-chunkwxs* AddChunk(chunkwxs* parent, ulongwxs tag, Place place)
+chunkwxs* AddChunk(chunkwxs* parent, ulongwxs tag, ChildPosition position)
 {
-    return parent != nullptr && !ftkerrwxs ? Attach(parent, NewChunk(tag), place) : nullptr;
+    return parent != nullptr && !ftkerrwxs ? Attach(parent, NewChunk(tag), position) : nullptr;
 }
 
 chunkwxs* FindOrAddChild(chunkwxs* parent, ulongwxs tag)

@@ -57,12 +57,12 @@ ChunkPtr CopyOf(chunkwxs* chunk);
 void EmptyChunk(chunkwxs* chunk);
 
 /// The position of a new child: according to its rank, as in `AddChildOrderedwxs`, or after all others.
-enum class Place { kByRank, kLast };
+enum class ChildPosition { kByRank, kLast };
 
 /// Adds the child to the parent, which then owns it, and returns the child.
-chunkwxs* Attach(chunkwxs* parent, ChunkPtr child, Place place = Place::kByRank);
+chunkwxs* Attach(chunkwxs* parent, ChunkPtr child, ChildPosition position = ChildPosition::kByRank);
 /// Adds a child without a record, and returns it. Returns null while an error is pending.
-chunkwxs* AddChunk(chunkwxs* parent, ulongwxs tag, Place place = Place::kByRank);
+chunkwxs* AddChunk(chunkwxs* parent, ulongwxs tag, ChildPosition position = ChildPosition::kByRank);
 chunkwxs* FindOrAddChild(chunkwxs* parent, ulongwxs tag);
 /// Empties the first child with the tag, or adds an empty one, and returns it. See `ReplaceOrAddChildwxs`.
 chunkwxs* ReplaceChild(chunkwxs* parent, ulongwxs tag);
@@ -120,13 +120,15 @@ chunkwxs* SetText(chunkwxs* chunk, const char* text);
 /// Adds a child with a copy of the record, and returns it. For example:
 /// `AddRecord(object, POINT_ARRAY, arraydatawxs<pointwxs>{mesh.nvertices, mesh.vertexarray})`
 template <class T>
-chunkwxs* AddRecord(chunkwxs* parent, ulongwxs tag, const T& record, Place place = Place::kByRank)
+chunkwxs* AddRecord(chunkwxs* parent, ulongwxs tag, const T& record,
+                    ChildPosition position = ChildPosition::kByRank)
 {
-    return SetRecord(AddChunk(parent, tag, place), record);
+    return SetRecord(AddChunk(parent, tag, position), record);
 }
-inline chunkwxs* AddText(chunkwxs* parent, ulongwxs tag, const char* text, Place place = Place::kByRank)
+inline chunkwxs* AddText(chunkwxs* parent, ulongwxs tag, const char* text,
+                         ChildPosition position = ChildPosition::kByRank)
 {
-    return SetText(AddChunk(parent, tag, place), text);
+    return SetText(AddChunk(parent, tag, position), text);
 }
 
 /// Adds an animation track with copies of the keys and values. Does nothing if there are no keys, or if

@@ -103,7 +103,7 @@ kfhdrdatawxs* wxsftk::EditKfHeader(chunkwxs* top)
 
 void InitDatabasewxs(databasewxs** database)
 {
-    if (FillHolder(database) == nullptr) return;
+    if (GetOrAllocate(database) == nullptr) return;
     **database = {};
     ReleaseLists(*database);
 }

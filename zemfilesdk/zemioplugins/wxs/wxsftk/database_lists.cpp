@@ -27,7 +27,7 @@ struct databaseindexwxs {
         std::unordered_map<std::string, Named> names;
         bool namesAreCurrent = false;
         /// Whether `names` includes all changes that made the list stale. If not, it has to be rebuilt too.
-        bool namesHaveFollowed = false;
+        bool namesIncludeChanges = false;
         /// Entries of the same kind, such as all camera nodes, in the order of the list. They are used to
         /// find a chunk by its index. The key is a tag or an `ObjectKind`. Each selection is created on first
         /// use.
@@ -82,7 +82,7 @@ public:
         : mKind(kind), mTop(database->topchunk), mStale(database->*kind.stale), mList(database->*kind.list),
           mLookup(IndexOf(database).*kind.lookup)
     {
-        if (mStale && !mLookup.namesHaveFollowed) mLookup.namesAreCurrent = false;
+        if (mStale && !mLookup.namesIncludeChanges) mLookup.namesAreCurrent = false;
     }
 
     /// Returns the list, after rebuilding it if it is stale. Returns null after a failure. The list then
@@ -109,12 +109,12 @@ public:
         static const auto& kNone = *new Selection;
         const chunklistwxs* entries = Entries();
         if (entries == nullptr) return kNone;
-        const auto [place, isNew] = mLookup.selections.try_emplace(key);
+        const auto [selection, isNew] = mLookup.selections.try_emplace(key);
         for (ulongwxs i = 0; isNew && i < entries->count; ++i) {
             const chunklistentrywxs& entry = entries->list[i];
-            if (entry.chunk != nullptr && test(entry.chunk)) place->second.push_back(&entry);
+            if (entry.chunk != nullptr && test(entry.chunk)) selection->second.push_back(&entry);
         }
-        return place->second;
+        return selection->second;
     }
 
     /// Returns the target node of a camera or spotlight node, or null. The two nodes have the same name. If
@@ -132,7 +132,7 @@ public:
     /// Returns the parent for new chunks of this list. Creates it if it is missing.
     chunkwxs* Container() { return mTop->tag == MLIBMAGIC ? mTop : FindOrAddSection(mTop, mKind.section); }
 
-    void Changed() { mStale = mLookup.namesHaveFollowed = true; }
+    void Changed() { mStale = mLookup.namesIncludeChanges = true; }
 
     /// Updates `names` after `chunk` was added. If another chunk has the same name, `names` has to be
     /// rebuilt, since only the order in the tree shows which of them is the first.
@@ -191,7 +191,7 @@ private:
             mList->list[i] = {DuplicateText(ListName(chunk).c_str()), chunk};
         }
         mStale = ftkerrwxs;
-        mLookup.namesHaveFollowed = false;
+        mLookup.namesIncludeChanges = false;
     }
 
     bool HashNames()
@@ -243,7 +243,7 @@ void MarkStale(databasewxs* database, const ListKind& kind)
 {
     if (!Require(database != nullptr)) return;
     database->*kind.stale = true;
-    if (database->index != nullptr) (database->index->*kind.lookup).namesHaveFollowed = false;
+    if (database->index != nullptr) (database->index->*kind.lookup).namesIncludeChanges = false;
 }
 
 chunkwxs* FindByName(databasewxs* database, const ListKind& kind, ulongwxs tag, const char* name)
@@ -400,7 +400,7 @@ chunkwxs* wxsftk::BeginMaterial(databasewxs* database, const char* name, ChunkPt
     return Begin(database, MAT_ENTRY, name, Replace::kInPlace, extendedData);
 }
 
-void wxsftk::NoteNode(databasewxs* database, chunkwxs* node)
+void wxsftk::AddNodeToIndex(databasewxs* database, chunkwxs* node)
 {
     if (node != nullptr) List(database, kNodes).Added(node);
 }

@@ -57,7 +57,7 @@ chunkwxs* BeginMaterial(databasewxs* database, const char* name, ChunkPtr& exten
 /// Marks the list of nodes as stale, and adds `node` to its hash table. Call this after you have added a node
 /// to KFDATA, together with the NODE_HDR and INSTANCE_NAME that contain its name. Does nothing if `node` is
 /// null.
-void NoteNode(databasewxs* database, chunkwxs* node);
+void AddNodeToIndex(databasewxs* database, chunkwxs* node);
 /// Returns the target node of a camera or spotlight node, or null if there is none.
 chunkwxs* FindTargetOf(databasewxs* database, const chunkwxs* node);
 /// Deletes a named object, material or node of the database. Does nothing if `chunk` is null.

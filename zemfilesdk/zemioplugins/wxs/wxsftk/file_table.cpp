@@ -68,7 +68,7 @@ void Destroy(filewxs* file)
 /// Renames the file to which `name` leads, and marks it as temporary, so that it is deleted when it is
 /// closed. The stream stays open. If the file has already been renamed for another reader, only changes the
 /// name in `file`.
-void MoveAside(filewxs& file, const char* name)
+void RenameToTemporary(filewxs& file, const char* name)
 {
     const std::string path = platform::FollowLink(name);
     const size_t separator = path.rfind('/');
@@ -87,7 +87,7 @@ void MoveAside(filewxs& file, const char* name)
 
 /// Renames the file `name` if it is open for reading, even under another name. The readers can then continue
 /// to read the old content, which would be deleted when the file is opened for writing.
-void SpareReaders(const char* name)
+void RenameFileOfReaders(const char* name)
 {
     // Each import has its own file table, so search all tables.
     std::vector<filewxs*> readers;
@@ -102,7 +102,7 @@ void SpareReaders(const char* name)
         }
     }
     for (filewxs* file : readers) {
-        if (!ftkerrwxs) MoveAside(*file, name);
+        if (!ftkerrwxs) RenameToTemporary(*file, name);
     }
 }
 
@@ -172,7 +172,7 @@ filewxs* OpenFilewxs(const char* name, const char* mode)
         }
         if (existing->state == WXS_WRITING) CloseWriter(existing);
     }
-    if (!ftkerrwxs && file->state == WXS_WRITING) SpareReaders(name);
+    if (!ftkerrwxs && file->state == WXS_WRITING) RenameFileOfReaders(name);
     lock.unlock();
     if (!ftkerrwxs && OpenStream(*file)) return unopened.release();
     return nullptr;
@@ -199,7 +199,7 @@ void ReleaseAllFileswxs()
 
 void MoveFileToTempwxs(filewxs* file)
 {
-    if (Require(file != nullptr && file->name != nullptr)) MoveAside(*file, file->name);
+    if (Require(file != nullptr && file->name != nullptr)) RenameToTemporary(*file, file->name);
 }
 
 void InitFileListwxs()

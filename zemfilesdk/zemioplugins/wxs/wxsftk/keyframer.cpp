@@ -33,7 +33,7 @@ void GetSection(chunkwxs* top, ulongwxs tag, chunkwxs** section)
 
 void InitKfSettingswxs(kfsetswxs** settings)
 {
-    if (FillHolder(settings) == nullptr) return;
+    if (GetOrAllocate(settings) == nullptr) return;
     InitKfAnimwxs(&(*settings)->anim);
     InitKfSegmentwxs(&(*settings)->seg);
 }

@@ -158,7 +158,7 @@ void GetLightByName(databasewxs* database, ObjectKind kind, const char* name, li
 
 void InitLightwxs(lightwxs** holder)
 {
-    lightwxs* light = FillHolder(holder);
+    lightwxs* light = GetOrAllocate(holder);
     if (light == nullptr) return;
     ReleaseNameListwxs(&light->exclude);
     spotlightwxs* spot = light->spot;
@@ -176,7 +176,7 @@ void InitSpotlightwxs(lightwxs** holder)
     InitLightwxs(holder);
     if (ftkerrwxs) return;
     ReleaseSpot(**holder);
-    spotlightwxs* spot = FillHolder(&(*holder)->spot);
+    spotlightwxs* spot = GetOrAllocate(&(*holder)->spot);
     if (spot == nullptr) return;
     spot->target = {1, 1, 1};
     spot->hotspot = 44;

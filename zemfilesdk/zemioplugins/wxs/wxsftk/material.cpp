@@ -372,7 +372,7 @@ void DeleteMaterial(databasewxs* database, chunkwxs* entry)
 
 int InitMaterialwxs(materialwxs** holder)
 {
-    if (materialwxs* material = FillHolder(holder)) {
+    if (materialwxs* material = GetOrAllocate(holder)) {
         *material = {};
         material->wiresize = 1;
         material->shading = WXS_SHADING_PHONG;

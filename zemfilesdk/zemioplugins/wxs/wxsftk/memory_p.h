@@ -55,7 +55,7 @@ void Release(T*& block)
 /// Returns the structure to which `*holder` points. If `*holder` is null, first allocates a structure that is
 /// filled with zeros. Returns null and records an error if `holder` is null or there is no memory.
 template <class T>
-T* FillHolder(T** holder)
+T* GetOrAllocate(T** holder)
 {
     if (!Require(holder != nullptr)) return nullptr;
     if (*holder == nullptr) *holder = Allocate<T>();

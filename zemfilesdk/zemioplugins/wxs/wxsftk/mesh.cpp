@@ -233,7 +233,7 @@ void AddFaces(chunkwxs* geometry, const meshwxs& mesh)
 
 void InitMeshwxs(meshwxs** holder, ushortwxs vertexCount, ushortwxs faceCount, ushortwxs mask)
 {
-    meshwxs* mesh = FillHolder(holder);
+    meshwxs* mesh = GetOrAllocate(holder);
     if (mesh == nullptr) return;
 
     mask &= WXS_MESH_TEXTURE_VERTICES | WXS_MESH_SMOOTHING | WXS_MESH_VERTEX_FLAGS;

@@ -163,7 +163,7 @@ void InitMotion(M** holder, std::initializer_list<ulongwxs> counts)
 {
     if (!Require(holder != nullptr) || ftkerrwxs) return;
     [[maybe_unused]] const bool isNew = *holder == nullptr;
-    M* motion = FillHolder(holder);
+    M* motion = GetOrAllocate(holder);
     if (motion == nullptr) return;
     if constexpr (kIsObject<M>) {
         if (isNew) motion->msangle = kDefaultMorphSmoothing;
@@ -218,7 +218,7 @@ void ReadMotion(chunkwxs* node, chunkwxs* target, M** holder)
     const nodehdrdatawxs* header = ReadHeader(node, Layout<M>::kTag);
     [[maybe_unused]] const nodehdrdatawxs* targetHeader =
         target != nullptr && !ftkerrwxs ? ReadHeader(target, TargetTag(Layout<M>::kTag)) : nullptr;
-    if (ftkerrwxs || FillHolder(holder) == nullptr) return;
+    if (ftkerrwxs || GetOrAllocate(holder) == nullptr) return;
 
     M& motion = **holder;
     motion = {};
@@ -302,7 +302,7 @@ void PutTarget(databasewxs* database, chunkwxs* kfdata, const M& motion)
     chunkwxs* target =
         AddTargetNodewxs(motion.tparent, motion.ntkeys, motion.ntflag, motion.tkeys, motion.tpos, motion.name,
                          motion.tflags1, motion.tflags2, kTag == TARGET_NODE_TAG, kfdata);
-    NoteNode(database, target);
+    AddNodeToIndex(database, target);
     Attach(target, std::move(extendedData));
 }
 
@@ -335,7 +335,7 @@ void PutMotion(databasewxs* database, const M* record)
     AddNodeIdwxs(node);
     AddNodeHeaderwxs(name, motion.flags1, motion.flags2, parent, node);
     if constexpr (kIsObject<M>) AddObjectFields(motion, node);
-    NoteNode(database, node);
+    AddNodeToIndex(database, node);
     ForEachTrack<M>([&](const auto& track) {
         if (track.ofTarget) return;
         AddTrack(node, track.tag, motion.*track.count, motion.*track.flags, motion.*track.keys,

@@ -33,17 +33,17 @@ enum : ulongwxs { kFalloff2 = 0x1, kFalloff1 = 0x2, kLayerFogBackground = 0x1000
 
 /// An empty chunk such as USE_FOG, which selects the active setting. If a file contains several of these
 /// chunks, the one whose row comes first in the table takes precedence.
-struct Usage {
+struct Selector {
     ulongwxs tag;
     ulongwxs active;
 };
-using Usages = Usage[3];
+using Selectors = Selector[3];
 
-constexpr Usages kAtmosphereUsages = {
+constexpr Selectors kAtmosphereSelectors = {
     {USE_FOG, WXS_FOG}, {USE_LAYER_FOG, WXS_LAYER_FOG}, {USE_DISTANCE_CUE, WXS_DISTANCE_CUE}};
-constexpr Usages kBackgroundUsages = {{USE_BIT_MAP, WXS_BITMAP_BACKGROUND},
-                                      {USE_SOLID_BGND, WXS_SOLID_BACKGROUND},
-                                      {USE_V_GRADIENT, WXS_GRADIENT_BACKGROUND}};
+constexpr Selectors kBackgroundSelectors = {{USE_BIT_MAP, WXS_BITMAP_BACKGROUND},
+                                            {USE_SOLID_BGND, WXS_SOLID_BACKGROUND},
+                                            {USE_V_GRADIENT, WXS_GRADIENT_BACKGROUND}};
 
 struct View {
     ulongwxs type;
@@ -74,7 +74,7 @@ const View& FindView(T View::*column, T value)
 template <class T>
 void Reset(T** holder, const T& defaults)
 {
-    if (T* settings = FillHolder(holder)) *settings = defaults;
+    if (T* settings = GetOrAllocate(holder)) *settings = defaults;
 }
 
 /// Sets the structure to its defaults, and returns the MDATA section from which the caller reads the
@@ -98,44 +98,44 @@ chunkwxs* BeginPut(databasewxs* database, const void* settings)
 /// Copies the data of a chunk to `value`, and then frees the data if it can be read from the file again.
 /// Returns false if there is no data.
 template <class T>
-bool TakeValue(chunkwxs* chunk, T& value)
+bool ExtractValue(chunkwxs* chunk, T& value)
 {
     if (ftkerrwxs || !GetValue(chunk, value)) return false;
     FreeFileChunkDatawxs(chunk);
     return true;
 }
 
-ulongwxs GetUsage(const chunkwxs* mdata, const Usages& usages)
+ulongwxs GetActiveSetting(const chunkwxs* mdata, const Selectors& selectors)
 {
-    for (const Usage& usage : usages) {
-        if (!ftkerrwxs && FindChild(mdata, usage.tag) != nullptr) return usage.active;
+    for (const Selector& selector : selectors) {
+        if (!ftkerrwxs && FindChild(mdata, selector.tag) != nullptr) return selector.active;
     }
     return 0;
 }
 
-bool IsUsage(const chunkwxs& chunk, const Usages& usages)
+bool IsSelector(const chunkwxs& chunk, const Selectors& selectors)
 {
-    return std::any_of(std::begin(usages), std::end(usages),
-                       [&chunk](const Usage& usage) { return usage.tag == chunk.tag; });
+    return std::any_of(std::begin(selectors), std::end(selectors),
+                       [&chunk](const Selector& selector) { return selector.tag == chunk.tag; });
 }
 
 /// Stores which setting is active. Removes all old chunks with this information, because they could take
 /// precedence over the new chunk. The new chunk gets the position of the first old one.
-void PutUsage(chunkwxs* mdata, const Usages& usages, ulongwxs active)
+void PutActiveSetting(chunkwxs* mdata, const Selectors& selectors, ulongwxs active)
 {
     if (ftkerrwxs) return;
-    chunkwxs* place = nullptr;
+    chunkwxs* replaced = nullptr;
     for (chunkwxs* child : Children(mdata)) {
-        if (!IsUsage(*child, usages)) continue;
+        if (!IsSelector(*child, selectors)) continue;
         DeleteChunkwxs(child);
-        if (place == nullptr) place = child;
+        if (replaced == nullptr) replaced = child;
     }
-    for (const Usage& usage : usages) {
-        if (usage.active != active) continue;
-        if (place != nullptr) {
-            place->tag = usage.tag;
+    for (const Selector& selector : selectors) {
+        if (selector.active != active) continue;
+        if (replaced != nullptr) {
+            replaced->tag = selector.tag;
         } else {
-            AddChunk(mdata, usage.tag);
+            AddChunk(mdata, selector.tag);
         }
     }
 }
@@ -147,7 +147,7 @@ void GetColors(const chunkwxs* parent, std::initializer_list<fcolorwxs*> colors)
     for (const ulongwxs tag : {COLOR_F, LIN_COLOR_F}) {
         auto color = colors.begin();
         for (chunkwxs* child : Children(parent)) {
-            if (child->tag == tag && color != colors.end()) TakeValue(child, **color++);
+            if (child->tag == tag && color != colors.end()) ExtractValue(child, **color++);
         }
     }
 }
@@ -155,7 +155,7 @@ void GetColors(const chunkwxs* parent, std::initializer_list<fcolorwxs*> colors)
 void AddColors(chunkwxs* parent, std::initializer_list<fcolorwxs> colors)
 {
     for (const fcolorwxs& color : colors) {
-        for (const ulongwxs tag : {COLOR_F, LIN_COLOR_F}) AddRecord(parent, tag, color, Place::kLast);
+        for (const ulongwxs tag : {COLOR_F, LIN_COLOR_F}) AddRecord(parent, tag, color, ChildPosition::kLast);
     }
 }
 
@@ -163,8 +163,8 @@ void AddColors(chunkwxs* parent, std::initializer_list<fcolorwxs> colors)
 /// the tag `byteTag`. Divides bytes by 256, although the bytes of material colors are divided by 255.
 void GetAmbientColor(const chunkwxs* ambient, ulongwxs floatTag, ulongwxs byteTag, fcolorwxs& color)
 {
-    if (TakeValue(FindChild(ambient, floatTag), color)) return;
-    if (color24wxs bytes; TakeValue(FindChild(ambient, byteTag), bytes))
+    if (ExtractValue(FindChild(ambient, floatTag), color)) return;
+    if (color24wxs bytes; ExtractValue(FindChild(ambient, byteTag), bytes))
         color = {bytes.r / 256.0f, bytes.g / 256.0f, bytes.b / 256.0f};
 }
 
@@ -184,15 +184,15 @@ void CopySettings(databasewxs* target, databasewxs* source, ulongwxs section,
 /// Called after settings have been copied, to make the active setting of the source active in the target too.
 /// If the target has a chunk that selects another setting, deletes this chunk, because it could take
 /// precedence.
-void DropOtherUsages(databasewxs* target, databasewxs* source, const Usages& usages)
+void DeleteOtherSelectors(databasewxs* target, databasewxs* source, const Selectors& selectors)
 {
     if (ftkerrwxs) return;
     const chunkwxs* from = FindSection(source->topchunk, MDATA);
-    const ulongwxs active = GetUsage(from, usages);
+    const ulongwxs active = GetActiveSetting(from, selectors);
     const chunkwxs* to = FindSection(target->topchunk, MDATA);
-    if (active == 0 || GetUsage(to, usages) == active) return;
+    if (active == 0 || GetActiveSetting(to, selectors) == active) return;
     for (chunkwxs* child : Children(to)) {
-        if (IsUsage(*child, usages) && FindChild(from, child->tag) == nullptr) DeleteChunkwxs(child);
+        if (IsSelector(*child, selectors) && FindChild(from, child->tag) == nullptr) DeleteChunkwxs(child);
     }
 }
 
@@ -209,12 +209,12 @@ void GetActiveView(chunkwxs* chunk, viewportwxs& viewport)
 void GetLayout(chunkwxs* chunk, viewportwxs& viewport)
 {
     viewportlayoutwxs layout = {};
-    TakeValue(chunk, layout);
+    ExtractValue(chunk, layout);
     int count = 0;
     bool hasNewerData = false;
     for (chunkwxs* child : Children(chunk)) {
         if (ftkerrwxs) return;
-        if (child->tag == VIEWPORT_SIZE) TakeValue(child, viewport.size);
+        if (child->tag == VIEWPORT_SIZE) ExtractValue(child, viewport.size);
         hasNewerData = hasNewerData || child->tag == VIEWPORT_DATA_3;
         if (child->tag == (hasNewerData ? VIEWPORT_DATA_3 : VIEWPORT_DATA) && count++ == layout.top)
             GetActiveView(child, viewport);
@@ -250,26 +250,26 @@ void GetAtmospherewxs(databasewxs* database, atmospherewxs** atmosphere)
     auto& [fog, layer, cue, active] = **atmosphere;
 
     chunkwxs* chunk = FindChild(mdata, FOG);
-    if (fogdatawxs data; TakeValue(chunk, data)) {
+    if (fogdatawxs data; ExtractValue(chunk, data)) {
         const bool background = FindChild(chunk, FOG_BGND) != nullptr;
         fog = {data.nearplane, data.neardensity, data.farplane, data.fardensity, {}, background};
-        TakeValue(FindChild(chunk, COLOR_F), fog.color);
+        ExtractValue(FindChild(chunk, COLOR_F), fog.color);
     }
 
     chunk = FindChild(mdata, LAYER_FOG);
-    if (layerfogdatawxs data; TakeValue(chunk, data)) {
+    if (layerfogdatawxs data; ExtractValue(chunk, data)) {
         const ulongwxs falloff = (data.flags & kFalloff1) != 0 ? 1 : (data.flags & kFalloff2) != 0 ? 2 : 0;
         layer = {data.zmin, data.zmax, data.density, {}, falloff, (data.flags & kLayerFogBackground) != 0};
-        TakeValue(FindChild(chunk, COLOR_F), layer.color);
+        ExtractValue(FindChild(chunk, COLOR_F), layer.color);
     }
 
     chunk = FindChild(mdata, DISTANCE_CUE);
-    if (fogdatawxs data; TakeValue(chunk, data)) {
+    if (fogdatawxs data; ExtractValue(chunk, data)) {
         const bool background = FindChild(chunk, DCUE_BGND) != nullptr;
         cue = {data.nearplane, data.neardensity, data.farplane, data.fardensity, background};
     }
 
-    active = GetUsage(mdata, kAtmosphereUsages);
+    active = GetActiveSetting(mdata, kAtmosphereSelectors);
 }
 
 void PutAtmospherewxs(databasewxs* database, const atmospherewxs* atmosphere)
@@ -295,14 +295,14 @@ void PutAtmospherewxs(databasewxs* database, const atmospherewxs* atmosphere)
     SetRecord(chunk, fogdatawxs{cue.nearplane, cue.neardimming, cue.farplane, cue.fardimming});
     if (cue.background != 0) AddChunk(chunk, DCUE_BGND);
 
-    PutUsage(mdata, kAtmosphereUsages, active);
+    PutActiveSetting(mdata, kAtmosphereSelectors, active);
 }
 
 void CopyAtmospherewxs(databasewxs* target, databasewxs* source)
 {
     CopySettings(target, source, MDATA,
                  {FOG, USE_FOG, DISTANCE_CUE, USE_DISTANCE_CUE, LAYER_FOG, USE_LAYER_FOG});
-    DropOtherUsages(target, source, kAtmosphereUsages);
+    DeleteOtherSelectors(target, source, kAtmosphereSelectors);
 }
 
 void InitBackgroundwxs(backgroundwxs** background)
@@ -330,10 +330,10 @@ void GetBackgroundwxs(databasewxs* database, backgroundwxs** background)
     GetColors(FindChild(mdata, SOLID_BGND), {&solid});
 
     chunkwxs* chunk = FindChild(mdata, V_GRADIENT);
-    TakeValue(chunk, gradient.midpoint);
+    ExtractValue(chunk, gradient.midpoint);
     GetColors(chunk, {&gradient.top, &gradient.middle, &gradient.bottom});
 
-    active = GetUsage(mdata, kBackgroundUsages);
+    active = GetActiveSetting(mdata, kBackgroundSelectors);
 }
 
 void PutBackgroundwxs(databasewxs* database, const backgroundwxs* background)
@@ -346,14 +346,14 @@ void PutBackgroundwxs(databasewxs* database, const backgroundwxs* background)
     AddColors(ReplaceChild(mdata, SOLID_BGND), {solid});
     AddColors(SetRecord(ReplaceChild(mdata, V_GRADIENT), gradient.midpoint),
               {gradient.top, gradient.middle, gradient.bottom});
-    PutUsage(mdata, kBackgroundUsages, active);
+    PutActiveSetting(mdata, kBackgroundSelectors, active);
 }
 
 void CopyBackgroundwxs(databasewxs* target, databasewxs* source)
 {
     CopySettings(target, source, MDATA,
                  {BIT_MAP, USE_BIT_MAP, SOLID_BGND, USE_SOLID_BGND, V_GRADIENT, USE_V_GRADIENT});
-    DropOtherUsages(target, source, kBackgroundUsages);
+    DeleteOtherSelectors(target, source, kBackgroundSelectors);
 }
 
 void InitMeshSettingswxs(meshsetwxs** settings)
@@ -372,12 +372,12 @@ void GetMeshSettingswxs(databasewxs* database, meshsetwxs** holder)
     if (mdata == nullptr) return;
     meshsetwxs& settings = **holder;
 
-    TakeValue(FindChild(mdata, MASTER_SCALE), settings.masterscale);
-    TakeValue(FindChild(mdata, LO_SHADOW_BIAS), settings.shadowbias);
-    TakeValue(FindChild(mdata, RAY_BIAS), settings.raybias);
-    TakeValue(FindChild(mdata, SHADOW_MAP_SIZE), settings.shadowmapsize);
-    TakeValue(FindChild(mdata, SHADOW_FILTER), settings.shadowfilter);
-    TakeValue(FindChild(mdata, O_CONSTS), settings.oconsts);
+    ExtractValue(FindChild(mdata, MASTER_SCALE), settings.masterscale);
+    ExtractValue(FindChild(mdata, LO_SHADOW_BIAS), settings.shadowbias);
+    ExtractValue(FindChild(mdata, RAY_BIAS), settings.raybias);
+    ExtractValue(FindChild(mdata, SHADOW_MAP_SIZE), settings.shadowmapsize);
+    ExtractValue(FindChild(mdata, SHADOW_FILTER), settings.shadowfilter);
+    ExtractValue(FindChild(mdata, O_CONSTS), settings.oconsts);
 
     const chunkwxs* ambient = FindChild(mdata, AMBIENT_LIGHT);
     GetAmbientColor(ambient, COLOR_F, COLOR_24, settings.ambientlight);
@@ -476,7 +476,7 @@ void PutViewportLayoutwxs(chunkwxs* parent, const viewportwxs* viewport)
     data.camera = camera.text;
 
     for (const ulongwxs tag : {VIEWPORT_DATA_3, VIEWPORT_DATA}) {
-        for (int i = 0; i < kViewportsInLayout; ++i) AddRecord(layout, tag, data, Place::kLast);
+        for (int i = 0; i < kViewportsInLayout; ++i) AddRecord(layout, tag, data, ChildPosition::kLast);
     }
 }
 
@@ -491,9 +491,9 @@ void GetDefaultViewwxs(chunkwxs* mdata, viewportwxs* viewport)
         const char* name = GetText(chunk);
         if (!ftkerrwxs) CopyText(viewport->camera, name);
     } else if (type == WXS_USER_VIEW) {
-        if (userviewdatawxs view; TakeValue(chunk, view))
+        if (userviewdatawxs view; ExtractValue(chunk, view))
             viewport->user = {view.target, Zoom(*viewport, view.width), view.horangle, view.verangle};
-    } else if (viewdatawxs view; TakeValue(chunk, view)) {
+    } else if (viewdatawxs view; ExtractValue(chunk, view)) {
         viewport->ortho = {view.target, Zoom(*viewport, view.width)};
     }
     if (!ftkerrwxs) viewport->type = type;

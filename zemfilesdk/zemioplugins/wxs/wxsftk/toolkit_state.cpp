@@ -15,7 +15,7 @@ namespace wxsftk {
 
 // The first call of `OfProcess` allocates memory, so make this call when the library is loaded. Otherwise,
 // the first call could be in `~KToolkitUse`, which can't handle a failed allocation.
-std::atomic<KToolkitState*> KToolkitState::gOnly{&OfProcess()};
+std::atomic<KToolkitState*> KToolkitState::gSingleState{&OfProcess()};
 thread_local KToolkitState* KToolkitUse::tState = nullptr;
 int KToolkitUse::gCount = 0;
 
@@ -65,7 +65,7 @@ KToolkitUse::KToolkitUse(KToolkitState& state) : mPrevious(std::exchange(tState,
 {
     const KSharedStateLock lock(gSharedStateMutex);
     ++gCount;
-    KToolkitState::gOnly = gCount == 1 ? &state : nullptr;
+    KToolkitState::gSingleState = gCount == 1 ? &state : nullptr;
 }
 
 KToolkitUse::~KToolkitUse()
@@ -73,9 +73,9 @@ KToolkitUse::~KToolkitUse()
     tState = mPrevious;
     const KSharedStateLock lock(gSharedStateMutex);
     --gCount;
-    // While other `KToolkitUse` objects exist, `gOnly` is null, so that `Get` looks up the state of each
-    // thread.
-    KToolkitState::gOnly = gCount == 0 ? &KToolkitState::OfProcess() : nullptr;
+    // While other `KToolkitUse` objects exist, `gSingleState` is null, so that `Get` looks up the state of
+    // each thread.
+    KToolkitState::gSingleState = gCount == 0 ? &KToolkitState::OfProcess() : nullptr;
 }
 
 }  // namespace wxsftk

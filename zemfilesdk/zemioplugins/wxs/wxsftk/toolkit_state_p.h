@@ -33,8 +33,8 @@ public:
     /// process.
     static KToolkitState& Get()
     {
-        KToolkitState* only = gOnly.load(std::memory_order_relaxed);
-        return only ? *only : GetOfThread();
+        KToolkitState* single = gSingleState.load(std::memory_order_relaxed);
+        return single ? *single : GetOfThread();
     }
     static KToolkitState& OfProcess();
     /// Returns all existing states. Hold `gSharedStateMutex` while you use them.
@@ -62,7 +62,7 @@ private:
     /// The state that `Get` returns. Null as soon as a second `KToolkitUse` exists, until all `KToolkitUse`
     /// objects are destroyed. `Get` then reads the state of each thread from a `thread_local` variable, which
     /// is slower.
-    static std::atomic<KToolkitState*> gOnly;
+    static std::atomic<KToolkitState*> gSingleState;
 
     bool isErrorPending = false;
 };
