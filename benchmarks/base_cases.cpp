@@ -79,8 +79,8 @@ auto GetFromVector(const Entries& entries)
     return [entries](size_t key) { return Find(entries, key); };
 }
 
-/// Adds keys in ascending order, and looks up a key after each addition. This would be slow if `KSet` didn't
-/// sort its entries until a lookup, because each lookup would then have to sort them.
+/// Adds keys in ascending order, and looks up a key after each addition. This is fast because `KSet` inserts
+/// each key at its sorted position. Sorting all entries for each lookup would be slow.
 KWork AddAndGetFromSet()
 {
     return Repeat(20, [] {

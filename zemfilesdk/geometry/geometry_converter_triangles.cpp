@@ -44,7 +44,8 @@ KZemVector4 GetDirection(const KZemVector4& from, const KZemVector4& to)
 /// corners have to be in counter-clockwise order.
 ///
 /// Each step looks at four adjacent corners, and cuts off one of the two in the middle if it is an ear. If
-/// both are ears, the step cuts off the one that leaves the wider angle at the other.
+/// both are ears, it cuts off only one. This narrows the angle at the remaining ear, so the step chooses the
+/// cut that leaves this angle wider.
 class KEarClipper {
 public:
     explicit KEarClipper(const KZemVector4* points) : mPoints(points) {}

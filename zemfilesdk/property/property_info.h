@@ -117,7 +117,7 @@ private:
     KArrayTemplate<KString> mEnumNames;
 };
 
-/// A value of a property, stored in the type of this property.
+/// Stores the value of a property, and the data type of this value. The type can't be changed.
 class ZEMSDK_API KZemPropertyValue {
 public:
     /// Creates a value with a copy of `data`. If `data` is null, the value is 0 or empty.

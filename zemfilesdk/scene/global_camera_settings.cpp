@@ -372,7 +372,8 @@ std::vector<KZemNode*> KZemListProducerNodesToConvert(const KZemScene& scene)
         world.GetAxisSystem() == KZemAxisSystem::ToviYUp && world.GetSystemUnit() == KZemSystemUnit::cm;
     const auto isExcluded = [&](KZemNode* node) {
         const KZemCamera* camera = node->GetCamera();
-        // If another node uses the same camera, the camera is converted with that node.
+        // Skip nodes that have a parent: they are converted with the tree of the scene. Also skip nodes whose
+        // camera belongs to several nodes: it can already have been converted with a node in the tree.
         if (node->GetParent() || !camera || camera->GetDstObjectCount(KZemNode::ClassId) > 1) return true;
         const int view = FindView(node->GetNameWithoutNameSpacePrefix());
         return !isYUpInCentimeters && view >= 0 && HasInitialView(*node, kViews[view]);

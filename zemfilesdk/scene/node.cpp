@@ -45,9 +45,9 @@ KZemNode* AsNode(const KZemProperty& end)
 KZemNode* FindParent(const KZemNode* node)
 {
     if (!node) return nullptr;
-    // The parent is usually among the first destinations. Looking for it there avoids the filtered list that
-    // `KZemDestinations` would store for every node. Only nodes with many destinations, such as a target of
-    // many others, get this list.
+    // The parent is usually among the first destinations, so check these one by one. `KZemDestinations` would
+    // store a filtered list for the node. Use it only if the node has many destinations, such as a bone that
+    // deforms many meshes.
     constexpr int kFew = 16;
     const KZemPropertyHandle root = node->GetPropertyHandle();
     const int count = root.GetDstCount(nullptr);

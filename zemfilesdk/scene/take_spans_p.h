@@ -16,28 +16,29 @@ class KZemTakeNodeContainer;
 
 /// Computes the time spans of the keys in each take of a document, and updates the spans in `KZemTakeInfo`.
 ///
-/// A span in `KZemTakeInfo` follows the keys if it was computed from them, or was read from a file and
-/// equaled the span of the keys. Such a span grows with new keys, but never shrinks. A span that a host has
-/// set isn't changed.
+/// A span in `KZemTakeInfo` is automatic if it was computed from the keys, or was read from a file and
+/// equaled the span of the keys. An automatic span is extended to include new keys, but never shrinks. A span
+/// that a host has set isn't changed.
 class KZemTakeSpans {
 public:
     explicit KZemTakeSpans(const KZemDocument& document);
 
-    /// Checks the spans of a take that was read from a file. If they equal the span of the keys, they follow
-    /// the keys afterwards.
+    /// Checks the spans of a take that was read from a file. A span that equals the span of the keys becomes
+    /// automatic: `Update` then extends it to include new keys.
     void Recognize(KZemTakeInfo& take) const;
-    /// Extends the spans that follow the keys to include new keys, and sets the spans that are empty. Call
-    /// this before writing `take` to a file.
+    /// Extends the automatic spans to include new keys. Sets empty spans to the span of all keys, or to the
+    /// range from 0 to 1 second if the take has no keys. Call this before writing `take` to a file.
     void Update(KZemTakeInfo& take) const;
 
-    /// Lets the spans follow the keys. Readers call this after setting both spans to the span of the keys. If
-    /// the take has no keys, set `hasKeys` to false: the first keys then replace the spans.
+    /// Makes the spans automatic, so that `Update` extends them to include new keys. Readers call this after
+    /// setting both spans to the span of the keys. If the take has no keys yet, set `hasKeys` to false. As
+    /// soon as the take has keys, their span then replaces both spans.
     static void Follow(KZemTakeInfo& take, bool hasKeys);
     /// Extends the spans to include `by`, the span of keys that were added to the take.
     static void Widen(KZemTakeInfo& take, const KTimeSpan& by);
-    /// Marks the spans as set by the host, so that they don't follow the keys any more.
+    /// Marks the spans as set by the host, so that `Update` doesn't extend them.
     static void Keep(KZemTakeInfo& take);
-    /// Clears the spans that follow the keys. Call this after removing the keys.
+    /// Clears the automatic spans. Call this after removing the keys.
     static void Reset(KZemTakeInfo& take);
     /// Whether a host or a file has set the duration of the take, independently of its keys.
     static bool IsDescribed(const KZemTakeInfo& take);

@@ -471,7 +471,8 @@ void KZemFindMedia(KZemDocument& document, const KString& previousFile, uint64_t
                    KZemCheckedCast<KZemVideo>(user) != nullptr, names.mShown, names.mExpected);
     }
     for (KZemObject* user : users) {
-        // Textures refer to images even if they have no video yet, as after reading some formats.
+        // The loop above has added the images of `KZemVideo` objects. But textures from foreign formats don't
+        // have such an object yet, so add their files as images here.
         const bool isTexture = KZemCheckedCast<KZemTexture>(user) != nullptr;
         ChangeNamesOf(*user, [&](const KString& name) {
             search.Add(name, KString(), isTexture);

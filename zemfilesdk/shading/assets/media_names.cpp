@@ -64,8 +64,8 @@ bool ComesWithOriginal(const KZemLight& light)
            original->GetRootDocument() == light.GetRootDocument();
 }
 
-/// Returns the nodes of a light that have no video yet. If the light has no node, as in a library, returns
-/// the light itself. Returns an empty list if the light already has a video.
+/// Returns the nodes that use the light and don't have a video yet. If no node uses the light, as in a
+/// library, returns the light itself. Returns an empty list if the light already has a video.
 std::vector<KZemObject*> GetUsersWithoutVideo(KZemLight& light)
 {
     std::vector<KZemObject*> users;
