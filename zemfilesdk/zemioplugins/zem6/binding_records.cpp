@@ -1,4 +1,5 @@
-// Reads and writes binding tables and the files that describe them.
+// Reads and writes binding tables, which define the values of shader parameters. Also embeds and extracts the
+// files that describe the shaders.
 
 #include "zemfilesdk/core/sdk_manager.h"
 #include "zemfilesdk/core/xref_manager.h"
@@ -16,16 +17,16 @@ namespace {
 
 constexpr int kDescriptionsVersion = 100;
 
-/// Returns the property with the paths of the files that describe the table. These are the absolute paths, or
-/// the relative ones if there are no absolute paths.
+/// Returns the property of the table with the paths of the files that describe its shader. These paths are
+/// absolute, or relative if the table has no absolute ones.
 const KZemTypedProperty<zemURI>& GetDescriptions(const KZemBindingTable& table)
 {
     const bool hasAbsolute = KZemXRefManager::GetUrlCount(table.mDescAbsoluteURL) > 0;
     return hasAbsolute ? table.mDescAbsoluteURL : table.mDescRelativeURL;
 }
 
-/// Returns the path of the file to which the URI at `index` refers. Returns an empty string if the URI isn't
-/// a local file.
+/// Returns the path of the file to which the URI at `index` refers. Returns an empty string if the URI
+/// doesn't refer to a local file.
 KString GetFileName(const zemURI& uris, size_t index)
 {
     if (uris.Scheme(index) != eUriFile && uris.Scheme(index) != eUriNone) return KString();
@@ -41,7 +42,7 @@ void SetFileName(zemURI& uris, size_t index, const KString& name)
     uris.SetURI(zemURI(name).GetURI(0), index);
 }
 
-/// Embeds the files that describe the table. Returns false if one of them can't be embedded.
+/// Embeds the files that describe the shader of the table. Returns false if one of them can't be embedded.
 bool WriteDescriptions(KZem& file, const KZemBindingTable& table, RecordWriteForm& form)
 {
     const KSet2<KString>& skipped = form.GetSettings().mSkippedProperties;
@@ -87,7 +88,7 @@ bool ExtractDescription(KZem& file, KString& path, KString& relativePath)
 
 void ReadDescriptions(KZem& file, KZemBindingTable& table)
 {
-    // Files that aren't embedded keep their current paths.
+    // Start with the current paths, because files that aren't embedded keep them.
     zemURI paths = GetDescriptions(table).Get();
     zemURI relativePaths = table.mDescRelativeURL.Get();
     bool isExtracted = false;
@@ -110,9 +111,9 @@ void ReadDescriptions(KZem& file, KZemBindingTable& table)
 
 bool KZemWriterZem6Impl::WriteBindingTable(KZemBindingTable& table)
 {
-    // If the table has no relative paths, create them from the absolute paths, but only while the table is
-    // written. They are relative to this file, so they would be wrong if the scene is saved in another folder
-    // later.
+    // If the table has only absolute paths, add relative ones for the file, and remove them again after
+    // writing. They are relative to the folder of this file, so they would be wrong if the scene is saved in
+    // another folder later.
     const zemURI own = table.mDescRelativeURL.Get();
     const native::KOnExit takeBack([&] {
         if (table.mDescRelativeURL.Get() != own)

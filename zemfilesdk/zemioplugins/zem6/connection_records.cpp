@@ -26,24 +26,25 @@ constexpr const char* kRootMembers = "SourceObject";
 /// have such a property, so readers connect the texture to the camera instead.
 constexpr const char* kBackdrop = "Background Texture";
 
-/// Whether `source` belongs to the attribute of the node, for example because it is a skin. If a file
-/// connects such an object to the node, readers connect it to the attribute instead.
+/// Whether `source` is an object that belongs to the attribute of the node, such as the skin of a mesh. Files
+/// can connect such an object to the node. Readers then connect it to the attribute instead.
 bool BelongsToAttribute(const KZemObject& source, const KZemNode& node)
 {
     if (source.Is(KZemTexture::ClassId)) return node.GetLight() || node.GetCamera();
     return source.Is(KZemDeformer::ClassId) || source.Is(KZemGeometryWeightedMap::ClassId);
 }
 
-/// Returns the object whose name is written as the destination of a connection. If `source` belongs to the
-/// attribute of a node, this is the node instead of the attribute, because some readers can't find attributes
-/// by name.
+/// Returns the object that the file names as the destination of a connection. This is usually `destination`
+/// itself. But if `destination` is an attribute in the record of a node, and `source` belongs to this
+/// attribute, returns the node instead. Some readers can't find attributes by name.
 const KZemObject& GetNamedDestination(const KZemObject& source, const KZemObject& destination)
 {
     const KZemNode* carrier = KZemCheckedCast<KZemNode>(Zem6GetWrittenObject(destination));
     return carrier && BelongsToAttribute(source, *carrier) ? *carrier : destination;
 }
 
-/// Whether the record of the node contains the attribute. If so, no connection has to be written.
+/// Whether the record of the node contains the attribute. Readers then assign the attribute to the node, so
+/// the file needs no connection between them.
 bool IsInRecordOf(const KZemNode& node, const KZemObject& attribute)
 {
     return node.GetNodeAttribute() == &attribute && !Zem6IsTopLevelObject(attribute);
@@ -95,8 +96,8 @@ void KZemWriterZem6Impl::WriteConnections(KZemDocument& document)
     WriteBanner(" Object connections");
     const native::KWriteBlock section(*mFile, "Connections");
     const bool isScene = document.Is(KZemScene::ClassId);
-    // Leave out the connections of objects that an export option excludes from the file. These options apply
-    // only to scenes.
+    // If an export option excludes characters or constraints from the file, leave out their connections too.
+    // These options apply only to scenes.
     const bool withCharacters = !isScene || mSettings.mCharacter;
     const bool withOthers = !isScene || mSettings.mConstraint;
 

@@ -17,9 +17,12 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-/// Extracts a template file from the next record "Content", and sets `path` to its new path. The new file is
-/// named after the template. `source` is the path that the container's template file had when the scene was
-/// saved. Returns false if the file can't be extracted.
+/// Extracts a template file of a container from the next record "Content". The folder and the name of the new
+/// file depend on `templateName`. Sets `path` to the path of the new file, or returns false if the file can't
+/// be extracted.
+///
+/// A container can have several template files. `source` is the path that its main template file had when the
+/// scene was saved.
 bool ExtractTemplate(KZem& file, const KString& templateName, const KString& source, KString& path)
 {
     const native::KReadRecord record(file, "Content");
@@ -28,11 +31,12 @@ bool ExtractTemplate(KZem& file, const KString& templateName, const KString& sou
     KString templatePath;
     if (folder.IsEmpty() || !KZemMakeSafePath(folder, name, templatePath)) return false;
 
-    // `FieldReadEmbeddedFile` extracts only one file for each name that is passed to it. Template files from
-    // different folders can have the same name, so first pass a name that also contains `source`.
+    // `FieldReadEmbeddedFile` extracts a file only once for each name that is passed to it. Template files
+    // from different folders can have the same name, so add `source` to the name to make it unique.
     //
-    // This can fail if several containers share a template file, because only the first of their records
-    // contains the file. Then pass `templatePath`, the path to which the file was extracted.
+    // If several containers share a template file, only the record of the first container contains it. The
+    // search for the unique name can then fail. In this case, find the file by `templatePath`, to which it
+    // has already been extracted.
     const KString fileName = KZemExtractFileName(templatePath);
     for (KString extracted : {source + "/" + templateName + "/" + fileName, templatePath}) {
         KString relativeName;
@@ -65,7 +69,8 @@ bool KZemWriterZem6Impl::WriteContainers(KZemDocument& document)
     const bool embeds = mSettings.mEmbedded && mFile->IsBinary();
     bool isWhole = true;
     const auto embed = [&](const KString& path, const KString& name) {
-        // Write the record even if the file is missing, because readers find the records by their order.
+        // Write the record even if the file is missing, because readers use the order of these records to
+        // assign the files to the templates.
         const native::KWriteRecord content(*mFile, "Content");
         if (mFile->FieldWriteEmbeddedFile(path, path)) return;
         ReportLeftOut(path.IsEmpty() ? name : path);
@@ -102,11 +107,12 @@ bool KZemReaderZem6Impl::ReadContainer(KZemContainer& container)
 
     KZemContainerTemplate* definition = container.GetContainerTemplate();
     if (!definition) return isWhole;
-    // If the file wasn't extracted, the path can be relative to the scene file.
+    // If the template file wasn't extracted, its path can be relative to the scene file. So make it absolute.
     path = container.TemplatePath.Get();
     if (!path.IsEmpty()) definition->SetTemplatePath(mFile->GetFullFilePath(path));
     definition->ParseTemplateFile();
-    // Store the paths of the extended template files, so that they can be embedded again later.
+    // Store the paths of the templates that this template extends, so that their files can be embedded again
+    // later.
     definition->ExtendTemplateFiles.Clear();
     const int fileCount = mFile->FieldGetInstanceCount("Content") - 1;
     for (int i = 0; i < std::min(definition->ExtendTemplates.GetCount(), fileCount); ++i) {

@@ -82,7 +82,7 @@ KZemObject* ReadLodGroup(KZemReaderZem6Impl& reader, const char* name, KZemObjec
     return native::Zem7CreateOrCloneObject<KZemLodGroup>(name, reference, reader);
 }
 
-/// The attribute types that are read by these functions instead of `native::ReadNodeAttribute`.
+/// The functions that read certain types of attributes. `native::ReadNodeAttribute` reads all other types.
 constexpr struct {
     std::string_view mSubType;
     KZemObject* (*mRead)(KZemReaderZem6Impl& reader, const char* name, KZemObject* reference);
@@ -155,7 +155,8 @@ bool KZemWriterZem6Impl::WriteNodeAttribute(KZemNodeAttribute* attribute)
 void KZemWriterZem6Impl::WriteNodeAttributeObjects(KZemDocument& document)
 {
     ForMembersByDepth<KZemNodeAttribute>(document, [this](KZemNodeAttribute& attribute) {
-        // Skip shapes, because they are in the record of their geometry.
+        // Skip attributes that are in the record of their node, and shapes, which are in the record of their
+        // geometry.
         const KZemNodeAttribute::EAttributeType type = attribute.GetAttributeType();
         if (!Zem6IsTopLevelObject(attribute) || type == KZemNodeAttribute::eShape) return;
         const native::KAttributeRecordNames names = native::GetAttributeRecordNames(attribute);
@@ -190,8 +191,9 @@ bool KZemReaderZem6Impl::ReadModel(KZemNode& node, const char* subType,
     native::ReadModelBody(*mFile, node, [&] { ReadPropertiesAndFlags(node, isMadeHere); });
     if (!attribute) return true;
 
-    // The file contains the index of the default attribute among all attributes of the node. The others
-    // haven't been connected yet, so set the index that the attribute has now.
+    // The index of the default attribute in the file refers to the complete list of the node's attributes.
+    // The other attributes haven't been connected yet, so replace this index by the current index of
+    // `attribute`.
     node.SetDefaultNodeAttributeIndex(node.GetNodeAttributeIndex(attribute));
 
     KZemCamera* camera = isMadeHere ? node.GetCamera() : nullptr;
@@ -208,8 +210,9 @@ bool KZemReaderZem6Impl::ReadNodeAttributeLink(KZemNode& node, const char* subTy
                                                const Zem6TypeReadReferences& references)
 {
     isMadeHere = false;
-    // The sub-type "Null" can also mean that the node has no attribute. This is the case if the record
-    // contains the index of the default attribute, but neither a name nor properties of an attribute.
+    // The sub-type "Null" can mean two things: the attribute is a `KZemNull`, or the node has no attribute.
+    // There is no attribute if the record contains the index of the default attribute, but neither the name
+    // nor the properties of an attribute.
     if (std::string_view(subType) == kNullWord && mFile->FieldGetInstanceCount(kAttributeName) == 0 &&
         native::IsOfNodeWithoutAttribute(*mFile))
         return true;
@@ -220,8 +223,8 @@ bool KZemReaderZem6Impl::ReadNodeAttributeLink(KZemNode& node, const char* subTy
     KZemObject* reference =
         referenceName.IsEmpty() ? nullptr : FindReference(references, referenceName.Buffer());
 
-    // Assign the attribute with this name if it already exists. Don't search for unnamed attributes: their
-    // full name is only a prefix, which they all have in common.
+    // Several nodes can share an attribute. If it has already been read, assign it to this node too. Don't
+    // search for unnamed attributes: their full names consist only of a prefix, so they are all equal.
     //
     // A clone can have the same name as its original. So if the attribute is a clone, make sure that the
     // search hasn't found the original.
@@ -232,7 +235,7 @@ bool KZemReaderZem6Impl::ReadNodeAttributeLink(KZemNode& node, const char* subTy
         return attribute != nullptr;
     }
 
-    // If the type is unknown here, the attribute has a separate record, which is read later.
+    // If the reader doesn't know the sub-type, the attribute has a separate record, which is read later.
     if (!FindModelAttribute(subType) && !native::IsKnownAttribute(subType)) return true;
     KZemNodeAttribute* made = KZemCheckedCast<KZemNodeAttribute>(
         CreateNodeAttribute(subType, name.Buffer(), fullName.Buffer(), reference));

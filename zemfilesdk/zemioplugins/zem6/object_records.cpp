@@ -50,7 +50,7 @@ const KZemNode* FindOwningNode(const KZemObject& object)
     return nullptr;
 }
 
-/// Returns the next value of a record's header, or an empty string if there are no more values.
+/// Returns the next value in the header of the open record, or an empty string if there are no more values.
 KString ReadText(KZem& file)
 {
     return file.FieldReadGetRemain() > 0 ? file.FieldReadC() : "";
@@ -125,9 +125,10 @@ void KZemWriterZem6Impl::DropLateReferences(const native::KObjectList& objects,
         if (mReferences.Contains(entry.mObject) && !native::CanBeReadBack(*entry.mObject, types))
             mReferences.Remove(entry.mObject);
     }
-    // `objects` is sorted so that originals come before their clones. But readers can still reach an
-    // attribute before its original, because the original can be in the record of a later node, or in a
-    // separate record. Separate records of attributes are read after all nodes.
+    // `objects` is sorted so that originals come before their clones. Even so, readers can reach the clone of
+    // an attribute before its original. The original can be in the record of a later node, or in a separate
+    // record, and readers read separate records of attributes after all nodes. Remove such originals from
+    // `mReferences`.
     std::unordered_set<const KZemObject*> read;
     const auto visit = [&](const KZemObject& object) {
         const KZemObject* reference = object.GetReferenceTo();
@@ -209,7 +210,8 @@ void KZemWriterZem6Impl::WriteDocumentObjects(KZemDocument& document, const nati
 void KZemWriterZem6Impl::WriteBindings(const native::KObjectList& objects)
 {
     native::WriteImplementations(*mFile, objects, *this);
-    // Unlike `native::WriteBindingTables`, this also embeds the files that describe the tables.
+    // Unlike `native::WriteBindingTables`, this also embeds the files that describe the shaders of the
+    // tables.
     native::WriteObjectsOfClass<KZemBindingTable>(objects,
                                                   [&](KZemBindingTable& table) { WriteBindingTable(table); });
     native::WriteBindingOperators(*mFile, objects, *this);

@@ -45,8 +45,8 @@ bool KZemWriterZem6Impl::WriteObjectProperties(KZemObject& object)
     KZemNode* node = KZemCheckedCast<KZemNode>(&object);
     KZemNodeAttribute* attribute = node ? node->GetNodeAttribute() : nullptr;
 
-    // If the node has no default attribute, always write the index of the default attribute. Otherwise,
-    // readers would create an attribute for the node.
+    // If the node has no default attribute, always write its property "DefaultAttributeIndex", even if it has
+    // the default value -1. If this property is missing, readers create an attribute for the node.
     const auto isNeededOfNode = [&](const KZemProperty& property) {
         return node && !attribute && property == node->mDefaultAttributeIndex;
     };

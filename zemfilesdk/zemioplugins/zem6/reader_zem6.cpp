@@ -32,12 +32,11 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-/// Camera switchers list their cameras by name. This function finds the cameras while they still have the
-/// unique names from the file. Call it before the original names are restored, because several cameras can
-/// have the same original name.
+/// Finds the cameras of the camera switchers, which list their cameras by name. Call this while the cameras
+/// still have the unique names from the file, because several cameras can have the same original name.
 ///
-/// In some older files, the switchers list the original names instead. If such a list is ambiguous, the
-/// function skips the switcher, and `RemapCameraSwitcherIndices` finds the cameras later.
+/// In some older files, the switchers list the original names instead. If such a name could belong to several
+/// cameras, the function skips the switcher, and `RemapCameraSwitcherIndices` finds its cameras later.
 void FindCamerasOfSwitchers(KZemScene& scene, const native::KReadCuts& cuts)
 {
     const std::vector<KZemCameraSwitcher*> switchers = native::ListCameraSwitchers(scene);
@@ -117,7 +116,8 @@ void KZemReaderZem6Impl::ForgetRead()
 
 bool KZemReaderZem6Impl::ReadSections(KZemDocument& document)
 {
-    // Get the settings after `KZemPlugin::ReadBegin` was called, because plug-ins can change them there.
+    // Plug-ins can change the import options in `KZemPlugin::ReadBegin`. So get the options only now, after
+    // this function was called.
     mSettings = native::GetReadSettings();
     Zem6TypeReadReferences references;
     KTypeNames typeNames;
@@ -131,7 +131,7 @@ bool KZemReaderZem6Impl::ReadSections(KZemDocument& document)
 
     mFile->FieldReadResetPosition();
     // Poses, connections and takes refer to the root node by the name `kRootNodeKey`. Register the root node
-    // before all other objects, so that none of them gets this name.
+    // first, so that `FindObject` returns it even if another object has the same name.
     if (mScene) RegisterObject(native::kRootNodeKey, mScene->GetRootNode());
     // Read poses last, because they refer to nodes that must exist already.
     std::stable_partition(typeNames.begin(), typeNames.end(),

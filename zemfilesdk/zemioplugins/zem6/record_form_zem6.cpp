@@ -30,12 +30,14 @@ KZemObject* KZemWriterZem6Impl::GetListedReference(const KZemObject& object) con
 
 KZemObject* KZemWriterZem6Impl::GetWrittenReference(const KZemObject& object) const
 {
-    // If the original is in another document, return null. The file then also contains the values that the
-    // clone inherits, in case the original is missing when the file is read.
+    // If this function returns an original, the file contains only the clone's own values, and readers get
+    // the other values from the original. If it returns null, the file contains all values of the clone.
     //
-    // If the original is missing now, these values are unknown. So return the placeholder for the original:
-    // the file then contains only the clone's own values. The clone inherits all others again as soon as the
-    // original is available.
+    // Return null if the original is in another document, because readers might not find that document.
+    //
+    // If the original wasn't found when the clone was read, the values that the clone inherits are unknown,
+    // so the file can't contain them. `reference` is then a placeholder for the original. Return the
+    // placeholder, so that only the clone's own values are written.
     KZemObject* reference = GetListedReference(object);
     const bool isMissing = reference && !object.GetReferenceTo();
     return reference && (isMissing || reference->GetDocument() == mDocument) ? reference : nullptr;

@@ -1,4 +1,4 @@
-// Writes the section "References" and the scene information.
+// Writes the scene information, and the section "References", which lists the originals of reference clones.
 
 #include "zemfilesdk/core/document_info.h"
 #include "zemfilesdk/zemioplugins/native/document_references_p.h"

@@ -1,4 +1,4 @@
-// Corrects the paths of texture files, and of the images that cameras and lights use, after reading.
+// Corrects the file names of textures, cameras and lights after these objects have been read.
 
 #include "zemfilesdk/base/zem_path.h"
 #include "zemfilesdk/core/connected_objects_p.h"

@@ -196,11 +196,11 @@ bool KZemWriterZem6Impl::Write(KZemDocument& document, KZemStreamOptions* option
     const native::KUniqueNames uniqueNames(document);
     goOn = goOn && WriteSections(document);
 
-    // If the caller has created the file, the caller also closes its section.
+    // Leave the main section of `file` open, because the caller closes it.
     if (file) return goOn;
     mFile->ProjectCloseSection();
     if (!goOn || !CheckFileIntegrity()) return false;
-    // The summary is an extension section, and only binary files have such sections.
+    // Only binary files can contain a summary, because it is in an extension section.
     if (!mScene || !mFile->IsBinary()) return true;
     if (!native::WriteSummary(*mFile, *mScene, 0, *this, mScene->GetDocumentInfo()))
         mError.SetLastErrorID(KZemWriter::eOutOfDiskSpace);
@@ -316,8 +316,8 @@ void KZemWriterZem6Impl::HideUnsupportedProperties(KZemScene* scene, EHideMode m
         for (KZemProperty& property : mHiddenProperties) {
             property.ModifyFlag(kHidden, false);
             property.SetFlagInheritType(kHidden, eInheritTypeInherit);
-            // The property of a clone can now inherit the flag from its original. Clear the flag, because the
-            // property didn't have it before.
+            // If the object is a clone, its property can now inherit the flag from the original. Clear the
+            // flag in this case, because the property didn't have it before.
             if (property.GetFlag(kHidden)) property.ModifyFlag(kHidden, false);
         }
         mHiddenProperties.clear();
@@ -406,8 +406,8 @@ bool KZemWriterZem6::Write(KZemDocument* document, KZemStreamOptions* options, K
         return false;
     }
     const KCLocaleScope numbers;
-    // If `file` is null, the overload without `file` has called this function. It has already moved the
-    // objects that `document` uses, but doesn't contain, into `document`.
+    // `KBorrowedObjects` temporarily moves objects from other documents into `document` if `document` uses
+    // them. If `file` is null, the caller is the overload without `file`, which has already done this.
     std::optional<native::KBorrowedObjects> borrowed;
     if (file) borrowed.emplace(*document);
     return mImpl->Write(*document, options, file);

@@ -22,8 +22,8 @@ public:
     /// The default is `eZemFileBinary`.
     void SetFileMode(int fileMode);
 
-    /// Writes the document. Returns false and sets the writer's error if this fails. If only some of the
-    /// media can't be embedded, sets the error too, but returns true.
+    /// Writes the document. Returns false and sets the writer's error if this fails. If the document was
+    /// written, but some media couldn't be embedded, sets the error and returns true.
     bool Write(KZemDocument* document, KZemStreamOptions* options) override;
 
     /// Changes the scene so that it can be written. Makes the names of its objects unique, and gives names to

@@ -47,7 +47,8 @@ void WriteSourcesOf(const KZemWriterZem7Impl& writer, const KZemObject& object, 
         write({native::kObjectToObject, object.GetRootProperty(), document.GetRootProperty()});
     } else {
         const bool skipsAttributes = !withAttributes && object.Is(KZemNode::ClassId);
-        // A source can belong to another document in the same file, for example if it is a material.
+        // Also write connections from objects of other documents in the same file, such as materials that
+        // several documents use.
         const auto isWritten = [&](const KZemObject& source) {
             const KZemDocument* home = source.GetDocument();
             return (!onlyChildren || source.Is(KZemNode::ClassId)) &&

@@ -59,7 +59,7 @@ void KZemWriterZem7Impl::WriteDocuments(KZemDocument& document)
         WriteProperties(*listed);
         if (const KZemScene* scene = KZemCheckedCast<KZemScene>(listed))
             mFile->FieldWriteLL("RootNode", GetObjectId(scene->GetRootNode()));
-        // The scene information of `document` itself is in the file header.
+        // Skip `document` itself, because its scene information is in the file header.
         if (listed != &document && listed->GetDocumentInfo()) WriteSceneInfo(*listed->GetDocumentInfo());
     }
 }

@@ -41,8 +41,8 @@ KString WithoutParentFolders(const KString& name)
     return climb == std::string::npos ? name : KString(name.Buffer() + climb + std::strlen("../"));
 }
 
-/// Creates a unique name for each embedded file. The names also differ on disks that ignore case, and after
-/// readers have passed them to `KZemMakeSafeName`.
+/// Creates a unique name for each embedded file. Names count as equal if they differ only in case, or in
+/// parts that `KZemMakeSafeName` removes. Otherwise, readers could extract two files to the same path.
 class KCopyNames {
 public:
     KString Give(const KString& wanted)
@@ -76,8 +76,8 @@ private:
     std::map<std::string, int> mNextNumbers;
 };
 
-/// Writes the content of the file `source` to the open block. Returns false if the scene file doesn't have
-/// enough space left, or if `source` can't be read completely.
+/// Writes the content of the file `source` to the open block. Returns false if the scene file would become
+/// too large, or if `source` can't be read completely.
 bool WriteContent(KZem& file, KZemFile& source)
 {
     constexpr int64_t kKiB = 1024;
@@ -94,7 +94,7 @@ bool WriteContent(KZem& file, KZemFile& source)
 // Reading.
 
 /// Returns the media folder of a scene file, and creates it if necessary. The path ends with a separator.
-/// Returns an empty string if there is no suitable folder.
+/// Returns an empty string if the folder can't be created, or if it is a symbolic link.
 KString GetMediaFolder(KZem& file)
 {
     KString folder = file.GetMediaDirectory(true);
@@ -163,8 +163,7 @@ struct KCopy {
     bool mExists = false;
 };
 
-/// The extracted files to which the URLs of one property refer. Maps the index of a URL in the property to
-/// its file.
+/// The extracted files for the URLs of one property. The key is the index of the URL in the property.
 using KCopies = std::map<int, KCopy>;
 
 /// Extracts the content of the open record "File" into `folder`, or into the temporary media folder if this
@@ -182,8 +181,9 @@ void Extract(KZem& file, const KString& folder, KZemUnpackedFiles& unpackedFiles
         KPieces pieces(take);
         const bool isWhole = native::ReadBinaryData(file, pieces, error);
         if (pieces.IsRefused()) {
-            // The consumer has stopped early, for example because an existing file has different content.
-            // This isn't an error of the scene file, so restore the previous errors.
+            // `ReadBinaryData` sets errors if the consumer stops early. But the consumer also stops when it
+            // compares the content with an existing file and finds a difference. The scene file is intact in
+            // this case, so restore the errors from before the call.
             file.GetError() = fileError;
             error = readerError;
         }
@@ -209,8 +209,9 @@ KCopy ReadCopy(KZem& file, const KString& folder, const native::KExtractedImages
     KCopy copy;
     const bool isSafe = KZemMakeSafePath(folder, file.FieldReadS("Filename", ""), copy.mPath, &copy.mName);
     const bool hasContent = file.FieldGetInstanceCount("Content") > 0;
-    // A record without content refers to an existing file in the media folder. But if a video has extracted a
-    // file with this name, that can be a different file, so ignore the record.
+    // A record without content refers to a file that already exists in the media folder. But if the image of
+    // a video has already been extracted to this path, the file there can be a different one. So ignore the
+    // record.
     if (!hasContent && images.mPaths.count(copy.mPath)) return KCopy();
     if (isSafe && hasContent)
         Extract(file, folder, unpackedFiles, copy, error);
@@ -266,9 +267,9 @@ void PointAtCopies(KZemObject& user, KZemProperty property, const KCopies& copie
     // A reference clone can inherit the property from its original. Setting the property would end this, so
     // don't set it if its value hasn't changed.
     //
-    // But if an embedded file was extracted to a subfolder of the media folder, always set the property. If
-    // the scene is opened without the original later, an inherited path doesn't lead to this file, because
-    // only the file name is searched for, without the subfolder.
+    // But always set the property if the embedded file was extracted to a subfolder of the media folder. If
+    // the scene is opened later without the original, the inherited path doesn't lead to the file. A search
+    // by the file name doesn't find it either, because the search ignores subfolders.
     if (isInFolder || urls != KZemGet<KString>(property)) property.Set(&urls, eZemString, false);
 }
 
@@ -372,7 +373,7 @@ KString KZemReaderZem7Impl::OpenMediaFolder(bool hasAssets)
     // a change, even though the empty media folder is removed again.
     if (!hasAssets && !HasMediaFolder()) return KString();
     // It isn't an error if the media folder can't be created, for example because the disk is read-only. So
-    // restore the previous error.
+    // discard the error that `GetMediaFolder` sets in this case.
     const KError before = mFile->GetError();
     const KString given = GetMediaFolder(*mFile);
     mFile->GetError() = before;

@@ -1,5 +1,5 @@
-// Temporarily moves originals from other documents to the document that is being written. The file then
-// contains them too, and doesn't depend on other files.
+// Temporarily moves the originals of reference clones from other documents to the document that is being
+// written. The file then contains the originals too, and doesn't depend on other files.
 
 #include <utility>
 
@@ -46,9 +46,9 @@ void VisitParts(KZemGeometry& geometry, Visit visit)
     }
 }
 
-/// Sets the file names in `mirror` to those in `written`. `mirror` describes a document in "Externals", and
-/// `written` the document that is being written: both will be in the same file. Copies the previous file
-/// names to new properties, such as "Original_DocumentUrl".
+/// Sets the file names in `mirror` to those in `written`, because both documents will be in the same file.
+/// `mirror` describes a temporary document in "Externals", and `written` the document that is being written.
+/// Keeps the previous file names in new properties of `mirror`, such as "Original_DocumentUrl".
 void Relocate(KZemDocumentInfo& mirror, const KZemDocumentInfo& written)
 {
     for (const auto member : {&KZemDocumentInfo::mSrcDocumentUrl, &KZemDocumentInfo::mDocumentUrl}) {
@@ -84,7 +84,7 @@ bool KZemWriterZem7Impl::CollapseExternalObjects(KZemDocument& document)
     }
 
     // Also move the shading implementations of the objects. `MoveIntoExternals` hasn't moved them yet,
-    // because they are destinations of the objects, not sources.
+    // because an implementation is a destination of its object, not a source.
     const kZemClassId implementationClass = mManager.FindClass("KZemImplementation");
     std::vector<KZemObject*> implementations;
     for (const native::KMovedObject& moved : mMovedObjects) {

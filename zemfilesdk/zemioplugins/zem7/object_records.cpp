@@ -27,7 +27,7 @@ constexpr const char* kFirstTypes[] = {"NodeAttribute", "Model", "Material", "Te
 /// The types whose objects are read last, because they can refer to objects of all other types.
 constexpr const char* kLastTypes[] = {"Constraint", "TimelineX", "TimelineXTrack", "Clip", "Folder"};
 
-/// Returns the next value of a record's header, or an empty string if there are no more values.
+/// Returns the next value in the header of the open record, or an empty string if there are no more values.
 KString ReadText(KZem& file)
 {
     return file.FieldReadGetRemain() > 0 ? file.FieldReadS() : "";
@@ -153,7 +153,8 @@ bool KZemReaderZem7Impl::ReadObjectsSection(KZemDocument& document, KTypeNames& 
 void KZemReaderZem7Impl::ReadObject(KZemDocument& document, const char* typeName, const char* subType,
                                     const char* name, int64_t id, KZemObject* reference)
 {
-    // Skip node attributes without an id, and materials whose id already exists.
+    // The id 0 means that the record contains no id. If several materials have the same id, read only the
+    // first one.
     if (std::strcmp(typeName, "NodeAttribute") == 0 && id == 0) return;
     if (std::strcmp(typeName, "Material") == 0 && mObjectsById.count(id)) return;
     KZemObject* object = native::ReadObjectRecord(*mFile, document, {typeName, subType, name, reference},

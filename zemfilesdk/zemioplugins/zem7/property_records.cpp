@@ -18,8 +18,9 @@ namespace {
 constexpr native::KPropertyLayout kLayout = {"P", std::strcmp, false};
 constexpr std::string_view kDefaultAttributeIndex = "DefaultAttributeIndex";
 
-/// Whether readers won't find the property, because its own name contains "|". They treat the part before
-/// this character as the name of the parent property.
+/// Whether the name of the property itself contains "|". Readers can't find such a property, because they
+/// expect the name of its parent before this character. Returns false for the properties that a constraint
+/// has for its sources, because readers can find these.
 bool HasBarInName(const KZemProperty& property)
 {
     const KString name = property.GetName();
@@ -31,8 +32,9 @@ bool HasBarInName(const KZemProperty& property)
 
 bool KZemWriterZem7Impl::WriteObjectProperties(KZemObject& object)
 {
-    // If a node has attributes, but no default attribute, always write the index of the default attribute.
-    // Otherwise, readers would make the first attribute the default.
+    // If a node has attributes, but none of them is its default attribute, always write its property
+    // "DefaultAttributeIndex", even if it has the default value -1. If this property is missing, readers make
+    // the first attribute the default.
     const KZemNode* node = KZemCheckedCast<KZemNode>(&object);
     const bool showsNothing =
         node && node->GetDefaultNodeAttributeIndex() < 0 && node->GetNodeAttributeCount() > 0;

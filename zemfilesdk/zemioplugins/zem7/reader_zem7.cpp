@@ -83,7 +83,7 @@ void KZemReaderZem7Impl::KeepSceneInfo(KZemDocumentInfo* info)
 bool KZemReaderZem7Impl::FillOptions(bool parseFile)
 {
     if (!KReaderState::FillOptions(parseFile)) return false;
-    // Use the scene information in the file header instead of the one in the summary.
+    // Both the file header and the summary can contain scene information. Use the one from the header.
     if (mSceneInfo) mOptions->SetDocumentInfo(mSceneInfo->TypedClone(nullptr, KZemObject::eDeepClone));
     return true;
 }

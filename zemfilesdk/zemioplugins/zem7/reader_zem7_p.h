@@ -35,9 +35,9 @@ using Zem7PropertyTemplateMap = native::KPropertyTemplateMap;
 
 /// The implementation of `KZemReaderZem7`. It is also the `RecordReadForm` for version 7.
 ///
-/// Functions that are named after a section, such as `ReadConnections`, read this section of the file. The
-/// main section must be open. If the section is missing from the file, the functions do nothing. If a
-/// function returns false, it has set the reader's error.
+/// Functions that are named after a section, such as `ReadConnections`, read this section of the file. They
+/// do nothing if the file doesn't contain it. The main section of the file, which contains all of these
+/// sections, must be open. If a function returns false, it has set the reader's error.
 ///
 /// Most functions don't report damaged data. Instead, `mFile` stores the error, and `ReadDocument` checks for
 /// it at the end.
@@ -67,8 +67,8 @@ public:
     /// Sets the index of the default attribute to -1 for the nodes in `mNodesWithoutDefaultAttribute`. Call
     /// this after `ReadConnections`, which gives each node with attributes a default attribute.
     void HideAttributes();
-    /// Reads all sections of the open main section into the document. Returns false and sets the reader's
-    /// error if this fails.
+    /// Reads the whole main section of the file into the document. The section must be open. Returns false
+    /// and sets the reader's error if this fails.
     bool ReadSections(KZemDocument& document);
 
     // Defined in document_records.cpp.
@@ -123,10 +123,12 @@ public:
     /// Extracts the embedded files, and updates the file names in the objects that use them. If a file can't
     /// be extracted, sets the reader's error and continues with the next one.
     void ReadEmbedding();
-    /// Returns the folder to which `ReadEmbedding` has extracted files. If there is none, returns the media
-    /// folder of the scene file instead, and creates it if necessary. But if `hasAssets` and `HasMediaFolder`
-    /// are both false, no media folder is needed: the function then creates none and returns an empty string.
-    /// It also returns an empty string if the folder can't be created.
+    /// Returns the folder to which `ReadEmbedding` has extracted files. If it hasn't extracted any, returns
+    /// the media folder of the scene file, and creates it if necessary.
+    ///
+    /// Returns an empty string if the folder can't be created. If `hasAssets` and `HasMediaFolder` are both
+    /// false, no media folder is needed: the function then returns an empty string without creating one.
+    /// `hasAssets` means that the document contains assets of the host.
     KString OpenMediaFolder(bool hasAssets);
     /// Whether there can already be a media folder, either next to the scene file or in a folder that the
     /// host has set for embedded media.
@@ -161,7 +163,8 @@ public:
 
     std::unordered_map<int64_t, KZemObject*> mObjectsById;
     std::unordered_map<const KZemObject*, int64_t> mIdsByObject;
-    /// The nodes that have no default attribute according to the file, although they can have attributes.
+    /// The nodes for which the file specifies that they have no default attribute. `HideAttributes` restores
+    /// this after the attributes have been connected.
     std::unordered_set<const KZemObject*> mNodesWithoutDefaultAttribute;
     /// The folder to which `ReadEmbedding` extracts files. Empty if there are no embedded files.
     KString mExtractionFolder;

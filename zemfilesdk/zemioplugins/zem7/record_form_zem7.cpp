@@ -63,8 +63,9 @@ KZemObject* KZemWriterZem7Impl::GetWrittenReference(const KZemObject& object) co
 
 KZemNode* KZemWriterZem7Impl::GetIndexedNode(const KZemNodeAttribute& geometry) const
 {
-    // If several nodes share the geometry, its material indices refer to the materials of the node that
-    // readers connect to the geometry last. So return this node.
+    // In the file, a geometry refers to the textures of its node by their indices. If several nodes share the
+    // geometry, readers look up these indices in the node that they connect to the geometry last. So return
+    // this node.
     KZemNode* last = geometry.GetNode();
     const KZemDocument* document = geometry.GetDocument();
     if (!document || geometry.GetDstObjectCount(KZemNode::ClassId) < 2) return last;

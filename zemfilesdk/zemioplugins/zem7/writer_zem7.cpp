@@ -43,9 +43,8 @@ std::shared_ptr<KZemThreadOptions> CreateDefaults()
     for (const char* path : kOnByDefault) {
         if (!settings.IsChosen(path)) defaults->Set(path, true);
     }
-    // By default, embed neither thumbnails nor the files that describe binding tables. But respect the host's
-    // choice if it has set the option "EMBEDDED" itself, or its own list of properties whose files aren't
-    // embedded.
+    // Embed neither thumbnails nor the files that describe shaders, unless the host has set the option
+    // "EMBEDDED" or its own list of properties whose files aren't embedded.
     if (!settings.IsChosen(kOnByDefault[0]) && native::GetHostsSkippedProperties().Empty())
         defaults->SkipOnly({"thumbnail", "DescAbsoluteURL", "DescRelativeURL"});
     defaults->ShowInProperties();
@@ -93,11 +92,11 @@ void KZemWriterZem7Impl::Write(KZemDocument& document, KZemStreamOptions* option
                        mWriter->GetMessage());
     goOn = goOn && WriteSections(document);
 
-    // If the caller has created the file, the caller also closes its section.
+    // Leave the main section of `file` open, because the caller closes it.
     if (file || !mFile) return;
     mFile->ProjectCloseSection();
     if (!goOn || !CheckFileIntegrity()) return;
-    // The summary is an extension section, and only binary files have such sections.
+    // Only binary files can contain a summary, because it is in an extension section.
     if (!mScene || !mFile->IsBinary()) return;
     if (!native::WriteSummary(*mFile, *mScene, 0, *this, nullptr, &mTakes))
         mError.SetLastErrorID(KZemWriter::eOutOfDiskSpace);
@@ -194,7 +193,8 @@ bool KZemWriterZem7::Write(KZemDocument* document, KZemStreamOptions* options)
     }
     if (scene) PreprocessScene(*scene);
     {
-        // The destructor of `assets` restores the assets in the document, even if writing fails.
+        // `WriteAssetReferences` replaces the host's assets in the document by placeholders. The destructor
+        // of `assets` undoes this, even if writing fails.
         KZemAssetReferenceContext assets(manager);
         assets.SetEmbedsFiles(
             KZemIOSettings::IOSettingsRef().GetBoolProp("Export|AdvOptGrp|Zem|Embed_Asset_Extern", false));

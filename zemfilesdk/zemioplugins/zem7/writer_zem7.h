@@ -20,8 +20,9 @@ public:
     ~KZemWriterZem7() override;
 
     using KZemWriterNative::GetWriteOptions;
-    /// Returns new options, which the caller destroys. While they exist, the export options "EMBEDDED",
-    /// "COLLAPSE EXTERNALS" and "Compress_Arrays" are on in the calling thread, unless the host has set them.
+    /// Returns a new options object, which the caller destroys. While it exists, the export options
+    /// "EMBEDDED", "COLLAPSE EXTERNALS" and "Compress_Arrays" are on by default in the calling thread. If the
+    /// host has set one of them in `KZemIOSettings`, the host's value applies.
     KZemStreamOptions* GetWriteOptions() override;
     /// Writes the document. Check the writer's error afterwards: the function can return true even if the
     /// file couldn't be written completely.

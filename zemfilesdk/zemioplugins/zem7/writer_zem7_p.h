@@ -69,8 +69,9 @@ public:
     /// its sources and originals. Does nothing if the object is in `written` or in a document nested in it.
     /// Returns false if a document can't be created.
     bool MoveIntoExternals(KZemObject& object, KZemDocument& written);
-    /// Returns the document in "Externals" that replaces `external`, and creates it if necessary. If
-    /// `external` is null, returns "Externals" itself. Returns null if the document can't be created.
+    /// Returns the document in "Externals" to which objects of `external` are moved, and creates it if
+    /// necessary. If `external` is null, returns "Externals" itself. Returns null if the document can't be
+    /// created.
     KZemDocument* GetMirror(const KZemDocument* external, const KZemDocument& written);
 
     // Defined in document_records.cpp.
@@ -134,8 +135,9 @@ public:
 
     // Defined in property_records.cpp.
 
-    /// Writes the block "Properties70" of an object, but not the record "ObjectFlags". Writes no block if all
-    /// properties can be left out. Always returns true.
+    /// Writes the block "Properties70" of an object, but not the record "ObjectFlags". Leaves out values that
+    /// readers get from the original of a clone, or from the template of the object's class. Writes no block
+    /// if no properties remain. Always returns true.
     bool WriteObjectProperties(KZemObject& object);
     /// Adds a warning to the message: readers won't find the property `name`, because its name contains "|".
     void ReportBarInName(const char* name);
@@ -171,7 +173,7 @@ public:
     KZemDocument* mExternals = nullptr;
     std::vector<native::KMovedObject> mMovedObjects;
     std::unordered_set<const KZemObject*> mIsMoved;
-    /// Maps each external document to the document in "Externals" that replaces it.
+    /// Maps each external document to the document in "Externals" to which its objects are moved.
     std::map<KZemDocument*, KZemDocument*> mMirrors;
 
     native::KTypeDefinitions mDefinitions;
