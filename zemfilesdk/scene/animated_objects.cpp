@@ -52,8 +52,8 @@ private:
         for (KZemPropertyHandle p = object.GetPropertyHandle(); p.Valid(); p = p.GetNextConnected()) {
             for (int i = 0, count = p.GetSrcCount(nullptr); i < count; ++i) {
                 KZemObject* source = KZemProperty(p.GetSrc(nullptr, i)).GetZemObject();
-                // Skip the attributes of nodes: only the default one is visible, and `VisitOn` has already
-                // added it.
+                // Skip the attributes of nodes: only the default attribute is visible, and `VisitOn` has
+                // already added it.
                 if (source && IsShownOnlyIfUsed(*source) &&
                     !(isNode && KZemCheckedCast<KZemNodeAttribute>(source)))
                     Add(KZemCheckedCast<KZemTakeNodeContainer>(source));

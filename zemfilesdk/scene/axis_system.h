@@ -83,7 +83,8 @@ public:
     /// global matrices in poses, and world positions and directions in cameras, constraints and settings.
     ///
     /// The first overload changes the transforms of the root node's children. The second overload changes the
-    /// rotation of `node` instead. It does nothing unless `node` is a "Zem_Root" of `KZemRootNodeUtility`.
+    /// rotation of `node` instead. It does nothing unless the name of `node` contains "Zem_Root", as for the
+    /// nodes that `KZemRootNodeUtility` creates.
     ///
     /// If the handedness changes, the root node's children or `node` also get a negative scaling, which
     /// mirrors the scene. Control points keep their coordinates. A scene isn't converted if its settings use
@@ -112,7 +113,7 @@ protected:
     /// vectors.
     void GetConversionMatrix(const KZemAxisSystem& from, KZemMatrix& out) const;
 
-    /// `carrier` means that the rotation of `start` already converts its descendants, so their transforms
+    /// If `carrier` is true, the rotation of `start` already converts its descendants, so their transforms
     /// don't change.
     void ConvertChildren(KZemNode* start, const KZemAxisSystem& from, bool carrier) const;
     /// Converts curves in groups of three, for X, Y and Z.

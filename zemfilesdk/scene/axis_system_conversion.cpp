@@ -122,8 +122,8 @@ std::vector<KZemAnimCurveKFCurve*> ProvideCurves(KZemAnimCurveNode& channel, siz
             curves.push_back(curve);
             continue;
         }
-        // Don't destroy the curve, since a host can have a pointer to it. Without keys, it isn't written to
-        // files.
+        // Don't destroy the curve, since a host can have a pointer to it. Remove its keys instead, so that it
+        // isn't written to files.
         if (!isShared) curve->KeyClear();
         channel.DisconnectSrcObject(curve);
     }
@@ -131,9 +131,8 @@ std::vector<KZemAnimCurveKFCurve*> ProvideCurves(KZemAnimCurveNode& channel, siz
     return curves;
 }
 
-/// Converts an animated vector by moving its curves between the channels "X", "Y" and "Z". In files,
-/// components without animation have no curve, so a channel can get its first curve here, or lose its only
-/// one.
+/// Converts an animated vector by moving its curves between the channels "X", "Y" and "Z". A component that
+/// isn't animated can lack a curve, so a channel can get its first curve here, or lose its only one.
 void ConvertCurveNode(KZemAnimCurveNode& node, const KZemMatrix& conversion)
 {
     KZemAnimCurveNode* channels[3];
@@ -158,7 +157,8 @@ void ConvertCurveNode(KZemAnimCurveNode& node, const KZemMatrix& conversion)
     }
 }
 
-/// Converts points and directions with their animation. Lengths don't depend on the axis system.
+/// Converts points and directions, including their animation. Skips lengths, which don't depend on the axis
+/// system.
 void ConvertSpatialProperties(const std::vector<KZemSpatialProperty>& values, const KZemMatrix& conversion)
 {
     std::vector<KZemNode::KZemVectorProperty> vectors;
@@ -212,8 +212,8 @@ void ConvertSettings(KZemScene& scene, const KZemMatrix& conversion)
     }
 }
 
-/// Activates the node's rotation, so that its pre-rotation has an effect. First resets the rotation settings
-/// that had no effect, so that the node's matrix stays the same.
+/// Calls `SetRotationActive`, so that the node's pre-rotation has an effect. First resets the rotation
+/// settings that evaluation has ignored until now, so that the node's matrix stays the same.
 void ActivateRotation(KZemNode& node)
 {
     KZemNodeLimits& limits = node.GetLimits();
@@ -222,10 +222,11 @@ void ActivateRotation(KZemNode& node)
         ERotationOrder order;
         node.GetRotationOrder(kSet, order);
         const KZemVector4 none(0, 0, 0);
-        // The limits refer to the rotation space, which is reset below. So apply them to the node's angles
-        // now.
+        // The rotation limits depend on the rotation order and the pre- and post-rotation, which are reset
+        // below. So apply the limits to the node's angles now.
         if (node.GetUseRotationSpaceForLimitOnly(kSet)) KZemBakeRotationLimits(node);
-        // In the new rotation space, these limits would restrict other rotations. So switch them off.
+        // After the reset, the limits would restrict the node to other rotations than before. So switch them
+        // off.
         if (wasActive &&
             (order != eEulerXYZ || node.GetPreRotation(kSet) != none || node.GetPostRotation(kSet) != none)) {
             limits.mRotationLimits.SetLimitMinActive(false, false, false);
@@ -279,7 +280,8 @@ void KZemAxisSystem::ConvertScene(KZemScene* scene, KZemNode* node) const
     if (!CanConvertFrom(from)) return;
     KZemMatrix conversion;
     GetConversionMatrix(from, conversion);
-    // If the handedness changes, `GetR` returns only the rotation. The scaling by -1 is added below.
+    // `GetR` returns only the rotation. If the handedness changes, the node also needs a scaling by -1, which
+    // is added below.
     KZemXMatrix affine;
     affine = KgeAMatrix(conversion.Double44());
     const bool isMirror = GetCoorSystem() != from.GetCoorSystem();

@@ -140,8 +140,8 @@ void KZemSetConverted(KZemProperty& property, const void* value, EZemType type)
 KZemCurveValues::~KZemCurveValues()
 {
     for (const auto& [curve, value] : mValues) {
-        // About twice the rounding error of a float. If the difference is smaller, the curve already has the
-        // value of the property, and should keep it.
+        // About twice the rounding error of a float. If the old and the new value of the curve differ by
+        // less, keep the new one, which comes from the property.
         constexpr float kRounding = 2.5e-7f;
         const float now = curve->GetValue();
         if (!(std::abs(now - value) <= kRounding * std::abs(value))) curve->SetValue(value);

@@ -29,8 +29,8 @@ struct KZemConversion {
     /// scene. But foreign formats are right-handed, so a left-handed scene has to be mirrored.
     static std::optional<KZemMatrix> FindMirror(const KZemAxisSystem& from, const KZemAxisSystem& to);
 
-    /// Returns `axes` with the handedness of `others`, so that a conversion between these systems is only a
-    /// rotation.
+    /// Returns `axes` with the handedness of `others`, so that a conversion between `others` and the result
+    /// is only a rotation.
     static KZemAxisSystem WithHandednessOf(const KZemAxisSystem& axes, const KZemAxisSystem& others);
 
     static KFCurve& GetFCurve(KZemAnimCurveKFCurve& curve);

@@ -65,8 +65,8 @@ std::vector<KString> GetTakeNames(const KZemDocument& document)
     return names;
 }
 
-/// Whether any member of the scene except `arrived` has the take `played`, or one of the root node's takes
-/// except "Default". The root node itself doesn't count, since it keeps takes of objects that have left the
+/// Whether any member of the scene has the take `played`, or a take other than "Default" that the root node
+/// also has. Ignores `arrived`, and the root node itself, which keeps takes of objects that have left the
 /// scene.
 bool HasTakes(const KZemDocument& document, const KZemNode& root, const KZemTakeNodeContainer& arrived,
               const char* played)
@@ -80,7 +80,7 @@ bool HasTakes(const KZemDocument& document, const KZemNode& root, const KZemTake
         return false;
     };
     // If a tree moves to the scene node by node, the same member usually has the take each time. So start
-    // with the member that was found last.
+    // with the member that the previous call found.
     static thread_local int sOwner = 0;
     const KZemPropertyHandle members = document.GetPropertyHandle();
     const int count = members.GetSrcCount(nullptr);
@@ -118,7 +118,8 @@ bool KeepsCurrentTake(const KZemTakeNodeContainer& arrived, KZemDocument& docume
         return *known;
     };
     if (played && hasTakes()) return false;
-    // Start with the latest members. They often belong to the same tree, and decide the result immediately.
+    // Start with the latest members. They often belong to the same tree as the new object, and decide the
+    // result immediately.
     const KZemPropertyHandle members = document.GetPropertyHandle();
     for (int i = members.GetSrcCount(nullptr) - 1; i >= 0; --i) {
         const auto* other = KZemCheckedCast<KZemTakeNodeContainer>(KZemGetObject(members.GetSrc(nullptr, i)));
@@ -161,7 +162,7 @@ void MovePosesAlong(const KZemNode& node, uint64_t previous, KZemDocument& docum
     for (KZemPose* pose : std::vector<KZemPose*>(poses.begin(), poses.end())) {
         const KZemDocument* home = pose->GetDocument();
         // If nodes move one after another, the remaining nodes of a pose are at its start or at its end. So
-        // check the first node here, and the last one next.
+        // check the first node, and then search from the end.
         if (!home || home->GetUniqueID() != previous || pose->GetNode(0)->GetDocument() == home ||
             home->GetRootDocument() == document.GetRootDocument())
             continue;

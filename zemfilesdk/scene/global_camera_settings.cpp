@@ -276,7 +276,7 @@ bool KZemGlobalCameraSettings::CopyProducerCamera(const KString& name, const KZe
 
 KZemCameraSwitcher* KZemGlobalCameraSettings::GetCameraSwitcher() const
 {
-    // The switcher could have moved to another scene together with its node.
+    // Return null if the switcher has moved to another scene together with its node.
     KZemCameraSwitcher* switcher = mPrivate->mSwitcher.Get();
     const KZemScene* scene = switcher ? switcher->GetScene() : nullptr;
     return !scene || scene == &mPrivate->mScene ? switcher : nullptr;

@@ -9,7 +9,7 @@ static constexpr const char* kErrorTexts[KZemGlobalLightSettings::eErrorCount] =
 static constexpr double kMaxShadowIntensity = 300.0;
 
 struct KZemGlobalLightSettings::Private {
-    /// The settings that are copied and restored, with their defaults.
+    /// The settings that `operator=` copies and `RestoreDefaultSettings` resets, with their defaults.
     struct Values {
         KZemColor mAmbientColor{0.4, 0.4, 0.4, 0.0};
         bool mFogEnable = false;

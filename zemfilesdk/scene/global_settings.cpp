@@ -59,7 +59,8 @@ bool KZemGlobalSettings::ConstructProperties(bool forceSet)
 
 bool KZemGlobalSettings::PropertyNotify(eZemPropertyNotify type, KZemProperty* property)
 {
-    // Nodes with a target depend on the up axis.
+    // The matrices of nodes that are aimed at a target depend on the up axis, so mark cached matrices as
+    // outdated.
     if (type == eNotifySet && property && (*property == mUpAxis || *property == mUpAxisSign))
         KZemGetNodeChanges(*this).Count();
     return KZemObject::PropertyNotify(type, property);

@@ -23,7 +23,7 @@ static KString CopyFrameRateString(KTime::ETimeMode mode)
 }
 
 struct KZemGlobalTimeSettings::Private {
-    /// The settings that are copied and restored, with their defaults.
+    /// The settings that `operator=` copies and `RestoreDefaultSettings` resets, with their defaults.
     struct Values {
         KTime::ETimeMode mTimeMode = kDefaultMode;
         /// The frame rate for `eRateCustom`. Each scene stores its own, since the process has only one custom

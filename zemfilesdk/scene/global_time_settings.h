@@ -33,8 +33,8 @@ public:
     void RestoreDefaultSettings();
 
     /// Sets the frame rate. With `eRateDefault`, the scene always has the current rate of the process. With
-    /// `eRateCustom`, it keeps the custom rate that the process has now. But if the process uses another mode
-    /// at the moment, the scene gets the custom rate that a host sets next.
+    /// `eRateCustom`, it keeps the custom rate that the process has now. But if the process doesn't use
+    /// `eRateCustom` at the moment, the scene gets the next custom rate that a host sets for the process.
     ///
     /// `KTime` uses the mode of the process, unless you pass the mode of the scene to its functions.
     void SetTimeMode(KTime::ETimeMode mode);

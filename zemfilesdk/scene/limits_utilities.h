@@ -31,12 +31,13 @@ public:
     void SetEnable(ELimitType type, bool on);
 
     /// Whether the limit is automatic, which means that it isn't active. If you switch off the automatic mode
-    /// for rotations, the node uses its rotation space only for limits.
+    /// for rotations, the node uses its rotation order, pre-rotation and post-rotation only for limits.
     bool GetAuto(ELimitType type) const;
     void SetAuto(ELimitType type, bool automatic);
 
-    /// Returns the node's pre-rotation for rotations, and the minimum for translation and scaling.
-    /// `SetDefault` sets the pre-rotation, or both the minimum and the maximum.
+    /// For `eRotation`, `GetDefault` returns the node's pre-rotation, and `SetDefault` sets it. For
+    /// translation and scaling, `GetDefault` returns the minimum, and `SetDefault` sets both the minimum and
+    /// the maximum.
     KZemVector4 GetDefault(ELimitType type) const;
     void SetDefault(ELimitType type, KZemVector4 value);
 

@@ -60,9 +60,9 @@ KZemNode* FindParent(const KZemNode* node)
 /// Whether `node` is `top` or one of its descendants.
 bool IsWithin(const KZemNode* node, const KZemNode* top)
 {
-    // `node` can't be more levels below `top` than `top` has descendants. So advance in the subtree of `top`
-    // with each step up, and stop at its end. This makes the check fast if `top` is a leaf that is added to a
-    // deep tree.
+    // `node` can't be more levels below `top` than `top` has descendants. So visit one node in the subtree of
+    // `top` for each step up from `node`, and stop when there are no more. This makes the check fast if `top`
+    // is a leaf that is added to a deep tree.
     KZemNodeWalk below(top);
     for (; node && node != top; node = FindParent(node)) {
         if (!below.Next()) return false;
@@ -187,7 +187,7 @@ bool KZemNode::ConnecNotify(const KZemConnectEvent& event)
 
 bool KZemNode::PropertyNotify(eZemPropertyNotify type, KZemProperty* property)
 {
-    // A node is its own take node container, so there is no other object that could refuse a request.
+    // Always allow values to be read and set.
     if (type != eNotifySet) return true;
     // Update the curves and the change counter first: the base class notifies listeners, which can evaluate
     // the node.

@@ -96,8 +96,8 @@ void KZemNode::Destruct(bool recursive, bool dependents)
 {
     // Empty the list before the loop, because `sReleaseCharacterLink` can remove links from it.
     for (const auto& link : std::exchange(mPrivate->mCharacterLinks, {})) {
-        // Read `sReleaseCharacterLink` only if there is a character. Otherwise, another thread might just be
-        // creating the first character, which sets this pointer.
+        // Read `sReleaseCharacterLink` only if there is a character. Otherwise, there could be a data race:
+        // another thread might be creating the first character, which sets this pointer.
         if (link.mCharacter) {
             sReleaseCharacterLink(link.mCharacter, link.mLinkType, link.mNodeId, link.mSubId);
         }

@@ -12,15 +12,15 @@ class KZemSurfaceMaterial;
 class KZemTexture;
 class KZemVideo;
 
-/// Finds nodes with duplicate names. A name is a duplicate if an object of the same kind that was checked
-/// earlier, or one in the scene that was passed to the constructor, already has this name. Names are
-/// case-sensitive.
+/// Finds nodes with duplicate names. A name is a duplicate if an object of the same kind already has it. This
+/// can be an object that was checked earlier, or one in the scene that was passed to the constructor. Names
+/// are case-sensitive.
 ///
 /// `SetState` can extend the search to nodes whose materials or textures have duplicate names. Videos with
 /// duplicate names are only listed in `GetDuplicateVideoArray`: `Apply` doesn't return their nodes.
 ///
-/// Objects can be duplicates of themselves. This applies to a material that two nodes use, to all nodes in a
-/// second `Apply` without `Reset`, and to all nodes that are already in the scene.
+/// An object can even count as a duplicate of itself. This happens to a material that two nodes use, to all
+/// nodes in a second `Apply` without `Reset`, and to all nodes that are already in the scene.
 class ZEMSDK_API KZemNodeFinderDuplicateName : public KZemNodeFinder {
 public:
     /// Kinds of objects whose names can be compared. By default, only the names of nodes and generic nodes
@@ -45,9 +45,9 @@ public:
     /// Returns whether the names of this kind of object are compared, or false if `index` isn't an `EState`.
     bool GetState(int index) const;
 
-    // The objects that have been checked, and those with duplicate names. If an object is checked several
-    // times, the array of checked objects contains it once, or each time if the names of its kind aren't
-    // compared.
+    // The objects that have been checked, and those with duplicate names. An object that is checked several
+    // times is added only once to the array of checked objects. But if the names of its kind aren't compared,
+    // it is added each time.
 
     KArrayTemplate<KZemNode*>& GetNodeArray() { return mNodes.mSeen; }
     KArrayTemplate<KZemNode*>& GetDuplicateNodeArray() { return mNodes.mDuplicates; }

@@ -34,7 +34,7 @@ public:
 
     // `Get` returns the current node. A new iterator starts at the first node. `Next` and `Prev` move by one
     // node and return the new current node. All three return null beyond the first or last node. From there,
-    // a step back leads to that node again.
+    // a step in the opposite direction returns to that node.
 
     virtual KZemNode* Get();
     virtual KZemNode* Next();

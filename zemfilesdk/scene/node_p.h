@@ -117,7 +117,7 @@ struct KZemTRSCache {
         KgeSMatrix mScaling;
         KgeSVector mLocalScaling;
         KZemInheritedScaling mInheritedScaling;
-        /// See `KZemWorldPosition::mReach`.
+        /// The length of the path to the node: see `KZemWorldPosition`.
         double mReach = 0;
     };
 
@@ -219,7 +219,7 @@ struct KZemNodePrivate {
     /// Only for root nodes: the takes that came from files or other scenes together with animated objects.
     /// Takes that a host has created aren't included.
     ///
-    /// If one of these takes is current but no other object uses it any longer, the take of the next animated
+    /// If one of these takes is current, but only the root node still has it, the take of the next animated
     /// object from another scene replaces it.
     std::set<std::string> mImportedTakes;
 
@@ -246,8 +246,8 @@ KFCurveNode* KZemFindTransformChannel(KZemProperty& property, const char* takeNa
 /// edit.
 void KZemUpdatePropertiesForSave(KZemNode& node);
 
-/// Returns the order in which the engine applies a node's angles. This is XYZ, unless the rotation space is
-/// active and not only used for limits.
+/// Returns the order in which the engine applies a node's angles. This is XYZ if the node's rotation order is
+/// inactive or only used for limits.
 int KZemGetUsedOrder(const KQDTransform& engine);
 
 /// Replaces `angles` with the equivalent angles that the node's rotation limits change least. Every rotation

@@ -351,7 +351,7 @@ void ReduceKeys(const KNineCurves& curves, bool usesQuaternions, double length)
 }
 
 /// Converts the local transform of a node from one pivot set to another, so that its global transform stays
-/// the same. Ignores the rotation offset: the caller adds the difference to the translation.
+/// the same. Ignores the rotation offsets: the caller adds their difference to the translation.
 class KAnimationConverter {
 public:
     KAnimationConverter(const KZemNodePivotSet& from, const KZemNodePivotSet& to, bool isRotationActive,
@@ -612,8 +612,9 @@ void DisableLimits(KZemNode& root, KTime period)
         const bool hasPivots =
             !IsZero(set.mRotationPivot) || !IsZero(set.mScalingPivot) || !IsZero(set.mScalingOffset);
         const bool changesTranslation = hasPivots || !IsZero(set.mRotationOffset);
-        // The conversion computes angles from matrices, and can return other angles for the same rotation.
-        // Ask the limits whether the rotation is active, because the property can be outdated.
+        // The conversion calculates angles from matrices. So it can return other angles for the same
+        // rotation, and these could exceed the limits. Don't read the property "RotationActive" here, because
+        // it can be outdated.
         const bool changesRotation = hasPivots || set.mRotationOrder != eEulerXYZ ||
                                      set.mUseQuaternionForInterpolation ||
                                      set.mUseRotationSpaceForLimitOnly ||
@@ -639,8 +640,8 @@ void ShiftBone(KZemNode& node, const KZemXMatrix& shift)
     }
 }
 
-/// Adjusts the entries of the node in bind poses. `offset` is added to its coordinates in the local space of
-/// its parent, whose origin can have moved too.
+/// Adjusts the entries of the node in bind poses. `offset` is added to the node's coordinates in the local
+/// space of its parent, whose origin can have moved too.
 void ShiftBindPoses(KZemNode& node, const KZemXMatrix& shift, const KZemVector4& offset)
 {
     KArrayTemplate<KZemPose*> poses;
