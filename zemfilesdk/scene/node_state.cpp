@@ -1,4 +1,5 @@
-// Computes the local and global states of nodes: transforms that are independent of takes.
+// Computes the local and global states of nodes: transforms for a host's own computations. Changing them
+// doesn't move the nodes.
 
 #include <cmath>
 #include <vector>
@@ -144,10 +145,10 @@ void ComputeGlobal(const KZemNode& node, unsigned int id, KZemNode::EPivotSet se
 
 /// Returns the angles from which evaluation computes this local rotation.
 ///
-/// A local state stores angles as a matrix in the engine's rotation order, even if evaluation uses them as
-/// XYZ angles. They can be restored from this matrix only if the second angle in the engine's order is
-/// between -90 and 90 degrees. If it isn't, this function returns the other three XYZ angles for the same
-/// rotation.
+/// The caller stores the angles as a matrix in the rotation order of `engine`. They can be restored from this
+/// matrix only if the second angle in this order is between -90 and 90 degrees. It can be outside this range
+/// if evaluation uses the angles as XYZ angles. In this case, the function returns the other triple of XYZ
+/// angles that gives the same rotation.
 KgeRVector GetAngles(const KQDTransform& engine, const KgeRMatrix& rotation)
 {
     KgeRVector angles;

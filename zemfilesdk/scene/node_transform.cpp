@@ -59,8 +59,8 @@ KFCurveNode* FindCurves(const KZemNode& node, const KComponent& component, KChan
                      component.mChannel);
 }
 
-/// Replaces x, y and z with their animated values. Channels from files can have more or fewer than three
-/// curves, so the buffer for the values must be large enough.
+/// Replaces x, y and z with their animated values. Channels from files can have more than three curves, so
+/// the size of the buffer for the values depends on the channel.
 void EvaluateChannel(KZemVector4& value, KFCurveNode& channel, KTime time, int& hint)
 {
     double few[4];
@@ -91,7 +91,8 @@ struct KAngleRange {
     }
 
     /// Limits the angle, and returns by how much the limit changes it. First adds or subtracts 360 degrees if
-    /// this makes the change smaller. `unlimited` receives the angle after the first step.
+    /// this makes the change smaller. `unlimited` receives the angle after this step, but before the limit is
+    /// applied.
     double Limit(double& angle, double& unlimited) const
     {
         // If there is only a minimum or only a maximum, don't add or subtract 360 degrees: almost any angle
@@ -166,7 +167,7 @@ bool LimitNearest(KgeRVector& angles, const KQDRotationSpace& space, KgeRVector&
             angles = other;
         }
     }
-    // Smaller changes are rounding errors.
+    // Changes below this value are rounding errors.
     constexpr double kChanged = 1e-9;
     return change > kChanged;
 }
@@ -261,8 +262,8 @@ private:
             entry.mChannel = FindCurves(node, component, mChanges);
         }
         if (entry.mChannel && &component == &kRotation) {
-            // Evaluate the channel in the rotation order of `engine`. The channel has the order of the source
-            // set, but `engine` can contain the destination set.
+            // Evaluate the channel in the rotation order of `engine`. The channel has the order of the node's
+            // source pivots, but `engine` can contain the destination pivots.
             const KFCurveTemporaryRotationOrder order(*entry.mChannel, KZemGetUsedOrder(engine));
             EvaluateChannel(entry.mValue, *entry.mChannel, mCacheKey.mTime, entry.mHint);
         } else if (entry.mChannel) {
@@ -305,15 +306,16 @@ private:
         if (mUsesCurves) LoadInheritType(node);
         if (mCacheKey.mSet != KZemNode::eDestinationSet) return Compute(node, parent, state.mTransform);
 
-        // Load the destination set into a copy of the transform engine, so that evaluation doesn't change the
-        // node.
+        // Load the destination pivots into a copy of the transform engine, so that evaluation doesn't change
+        // the node.
         KQDTransform engine = state.mTransform;
         state.GetPivotSet(KZemNode::eDestinationSet).LoadInto(engine);
         return Compute(node, parent, engine);
     }
 
-    /// Copies the inherit type from the property to the transform engine. Evaluation without animation uses
-    /// the engine's value too, so a change makes its cached matrices outdated.
+    /// Copies the inherit type from the property to the transform engine. Evaluation without animation
+    /// reads the type from the engine too. So if the type changes, the matrices that were cached without
+    /// animation are outdated.
     void LoadInheritType(const KZemNode& node) const
     {
         KZemNodePrivate& state = KZemNodePrivate::Of(node);
@@ -416,9 +418,9 @@ void KZemFitIntoLimits(KgeRVector& angles, const KQDTransform& engine)
         !AreLimitedAsTheyAre(engine, engine.GetRotationSpaceForLimitOnly()))
         return;
     // Another triple of angles gives the same rotation. If its angles are smaller, the limits can be meant
-    // for it: a gun turret that can hardly tilt has turned around, not over. The absolute angles of both
-    // triples add up to 540 degrees, so the other triple is smaller if the sum of this one exceeds 270
-    // degrees.
+    // for them. For example, a gun turret that can hardly tilt has turned around, not over. The absolute
+    // angles of both triples add up to 540 degrees, so the other triple is smaller if the sum of this one
+    // exceeds 270 degrees.
     constexpr double kRounding = 1e-3;
     const double turn = std::abs(angles.x) + std::abs(angles.y) + std::abs(angles.z);
     KgeRVector limited = angles, unlimited;

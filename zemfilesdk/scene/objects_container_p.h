@@ -32,13 +32,13 @@ public:
         eRrsBelow = 3,
     };
 
-    /// Types of attributes (`KZemNodeAttribute::EAttributeType`). Nodes with such a default attribute are
-    /// skipped, together with their descendants.
+    /// Types of attributes (`KZemNodeAttribute::EAttributeType`). A node is skipped, together with its
+    /// descendants, if its default attribute has one of these types.
     using KExcludedTypes = KArrayTemplate<int>;
 
-    /// The animation of one property. The additional layers of a scaling multiply its values, so a conversion
-    /// must not change them. They are left out, except that `GetAnimation` includes those of animation
-    /// stacks.
+    /// The animation of one property. For a scaling, the additional animation layers are left out: they
+    /// contain factors for the scaling, which a conversion must not change. However, `GetAnimation` includes
+    /// the layers of animation stacks.
     struct KAnimation {
         /// The curves of the takes, in groups of three: X, Y and Z.
         KArrayTemplate<KFCurve*> mCurves;
@@ -55,7 +55,8 @@ public:
 
     void Clear();
 
-    // The `Collect...` functions append to the members below. Parents come before their children.
+    // The `Collect...` functions append nodes and their animation to the variables below. Parents come before
+    // their children.
 
     /// Collects descendants of `start`, but not `start` itself.
     void CollectNodes(KZemNode* start, ECollectDepth depth, const KExcludedTypes& excluded = {});

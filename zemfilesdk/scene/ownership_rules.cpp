@@ -36,7 +36,7 @@ constexpr std::initializer_list<KZemOwnershipRule> kZemOwnershipRules = {
     {KZemBoundary::ClassId,            KZemNurbsCurve::ClassId,          Row::eCopies,    Row::eKept},
     {KZemTrimNurbsSurface::ClassId,    KZemBoundary::ClassId,            Row::eCopies,    Row::eKept},
     {KZemTrimNurbsSurface::ClassId,    KZemNurbsSurface::ClassId,        Row::eOriginals, Row::eKept},
-    // Nodes with curves on the surface.
+    // The nodes of curves that lie on the surface.
     {KZemNurbsSurface::ClassId,        KZemNode::ClassId,                Row::eCopies,    Row::eKept},
     {KZemSkin::ClassId,                KZemCluster::ClassId,             Row::eCopies,    Row::eDestroyedWithLastOwner},
     {KZemVertexCacheDeformer::ClassId, KZemCache::ClassId,               Row::eOriginals, Row::eKept},

@@ -147,8 +147,8 @@ private:
     friend class KZemNode;
     friend struct KZemConversion;
 
-    /// Removes the entry of a node. The time doesn't depend on the size of the pose, so destroying many nodes
-    /// is fast.
+    /// Removes the entry of a node. The run time doesn't depend on the size of the pose, so destroying many
+    /// nodes is fast.
     void Forget(KZemNode& node);
     static bool GetSpecificPoseContaining(int type, KZemSdkManager& manager, KZemNode* node,
                                           KArrayTemplate<KZemPose*>& poses, KArrayTemplate<int>& indexes);

@@ -79,7 +79,7 @@ public:
     /// Reports the ancestors of the node that aren't in the pose. Children of `excusedParent` may be missing.
     bool CheckAncestors(KZemNode& node, KFailure& failure, const KZemNode* excusedParent)
     {
-        // The ancestors of a visited node have been visited too.
+        // If the node has been visited before, its ancestors have been checked too.
         if (!mVisited.insert(&node).second) return true;
         for (KZemNode* up = node.GetParent(); up && up != mRoot && up != mSceneRoot; up = up->GetParent()) {
             if (!mVisited.insert(up).second) break;

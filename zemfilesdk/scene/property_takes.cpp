@@ -14,9 +14,9 @@ namespace {
 
 enum EPurpose { eToFind, eToCreate };
 
-/// Returns the name of the take to use if the caller passes none: the current take of the object, or null
-/// outside a scene. If curves are to be created and the object doesn't have the scene's current take yet,
-/// returns the name of that take.
+/// Returns the name of the take to use if the caller passes none: the current take of the object. To
+/// create curves, uses the scene's current take instead if the object doesn't have that take yet. Returns
+/// null if the object isn't in a scene.
 const char* GetImpliedTakeName(const KZemTakeNodeContainer& owner, EPurpose purpose)
 {
     const KZemScene* scene = owner.GetScene();

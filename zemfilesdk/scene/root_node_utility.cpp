@@ -54,8 +54,8 @@ bool IsAnimated(KZemNode& node)
 }
 
 /// Returns the factor between the units of a "Zem_Root" and its children. If the scaling isn't uniform,
-/// returns no value, or 1 if the X scaling is close to 0. A uniform scaling can be just as small: the factor
-/// from millimeters to miles is 6e-7.
+/// returns no value, or 1 if the X scaling is close to 0. A uniform scaling is returned even if it is close
+/// to 0, because units can differ that much: the factor from millimeters to miles is 6e-7.
 std::optional<double> FindUnitFactor(const KZemVector4& scaling)
 {
     constexpr double kVanishing = 1e-6;

@@ -36,7 +36,7 @@ struct KTimeWarps {
     {
         for (int i = 0; i < mSet.GetCount(); ++i) {
             auto* warp = reinterpret_cast<KFCurveNode*>(mSet.GetFromIndex(i));
-            // A time warp without references still belongs to the code that created it.
+            // Don't delete a time warp without references: it still belongs to the code that created it.
             if (warp && warp->GetReferenceCount() > 0 && warp->DecReferenceCount() == 0) delete warp;
         }
     }

@@ -49,13 +49,13 @@ constexpr Element::ELayerElementType kChannels[] = {
 };
 
 constexpr int kNoItem = -1;
-/// The value of `knownCount` for all nodes of a geometry except the first. When these nodes are connected,
-/// all indices of the layer element already refer to its own items.
+/// The value of `knownCount` for all nodes of a geometry except the first. The other nodes need no count:
+/// connecting the first node has already copied the node's items to the layer element.
 constexpr int kFurtherNode = -1;
 
-/// Returns the materials or textures of a node. Indices in layer elements refer to this list. It contains
-/// null for sources that have the right runtime class but not the C++ class, so that the following items keep
-/// their indices.
+/// Returns the materials or textures of a node. Indices in layer elements refer to this list. A
+/// source can have the class id of a material or texture without being a C++ object of the class `Item`. The
+/// list contains null for such a source, so that the following items keep their indices.
 template <class Item>
 std::vector<Item*> GetItemsOf(const KZemNode& node)
 {
@@ -175,8 +175,8 @@ struct KZemScene::LayerItems {
     {
         auto& direct = element.GetDirectArray();
         if (!IsIncluded(element)) return;
-        // A host can have changed an item through a reference. Unlocking an array of materials connects the
-        // new item to the node.
+        // A host can have replaced an item through a reference into the array. Locking and unlocking an array
+        // of materials connects the new item to the node.
         if (direct.IsLent() && direct.ReadWriteLock()) direct.ReadWriteUnlock();
         const Items items = GetItemsOf<Item>(node);
         if (!direct.FollowNode(node.GetUniqueID(), items)) return;
@@ -196,9 +196,9 @@ struct KZemScene::LayerItems {
         LinkToNode(element, node);
     }
 
-    /// Empties an element again if it had no items before and none of its indices refers to an item.
-    /// Otherwise, an element with the mapping mode `eAllSame` would show the last item of the node on all
-    /// polygons.
+    /// Removes the items that an element has just received from the node, if it had no items before and none
+    /// of its indices refers to an item. With these items, an element with the mapping mode `eAllSame` would
+    /// show the last item of the node on all polygons.
     static void ClearIfStillUnused(ItemElement& element, const Items& previousItems)
     {
         const auto isGone = [](const Item* item) { return !item; };
@@ -313,8 +313,9 @@ uint64_t KZemScene::GetFirstNewGeometryId() const
     return KZemGetNextUniqueId();
 }
 
-// Copying from the layer elements to the nodes. If an element adds items to a node, the elements before it
-// need another pass to get the complete list.
+// Copying from the layer elements to the nodes. Connecting an element can add items to a node. So the
+// functions connect all elements repeatedly until the node gets no new items. Each element then has the
+// complete list.
 
 void KZemScene::ConnectMaterials(uint64_t firstId)
 {

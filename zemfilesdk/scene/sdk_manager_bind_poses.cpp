@@ -76,7 +76,7 @@ void AddEntries(KZemPose& pose, KZemNode& node, std::vector<KBinding> bindings)
 {
     KZemNode* parent = node.GetParent();
     if (parent && !AreNear(parent->GetGlobalFromCurrentTake(KTime(0)), {})) {
-        // Use the current global matrix of the node, and move the bones with the node.
+        // Use the current global matrix of the node, and keep the bones where they are relative to the node.
         const KZemXMatrix global = node.GetGlobalFromCurrentTake(KTime(0));
         for (KBinding& binding : bindings) {
             binding.mBoneMatrix = Invert(Invert(binding.mBoneMatrix) * binding.mNodeMatrix * Invert(global));

@@ -43,7 +43,8 @@ KZemProperty* FindWorldUp(KZemObject& object)
 }
 
 struct KRow {
-    /// Returns the property of the object, or null if the row doesn't apply to the object.
+    /// Returns the property that this row of `kRows` describes, or null if the object has no such property or
+    /// its value isn't in world space.
     KZemProperty* (*mFind)(KZemObject& object);
     KZemSpatialProperty::EKind mKind;
 };

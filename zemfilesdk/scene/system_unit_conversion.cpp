@@ -377,9 +377,9 @@ void KZemSystemUnit::AdjustPivots(KZemNode* node, double factor, const KZemXMatr
     const KZemVector4 center = node->GetRotationOffset(kSet) + pivot;
     const KZemVector4 arm = scalingPivot + node->GetScalingOffset(kSet) - pivot;
 
-    // The two offsets below make the node rotate around the scaled center, at the scaled distance, whatever
-    // the new pivot is. Choose the position that the scaled center has in the node's space in the default
-    // take.
+    // The node rotates around the scaled center with any new pivot, because the two offsets below compensate
+    // for the pivot. As the new pivot, choose the position of the scaled center in the node's local space,
+    // without animation.
     KZemVector4 angles;
     const KZemXMatrix rotation = KZemMakeRotation(node->GetPreRotation(kSet)) *
                                  KZemMakeRotation(node->GetDefaultR(angles)) *

@@ -14,7 +14,7 @@ namespace {
 
 constexpr const char* kTransform = "Transform";
 
-/// A property whose channel has a data type.
+/// A property whose channel has a data type and a layer type of its own.
 struct KTypedChannel {
     const char* mProperty;
     /// The name of the channel in the group "Transform". Null if the channel is a child of the root, with the
@@ -41,8 +41,8 @@ const KTypedChannel* FindTyped(const char* property)
     return nullptr;
 }
 
-/// Whether the node is the group "Transform", and not the channel of a property with this name. Such a
-/// channel has a curve or components.
+/// Whether the node is the group "Transform". A property can have this name too, but its channel has a curve
+/// or components instead of the channels "T", "R" and "S".
 bool IsTransformGroup(const KFCurveNode& node)
 {
     if (KCompareNoCase(node.GetName(), kTransform) != 0) return false;
@@ -88,7 +88,8 @@ bool HasOther(const KZemProperty& property, Is is)
 }
 
 /// Returns the channel with this name. If no channel matches exactly, ignores case, since files can contain
-/// the name in another case. Such a search skips channels whose exact name is that of another property.
+/// the name in another case. The search that ignores case skips a channel if another property has exactly
+/// its name.
 KFCurveNode* FindNamed(const KFCurveNode& root, const KZemProperty& property, const char* name)
 {
     KFCurveNode* alike = nullptr;

@@ -20,8 +20,8 @@ namespace {
 
 constexpr const char* kErrorTexts[KZemTakeNode::eErrorCount] = {"Curve not found"};
 
-/// Deletes the containers that are nested in a container. Its destructor doesn't do this, because a container
-/// doesn't own its channels.
+/// Deletes the containers that are nested in a container. The destructor of `KFCurveNode` doesn't do
+/// this, because a container doesn't own its channels.
 void DeleteNestedContainers(KFCurveNode& node)
 {
     for (int i = node.GetCount() - 1; i >= 0; --i) {
