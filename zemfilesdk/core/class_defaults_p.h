@@ -5,12 +5,12 @@
 
 namespace zemsdk_vq_infra {
 
-/// The default properties of a class, while the first object of the class is constructed.
+/// Holds the default properties of a class while the first object of the class is constructed.
 ///
 /// Only the thread that creates the object uses these defaults. If several threads create their first object
 /// of a class at the same time, each thread constructs its own defaults, and the class gets those that are
-/// finished first. No thread waits for another one: the class can belong to a host, whose code could then
-/// cause a deadlock.
+/// finished first. The threads don't wait for each other: constructing an object can call functions of the
+/// host, and waiting for these could cause a deadlock.
 class KZemNewClassDefaults {
 public:
     explicit KZemNewClassDefaults(const kZemClassId& classId);

@@ -14,7 +14,8 @@ class ZEMSDK_API KZemClassIdInfo {
 public:
     KString mName;
     KZemClassIdInfo* mParent = nullptr;
-    /// If this is null, objects are created by the function of the nearest ancestor that has one.
+    /// Creates the objects of the class. If this is null, the function of the nearest ancestor that has one
+    /// is used.
     KZemClassCreateFunction mCreate = nullptr;
     KString mFileTypeName;
     KString mFileSubTypeName;
@@ -25,11 +26,11 @@ public:
     std::atomic<int> mInstanceCount{0};
 };
 
-/// Whether `kZemClassId::Create` can create objects that have all functions of the class.
+/// Whether `kZemClassId::Create` can create objects that have all member functions of the class.
 ///
 /// Returns false for a library class without a create function, such as `KZemAnimCurve`, unless the host has
 /// set one. Also returns false for a class that derives from such a class and has no create function either.
-/// `kZemClassId::Create` would then return an object of an ancestor.
+/// For these classes, `kZemClassId::Create` returns an object of an ancestor, or null.
 ///
 /// UI widgets such as "KZemUIWidgetAngle" don't need a create function: they have no C++ class, and their
 /// parent class creates their objects.

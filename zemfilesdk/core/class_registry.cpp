@@ -22,7 +22,7 @@ auto& gClasses = *new KMap<const char*, kZemClassId, KCharCompare>;
 /// Maps the names of registered classes to their ids. Lookups don't need a lock.
 auto& gClassesByName = *new KNameTable<kZemClassId>;
 /// Classes that couldn't be registered because their names were already in use. Callers have the ids of these
-/// classes, so the classes are kept until all others are destroyed.
+/// classes, so they are kept until all registered classes are destroyed.
 auto& gRefusedClasses = *new std::vector<kZemClassId>;
 
 /// Removes the entry for `key` if its value is `classId`.

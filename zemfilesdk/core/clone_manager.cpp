@@ -78,9 +78,10 @@ bool IsSelected(const KZemObject* object, const KZemCriteria& criteria)
     return object && (!criteria.GetQuery() || criteria.GetQuery()->IsValid(object->GetRootProperty()));
 }
 
-/// Passes each source of `object` that matches `criteria` to `add`, together with the remaining depth. If
-/// `add` returns true, the sources of this source are visited too. If `withOwners` is true, owners of source
-/// properties also count as sources.
+/// Calls `add(source, depthLeft)` for each source of `object` that matches `criteria`. If `add` returns true,
+/// continues with the sources of this source. `depth` is the maximum number of levels to search, and
+/// `depthLeft` is how many of them remain below the source. If `withOwners` is true, an object also counts
+/// as a source if one of its properties is connected instead of the object itself.
 template <class Add>
 void WalkSources(const KZemObject& object, const KZemCriteria& criteria, bool withOwners, int depth,
                  const Add& add)
@@ -99,8 +100,9 @@ void WalkSources(const KZemObject& object, const KZemCriteria& criteria, bool wi
     }
 }
 
-// `KSourceObjects::Connect`, `ConnectSource` and `ConnectDestinations` don't create a connection again if it
-// already exists, such as the one to the container. They treat this as a success.
+// A clone can already have a connection that `KSourceObjects::Connect`, `ConnectSource` or
+// `ConnectDestinations` should create, such as the one to its container. The functions then keep this
+// connection, and treat it as a success.
 
 /// Connects source objects to a property of a clone. If the original property has the same source twice, the
 /// clone gets it twice too, so that the following sources have the same indices as in the original.
@@ -124,8 +126,8 @@ bool ConnectSource(KZemProperty& clone, const KZemProperty& source)
     return clone.IsConnectedSrcProperty(source) || clone.ConnectSrcProperty(source);
 }
 
-/// Connects the property `clone` to the destinations of `original`. Skips destinations that were cloned too:
-/// their clones get their sources from `ConnectProperty`.
+/// Connects the property `clone` to the destinations of `original`. Skips destinations that were cloned too,
+/// because `ConnectProperty` connects the clones of these destinations to their sources.
 bool ConnectDestinations(const KZemProperty& original, KZemProperty& clone,
                          const KZemCloneManager::CloneSet& set)
 {
@@ -157,15 +159,17 @@ using Element = KZemCloneManager::CloneSetElement;
 struct KRules {
     /// Only source objects that match these criteria are connected.
     KZemCriteria mCriteria;
-    /// Whether a clone gets both the original source and the clone of this source if its policy has both
-    /// flags. Otherwise, it gets the original source only if that isn't cloned.
+    /// Applies to objects whose source policy has both `EConnectTo` flags. If this is true, their clones are
+    /// connected to the original sources and also to the clones of these sources. If this is false, an
+    /// original source is connected only if it isn't cloned.
     bool mGetsBoth;
-    /// Whether a clone gets all source properties of its original, even if its policy has no flags. If the
-    /// owner of a source property was cloned too, the clone gets the property of the cloned owner instead.
+    /// Whether a clone is connected to all source properties of its original, even if its policy has no
+    /// flags. If the owner of a source property was cloned too, the property of the cloned owner is connected
+    /// instead.
     bool mGetsAllProperties;
     /// The object passed to `KCloneZemObject` if the container already contains it, otherwise null.
     ///
-    /// If this isn't null, the clones of other nodes become siblings of their originals, instead of being
+    /// If this isn't null, the clone of any other node gets the same parent as its original, instead of being
     /// added to the container. Exceptions are nodes whose parent is cloned too, or is in another document.
     const KZemObject* mObjectInContainer;
 };
@@ -269,9 +273,9 @@ public:
 
     /// Clones an object of the group. Returns null if it can't be cloned.
     ///
-    /// `KZemObject::Clone` can connect original sources, such as bones, to the clone. If the clone were in a
-    /// document now, sources without a document would join it. So `Connect` adds such clones to a document
-    /// later, after it has replaced these sources.
+    /// `KZemObject::Clone` can connect original sources, such as bones, to the clone. If the clone were
+    /// already in a document, bones without a document would be added to this document. So `Connect` adds
+    /// clones with such sources to a document later, after it has replaced the sources.
     KZemObject* Make(KZemObject& original)
     {
         const bool brings = std::any_of(
@@ -325,8 +329,8 @@ private:
         return policy & KZemCloneManager::eConnectToOriginals ? source : nullptr;
     }
 
-    /// Whether the document of the original is cloned too, and the clone becomes a member of the cloned
-    /// document.
+    /// Whether the clone of `member` becomes a member of a cloned document. This is possible only if the
+    /// document of the original is cloned too.
     bool JoinsDocument(const KMember& member) const
     {
         KZemDocument* document = member.mOriginal->GetDocument();
@@ -351,7 +355,8 @@ private:
         const auto parts = IsNode(mContainer) ? FindParts() : std::unordered_set<const KZemObject*>();
         for (const KMember& member : mMembers) {
             const bool isPart = parts.count(member.mClone) != 0;
-            // Skip cloned children: they join the document together with their parents.
+            // Skip cloned nodes whose parents are cloned too: they join the document together with their
+            // parents.
             if (isPart && IsNode(member.mClone)) continue;
             // Skip members of a cloned document: they join the container together with that document. But if
             // the container is a node, cloned nodes must also become its children, so that they are visible
@@ -391,9 +396,9 @@ private:
         return parts;
     }
 
-    /// Replaces the sources that `Clone` has connected to a property with those that `Choose` returns. If
-    /// `Choose` returns null, keeps the connected source. Reconnects all sources in the order of the
-    /// original, because the order of deformers and clusters affects the result.
+    /// Replaces the sources that `Clone` has connected to the clone's property. `Choose` returns the new
+    /// source for each of them, or null to keep the connected source. Reconnects all sources in the order of
+    /// the original, because the order of deformers and clusters affects the result.
     bool ReplaceClonedSources(const KMember& member, const KZemOwnershipRule& row,
                               const KZemProperty& property) const
     {
@@ -408,8 +413,8 @@ private:
         auto next = brought.begin();
         for (KZemObject* source : GetSrcObjects(property)) {
             if (!source || !source->Is(row.mSource)) continue;
-            // `Clone` doesn't connect sources that can't be cloned. So check whether the next source in
-            // `brought` corresponds to `source`.
+            // `Clone` doesn't connect sources that can't be cloned, so these are missing in `brought`. Check
+            // whether the next source in `brought` corresponds to `source`.
             const bool wasBrought =
                 next != brought.end() && (areCopies ? source->Is((*next)->GetClassId()) : source == *next);
             KZemObject* own = wasBrought ? *next++ : nullptr;

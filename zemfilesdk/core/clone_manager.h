@@ -37,7 +37,7 @@ public:
 /// A node has only one parent, so a clone can't share the children of its original. If the settings require
 /// this, the children stay with the original, and `KZemCloneManager::Clone` returns false.
 ///
-/// If the container is a node, only those clones are connected to it that aren't part of another clone. For
+/// If the container is a node, a clone is connected to it only if the clone isn't part of another clone. For
 /// example, only the top node of a cloned tree becomes a child of the container. The other clones are added
 /// to the container's document.
 ///
@@ -60,8 +60,9 @@ public:
         }
 
         KZemObject::ECloneType mType;
-        /// A combination of `EConnectTo` flags that defines which sources the clone gets. With both flags, it
-        /// gets the clones of the sources that are in the group, and all other sources themselves.
+        /// A combination of `EConnectTo` flags that defines to which sources the clone is connected. With
+        /// both flags, it is connected to the clones of sources in the group, and to the original sources
+        /// outside the group.
         int mSourcePolicy;
         /// With `eConnectToOriginals`, the clone is also connected to the destinations of its original,
         /// except for those in the group. `eConnectToClones` has no effect here.
@@ -138,8 +139,8 @@ inline auto KMap<KZemObject*, KZemCloneManager::CloneSetElement, KZemCloneManage
 /// explained in `KZemCloneManager::CloneSetElement`.
 ///
 /// If nodes such as bones are cloned into a container, their ancestors are cloned too, as with
-/// `KZemCloneManager::AddDependents`. But if the container already contains `object`, the clones of other
-/// nodes get the same parents as their originals, unless the parents are cloned too.
+/// `KZemCloneManager::AddDependents`. But if the container already contains `object`, the clones of nodes
+/// other than `object` get the same parents as their originals, unless the parents are cloned too.
 ZEMSDK_API KZemObject* KCloneZemObject(KZemObject* object, KZemObject* container, int sourcePolicy,
                                        int externalDestinationPolicy, KZemObject::ECloneType type,
                                        KZemCriteria criteria, int depth);

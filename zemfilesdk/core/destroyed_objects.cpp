@@ -65,7 +65,7 @@ void KZemDestroyedObjects::ClearPointers(void* pointers, int count, uint64_t see
     }
 }
 
-// Adds the entry for the object now, so that `TrackDestroyed` doesn't need any memory.
+// Adds the entry as soon as the object is constructed, so that `TrackDestroyed` doesn't need any memory.
 void KZemDestroyedObjects::TrackConstructed(const KZemObject& object)
 {
     if (!IsTracked(object)) return;

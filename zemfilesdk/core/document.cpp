@@ -198,8 +198,8 @@ void KZemDocument::SetDocumentInfo(KZemDocumentInfo* info)
 {
     if (mDocumentInfo && mDocumentInfo == info) return;
     const KZemDocumentPaths documentPaths = KZemGetDocumentPaths(*this);
-    // Do this first: if there isn't enough memory, the function throws an exception, and the document stays
-    // unchanged.
+    // Call `KZemHoldDocumentInfo` before you change the document. If there isn't enough memory, it throws an
+    // exception, and the document stays unchanged.
     if (info) KZemHoldDocumentInfo(info, &mDocumentInfo);
     if (mDocumentInfo) mDocumentInfo->Destroy();
     mDocumentInfo = info;

@@ -138,8 +138,7 @@ private:
     /// Whether this document is `other`, or is nested in it at any depth.
     bool IsWithin(const KZemDocument& other) const;
     bool MayJoin(const KZemProperty& member, bool isAsked) const;
-    /// Copies the descriptions of the takes of `arrived` from its previous document, which has the id
-    /// `former`.
+    /// Copies the take descriptions of the object `arrived` from its previous document, whose id is `former`.
     void DescribeTakesOf(const KZemTakeNodeContainer& arrived, uint64_t former);
 
     KZemProperty mSourceObject;

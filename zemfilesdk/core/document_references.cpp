@@ -139,8 +139,8 @@ int KZemDocument::GetReferencingObjects(const KZemDocument* source,
 {
     KUniqueEntries<KZemObject> found(objects);
     if (!source) return 0;
-    // Maps each document to those of its members that are reference clones of this document itself. In the
-    // result, they come after the other members.
+    // Maps each document to its members that are reference clones of this document itself, not of an object
+    // in it. In the result, these clones come after the other members.
     std::unordered_map<const KZemDocument*, std::vector<KZemObject*>> ofWhole;
     for (int i = 0; i < GetReferencedByCount(); ++i) {
         ofWhole[GetReferencedBy(i)->GetDocument()].push_back(GetReferencedBy(i));

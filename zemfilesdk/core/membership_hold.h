@@ -17,8 +17,8 @@ namespace zemsdk_vq_infra {
 /// - objects that were created while the hold exists
 /// - documents that are connected directly to another document
 ///
-/// `KZemDocument` refuses other objects if you try to add them with `ConnectSrcObject` while they are in
-/// another document. `KZemObject::SetDocument` still moves all objects.
+/// All other objects stay in their documents, and `ConnectSrcObject` of another document refuses them. But
+/// `KZemObject::SetDocument` moves any object, even while a `KZemMembershipHold` exists.
 class ZEMSDK_API KZemMembershipHold {
 public:
     KZemMembershipHold();

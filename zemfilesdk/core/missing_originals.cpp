@@ -39,8 +39,8 @@ struct KNotes {
     }
 };
 
-/// Returns the notes. They are never destroyed, because a host can destroy its SDK manager in the destructor
-/// of a static object.
+/// Returns the stored locations. They are never destroyed, because a host can destroy its SDK manager in the
+/// destructor of a static object.
 KNotes& GetNotes()
 {
     static KNotes& notes = *new KNotes;

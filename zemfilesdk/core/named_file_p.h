@@ -22,19 +22,19 @@ class SpellingSearch;
 }
 
 // File names in objects. A relative name from a file is relative to that file, and a relative name that the
-// host sets is relative to the current folder. The library never looks for names from a file in the current
-// folder, because they could lead to unrelated files there.
+// host sets is relative to the current folder. The library never searches the current folder for names that
+// come from a file, because it could find unrelated files there.
 
-/// Returns the name that an object has to store if a host sets the file name `name`. If the name is relative
-/// and leads to a file from the current folder, returns the absolute path, because the host can change the
-/// current folder later.
+/// Returns the name that an object has to store if a host sets the file name `name`. If `name` is relative to
+/// the current folder and the file exists, returns its absolute path, because the host can change the current
+/// folder later.
 ///
 /// Returns other names unchanged. While a `KZemNamesFromFile` exists, returns all names unchanged.
 ZEMSDK_API KString KZemResolveHostPath(const char* name);
 
 /// Create a `KZemNamesFromFile` before you set file names that come from a file or from other objects. While
-/// it exists, `KZemResolveHostPath` doesn't change names in this thread. Otherwise, relative names could lead
-/// to files in the current folder.
+/// it exists, `KZemResolveHostPath` doesn't change names in this thread. Without it, a relative name could
+/// become the path of an unrelated file in the current folder.
 class ZEMSDK_API KZemNamesFromFile {
 public:
     KZemNamesFromFile();
@@ -92,9 +92,9 @@ ZEMSDK_API KString KZemMakePathsAbsolute(const KZemProperty& property);
 /// such file.
 KString KZemFindEmbeddedFile(const KString& path, const KZemDocument* document);
 
-/// Stores the paths in the URL properties of an object. Relative paths become absolute when the object moves
-/// to another document. `Restore` makes them relative again. Paths that a clone reads from its original
-/// aren't stored.
+/// Remembers the values of an object's URL properties, so that `Restore` can set them again. For example,
+/// relative paths become absolute when the object moves to another document. Values that a clone reads from
+/// its original aren't remembered.
 class KZemNamedPaths {
 public:
     explicit KZemNamedPaths(const KZemObject& object);

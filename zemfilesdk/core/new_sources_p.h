@@ -8,9 +8,9 @@
 
 namespace zemsdk_vq_infra {
 
-/// Returns the sources of class `T` that were just added to `object`. These are the last of its sources, and
-/// have ids of at least `firstId`. The search starts at the end and stops at the first older source, so it is
-/// fast even in a large scene.
+/// Returns the new sources of class `T` that `object` has: those at the end of its list of sources whose
+/// unique ids are at least `firstId`. The search starts at the end and stops at the first older source, so it
+/// is fast even in a large scene.
 template <class T>
 std::vector<T*> KZemListNewSources(const KZemObject& object, uint64_t firstId)
 {
