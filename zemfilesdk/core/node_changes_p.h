@@ -14,8 +14,8 @@ inline KChangeCounter& KZemGetNodeChanges(const KZemObject& object)
     return *KZemSdkManagerPrivate::Of(*KZemObjectPrivate::Of(object).mManager).mNodeChanges;
 }
 
-/// Call this when one of the objects starts to depend on the other. If they belong to different SDK managers,
-/// both managers use a common counter afterwards, so that nodes notice the changes in either of them.
+/// If `a` and `b` belong to different SDK managers, makes both managers use a common counter. Call this when
+/// one of the objects starts to depend on the other, so that nodes notice the changes in either manager.
 inline void KZemJoinNodeChanges(const KZemObject& a, const KZemObject& b)
 {
     KZemSdkManager* const managers[] = {KZemObjectPrivate::Of(a).mManager, KZemObjectPrivate::Of(b).mManager};

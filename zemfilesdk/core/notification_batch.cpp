@@ -36,7 +36,7 @@ void KZemNotificationBatch::NotifyAll()
     std::exception_ptr failure;
     for (const KChange& change : *changes) {
         const KZemObject* object = change.mObject.Get();
-        // Skip objects and properties that no longer exist. For example, writers add some temporarily.
+        // Skip objects and properties that no longer exist, such as those that a writer added temporarily.
         if (!object || !(change.mProperty.IsRoot() || change.mProperty.GetParent().IsValid())) continue;
         try {
             const KZemHostCall call;

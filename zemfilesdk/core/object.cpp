@@ -171,7 +171,8 @@ void KZemObject::Destruct(bool recursive, bool dependents)
 {
     if (IsReferencedBy()) KZemKeepFilesOfClones(*this);
     const KZemPropertyHandle root = GetPropertyHandle();
-    // The ids of the sources to keep. The loop can reach a source again, but only the first decision counts.
+    // The ids of the sources that aren't destroyed. The loop can reach a source several times, but decides
+    // only once whether to keep it.
     std::unordered_set<uint64_t> spared;
     // Destroying a source runs other code, such as listeners, which can connect new sources. The inner loop
     // can miss these, so repeat it until it destroys nothing.

@@ -29,7 +29,8 @@ struct KZemSdkManagerPrivate;
 /// Write this macro at the start of the class.
 ///
 /// In the source of the class, write `KZEM_DEFINE_OBJECT` from `core/class_binding.h`, or `KZEM_BIND_OBJECT`
-/// for a class of the library. Both define everything except for the constructor and the destructor.
+/// for a class of the library. Both macros define all of these members except for the constructor and the
+/// destructor.
 ///
 /// - `Create` creates an object. If you pass a container instead of a manager, the object becomes a source of
 ///   the container. Returns null if the manager or the container is null.
@@ -111,17 +112,19 @@ public:
     };
 
     enum eZemPropertyNotify {
-        /// Before a value is stored. If `PropertyNotify` returns false, the value stays unchanged.
+        /// `PropertyNotify` is called before a value is stored. If it returns false, the value stays
+        /// unchanged.
         eNotifySetRequest = 0,
-        /// After an attempt to store a value, even if it failed.
+        /// `PropertyNotify` is called after an attempt to store a value, even if the attempt failed.
         eNotifySet = 1,
-        /// Before a value is read. If `PropertyNotify` returns false, reading fails.
+        /// `PropertyNotify` is called before a value is read. If it returns false, reading fails.
         eNotifyGet = 2,
     };
 
     enum eZemUpdateIdType {
         eUpdateIdObject = 0,
-        /// For a node, the sum of its own update id and those of its ancestors.
+        /// For a node, the sum of its own update id and those of its ancestors. For other objects, the value
+        /// is the same as for `eUpdateIdObject`.
         eUpdateIdDependency = 1,
     };
 
@@ -207,7 +210,8 @@ public:
     virtual bool PopulateSaveSettings(KZemObject* settings, const char* fileName);
     virtual bool Save(const char* fileName) const;
 
-    /// Returns false unless the class overrides it. In the library, only preview generators do.
+    /// Whether the object equals `other`. Always returns false unless the class overrides this function, as
+    /// preview generators do.
     virtual bool Compare(KZemObject* other, eZemCompare how = eCompareProperties);
     virtual KZemTakeNodeContainer* GetTakeNodeContainer();
 
@@ -400,9 +404,9 @@ protected:
     virtual void AddChannels(KZemTakeNode* takeNode);
     virtual void UpdateChannelFromProperties(KZemTakeNode* takeNode);
 
-    /// Moves `part` to `document`. Call this when the object itself joins `document`, for parts that it uses
-    /// without a connection. Returns false if `part` has to stay, because it belongs to a third document or
-    /// other objects still use it.
+    /// Moves `part` to `document`. Call this when the object itself moves to `document`, for each object that
+    /// it uses without being connected to it. Returns false if `part` has to stay, because it belongs to a
+    /// third document or other objects still use it.
     bool TakeAlong(KZemObject* part, KZemDocument* document) const;
 
     /// Copies the properties of `from` with their values. Creates the properties that this object doesn't

@@ -113,19 +113,19 @@ bool IsUsedByRemaining(const KZemObject& object, const KZemDocument* target,
         });
     };
     if (isUsed(asksLayers)) return true;
-    // Search the layers of geometries last, since this can be slow: after each change of a layer, it means a
-    // search through the whole scene.
+    // Search the layers of geometries last. This can be slow, because the first search after a change of a
+    // layer goes through the whole scene.
     return asksLayers = !asksLayers && isUsed(true);
 }
 
-/// Describes how far the sources of `mObject` have been moved to `mDocument`, one property at a time.
+/// The progress of moving the sources of `mObject` and of its properties to `mDocument`.
 struct KSourceMove {
     KZemObject* mObject;
     KZemDocument* mDocument;
     /// The id of the document that the object came from, or `kZemNoDocument`.
     uint64_t mPrevious;
-    /// The sources of `mProperty` are being moved. `mNext` is the index of the next source, and `mCount` is
-    /// the number of sources.
+    /// The property whose sources are being moved. `mNext` is the index of its next source to move, and
+    /// `mCount` is the number of its sources.
     KZemPropertyHandle mProperty;
     int mNext;
     int mCount;
@@ -165,9 +165,9 @@ bool MovesAlong(const KZemObject& source, const KSourceMove& move)
 /// example is a constraint between two nodes.
 bool IsHeldBack(const KZemObject& object, const KZemDocument* target, int depth = 0)
 {
-    // `object` has to stay if it contains a collection that stays. The exception is a collection that could
-    // move itself, such as an empty layer of an animation stack. More deeply nested collections always count
-    // as staying. They are checked again after their members have moved.
+    // `object` can contain a collection that hasn't moved yet, such as a layer of an animation stack.
+    // `object` has to stay only if this collection has to stay too. Collections that are nested more deeply
+    // count as staying until they have moved.
     constexpr int kInnerCollections = 1;
     if (depth > kInnerCollections) return true;
     const KZemDocument* home = object.GetDocument();
@@ -263,11 +263,11 @@ void MoveSourcesAlong(KZemObject& object, uint64_t previous, KZemDocument* docum
 /// documents.
 void MoveMembersToUsers(const KZemDocument& document)
 {
-    // `KZemNoteClosedOriginals` saves the index of each original among the members with the same name, so
-    // call it before any member leaves.
+    // `KZemNoteClosedOriginals` saves the index of each original among the members with the same name. Call
+    // it first, because these indices can change when a member leaves.
     KZemNoteClosedOriginals(document);
-    // Keep the members of a plain `KZemDocument`, which contains only temporary objects. Also keep all
-    // members when the manager ends, since it destroys everything.
+    // Don't move members out of a plain `KZemDocument`, which contains only temporary objects. When the
+    // manager ends, don't move any members, since all objects are destroyed.
     if (document.GetClassId() == KZemDocument::ClassId ||
         KZemSdkManagerPrivate::Of(*document.GetZemSdkManager()).mIsEnding)
         return;

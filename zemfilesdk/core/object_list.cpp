@@ -27,8 +27,8 @@ KZemObject* KZemObjectList::Get(int index) const
     if (index < 0 || index >= mCount) return nullptr;
     int step = 1;
     while (step * 2 <= int(mSums.size())) step *= 2;
-    // Skip as many slots as possible that contain at most `index` objects together. The next slot contains
-    // the object.
+    // Starting at the first slot, skip as many slots as possible without skipping more than `index` objects.
+    // The next slot contains the object.
     int slot = 0;
     for (; step > 0; step /= 2) {
         if (slot + step <= int(mSums.size()) && mSums[slot + step - 1] <= index) {

@@ -45,8 +45,9 @@ struct KZemObjectPrivate {
     /// True while the object is being destroyed. Prevents a second destruction if the object is also a source
     /// of one of its sources.
     bool mDestroying = false;
-    /// True while a document that is about to be destroyed or emptied moves members to other documents that
-    /// use them. Meanwhile, members can leave even if other members still use them.
+    /// Only used for documents. True while the document, which is about to be destroyed or emptied, moves
+    /// members to other documents that use them. Meanwhile, members can leave even if other members still use
+    /// them.
     bool mIsHandingOverMembers = false;
     /// The value of `KZemThreadState::mHostCallDepth` when the object was created.
     uint16_t mHostCallDepth = 0;
@@ -54,13 +55,13 @@ struct KZemObjectPrivate {
     int32_t mContentLockCount = 0;
     /// True while the peripheral is loading the object's content.
     bool mIsContentLoading = false;
-    /// Whether the last search for a user of this object found one only after it included the layers of
-    /// geometries. The next search then includes the layers from the start.
+    /// Whether the last search for an object that uses this one had to include the layers of geometries to
+    /// find it. The next search then includes the layers from the start.
     bool mChecksLayers = false;
     /// Whether the object is in the list of deferred destructions in `object.cpp`.
     bool mIsPutOff = false;
-    /// The index of the user that the last successful search found among the destinations of this object. The
-    /// next search starts there.
+    /// The index of the destination at which the next search for an object that uses this one starts. This is
+    /// where the last successful search ended.
     int32_t mLastUser = 0;
 
     static KZemObjectPrivate& Of(const KZemObject& object) { return *object.mPrivate; }
@@ -129,8 +130,9 @@ inline KZemObject* KZemGetObject(const KZemPropertyHandle& end)
     return end.IsRoot() ? static_cast<KZemObject*>(end.GetPageDataPtr()) : nullptr;
 }
 
-/// Whether `object` can't move to the document `target`, because an object that stays in the same file uses
-/// it. Ignores the user `mover`, which is about to move to `target` too.
+/// Whether `object` has to stay in its document instead of moving to the document `target`. This is the case
+/// if another object in the same file uses it and isn't in `target`. Ignores `mover`, an object that uses
+/// `object` and is about to move to `target` itself.
 bool KZemIsUsedOutside(const KZemObject& object, const KZemDocument* target,
                        const KZemObject* mover = nullptr);
 

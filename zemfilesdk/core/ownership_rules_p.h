@@ -17,8 +17,8 @@ namespace zemsdk_vq_infra {
 class KZemObject;
 
 /// Defines what happens to certain sources of an object when the object is cloned or destroyed. The rule
-/// applies if the object is of the class `mOwner`, and the source is of the class `mSource`. Without a rule,
-/// `Clone` ignores a source, and it isn't destroyed with the object.
+/// applies if the object is of the class `mOwner`, and the source is of the class `mSource`. If no rule
+/// applies to a source, `Clone` ignores it, and `Destroy` keeps it.
 struct KZemOwnershipRule {
     /// What `Clone` connects to the clone: nothing, copies of the sources, or the original sources.
     enum EInClone { eNone, eCopies, eOriginals };

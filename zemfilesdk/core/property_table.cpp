@@ -12,13 +12,14 @@
 
 namespace zemsdk_vq_infra {
 
-/// The ids that the properties of a table have in the property page with the defaults of a class.
+/// The result of searching a property page for the properties of a table. The page contains the defaults of a
+/// class, and `mIds` contains the ids of the properties in this page.
 struct KFoundRows {
     uint64_t mTable = 0;
     uint64_t mNamesStamp = 0;
     std::vector<int> mIds;
-    /// The names of the properties. Some classes create a new table for each object, and such equal tables
-    /// are recognized by these names.
+    /// The names of the properties. Some classes create a new table for each object. If a new table has the
+    /// same names, the ids are valid for it too.
     std::vector<std::string> mNames;
 };
 /// A cache of the latest searches for properties. Each thread has its own cache.

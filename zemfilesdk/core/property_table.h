@@ -65,8 +65,8 @@ public:
 
     /// Describes a property: its name, type, default value and limits.
     struct KRow {
-        /// The member of the class for this property, as `KZemMember<&Class::mMember>`. Null if the class has
-        /// no such member.
+        /// Returns the member of the class for this property. Set it to `KZemMember<&Class::mMember>`, or to
+        /// null if the class has no such member.
         KZemProperty& (*mMember)(KZemObject& object);
         const char* mName;
         /// A predefined type, such as `DTDouble`. This is a reference, because these types get new values
@@ -106,8 +106,8 @@ KZemProperty& KZemGetMember(KZemObject& object, Property Class::*member)
     return static_cast<Class&>(object).*member;
 }
 
-/// Returns the member `member` of an object, which has to be a `KZemProperty` or a `KZemTypedProperty`. Rows
-/// of a table use this function as `mMember`.
+/// Returns the member `member` of an object. The member has to be a `KZemProperty` or a `KZemTypedProperty`.
+/// Rows of a table use this function as `mMember`.
 template <auto member>
 KZemProperty& KZemMember(KZemObject& object)
 {

@@ -13,8 +13,8 @@ class KZemObject;
 /// Writers sort objects by this depth, so that a file contains each original before its clones.
 class ZEMSDK_API KZemReferenceDepths {
 public:
-    /// Returns 0 if `object` isn't a clone, 1 if it is a clone of such an object, 2 for a clone of this
-    /// clone, and so on. Remembers the results, so that later calls are fast.
+    /// Returns 0 if `object` isn't a reference clone. Otherwise, returns the depth of its original plus 1.
+    /// Remembers the results, so that later calls are fast.
     int Get(const KZemObject* object);
 
 private:

@@ -49,7 +49,8 @@ struct ZEMSDK_API KZemSdkManagerPrivate {
     void Start(KZemSdkManager& manager);
     void Stop(KZemSdkManager& manager);
 
-    /// Returns the oldest manager that can own the options of all managers, or null.
+    /// Returns the oldest manager that can own the import and export options, which all managers share.
+    /// Returns null if there is no such manager.
     static KZemSdkManager* FindOwnerForOptions();
     /// Creates the options that all managers share, with the default values of all formats.
     static void MakeIOSettings(KZemSdkManager& manager);

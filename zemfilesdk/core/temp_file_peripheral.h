@@ -33,7 +33,8 @@ public:
     int Write(const void* data, int size) override;
     int Read(void* data, int size) const override;
 
-    // Functions to store several contents in one stream. Call `SetPosition` between writing and reading.
+    // Functions for storing the content of several objects in one stream. Call `SetPosition` between writing
+    // and reading.
 
     /// Whether data can be written. Returns false if the stream is closed, or if this is a forked process and
     /// its parent opened the stream.

@@ -117,8 +117,8 @@ bool BeginsWith(const KString& text, const KString& prefix)
     return text.Left(prefix.GetLen()).CompareNoCase(prefix) == 0;
 }
 
-/// Finds the first file in the folder `base` whose name begins with `pattern`. `pattern` can start with
-/// subfolders.
+/// Searches the folder `base` for files that have a name beginning with `pattern`, and stores the path of the
+/// first one in `result`. `pattern` can start with subfolders.
 bool FindMatch(const KString& base, const KString& pattern, const char* extension, KString& result)
 {
     const KString subfolder = ExtractDirectory(pattern);

@@ -19,8 +19,8 @@ class KZemSdkManager;
 /// importers add.
 ///
 /// The folders of a document are, in this order: the folder with its embedded media, the folder from which it
-/// was read, and the folder in which it was last saved. The last two differ if the file was moved. Each of
-/// them is followed by the media folder next to the document.
+/// was read, and the folder in which it was last saved. The last two differ if the file was moved. After each
+/// of these two, the manager also searches the media folder next to the document.
 class ZEMSDK_API KZemXRefManager {
 public:
     // Names of projects with a special meaning.
@@ -40,7 +40,7 @@ public:
     /// Adds a project with the folder `url`. If there is a project with the same name, changes its folder
     /// instead, and keeps its position in the search order. Always returns true.
     bool AddXRefProject(const char* name, const char* url);
-    /// Adds a project like the overload without `extension`, which has no effect.
+    /// Works like the overload without `extension`, and ignores `extension`.
     bool AddXRefProject(const char* name, const char* extension, const char* url);
     /// Adds the media folder of a document as a project with the name of the document. Returns false if the
     /// folder isn't known or is a symbolic link.
