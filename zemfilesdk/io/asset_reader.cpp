@@ -91,8 +91,8 @@ bool ReadEntry(unzFile archive, KEntry& entry)
     return true;
 }
 
-/// Returns the path of the media folder inside a package. The first entry is the file of the library. The
-/// media folder has the same name with another extension.
+/// Returns the path of the media folder inside a package. `first` is the first entry of the package, which is
+/// the file of the library. The media folder has the name of this file, but with another extension.
 KString GetMediaPrefix(const KEntry& first)
 {
     return ChangeFileExtension(first.mName, kZemMediaExtension);

@@ -529,8 +529,9 @@ bool KZemAssetWriter::WriteStandaloneLibrary(KZemLibrary* library, const char* l
 try {
     const KThrowOnAllocFailure throwing;
     if (!library) return false;
-    // Create a `KZemVideo` for each image now. `processor` only copies files that are named in URL
-    // properties, such as the one of `KZemVideo`. The export would create these objects too late.
+    // Create missing `KZemVideo` objects now, such as those of textures. `processor` only copies files that
+    // are named in URL properties, and videos have such a property. The export would create the videos too,
+    // but only after `processor` has copied the files.
     KZemGatherMediaNames(*library);
     KLocationRestorer locations(*library);
     const KString path = KFullPath(libraryFile);
@@ -569,8 +570,9 @@ try {
     const KTemporaryFolder folder;
     if (!library || folder.GetPath().empty()) return false;
     const KString path = (platform::GetTemporaryName(folder.GetPath(), "zmt") + ".zem").c_str();
-    // Create a `KZemVideo` for each image now. `processor` copies the file in its URL property, and
-    // `locations` can only restore the paths of existing objects.
+    // Create missing `KZemVideo` objects now, such as those of textures. `processor` only copies files that
+    // are named in URL properties, and videos have such a property. `locations` only restores the paths of
+    // videos that exist when it is created.
     KZemGatherMediaNames(*library);
     const KLocationRestorer locations(*library);
     const KOwned<KZemProcessorXRefCopyUserLibrary> processor(

@@ -75,7 +75,8 @@ public:
     /// extension, appends ".zpk". An existing package is replaced only if the new one is complete.
     ///
     /// Symbolic links in the media folder are left out, and a warning is sent for each of them. If the
-    /// library comes from somebody else, they could lead to private files of the user.
+    /// library comes from somebody else, such links could lead to private files of the user, which would then
+    /// be in the package.
     bool PackageReferenceLibrary(const char* libraryFile, const char* package);
 
 private:

@@ -25,7 +25,7 @@ struct KZemDumperOptions {
     int mChildLimit = kDefaultLimit;
     /// The maximum number of source objects that are written for each object or property.
     int mConnectionLimit = kDefaultLimit;
-    /// The maximum number of implementations that are written for each object.
+    /// The maximum number of shader implementations (`KZemImplementation`) that are written for each object.
     int mImplementationLimit = kDefaultLimit;
     /// If this is greater than 0, all entries of binding tables are written, otherwise none.
     int mBindingEntries = kDefaultLimit;

@@ -103,8 +103,8 @@ std::string DescribeNodesOutsideTree(const KZemDocument& document)
         "These nodes were not exported, because they are not descendants of the root node:", nodes);
 }
 
-/// Returns a message that lists the textures that are connected to a material instead of one of its colors.
-/// Such textures have no effect, so they aren't exported. Returns an empty string if there are none.
+/// Returns a message that lists the textures that are connected to a material itself, not to one of its
+/// colors. Such textures have no effect, so they aren't exported. Returns an empty string if there are none.
 std::string DescribeUnusedTextures(const KZemDocument& document)
 {
     std::vector<const KZemObject*> textures;
@@ -121,7 +121,7 @@ std::string DescribeUnusedTextures(const KZemDocument& document)
         textures);
 }
 
-/// Returns a message that lists the materials that are connected to a geometry instead of its node. Such
+/// Returns a message that lists the materials that are connected to a geometry, not to its node. Such
 /// materials have no effect, so they aren't exported. Returns an empty string if there are none.
 std::string DescribeUnusedMaterials(const KZemDocument& document)
 {

@@ -58,7 +58,8 @@ public:
     KZemFileHeaderInfo* GetFileHeaderInfo() const;
 
     /// Creates options for `Export`. Call `ReleaseExportOptions` when you no longer need them. Returns null
-    /// on failure, and for the library's foreign formats, which don't use such options.
+    /// on failure. Also returns null for the library's foreign formats, such as OBJ, which don't use such
+    /// options.
     ///
     /// The options in `KZemIOSettings` also apply. If the format is ZEM 7, some of them have other defaults
     /// until the returned options are released. For example, media are embedded unless the host has turned

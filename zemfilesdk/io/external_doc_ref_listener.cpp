@@ -230,8 +230,9 @@ void KZemExternalDocRefListener::UnloadExternalDocuments()
         if (mData->mLoadedFiles.count(file) == 0) marked.push_back(loaded.mDocument);
     }
     {
-        // The originals of clones can be in another of these libraries. Without `teardown`, the clones would
-        // get copies of the values, although they are about to be destroyed too.
+        // One of these documents can contain reference clones, and another one their originals. Without
+        // `teardown`, the clones would get copies of the originals' values when the originals are destroyed.
+        // That would be a waste, because the clones are about to be destroyed too.
         const KZemPropertyPage::KTeardown teardown;
         for (const auto& pointer : marked) {
             if (KZemDocument* document = pointer.Get()) document->Destroy(true);
@@ -354,8 +355,9 @@ KZemDocument* KZemExternalDocRefListener::LoadDocument(KZemObject* parent, const
     known->second = {document, !mData->mOpenFiles.empty(), KFileId(fileName)};
     if (!isFirst) {
         // The file has been loaded before. If files refer to each other, this might have happened while
-        // `document` was being read. The other document then lacks the references that lead back to itself.
-        // Readers use the document that was registered last, so register the complete one again.
+        // `document` was being read. That earlier document is then incomplete, because such files are read
+        // at most twice at the same time. Readers use the document that was registered last, so register
+        // `document` again.
         manager.UnregisterObject(document);
         manager.RegisterObject(document);
     }

@@ -44,9 +44,10 @@ public:
     /// Loads the document to which the event refers, and the documents to which that document refers.
     ///
     /// - A document with a parent is loaded only once, as soon as its parent exists.
-    /// - A document without a parent is loaded only once for all references in the loaded files. In the file
-    ///   that the host opens, each reference loads the document again, unless it was loaded for another file
-    ///   in the meantime.
+    /// - A document without a parent is loaded only once for all references in the files that this listener
+    ///   loads. For each reference in the file that the host opens, the document is loaded again. An
+    ///   exception is a document that was loaded for one of the other files, and that the host's file hasn't
+    ///   used yet.
     virtual void HandleEvent(const KZemEventReferencedDocument* event);
     /// An overload for `BindHandler`, which passes events by reference.
     void HandleEvent(const KZemEventReferencedDocument& event) { HandleEvent(&event); }

@@ -143,9 +143,9 @@ protected:
     bool ConstructProperties(bool forceSet) override;
 };
 
-// Packages of asset libraries. At run time, the parent class of both classes is `KZemStreamOptions`. Their
-// clones only contain the options themselves: no takes, no scene information, and none of the values that the
-// functions below set.
+// Packages of asset libraries. In the library's own class tree (`kZemClassId`), the parent of both classes is
+// `KZemStreamOptions`, not their C++ base class. Clones of these objects only contain the options themselves:
+// no takes, no scene information, and none of the values that the functions below set.
 
 /// The options for a host's own reader of packages with asset libraries.
 class ZEMSDK_API KZemStreamOptionsQVDDataReader : public KZemStreamOptionsZemReader {

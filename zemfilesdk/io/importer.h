@@ -95,7 +95,8 @@ public:
     KZemDocumentInfo* GetSceneInfo();
 
     /// Creates options for `Import`. Call `ReleaseImportOptions` when you no longer need them. Returns null
-    /// on failure, and for the library's foreign formats, which don't use such options.
+    /// on failure. Also returns null for the library's foreign formats, such as OBJ, which don't use such
+    /// options.
     KZemStreamOptions* GetImportOptions(EStreamOptionsGeneration generation = eParseFile);
     void ReleaseImportOptions(KZemStreamOptions* options);
 
@@ -128,7 +129,7 @@ public:
 protected:
     void Destruct(bool recursive, bool dependents) override;
 
-    /// Opens the stream or, if it is null, the file that `Initialize` has named.
+    /// Opens `stream`. If it is null, opens the file whose name was passed to `Initialize`.
     bool FileOpen(KFile* stream = nullptr);
     void FileClose();
     void Reset();

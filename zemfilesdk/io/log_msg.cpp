@@ -30,8 +30,8 @@ const char* FindTranslation(const KZemLocalization* localization, const KString&
     return isKnown ? localization->GetLocalizedMessage(key) : nullptr;
 }
 
-/// Replaces the placeholders in `text` by the message's values. Doesn't replace placeholders within these
-/// values. Stops as soon as the result has at least `limit` bytes.
+/// Replaces the placeholders in `text` with the message's values. If a value itself contains placeholders,
+/// they aren't replaced. Stops as soon as the result has at least `limit` bytes.
 std::string FillPlaceholders(const KZemMessage& message, std::string_view text, size_t limit,
                              const KZemLocalization* localization)
 {

@@ -11,8 +11,8 @@ class KZemLocalization;
 /// A log message. It consists of a text, an id for the translation of the text, and a class name such as
 /// "KZemLogMsg:Warning".
 ///
-/// The text can contain placeholders: "{name}" is replaced by the message's value with this name. If a brace
-/// doesn't start a placeholder, write it as `\{`. An example:
+/// The text can contain placeholders: "{name}" is replaced with the value that was added to the message under
+/// this name. If a brace doesn't start a placeholder, write it as `\{`. An example:
 ///
 /// ```
 /// KZemLogMsg* message = KZemLogMsg::CreateWarningLogMsg("{file} is missing");
@@ -40,7 +40,7 @@ public:
 
     KString GetClassName() const override;
 
-    /// Writes the text to `buffer`, and ends it with a null character. Replaces the placeholders by their
+    /// Writes the text to `buffer`, and ends it with a null character. Replaces the placeholders with their
     /// values. Uses the translations in `localization`, if there are any. Returns false if the message has no
     /// text, or if the text was cut because the buffer is too small.
     virtual bool Format(char* buffer, int size, const KZemLocalization* localization = nullptr) const;
