@@ -10,9 +10,9 @@ namespace zemsdk_vq_infra {
 
 class KZemDocument;
 
-/// Stores the names and namespaces of a document's members, and restores them in its destructor. In the
-/// meantime, a writer can replace names that its format doesn't allow. Objects that are no longer members
-/// keep their current names.
+/// Stores the names and name spaces of the objects in a document, and restores them in its destructor. In the
+/// meantime, a writer can replace names that its format doesn't allow. Objects that have been removed from
+/// the document keep their current names.
 class ZEMSDK_API KZemNameRestorer {
 public:
     explicit KZemNameRestorer(KZemDocument& document);
@@ -23,7 +23,7 @@ public:
 private:
     struct KEntry {
         uint64_t mId;
-        /// Where the name starts in `mTexts`. The namespace follows the name.
+        /// Where the name starts in `mTexts`. The name space follows the name.
         size_t mStart;
     };
 
@@ -31,8 +31,8 @@ private:
 
     KZemDocument& mDocument;
     std::vector<KEntry> mEntries;
-    /// All names and namespaces, each followed by a null character. A single string saves memory, since a
-    /// scene can have very many members.
+    /// All names and name spaces, each followed by a null character. A single string saves memory, since a
+    /// scene can have very many objects.
     std::string mTexts;
 };
 

@@ -104,7 +104,8 @@ int KZemNamedPipe::Write(const void* buffer, int size)
     while (done < size && state.mPipe.Wait(true, kWaitForever)) {
         const ptrdiff_t count = state.mPipe.Send(bytes + done, static_cast<size_t>(size - done));
         if (count == platform::Pipe::kBroken) {
-            // Keep the last bytes from the other process: they may explain why it has closed the connection.
+            // Keep the last bytes from the other process: they might explain why it has closed the
+            // connection.
             while (state.ReadAhead()) continue;
             state.mPipe.Close();
             break;

@@ -11,7 +11,7 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-/// Lets the file engine read a stream, but not close or change it: the reader still needs the stream
+/// Lets the file engine read a stream, but not close it or write to it: a native reader needs the stream
 /// afterwards.
 class KBorrowedStream : public KFile {
 public:
@@ -78,8 +78,8 @@ KZemNativeProbe Probe(Source source, int readerOfVersion7)
     KZem::ProjectConvertVersionNumber(file.ProjectGetSectionVersion(0), major, minor, revision);
     if (major > 7) return {0, major};
     if (!isOpen) return {};
-    // The version in the header isn't enough. Hosts can create a file with a new version, and export a scene
-    // with the older layout into it.
+    // The version in the header isn't enough to choose a reader. Hosts can create a file with a new version,
+    // and export a scene with the older layout into it.
     if (major >= 6 && (file.IsBinary() || MayHaveOlderLayout(source)) && file.ProjectOpenMainSection() &&
         KZemHasOlderLayout(file))
         return {5, major};

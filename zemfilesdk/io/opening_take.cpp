@@ -15,7 +15,7 @@ namespace {
 
 constexpr const char* kPath = "Import|AdvOptGrp|FileFormat|Zem|Current_Take_Name";
 
-/// The import option "Current_Take_Name", and the file whose take it shows.
+/// Manages the import option "Current_Take_Name", which contains the opening take of one file at a time.
 class KTakeSetting {
 public:
     std::shared_ptr<KString> Show(const KString& name)
@@ -28,8 +28,9 @@ public:
             if (mIsChosen.exchange(false) && previous) *previous = Get(settings);
             mShown = shown;
         }
-        // Notify the host's listeners immediately, even within a notification batch. `tIsShowing` is then
-        // still true. So if a listener sets the option in response, this doesn't count as a choice.
+        // Notify the host's listeners now, while `tIsShowing` is true, and not at the end of a notification
+        // batch. If a listener sets the option in response, `NoteChoice` then doesn't treat this as a choice
+        // of the host.
         const KZemNotificationBatchPause pause;
         const auto end = [](bool* isShowing) { *isShowing = false; };
         const std::unique_ptr<bool, decltype(end)> ending(&tIsShowing, end);

@@ -19,21 +19,21 @@ class KZemStreamOptionsZemReader;
 /// Sets the option "Current_Take_Name" to `name`, the opening take of a file. Returns a string with this
 /// name, which the importer and the read options of the file share.
 ///
-/// If the host has chosen another take for the file that the option showed before, first stores this choice
-/// in the string of that file.
+/// Until then, the option can contain a take that the host has chosen for the previous file. If so, this
+/// choice is first stored in the string of the previous file.
 ZEMSDK_API std::shared_ptr<KString> KZemShowOpeningTake(const KString& name);
 
-/// If `path` is that of "Current_Take_Name", notes that the host has chosen a take. Call this whenever a
-/// shared option is set, even to the value that it already has.
+/// Stores whether the host has chosen a take. Does nothing if `path` isn't the path of "Current_Take_Name".
 ///
-/// When an option is added, pass false for `isChosen`: the host hasn't chosen its initial value.
+/// Call this function with true whenever an option in `KZemIOSettings` is set, even to the value that it
+/// already has. Call it with false when an option is added, since the host hasn't chosen the initial value.
 void KZemNoteTakeChoice(const char* path, bool isChosen);
 
 /// Sets the opening take in `options` to the take that the host has chosen. Call this before you read a file.
 /// Does nothing if the host hasn't made a new choice.
 ///
-/// If "Current_Take_Name" shows the take of another file, and `options` has no take with the chosen name, the
-/// choice is kept for the other file.
+/// The host might have made the choice while "Current_Take_Name" contained the take of another file. If
+/// `options` then has no take with the chosen name, the choice is kept for the other file.
 ZEMSDK_API void KZemApplyChosenTake(KZemStreamOptionsZemReader& options);
 
 }  // namespace zemsdk_vq_infra

@@ -21,7 +21,8 @@ enum : int32_t {
     kTopGroup = ZemPropertyFlags::eFlagUITopGroup,
 };
 
-/// The items of an enumeration. A null pointer at the end isn't an item.
+/// The values that users can choose for an option with an enumeration. A null pointer at the end of the array
+/// is ignored.
 struct KItems {
     constexpr KItems() = default;
     template <int COUNT>

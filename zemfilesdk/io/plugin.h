@@ -13,15 +13,15 @@ class KZemPluginContainer;
 class KZemScene;
 class KZemSdkManager;
 
-/// Identifies a plug-in. Files with data of the plug-in contain its name and version, so that the reader
-/// finds the plug-in again.
+/// Identifies a plug-in. If a plug-in stores data in a file, the file also contains the name and version of
+/// the plug-in, so that the reader can pass the data to the same plug-in.
 struct KZemPluginDefinition {
     KString mName;
     KString mVersion;
 };
 
-/// The objects that a plug-in can use. `KZemPlugin::GetData` returns them, from the call of
-/// `SpecificInitialize` on.
+/// The objects that a plug-in can use. `KZemPlugin::GetData` returns them. The pointers are null until the
+/// library calls `SpecificInitialize`.
 struct KZemPluginData {
     KZemSdkManager* mSDKManager = nullptr;
     KZemPluginContainer* mPluginContainer = nullptr;
@@ -42,7 +42,7 @@ class ZEMSDK_API KZemPlugin : public kzemevents::KZemListener {
 public:
     /// Called when the plug-in is no longer needed. Delete the plug-in here, unless it is a static object.
     virtual void Destroy() = 0;
-    /// Called when the plug-in is loaded. If this returns false, the plug-in is destroyed without a call of
+    /// Called when the plug-in is loaded. If this returns false, the plug-in is destroyed without a call to
     /// `SpecificTerminate`.
     virtual bool SpecificInitialize() = 0;
     /// Called when the plug-in is unloaded, before `Destroy`. The result is ignored.

@@ -13,7 +13,7 @@ namespace {
 
 using Entries = std::vector<std::unique_ptr<KZemProductInfo>>;
 
-/// Texts of the current entry. They are kept for the next entry, which can omit texts that are the same.
+/// The latest texts in the downloaded list. If an entry omits a text, the text of an earlier entry applies.
 struct Texts {
     KString packageVersion;
     KString version;

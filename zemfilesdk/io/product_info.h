@@ -72,7 +72,7 @@ public:
     /// same product, and for which `Show` returns true. This includes packages from the lists of earlier
     /// calls. Then sorts all of `result`. Waits until the download is complete.
     ///
-    /// `language` selects the messages by a code such as "ENU".
+    /// `language` is the code for the language of the messages, such as "ENU".
     ///
     /// Returns false and leaves `result` unchanged if the download fails, if the list isn't valid XML, or if
     /// a comparison function is null.

@@ -27,8 +27,8 @@ public:
     /// that haven't ended.
     void SetProgressCallback(ProgressCallback callback, void* userData);
 
-    /// Starts an operation within the current one. Its completeness is always rounded down to a multiple of
-    /// `granularity`, unless `granularity` is 0 or negative.
+    /// Starts an operation within the current one. The completeness of the new operation is always rounded
+    /// down to a multiple of `granularity`, unless `granularity` is 0 or negative.
     void PushOperation(Operation operation, double granularity, double initialCompleteness);
     void SetOperationCompleteness(double completeness);
     /// Ends the current operation. Returns false if only operation 0 is left.

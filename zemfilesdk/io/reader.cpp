@@ -38,9 +38,9 @@ constexpr size_t kCopyChunkSize = 32768;
 /// node after the file.
 constexpr const char* kNameOfNameless = "Zem";
 
-/// Whether the name of the stream certainly refers to the file that the stream reads. If so, the stream
-/// needn't be compared with the file. This isn't certain for a class derived from `KFile`, which can read
-/// anything, and for a relative name, since the current folder might have changed.
+/// Whether the stream certainly reads the file to which its name refers. If so, the contents of the stream
+/// and the file needn't be compared. Returns false for classes derived from `KFile`, since they can read from
+/// any source. Also returns false for relative names, since the current folder might have changed.
 bool IsFileOnDisk(const KFile& stream)
 {
     return typeid(stream) == typeid(KFile) && stream.IsOpened() &&
@@ -48,7 +48,7 @@ bool IsFileOnDisk(const KFile& stream)
 }
 
 /// Compares the stream with the file, chunk by chunk, up to the first difference. Returns the number of bytes
-/// in the equal chunks. `chunk` then contains the first chunk of the stream that differs, or is empty if the
+/// before the first chunk that differs. `chunk` then contains this chunk of the stream, or is empty if the
 /// stream has ended.
 uint64_t ReadAlike(KChainedFile& stream, KFile& file, std::vector<char>& chunk)
 {

@@ -149,7 +149,7 @@ protected:
     void ForgetDefaultRenderResolution() { mDefaultRenderResolution.Reset(); }
 
     /// Whether the file is a temporary copy of a stream. If so, don't follow relative paths in the file: the
-    /// files to which they lead aren't next to the copy.
+    /// copy isn't in the folder to which they are relative.
     bool IsCopyOfStream(const char* fileName) const;
 
     /// Reads the content of a record "PluginParameters", and passes it to the plug-in with this name and

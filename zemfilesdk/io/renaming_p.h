@@ -20,10 +20,10 @@ namespace renaming {
 /// Added to repeated names, followed by a number: the second "Box" becomes "Box_ncl1_1".
 inline constexpr std::string_view kDuplicateMarker = "_ncl1_";
 /// Added to names that differ from an earlier name only in case, followed by bit masks of the characters that
-/// differ: after "Abc", the name "aBC" becomes "Abc_ncl2_ul1lu6". See `MakeCaseMarker`.
+/// differ: if the name "Abc" exists already, "aBC" becomes "Abc_ncl2_ul1lu6". See `MakeCaseMarker`.
 inline constexpr std::string_view kCaseMarker = "_ncl2_";
-/// Added to a component of a name space that an unrelated branch of the tree also uses, followed by a number:
-/// "rig:hand" becomes "rig_NSclash1:hand".
+/// Added to a component of a name space if an unrelated branch of the tree already uses this component.
+/// Followed by a number: "rig:hand" becomes "rig_NSclash1:hand".
 inline constexpr std::string_view kNameSpaceMarker = "_NSclash";
 
 inline constexpr size_t kNowhere = std::string_view::npos;
@@ -47,8 +47,8 @@ uint32_t ReadBits(std::string_view text);
 
 /// Returns the case marker for `other`, a name that differs from `spelling` only in case. After "ul", the
 /// marker contains a bit mask of the differing characters that are upper case in `spelling`. After "lu", it
-/// contains a mask of those that are lower case there. Masks without bits are left out. Characters after the
-/// first 32 are ignored.
+/// contains a mask of those that are lower case in `spelling`. Masks that would be 0 are left out. Characters
+/// after the first 32 are ignored.
 std::string MakeCaseMarker(std::string_view spelling, std::string_view other);
 /// Removes the case marker from a name, and restores the case that the marker describes. Returns false if the
 /// name has no case marker.
@@ -71,9 +71,9 @@ void ForEachClass(const std::function<void(const kZemClassId&)>& visit);
 /// Passes the name of each object of a class to `rename`, and gives the object the new name and name space.
 /// Returns whether `rename` returned true for any of these objects.
 ///
-/// Objects with an id below `firstId` keep their names. Before the newer objects are renamed, `rename` is
-/// called for those older names that are similar to newer ones. This way, `rename` can resolve clashes with
-/// older names.
+/// Objects with an id below `firstId` keep their names. But `rename` is first called for those of their names
+/// that could clash with names of newer objects. The results are ignored: these calls only let `rename`
+/// register the names as used, so that it can give newer objects different names.
 bool RenameObjects(KZemScene& scene, const kZemClassId& classId, const std::function<bool(KName&)>& rename,
                    uint64_t firstId = 0);
 

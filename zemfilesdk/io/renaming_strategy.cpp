@@ -20,8 +20,9 @@ namespace {
 /// The names that a strategy has assigned so far.
 class KNameTable {
 public:
-    /// Returns the number in the last suffix that was added to a repetition of this name, or 0 if the name
-    /// hasn't been repeated. Returns null if the name is new.
+    /// Returns a pointer to the number in the last suffix that was added to a repetition of this name, such
+    /// as 2 after "Box_ncl1_2". The number is 0 if the name hasn't been repeated. Returns null if the name is
+    /// new.
     int* FindRepeats(std::string_view name)
     {
         const auto found = mRepeats.find(name);
@@ -142,8 +143,8 @@ class KAncestry {
 public:
     explicit KAncestry(char separator) : mSeparator(separator) {}
 
-    /// Moves to the next node of the traversal. Removes the information that comes from nodes other than its
-    /// ancestors.
+    /// Moves to `node`, the next node of the traversal. Keeps only the information that comes from ancestors
+    /// of `node`.
     void Enter(const KZemNode& node)
     {
         const KZemNode* parent = node.GetParent();
@@ -238,8 +239,8 @@ struct KZemRenamingStrategy::Private {
     {
         int* repeats = mNames->FindRepeats(name);
         const std::string_view* earlier = repeats ? nullptr : FindInAnyCase(name);
-        // With `eClashDuplicates`, `FindInAnyCase` finds only names that contain a duplicate marker. `name`
-        // differs from such a name only in case, but gets a number as if both were equal.
+        // With `eClashDuplicates`, `FindInAnyCase` finds only names that contain a duplicate marker. If
+        // `name` differs from such a name only in case, it gets a new number, as if both names were equal.
         if (mClashType == eClashDuplicates && earlier) repeats = mNames->FindRepeats(*earlier);
         if (repeats) {
             if (mClashType == eClashCase) return false;

@@ -43,8 +43,8 @@ public:
     /// Not supported. Returns null.
     KRenamingStrategy* Clone() override;
 
-    /// Returns the name space of the name that was decoded last. Requires that `SetReplaceNonAlphaNum` is on,
-    /// since decoding doesn't determine the name space otherwise.
+    /// Returns the name space of the name that was decoded last. Decoding determines the name space only if
+    /// it also replaces special characters (see `SetReplaceNonAlphaNum`).
     virtual char* GetNameSpace();
     /// `SetInNameSpaceSymbol` sets the separator of name spaces in the original names, and
     /// `SetOutNameSpaceSymbol` the one in the new names. Both are ":" by default.

@@ -43,9 +43,10 @@ constexpr KModeRow kModes[] = {
 };
 // clang-format on
 
-/// If a name contains a case marker, removes markers such as "_NSclash1" from its name space. Call this
-/// function before decoding: the case marker contains the positions of letters in the name without these
-/// other markers. Otherwise decoding would change the case of the wrong letters.
+/// Removes markers such as "_NSclash1" from the name space of each name that also has a case marker, such as
+/// "_ncl2_ul1". Call this function before decoding. The case marker contains positions of letters, and was
+/// created before "_NSclash1" moved these letters. Otherwise decoding would change the case of the wrong
+/// letters.
 void UncoverCaseMasks(KZemNode* root, std::string_view symbol)
 {
     for (KZemNodeWalk walk(root); KZemNode* node = walk.Next();) {

@@ -32,8 +32,8 @@ public:
         /// Same as `eEncodeStrictSharedNameSpaces`.
         eEncodeAlphaNumeric = 6,
         eDecodeStrict = 7,
-        /// `eEncodeFromDotted` encodes names with "." after their name space, and replaces this "." with ":".
-        /// `eDecodeToDotted` does the opposite.
+        /// `eEncodeFromDotted` encodes names that use "." as the separator of name spaces, and replaces this
+        /// separator with ":". `eDecodeToDotted` decodes names, and replaces the separator ":" with ".".
         eEncodeFromDotted = 10,
         eDecodeToDotted = 11,
         /// Adds suffixes to equal names, and changes nothing else.

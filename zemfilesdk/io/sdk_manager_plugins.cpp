@@ -33,8 +33,8 @@ bool KZemSdkManager::LoadPluginsDirectory(const char* folder, const char* extens
 
 bool KZemSdkManager::UnloadPlugins()
 {
-    // A plug-in can call this function again while it is being unloaded. The first call then unloads the
-    // other plug-ins.
+    // A plug-in can call this function while it is being unloaded. Do nothing then: the first call still
+    // unloads the other plug-ins.
     if (mPrivate->mIsUnloadingPlugins) return true;
     mPrivate->mIsUnloadingPlugins = true;
     auto& strategies = mPrivate->mLoadingStrategies;

@@ -225,8 +225,8 @@ void KZemSdkManagerPrivate::Stop(KZemSdkManager& manager)
     if (settings) settings->Destroy();
 
     {
-        // Without the teardown, reference clones of library objects would get copies of the values of their
-        // originals, although the clones are about to be destroyed too.
+        // When an original is destroyed, its reference clones get copies of its values. `teardown` postpones
+        // the copying until the clones of library objects are destroyed too, and need no copies.
         const KZemPropertyPage::KTeardown teardown;
         // Destroying a library sets its pointer to null, so no library is destroyed twice.
         if (mUserLibraries) mUserLibraries->Destroy();

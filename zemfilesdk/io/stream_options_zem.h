@@ -34,8 +34,8 @@ public:
 
     /// Returns the scene information, or null if there is none.
     KZemDocumentInfo* GetDocumentInfo() const;
-    /// Replaces the scene information, and destroys the previous one. This object owns `info`, which can be
-    /// null.
+    /// Sets the scene information, and destroys the previous `KZemDocumentInfo`. This object owns `info`,
+    /// which can be null.
     void SetDocumentInfo(KZemDocumentInfo* info);
 
     /// The takes of the file, which this object owns.

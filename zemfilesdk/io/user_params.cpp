@@ -23,8 +23,8 @@ struct Default {
     const char* name;
     E::EType type;
     const char* value;
-    /// The resets that restore this default: `kExport` for `ResetExport`, `kImport` for `ResetImport`, or
-    /// both combined.
+    /// Which functions restore this default: `kExport` means `ResetExport`, and `kImport` means
+    /// `ResetImport`. The values can be combined.
     int resetBy;
 };
 
@@ -118,7 +118,8 @@ struct Unit {
     double factor;
 };
 
-/// The units of `GetDetectedUnit`, for imports. The factors convert centimeters to these units.
+/// The units for imports. `GetDetectedUnit` returns an index into this table. The factors convert centimeters
+/// to these units.
 const Unit kImportUnits[] = {
     {"Detected destination world unit = Unit\n1 centimeter = 1 unit", 1.0},
     {"Detected destination world unit = Inches\n1 centimeter = 0.3937000 inches", 0.3937},
@@ -131,7 +132,8 @@ const Unit kImportUnits[] = {
     {"Detected destination world unit = Kilometer\n1 centimeter = 0.0000001 kilometer", 1e-7},
 };
 
-/// The units of `GetDetectedUnit`, for exports. The factors convert these units to centimeters.
+/// The units for exports. `GetDetectedUnit` returns an index into this table. The factors convert these units
+/// to centimeters.
 const Unit kExportUnits[] = {
     {"Detected source world unit = Unit\n1 unit = 1 centimeter", 1.0},
     {"Detected source world unit = Inches\n1 inch = 2.54 centimeters", 2.54},

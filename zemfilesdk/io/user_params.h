@@ -175,7 +175,7 @@ protected:
     /// Adds copies of the entries to the parameters.
     void AddUserParams(const KArrayTemplate<KZemUserParamEntry*>& entries);
     /// Returns the parameter with this id, or null if there is none. If several parameters have the same id,
-    /// prefers the one whose index equals the id, and otherwise returns the first one.
+    /// prefers the one whose index in `mEntries` equals the id, and otherwise returns the first one.
     KZemUserParamEntry* Entry(uint32_t id);
     const KZemUserParamEntry* Entry(uint32_t id) const;
 
