@@ -77,7 +77,8 @@ void SetUp(KZemSurfacePhong& material, const materialwxs& record)
     material.GetTransparentColor().Set(KColor(1, 1, 1));
 }
 
-/// Whether the material has maps that the reader ignores, such as bump maps or an automatic reflection map.
+/// Whether the material has texture maps that the reader ignores, such as bump maps or an automatic
+/// reflection map.
 bool HasOtherMaps(const materialwxs& record)
 {
     const auto isUsed = [&](const texmapwxs materialwxs::*map) { return *(record.*map).name != '\0'; };
@@ -103,8 +104,8 @@ bool KZemReaderWXS::ImportMaterials()
 {
     KZemReaderWXSPrivate& state = *mPrivate;
     const KString folder = GetFolder();
-    // New textures must not have the names of existing ones. The SDK manager can contain many textures, so
-    // search them only if the file refers to images.
+    // Collect the names of existing textures, since new textures must get other names. The SDK manager can
+    // contain many textures, so search it only if the file refers to images.
     std::unordered_set<std::string_view> mapNames;
     for (const KZemReaderWXSPrivate::KMaterial& row : state.materials) {
         for (const texmapwxs* map : {&row.record->texture, &row.record->tex2}) {

@@ -120,8 +120,8 @@ private:
     std::unordered_map<T*, int> mNumbers;
 };
 
-/// The material and the textures of a face, as indices. A face without a material group has the first
-/// material.
+/// The material and the textures of a face, as indices. Faces to which the file assigns no material use the
+/// first one.
 struct KAppearance {
     int material = 0;
     /// The textures for the first and second texture map, or `kNone`.

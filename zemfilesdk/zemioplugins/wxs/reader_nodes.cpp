@@ -20,8 +20,8 @@ namespace {
 
 using KState = KZemReaderWXSPrivate;
 
-/// The maximum total number of control points and corners in copied meshes. Instances with different pivots
-/// need separate copies of their mesh, so without a limit, a small file could use up all memory.
+/// The maximum total number of control points and polygon corners in copied meshes. Instances with different
+/// pivots need separate copies of their mesh, so without a limit, a small file could use up all memory.
 constexpr size_t kMaxCopiedItems = size_t(1) << 27;
 
 KZemNodeAttribute* GetAttribute(const KState::KMesh& mesh)
@@ -158,7 +158,7 @@ const char* GetTargetParent(const kfcamerawxs& record)
     return record.tparent;
 }
 
-/// Returns an empty name for nodes that never have a target.
+/// Returns an empty name, since meshes and omni lights never have a target.
 template <class Record>
 const char* GetTargetParent(const Record&)
 {

@@ -84,8 +84,8 @@ struct KZemReaderWXSPrivate {
     KTime staticStart = KTime(INT64_MAX);
     KTime staticStop = KTime(INT64_MIN + 1);
 
-    // Objects of the file. Don't add or remove any after `FetchRecords`, since other members contain pointers
-    // to the elements of these vectors.
+    // Objects of the file. Don't add or remove objects after `FetchRecords`, since other members contain
+    // pointers to the elements of these vectors.
 
     std::vector<KMaterial> materials;
     KZemTextureFileSearch textureFiles;

@@ -38,7 +38,7 @@ constexpr double kFullShine = 0.75;
 constexpr double kMaxShininessPower = 20;
 constexpr float kDefaultGrey = 0.588f;
 
-/// A material whose values are read at the first frame of the file.
+/// A material whose animated properties are evaluated at the first frame of the file.
 struct KWrittenMaterial {
     const KMaterial& material;
     const KState& state;

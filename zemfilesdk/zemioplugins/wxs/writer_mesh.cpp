@@ -312,7 +312,8 @@ private:
     bool IsFlat(const KZemCorner (&corners)[3], const KZemVector4& normal) const
     {
         if (mNormals.GetValues().empty() || !(normal.Length() > 0)) return false;
-        // A corner without a normal has a zero vector, which never matches.
+        // If a corner has no normal, `mNormals` returns a zero vector. It never equals the normal of the
+        // triangle.
         const auto haveAll = [&](const KZemVector4& value) {
             return std::all_of(std::begin(corners), std::end(corners),
                                [&](const KZemCorner& corner) { return mNormals.Get(corner) == value; });

@@ -28,8 +28,8 @@ using KState = KZemWriterWXSPrivate;
 
 constexpr size_t kMaxParentNameLength = 20;
 constexpr double kTargetDistance = 10;
-/// The largest error, relative to the length of a matrix row, at which a matrix still counts as free of
-/// shear.
+/// A matrix contains shear if it can't be rebuilt from its translation, rotation and scaling. Because of
+/// rounding errors, each row of the rebuilt matrix may differ by this fraction of its length.
 constexpr double kShear = 1e-6;
 constexpr double kRadians = 0.017453292519943295;
 constexpr double kDegrees = 57.29577951308232;
@@ -110,8 +110,8 @@ bool IsIdle(const Value* key)
     return std::memcmp(key, key - 1, sizeof *key) == 0;
 }
 
-/// Whether a rotation key contains no rotation. Its value is relative to the previous key, so the node then
-/// keeps its rotation.
+/// Whether the node has the same rotation as at the previous key. Rotation keys are relative to the previous
+/// key, so the angle is then 0.
 bool IsIdle(const kfrotkeywxs* key)
 {
     constexpr float kRounding = 1e-10f;
@@ -129,9 +129,9 @@ void RemoveRedundantKeys(ulongwxs& count, keyheaderwxs* keys, Value* values)
     // Compare all values now, because the loop below overwrites some of them.
     std::vector<bool> areIdle(count);
     for (ulongwxs i = 1; i < count; ++i) areIdle[i] = IsIdle(values + i);
-    // Whether to keep a key at this distance from a change, in frames. The second key next to a change keeps
-    // a step sharp. If a third key followed closely, programs that remove unnecessary keys could remove the
-    // second one.
+    // Whether to keep a key that is `distance` frames away from a change. Two keys with the same value keep
+    // the curve flat next to the change. If a third key followed closely, programs that remove unnecessary
+    // keys could remove the second one.
     const auto isMark = [](ulongwxs distance) {
         constexpr ulongwxs kFar = 8;
         return distance < 2 || (distance >= kFar && (distance & (distance - 1)) == 0);
@@ -264,8 +264,8 @@ std::string GetParentNameOfMesh(const KZemWriterWXSPrivate& state, const KZemNod
     return state.options.referenceNode ? "$$$DUMMY.RootNod" : "";
 }
 
-/// Whether a node is at the top of the hierarchy in the file. The root node, and reference nodes that become
-/// the unit of the file, don't count as parents here.
+/// Whether a node is at the top of the hierarchy in the file. The root node doesn't count as a parent here,
+/// nor do reference nodes whose scaling becomes the unit of the file.
 bool IsAtTop(const KZemWriterWXSPrivate& state, const KZemNode& node)
 {
     const KZemNode* parent = state.GetParent(node);
@@ -303,7 +303,7 @@ KTarget ReadTarget(KZemWriterWXSPrivate& state, const KZemNode& node, KZemNode& 
             GetTargetParentName(state, node, target)};
 }
 
-/// Returns -1 for each negative factor, and 1 for the others.
+/// Returns -1 for each negative scale factor, and 1 for each other factor.
 KZemVector4 GetSigns(const KZemVector4& scaling)
 {
     return {scaling.x < 0 ? -1. : 1, scaling.y < 0 ? -1. : 1, scaling.z < 0 ? -1. : 1};
@@ -375,7 +375,7 @@ double GetOrientationRoll(const KState& state, KZemNode& node, const KZemVector4
 void WidenToRest(KTime& end, const KState& state, const KZemNode* node)
 {
     KTime start(0);
-    // `spans` is empty if a host calls single steps without `Write`. Then leave `end` unchanged.
+    // Hosts can call the steps of `Write` themselves. `spans` can then be empty, and `end` doesn't change.
     for (; node && state.spans; node = node->GetParent()) state.spans->Widen(*node, start, end);
 }
 

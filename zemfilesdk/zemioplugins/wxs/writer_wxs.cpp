@@ -75,8 +75,8 @@ bool CanBeUnit(const std::vector<KZemNode*>& nodes)
         const bool isAtTop = node->GetParent() == nodes.front();
         if (isAtTop != wxs::IsReference(*node)) return false;
         if (!isAtTop) return true;
-        // A node with a mesh, light or camera must be written itself, and the unit of a file can't be
-        // animated.
+        // If the scaling becomes the unit of the file, the reference node itself isn't written. So the node
+        // must not have a mesh, light or camera, and must not be animated.
         if (KZemExportMesh::IsGeometryNode(node) || node->GetLight() || node->GetCamera() ||
             node->KZemTakeNodeContainer::IsAnimated()) {
             return false;

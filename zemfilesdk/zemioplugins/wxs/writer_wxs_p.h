@@ -124,8 +124,9 @@ struct KZemWriterWXSPrivate {
     std::optional<KZemMatrix> axisConversion;
     /// The temporary nodes that `Write` creates if a node has several geometries, lights or cameras.
     const KZemOneGeometryPerNode* parts = nullptr;
-    /// Whether to keep the background color that has already been written. The file has only one, and each
-    /// camera replaces it. But cameras of temporary nodes don't replace the color of a regular camera.
+    /// Whether the next camera must not replace the background color of the file. The file has only one
+    /// background color, so each camera replaces that of the previous camera. But cameras of temporary nodes
+    /// (see `parts`) don't replace the color of a regular camera.
     bool keepsBackground = false;
     /// Whether the scaling of the reference nodes becomes the unit of the file. The reference nodes
     /// themselves then aren't written.
@@ -172,8 +173,9 @@ struct KZemWriterWXSPrivate {
     /// Returns the index of the lowest layer with diffuse textures, or 0 if there is none. The textures of
     /// this layer and the next one are written.
     static int FindFirstTextures(const KZemMesh& mesh);
-    /// Returns the diffuse texture with a given number, or null. The textures of the lower written layer have
-    /// the first numbers. The textures of the upper layer follow after one unused number.
+    /// Returns the diffuse texture with a given number, or null. Two layers with textures are written. The
+    /// textures of the lower layer have the first numbers. The textures of the upper layer follow after one
+    /// unused number.
     static KZemTexture* FindTexture(const KZemMesh& mesh, int number);
 
     /// The short names that the copies of image files get.

@@ -10,9 +10,10 @@ namespace zemsdk_vq_infra {
 
 using namespace wxsftk;
 
-/// Speeds up inserting a chunk among many children. For each rank, `ends` contains a child or null. This
-/// child and all children before it have at least this rank. So the search for the position of a new chunk
-/// with this rank can start after the child.
+/// Speeds up inserting a chunk among many children. `AddChildOrderedwxs` inserts a chunk before the first
+/// sibling with a lower rank. For each rank, `ends` contains a child or null. This child and all children
+/// before it have at least this rank. So the search for the position of a new chunk with this rank can start
+/// after the child.
 ///
 /// An entry stays valid when chunks are inserted. It also stays valid when chunks are deleted: they stay in
 /// the list as a NULL_CHUNK, which has the highest rank. It becomes invalid when its child is removed from

@@ -119,7 +119,8 @@ trackdatawxs ReadTrack(const chunkwxs& chunk, const Field& field)
             ReadBlockwxs(values + i * field.size, static_cast<ulongwxs>(field.size));
         }
     }
-    // Only now is it known where the track ends, since the size of each key depends on its flags.
+    // The size of each key depends on its flags. So whether the track fits into the chunk can be checked only
+    // after reading all keys.
     if (!ftkerrwxs && count > 0)
         Require(FileTellwxs() <= uint64_t{chunk.position} + chunk.size, ERR_READING_FILE);
     return track;

@@ -110,8 +110,9 @@ constexpr Layout kNodeHeader = {Layout::kFields, sizeof(nodehdrdatawxs), {
 
 #undef PLAIN
 
-/// The known tags, in ascending order. A row with only a tag and a name stands for rank 0, a raw record and
-/// no children. Keep the space at the end of six names, since dumps contain it.
+/// The known tags, in ascending order. If a row contains only a tag and a name, chunks with this tag have
+/// rank 0, a raw record and no children. Six names end with a space. Keep these spaces, since
+/// `DumpChunkHeaderwxs` prints them.
 constexpr TagInfo kTags[] = {
     {NULL_CHUNK, "NULL_CHUNK", 35, kLeaf, &kRaw},
     {M3D_VERSION, "M3D_VERSION", 31, kAfterRecord, &kDword},

@@ -27,8 +27,8 @@ Children ChildrenToWrite(const chunkwxs& chunk, uint64_t recordSize)
 void SetSize(chunkwxs& chunk, uint64_t size)
 {
     if (size == chunk.size || size > kMaxOffset) return;
-    // The length of some records is calculated from the size of the chunk. Don't read such a record from the
-    // old file again, since the new size would give a wrong length.
+    // The length of some records is calculated from the size of the chunk. Don't read such a record from its
+    // source file again, since the new size would result in a wrong length.
     const TagInfo& info = GetTagInfo(chunk.tag);
     if (info.layout->form != Layout::kNone && info.subChunks != kAfterRecord) chunk.readindex = WXS_NO_FILE;
     if (info.layout->form == Layout::kRawBytes) ReleaseChunkDatawxs(&chunk);
@@ -38,11 +38,11 @@ void SetSize(chunkwxs& chunk, uint64_t size)
 /// Returns the size that a chunk will have in the file. Also sets `size` of the chunk and its descendants, so
 /// that `Write` can write the headers with the final sizes.
 ///
-/// If the record of a chunk is still in the old file, the old size of the chunk is used. This size is wrong
-/// if the children have changed. `Write` then corrects the header afterwards.
+/// If the record of a chunk still has to be read from its source file, the size in that file is used. This
+/// size is wrong if the children have changed. `Write` then corrects the header afterwards.
 ///
-/// Increases `certain` by the number of bytes that will be written in any case. `WriteChunkwxs` uses it to
-/// refuse a tree that is too large before anything is written.
+/// Increases `certain` by the number of bytes that will be written in any case. If this number is already too
+/// large for a file, `WriteChunkwxs` fails before it writes anything.
 uint64_t Measure(chunkwxs& chunk, uint64_t& certain)
 {
     if (!IsWritten(chunk)) return 0;
