@@ -22,15 +22,16 @@ struct databaseindexwxs {
 
     /// Tables that speed up searching a list.
     struct Lookup {
-        /// The first chunk with each name. The function `Key` creates the keys. They also contain the lowest
-        /// byte of the tag, since nodes with different tags can have the same name.
+        /// Maps each name to the first chunk with this name. The function `Key` creates the keys. They also
+        /// contain the lowest byte of the tag, since nodes with different tags can have the same name.
         std::unordered_map<std::string, Named> names;
         bool namesAreCurrent = false;
-        /// Whether `names` includes all changes that made the list stale. If not, it has to be rebuilt too.
+        /// Whether `names` has been updated for all changes that made the list stale. If not, `names` has to
+        /// be rebuilt too.
         bool namesIncludeChanges = false;
-        /// Entries of the same kind, such as all camera nodes, in the order of the list. They are used to
-        /// find a chunk by its index. The key is a tag or an `ObjectKind`. Each selection is created on first
-        /// use.
+        /// For each kind of chunk, such as camera nodes, the entries of this kind in the order of the list.
+        /// With them, a chunk is found by its index among the chunks of its kind. The key is a tag or an
+        /// `ObjectKind`. Each selection is created on first use.
         std::map<ulongwxs, std::vector<const chunklistentrywxs*>> selections;
         /// The target node for each camera or spotlight node that has one. Created on first use.
         std::optional<std::unordered_map<const chunkwxs*, chunkwxs*>> targets;

@@ -11,7 +11,7 @@ namespace zemsdk_vq_infra::wxsftk {
 //
 // For each of its three lists, the database also has a hash table, which finds chunks by their name. The
 // functions in this header update the hash table, so adding many objects is fast. They only mark the list
-// itself as stale. It is rebuilt when a chunk is searched by its index.
+// itself as stale. The list is rebuilt when a chunk is looked up by its index.
 //
 // `MarkObjectListStalewxs`, `MarkMaterialListStalewxs` and `MarkNodeListStalewxs` invalidate the hash table
 // too. Call them only after changes that were made without the functions in this header.
@@ -26,7 +26,8 @@ bool CheckDatabase(const databasewxs* database);
 /// ERR_WRONG_DATABASE if it is of another kind.
 bool CheckMaterialDatabase(const databasewxs* database);
 
-/// The kinds of named objects. An omni light shines in all directions. It has no DL_SPOTLIGHT chunk.
+/// The kinds of named objects. An omni light shines in all directions. Both kinds of lights are stored in an
+/// N_DIRECT_LIGHT chunk, but only a spotlight has a DL_SPOTLIGHT chunk inside it.
 enum class ObjectKind { kMesh, kCamera, kOmnilight, kSpotlight };
 
 /// `CountObjects`, `FindObject` and `GetObjectNames` call `CheckDatabase` first. If it fails, they find no
@@ -37,8 +38,8 @@ ulongwxs CountObjects(databasewxs* database, ObjectKind kind);
 chunkwxs* FindObject(databasewxs* database, ObjectKind kind, ulongwxs index);
 void GetObjectNames(databasewxs* database, ObjectKind kind, namelistwxs** names);
 
-/// Whether an object that replaces another one with the same name keeps the position of the old object in the
-/// file, or is added after all other objects.
+/// Where `BeginObject` adds an object that replaces an existing one: at the position of the old object in the
+/// file, or after all other objects.
 enum class Replace { kInPlace, kAtTheEnd };
 
 /// Adds a NAMED_OBJECT with the name, and returns it. The caller then adds its children. Returns null after a
@@ -66,13 +67,14 @@ void DeleteListed(databasewxs* database, chunkwxs* chunk);
 /// `chunk` can belong to any database, including `target`. Does nothing if `chunk` is null.
 void CopyListed(databasewxs* target, chunkwxs* chunk);
 
-/// Returns the name that a named object, material or node has in the lists of its database.
+/// Returns the name that a named object, material or node has in the lists of its database. For an instance
+/// of a mesh, this is the name of the mesh, a dot, and the name of the instance.
 std::string ListName(chunkwxs* chunk);
 /// Frees the lists and hash tables of the database, and marks the lists as stale.
 void ReleaseLists(databasewxs* database);
 
-/// Returns the tag of the target node if `nodeTag` is the tag of a camera or spotlight node. Otherwise
-/// returns NULL_CHUNK, since other nodes have no target.
+/// Returns the tag of the target node that belongs to a camera or spotlight node with the tag `nodeTag`.
+/// Returns NULL_CHUNK for other nodes, which have no target.
 constexpr ulongwxs TargetTag(ulongwxs nodeTag)
 {
     if (nodeTag == CAMERA_NODE_TAG) return TARGET_NODE_TAG;
@@ -81,8 +83,8 @@ constexpr ulongwxs TargetTag(ulongwxs nodeTag)
 
 /// The length of the animation in frames if the file doesn't specify it.
 constexpr ulongwxs kDefaultAnimationLength = 30;
-/// Returns the record of KFHDR so that you can change it. Creates KFDATA and KFHDR if they are missing.
-/// Returns null after a failure.
+/// Returns the record of the KFHDR chunk, the header of the animation data, so that you can change it.
+/// Creates the chunk and its parent KFDATA if they are missing. Returns null after a failure.
 kfhdrdatawxs* EditKfHeader(chunkwxs* top);
 
 }  // namespace zemsdk_vq_infra::wxsftk

@@ -54,8 +54,8 @@ constexpr const char* kTexts[] = {
 };
 static_assert(std::size(kTexts) == N_ERRORS + 1);
 
-/// Calls `change` for the current toolkit state, and also for the state of the process. So hosts can see the
-/// errors of imports and exports, which have their own states.
+/// Calls `change` for the current toolkit state, and also for the global state that hosts use. So hosts can
+/// see the errors of imports and exports, which have their own states.
 template <class Action>
 void ChangeErrors(Action change)
 {

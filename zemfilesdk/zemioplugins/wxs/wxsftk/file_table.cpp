@@ -121,8 +121,8 @@ bool ReadOnTo(FILE* stream, int64_t offset)
 {
     char dropped[512];
     const int64_t position = platform::TellFile(stream);
-    // At the start of a file, return false, so that the caller uses `SeekFile`. Before the first seek, the
-    // stream doesn't store its position, and `TellFile` calls the operating system each time.
+    // At the start of a file, return false, so that the caller calls `SeekFile` once. Until then, the stream
+    // doesn't store its position, and each `TellFile` has to ask the operating system.
     if (position <= 0 || offset < position) return false;
     const auto distance = static_cast<size_t>(offset - position);
     return distance <= sizeof dropped && std::fread(dropped, 1, distance, stream) == distance;

@@ -249,8 +249,8 @@ void GetLightFromChunkwxs(chunkwxs* object, lightwxs** holder)
     if (spot != nullptr) {
         InitSpotlightwxs(holder);
     } else {
-        // `InitLightwxs` doesn't reset `spot`. If the structure contained a spotlight before, this omni light
-        // would become a spotlight.
+        // Free `spot`, because `InitLightwxs` doesn't reset it. If the structure contained a spotlight
+        // before, this omni light would otherwise become a spotlight.
         if (*holder != nullptr) ReleaseSpot(**holder);
         InitLightwxs(holder);
     }

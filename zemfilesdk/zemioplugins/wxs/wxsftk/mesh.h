@@ -4,7 +4,7 @@
 
 namespace zemsdk_vq_infra {
 
-/// A group of faces in a mesh that have the same material.
+/// A group of faces with the same material.
 struct objmatwxs {
     char name[17];
     ushortwxs nfaces;
@@ -23,7 +23,7 @@ struct meshwxs {
     textvertwxs* textarray;
     ubytewxs usemapinfo;
     meshmapwxs map;
-    float locmatrix[12];  ///< Four rows of three values: the three axes, and the origin.
+    float locmatrix[12];  ///< The three local axes and the origin, with three values each.
     ushortwxs nfaces;
     facewxs* facearray;
     ulongwxs* smootharray;  ///< The smoothing groups of each face, as a bit mask. Null if there are none.

@@ -34,8 +34,8 @@ struct Track {
     bool ofTarget = false;
 };
 
-/// The tag of the node that the structure `M` describes, and the tracks of this node. Their order is the same
-/// as in files and in the parameters of functions such as `InitObjectMotionwxs`.
+/// The tag of the node that the structure `M` describes, and the tracks of this node. The tracks have the
+/// same order as in files and in the parameters of functions such as `InitObjectMotionwxs`.
 template <class M>
 struct Layout;
 
@@ -260,8 +260,8 @@ void GetMotionByIndex(databasewxs* database, ulongwxs index, M** holder)
     ReadMotion(node, kHasTarget<M> ? FindTargetOf(database, node) : nullptr, holder);
 }
 
-/// Returns a copy of the structure that shares its arrays. In the copy, all strings end with a terminator,
-/// even if the caller has filled a field completely.
+/// Returns a copy of the structure, but doesn't copy the arrays to which it points. In the copy, all strings
+/// end with a terminator, even if the caller has filled a field completely.
 template <class M>
 M WithTerminatedTexts(M motion)
 {

@@ -31,8 +31,9 @@ constexpr viewportwxs kDefaultViewport = {WXS_TOP_VIEW,
 /// The bits of `layerfogdatawxs::flags`.
 enum : ulongwxs { kFalloff2 = 0x1, kFalloff1 = 0x2, kLayerFogBackground = 0x100000 };
 
-/// An empty chunk such as USE_FOG, which selects the active setting. If a file contains several of these
-/// chunks, the one whose row comes first in the table takes precedence.
+/// A table row with the tag of an empty chunk such as USE_FOG, and the atmosphere or background that this
+/// chunk makes active. If a file contains several of these chunks, the one whose row comes first in the table
+/// takes precedence.
 struct Selector {
     ulongwxs tag;
     ulongwxs active;
@@ -119,8 +120,8 @@ bool IsSelector(const chunkwxs& chunk, const Selectors& selectors)
                        [&chunk](const Selector& selector) { return selector.tag == chunk.tag; });
 }
 
-/// Stores which setting is active. Removes all old chunks with this information, because they could take
-/// precedence over the new chunk. The new chunk gets the position of the first old one.
+/// Stores which atmosphere or background is active. Removes all old chunks with this information, because
+/// they could take precedence over the new chunk. The new chunk gets the position of the first old one.
 void PutActiveSetting(chunkwxs* mdata, const Selectors& selectors, ulongwxs active)
 {
     if (ftkerrwxs) return;
@@ -181,9 +182,9 @@ void CopySettings(databasewxs* target, databasewxs* source, ulongwxs section,
     }
 }
 
-/// Called after settings have been copied, to make the active setting of the source active in the target too.
-/// If the target has a chunk that selects another setting, deletes this chunk, because it could take
-/// precedence.
+/// Makes the active atmosphere or background of the source active in the target too. Call this after copying
+/// the chunks of the source. Old chunks of the target, such as USE_FOG, could take precedence over the copied
+/// ones, so this function deletes them.
 void DeleteOtherSelectors(databasewxs* target, databasewxs* source, const Selectors& selectors)
 {
     if (ftkerrwxs) return;

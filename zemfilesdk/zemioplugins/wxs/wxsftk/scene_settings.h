@@ -7,8 +7,8 @@ namespace zemsdk_vq_infra {
 
 // Settings of a whole scene. The `Init` and `Get` functions allocate the structure if the pointer to it is
 // null. The `Get` functions return default values for settings that the database doesn't contain. The `Copy`
-// functions replace only the settings that the source contains. This includes the choice of the active
-// atmosphere or background.
+// functions replace only the settings that the source contains. For example, if no background is active in
+// the source, the target keeps its active background.
 
 /// The values of `atmospherewxs::active`.
 enum : ulongwxs { WXS_NO_ATMOSPHERE, WXS_FOG, WXS_LAYER_FOG, WXS_DISTANCE_CUE };

@@ -12,7 +12,7 @@ namespace zemsdk_vq_infra::wxsftk {
 /// The data that the toolkit keeps between calls: errors, open files and the list of nodes.
 ///
 /// Each reader and writer of WXS files has its own state. So several of them can run in parallel, and each
-/// can continue in another thread. Hosts that call the toolkit directly use the state of the process, which
+/// can continue in another thread. Hosts that call the toolkit directly use a single global state, which
 /// also receives the errors of all readers and writers.
 class KToolkitState {
 public:
@@ -29,13 +29,14 @@ public:
     /// Doesn't close the files in the table, so close them first.
     ~KToolkitState();
 
-    /// Returns the state that a `KToolkitUse` has set for this thread. Without one, returns the state of the
-    /// process.
+    /// Returns the state that a `KToolkitUse` has set for this thread, or the global state if there is no
+    /// `KToolkitUse`.
     static KToolkitState& Get()
     {
         KToolkitState* single = gSingleState.load(std::memory_order_relaxed);
         return single ? *single : GetOfThread();
     }
+    /// Returns the global state.
     static KToolkitState& OfProcess();
     /// Returns all existing states. Hold `gSharedStateMutex` while you use them.
     static const std::vector<KToolkitState*>& GetAll();
@@ -43,8 +44,8 @@ public:
     static constexpr size_t kRecordableErrors = 19;
     static constexpr size_t kOverflowError = kRecordableErrors + 1;
 
-    /// Points to the flag that is true while an error is pending. In the state of the process, this flag is
-    /// the global variable `ftkerrwxs`.
+    /// Points to the flag that is true while an error is pending. In the global state, this flag is the
+    /// variable `ftkerrwxs`.
     bool* errorFlag = &isErrorPending;
     ErrorEntrywxs errors[kOverflowError + 1] = {};
     /// The error record of the running import, or null.
@@ -59,9 +60,9 @@ private:
 
     static KToolkitState& GetOfThread();
 
-    /// The state that `Get` returns. Null as soon as a second `KToolkitUse` exists, until all `KToolkitUse`
-    /// objects are destroyed. `Get` then reads the state of each thread from a `thread_local` variable, which
-    /// is slower.
+    /// The state that `Get` returns in every thread. It is null from the creation of a second `KToolkitUse`
+    /// until all `KToolkitUse` objects are destroyed. While it is null, `Get` reads the state of each thread
+    /// from a `thread_local` variable, which is slower.
     static std::atomic<KToolkitState*> gSingleState;
 
     bool isErrorPending = false;
@@ -86,6 +87,6 @@ private:
 }  // namespace zemsdk_vq_infra::wxsftk
 
 /// In the library's sources, `ftkerrwxs` means the error flag of the current state. To get this definition,
-/// include this header or `memory_p.h`. In hosts, `ftkerrwxs` is the global variable, which is the error flag
-/// of the process.
+/// include this header or `memory_p.h`. In hosts, `ftkerrwxs` is a variable: the error flag of the global
+/// state.
 #define ftkerrwxs (*::zemsdk_vq_infra::wxsftk::KToolkitState::Get().errorFlag)
