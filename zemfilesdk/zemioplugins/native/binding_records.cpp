@@ -69,8 +69,8 @@ void WriteLayeredTexture(KZem& file, KZemLayeredTexture& texture, RecordWriteFor
     file.FieldWriteI("LayeredTexture", kVersion);
     form.WriteProperties(texture);
     const KWriteRecord record(file, "BlendModes");
-    // While a scene is written, temporary objects replace the input textures that are assets. These objects
-    // aren't textures, but the file must still contain a blend mode for each of them.
+    // If an input texture is an asset of the host, a temporary object replaces it while the scene is written.
+    // Such an object isn't a texture, but the file must still contain a blend mode for it.
     const int count = std::max(texture.GetSrcObjectCount(KZemTexture::ClassId),
                                std::min(texture.GetSrcObjectCount(), texture.GetBlendModes().GetCount()));
     std::unordered_set<const KZemObject*> written;

@@ -53,8 +53,8 @@ using KConnectionVisitor = std::function<void(const KConnection&)>;
 /// `isWritten` returns false, and connections to the properties of `object`.
 void ForEachSourceObject(const KZemObject& object, const std::function<bool(const KZemObject&)>& isWritten,
                          const KConnectionVisitor& visit);
-/// Calls `visit` for all other connections that lead to `object`. The connections to its properties come
-/// first, and those from properties to `object` itself come last.
+/// Calls `visit` for each connection to a property of `object`, and then for each connection from a property
+/// to `object` itself.
 void ForEachOtherSource(const KZemObject& object, const KZemDocument& document,
                         const KConnectionVisitor& visit);
 
@@ -78,8 +78,8 @@ KZemProperty FindConnectedProperty(const KZemObject& object, const char* name);
 /// Makes `home` the only document that contains `document`. If `home` is null, no document contains it
 /// afterwards.
 ///
-/// Call this after the connections of a file have been read. They can put the document into one of its own
-/// nested documents. Destroying the nested document would then destroy both.
+/// Call this after the connections of a file have been read. These connections can put the document into one
+/// of its own nested documents. Destroying the nested document would then destroy both.
 void ReturnToOwner(KZemDocument& document, KZemDocument* home);
 
 }  // namespace native

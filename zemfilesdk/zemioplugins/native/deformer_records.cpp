@@ -180,7 +180,8 @@ KZemNode* FindNode(const KNodesByName& nodes, const char* storedName)
     return node ? node : nodes.Find(KZemObject::StripPrefix(storedName));
 }
 
-/// Whether the cluster has the name of a bone or of an associate model, but isn't connected to this node.
+/// Whether the cluster stores the name of its bone or its associate model, but isn't connected to the node
+/// itself.
 bool MissesNode(const KZemCluster& cluster)
 {
     return (*cluster.GetLinkName() && !cluster.GetLink()) ||

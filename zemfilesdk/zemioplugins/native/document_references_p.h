@@ -116,7 +116,7 @@ ZEMSDK_API void ReadReferences(KZem& file, KZemDocument& document, KTypeReadRefe
 /// if no file is known.
 ///
 /// If an original isn't found, sets `error` to a message that names the missing file or document, and
-/// continues. It is no error if this file is still being read.
+/// continues. If the file that contains the original is still being read, this isn't an error.
 ZEMSDK_API void ResolveDocumentReferences(KZem& file, KZemDocument& document, KTypeReadReferences& references,
                                           KError& error);
 

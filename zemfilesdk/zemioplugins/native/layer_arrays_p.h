@@ -62,7 +62,7 @@ public:
         }
     }
 
-    /// Writes `array` into the record `name`. The array is the direct array of `element`, or that of one
+    /// Writes `array` into the record `name`. The array contains the values of `element`, or those of one
     /// field if the element contains user data.
     template <class T>
     void WriteValues(const KElement& element, const char* name, KItems<T>& array, int components = 1) const

@@ -61,8 +61,8 @@ void WriteControlPoints(KZem& file, const char* name, int count, const KZemVecto
 
 void WriteMeshSmoothness(KZem& file, const KZemMesh& mesh, RecordWriteForm& form)
 {
-    // A clone needs these records even if only its original is smoothed. Otherwise, readers would give the
-    // clone the smoothness of the original.
+    // A clone needs its own smoothness records even if only its original is smoothed. Otherwise, readers
+    // would give the clone the smoothness of the original.
     if (!IsSmoothed(&mesh) && !IsSmoothed(KZemCheckedCast<KZemMesh>(form.GetWrittenReference(mesh)))) return;
     file.FieldWriteI(kSmoothness, mesh.GetMeshSmoothness());
     file.FieldWriteI(kPreviewDivisionLevels, mesh.GetMeshPreviewDivisionLevels());

@@ -20,11 +20,12 @@ ZEMSDK_API void WriteMesh(KZem& file, KZemMesh& mesh, RecordWriteForm& form);
 
 // The steps of `WriteMesh`.
 
-/// Does nothing if the smoothness is below 2, unless the file stores the mesh as a clone of a mesh with a
-/// smoothness of 2 or more.
+/// Writes the smoothness and the preview division levels. Does nothing if the smoothness is below 2, unless
+/// the file stores the mesh as a clone of a mesh with a smoothness of 2 or more.
 ZEMSDK_API void WriteMeshSmoothness(KZem& file, const KZemMesh& mesh, RecordWriteForm& form);
 ZEMSDK_API void WriteMeshVertices(KZem& file, const KZemMesh& mesh, RecordWriteForm& form);
-/// Leaves out polygons without corners, because the record marks the end of a polygon at its last corner.
+/// Writes the control point index of each polygon corner. Leaves out polygons without corners, because the
+/// record marks the end of a polygon at its last corner.
 ZEMSDK_API void WriteMeshPolygonVertexIndex(KZem& file, const KZemMesh& mesh, RecordWriteForm& form);
 ZEMSDK_API void WriteMeshEdges(KZem& file, const KZemMesh& mesh, RecordWriteForm& form);
 
@@ -36,8 +37,8 @@ ZEMSDK_API void ReadMesh(KZem& file, KZemMesh& mesh, RecordReadForm& form);
 
 ZEMSDK_API void ReadMeshSmoothness(KZem& file, KZemMesh& mesh);
 ZEMSDK_API void ReadMeshVertices(KZem& file, KZemMesh& mesh);
-/// Replaces all polygons, including those that a clone has copied from its original. If the new polygons are
-/// different, removes the edges and layers of the old ones.
+/// Reads the polygons. They replace all existing polygons, including those that a clone has copied from its
+/// original. If the new polygons are different, removes the edges and layers of the old ones.
 ZEMSDK_API void ReadMeshPolygonVertexIndex(KZem& file, KZemMesh& mesh);
 ZEMSDK_API void ReadMeshEdges(KZem& file, KZemMesh& mesh);
 

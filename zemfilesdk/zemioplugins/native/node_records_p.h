@@ -80,7 +80,8 @@ KZemObject* ReadNodeAttribute(KZem& file, const char* subType, const char* name,
 
 void ReadCamera(KZem& file, KZemCamera& camera);
 void ReadLight(KZem& file, KZemLight& light);
-/// Call `KZemMarker::SetType` first: IK effectors have additional records, which are ignored for other types.
+/// Reads the content of a marker. Call `KZemMarker::SetType` first: IK effectors have additional records,
+/// which are ignored for other types.
 void ReadMarker(KZem& file, KZemMarker& marker);
 /// Reads a camera switcher from the open block, which belongs to the attribute's record or to the section
 /// "Switcher". Returns the names and numbers of the cameras. Readers use them to find the cameras after the

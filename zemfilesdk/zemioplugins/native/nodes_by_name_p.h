@@ -23,7 +23,7 @@ public:
     /// that are members of the document.
     explicit KNodesByName(const KZemDocument& document);
 
-    /// Returns null if there is no node with this name.
+    /// Returns the node with this name, or null if there is none.
     KZemNode* Find(const char* name) const;
 
 private:

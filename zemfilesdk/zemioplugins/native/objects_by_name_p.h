@@ -28,7 +28,7 @@ public:
     void Remove(const KZemObject* object);
     void Clear();
 
-    /// Returns null if there is no object with this name.
+    /// Returns the object with this name, or null if there is none.
     KZemObject* Find(const std::string& name) const;
     bool Contains(const KZemObject* object) const { return mNames.count(object) != 0; }
 

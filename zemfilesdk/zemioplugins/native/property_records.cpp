@@ -41,8 +41,8 @@ public:
     {
         if (HasOwnFlags(property) || property == mPreset) return false;
         if (mReference) return ContainOfClone(property);
-        // The original is missing, and its values are unknown. So write all values that the clone has set
-        // itself, even if they are the defaults.
+        // `mWrittenReference` is a placeholder for a missing original, whose values are unknown. So write all
+        // values that the clone has set itself, even if they are the defaults.
         if (mWrittenReference) return !HasOwnValue(property);
         if (HasOwnValue(property) || !mDefaults.IsValid() || IsAlwaysWritten(property)) return false;
         // The object has inherited the value, so its class must have the property too. Properties without a
