@@ -32,8 +32,9 @@ public:
     /// Sets the properties of an object to the values and flags in the template of its class, and creates
     /// missing properties. Returns false if there is no template.
     ///
-    /// Keeps values and flags that the object has set itself, except for the values of the
-    /// `propertiesSetOnCreation` that were passed to `Add`. Clones keep these values too.
+    /// Keeps values and flags that the object has set itself. The exception are the values of the
+    /// `propertiesSetOnCreation` that were passed to `Add`: they are replaced, unless the object is a
+    /// reference clone.
     bool ApplyTo(KZemObject* object) const;
 
 private:
@@ -44,7 +45,7 @@ private:
     struct KOverride {
         KZemProperty mProperty;
         KString mName;
-        /// Empty if the property is at the top level.
+        /// The name of the parent property. Empty if the property is at the top level.
         KString mParentName;
         bool mHasValue;
         bool mIsSetOnCreation;

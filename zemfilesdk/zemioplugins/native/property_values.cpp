@@ -301,8 +301,8 @@ bool IsReadWithoutValue(const KZemDataType& type)
 void WriteLimits(KZem& file, KZemProperty& property, const KValueKind& kind)
 {
     constexpr double infinity = std::numeric_limits<double>::infinity();
-    // If a property has no limits, set both limits to its value. Don't do this in a clone: it can share the
-    // limits with its original, which can be in another scene.
+    // The record has to contain limits. If the property has none, set both limits to its current value. Don't
+    // do this in a reference clone: it can share the limits with its original, which can be in another scene.
     if (!property.GetZemObject()->IsAReferenceTo() && property.GetMinLimit() == -infinity &&
         property.GetMaxLimit() == infinity) {
         double value = 0;

@@ -113,8 +113,8 @@ void KReaderState::CountMainSection()
 
 bool KReaderState::Read(KZemDocument& document, KZemStreamOptionsZemReader* options, KZem* file)
 {
-    // Apply the take that the host has chosen before plug-ins are notified. If they open other files, the
-    // import option with the choice is overwritten.
+    // The import options contain the take that the host has chosen. Apply this choice before notifying
+    // plug-ins: they can open other files, which overwrites the option.
     if (options) KZemApplyChosenTake(*options);
     KZemSdkManager& manager = *document.GetZemSdkManager();
     const KZemObjectWatch watch(document);

@@ -46,7 +46,7 @@ public:
     /// no summary.
     bool ReadSummary();
     /// Fills `mOptions` and the import settings from the main section, for files without a summary. The main
-    /// section must be open. Afterwards its first record is the next one to be read.
+    /// section must be open. Afterwards, reading continues at the first record of this section.
     void CountMainSection();
     /// Reads the file into the document. Plug-ins receive `KZemEventPreImport` before that, and
     /// `KZemEventPostImport` if reading has succeeded. If `file` is null, `mOwnFile` is read.

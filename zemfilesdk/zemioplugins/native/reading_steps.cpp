@@ -112,8 +112,8 @@ void AdoptViewerCameras(KZemScene& scene, const std::vector<KZemNode*>& nodes, c
     for (const auto& [switcher, read] : cuts) {
         if (!read.mIsOfScene) additionalSwitchers.insert(switcher.Get());
     }
-    // Add only nodes with cameras or switchers. Each new entry moves others, because the set is sorted. This
-    // would be slow for all nodes of a large scene.
+    // Add only nodes with cameras or camera switchers. The set is a sorted array, so each insertion moves
+    // other entries. Adding all nodes of a large scene would be slow.
     KCharPtrSet nodesByName;
     for (KZemNode* node : nodes) {
         const KZemCameraSwitcher* switcher = node->GetCameraSwitcher();

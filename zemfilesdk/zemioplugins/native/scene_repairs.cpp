@@ -240,8 +240,8 @@ void NameConstraintSources(KZemDocument& document)
 void RemoveDocumentNamePrefix(KZemDocument& document)
 {
     const std::vector<KZemDocument*> documents = ListDocuments(document);
-    // Start with the innermost documents. Their objects have the document's name from the file as a prefix,
-    // and this name changes when the outer document is processed.
+    // Start with the innermost documents. The names of their objects start with the name of their document.
+    // Processing the outer document first would change that name, and the prefix would no longer match it.
     for (auto inner = documents.rbegin(); inner != documents.rend(); ++inner) {
         if ((*inner)->GetDocument()) StripOwnName(**inner);
     }

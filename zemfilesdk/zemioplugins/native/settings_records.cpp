@@ -20,8 +20,8 @@ constexpr int kAmbientVersion = 101;
 constexpr int kShadowPlanesVersion = 108;
 constexpr size_t kRuleLength = 66;
 constexpr int64_t kOneSecond = 46186158000;
-/// The value of the record "FrameRate" if a file has no valid frame rate there. The older record "TimeMode"
-/// is then read instead.
+/// The value of the record "FrameRate" in files without a valid frame rate. Readers then use the older record
+/// "TimeMode" instead.
 constexpr char kNoFrameRate[] = "0.0";
 
 constexpr std::string_view kModelPrefix = "Model::";

@@ -29,8 +29,8 @@ ZEMSDK_API void WriteAmbientRenderSettings(KZem& file, const KZemGlobalLightSett
 ZEMSDK_API void ReadAmbientRenderSettings(KZem& file, KZemGlobalLightSettings& settings);
 ZEMSDK_API void WriteFogOptions(KZem& file, const KZemGlobalLightSettings& settings);
 ZEMSDK_API void ReadFogOptions(KZem& file, KZemGlobalLightSettings& settings);
-/// Writes the record "ShadowPlanes" if the scene has shadow planes. Otherwise the file doesn't contain the
-/// other shadow settings either.
+/// Writes the record "ShadowPlanes", which contains all shadow settings. Writes nothing if the scene has no
+/// shadow planes, so the file then lacks the other shadow settings too.
 ZEMSDK_API void WriteShadowPlanes(KZem& file, const KZemGlobalLightSettings& settings);
 /// Writes all shadow settings to the open block of the record "ShadowPlanes".
 ZEMSDK_API void WriteShadowPlaneContent(KZem& file, const KZemGlobalLightSettings& settings);

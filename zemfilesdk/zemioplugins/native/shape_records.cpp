@@ -111,8 +111,8 @@ private:
     const bool mIsDirect;
 };
 
-/// Separates the normals of control points that share a value marked in `mustSeparate`. Afterwards each of
-/// these points has its own copy of the value.
+/// Gives control points their own copy of a normal that they have shared so far. `values` contains the
+/// normals, and `mustSeparate` specifies which of them to copy.
 void SeparateNormals(const KNormalIndices& normalIndices, const std::vector<bool>& mustSeparate,
                      std::vector<KZemVector4>& values, std::vector<int>& indices)
 {

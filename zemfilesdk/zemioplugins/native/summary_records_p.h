@@ -45,7 +45,7 @@ ZEMSDK_API bool ReadSummary(KZem& file, KZemStreamOptionsZemReader& options, Rec
                             int* section = nullptr);
 
 /// Fills the import settings and `options` from the main section, for files without a summary. The main
-/// section must be open. Afterwards its first record is the next one to be read.
+/// section must be open. Afterwards, reading continues at the first record of this section.
 ZEMSDK_API void ReadSummaryOfMainSection(KZem& file, KZemStreamOptionsZemReader& options,
                                          RecordReadForm& form);
 

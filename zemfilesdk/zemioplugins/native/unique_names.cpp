@@ -31,8 +31,8 @@ public:
         return mTaken.insert(prefix + std::string(name)).second;
     }
 
-    /// Adds the name with the next free marker, and returns it. If the name already has a marker, replaces
-    /// it, because readers cut off the name at the first marker.
+    /// Appends the next free marker, such as "_ncl1_1", to the name. Adds the result and returns it. If the
+    /// name already has a marker, replaces that marker, because readers cut off names at the first marker.
     std::string AddMarked(const std::string& prefix, std::string_view name)
     {
         const std::string plain(name.substr(0, name.find(kDuplicateMarker)));

@@ -362,9 +362,9 @@ void WriteVideo(KZem& file, KZemVideo& video, RecordWriteForm& form, KVideoConte
     if (isMissing) {
         const KString standIn = video.GetStandIn();
         const bool isBack = platform::IsRegularFile(missing.Buffer());
-        // Write `expectedPath`, with two exceptions. If this path is relative, the document came from a
-        // stream, and the path leads nowhere. If the file name, this path and the substitute are equal, the
-        // usual records are enough.
+        // Write `expectedPath`, where the missing file should be, with two exceptions. If this path is
+        // relative, the document was read from a stream, so the path leads nowhere. If the missing file's
+        // name, this path and the path of the substitute are all equal, the usual records are enough.
         const bool isExpected = !isBack && !expectedPath.IsEmpty() && !KZemIsRelativePath(expectedPath) &&
                                 (standIn != missing || expectedPath != missing);
         if (isBack) relativeName = GetRelativeName(file, missing, form);
