@@ -176,9 +176,9 @@ bool WidenByTransform(KZemNode& node, const KZemAnimationSpans& spans, KTime& st
     return moves;
 }
 
-/// Extends the time span to include the animation of all nodes that can rotate a node with a target: the node
-/// itself, the target, the up target, and the ancestors of all three. Returns false if none of them is
-/// animated.
+/// Extends the time span to include all animation that can change the direction of a node that points at a
+/// target. This is the animation of the node, its target, its up target, and the ancestors of all three.
+/// Returns false if none of them is animated.
 bool WidenByAim(KZemNode& node, const KZemAnimationSpans& spans, KTime& start, KTime& stop)
 {
     bool moves = false;

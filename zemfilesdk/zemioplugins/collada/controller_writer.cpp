@@ -76,8 +76,8 @@ std::vector<KInfluence> ListInfluences(const std::vector<KZemCluster*>& joints, 
 ///
 /// Some points also follow the node of the mesh itself: points without weights and, unless `mode` is
 /// `eNormalize`, points whose weights have a sum below 1. Their weights aren't changed. If a polygon uses
-/// such a point, an additional joint with the index `rest` gets the missing weight. Returns whether this
-/// joint is needed.
+/// such a point, an additional joint gets the weight that is missing for a sum of 1. `rest` is the index of
+/// this joint. Returns whether the joint is needed.
 bool ShareWeights(std::vector<KInfluence>& influences, const KZemMesh& mesh, KZemCluster::ELinkMode mode,
                   int rest)
 {
@@ -225,8 +225,8 @@ std::vector<KZemCluster*> KZemWriterColladaPrivate::ListJoints(KZemNode* node, K
                                  cluster->GetLink()->GetName() +
                                  (isElsewhere ? ", which belongs to another scene."
                                               : ", which isn't among the nodes of the scene.");
-            // Name all of these links in the message. `AddNotificationWarning` could skip some of them,
-            // because it ignores texts that start like an earlier one.
+            // Report every link that the mesh won't follow. `AddNotificationWarning` could skip some of these
+            // warnings, because it ignores a text that starts like an earlier one.
             DaeNotifyWarning(mManager, text);
             mWriter.GetMessage() += text + "\n";
             continue;
@@ -304,8 +304,8 @@ bool KZemWriterColladaPrivate::ExportSkin(KZemNode* node, KZemMesh* mesh)
 bool KZemWriterColladaPrivate::ExportMorph(KZemNode* node, const std::shared_ptr<KZemExportMesh>& source)
 {
     KZemGeometry& geometry = *node->GetGeometry();
-    // Write the polygons of morph targets in the same order as those of the mesh. Readers find the normals of
-    // a target by the corner indices of the mesh.
+    // Write the polygons of morph targets in the same order as those of the mesh. Readers use the corner
+    // indices of the mesh to find the normals of a target.
     const auto polygons = std::make_shared<std::vector<int>>();
     const auto add = [&](const KZemSurfaceMaterial* material) {
         const std::vector<int>& assigned = mPolygons.mByMaterial[material];

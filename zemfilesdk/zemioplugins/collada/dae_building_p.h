@@ -55,8 +55,8 @@ public:
     void Add(int number);
     void Add(double number, int digits = kDaeDigits);
     void EndLine() { Append("\n", 1); }
-    /// Whether the text has room for `count` more integers, whatever their values. Its length is limited,
-    /// because libxml2 can't read longer texts.
+    /// Whether the text has room for `count` more integers, whatever their values. The length of the text is
+    /// limited, because libxml2 can't read longer texts.
     bool HasRoomFor(size_t count) const;
 
 private:

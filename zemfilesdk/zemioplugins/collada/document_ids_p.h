@@ -48,8 +48,8 @@ public:
 private:
     /// The ids that `Get` has returned. Each key consists of the address of the owner and the suffix.
     std::unordered_map<std::string, std::string> mIds;
-    /// All ids that are in use. The value is the last number that was added to this id to make another one
-    /// unique.
+    /// All ids that are in use, each with a counter. If another element would get the same id, the counter is
+    /// increased and added to the new id.
     std::unordered_map<std::string, int> mTaken;
 };
 

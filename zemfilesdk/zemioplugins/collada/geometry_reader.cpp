@@ -47,7 +47,8 @@ bool HasCorners(xmlNode* primitive)
     return false;
 }
 
-/// Reserves memory for the first items of a list, which are usually the only ones.
+/// Reserves memory if the list is still empty. Most lists get all their items at once, so they need no more
+/// memory later.
 template <class T>
 void ReserveFirst(std::vector<T>& items, size_t count)
 {
@@ -73,7 +74,7 @@ public:
         }
     }
 
-    /// Counts the inputs of `user`, which have to be read later.
+    /// Counts the `input` elements in `user`. Their sources will be read later.
     void Expect(xmlNode* user)
     {
         for (xmlNode* child : DaeChildren(user)) {
@@ -448,7 +449,7 @@ private:
     std::map<int, KCornerValues<KZemVector2>> mUVs;
 };
 
-/// Creates a layered texture. `textures` starts with the lowest one.
+/// Creates a layered texture from `textures`, which starts with the lowest texture.
 KZemTexture& MakeStack(KZemSdkManager& manager, const std::vector<KZemTexture*>& textures)
 {
     KZemLayeredTexture* stack = KZemLayeredTexture::Create(&manager, textures[0]->GetName());
@@ -727,8 +728,8 @@ void KZemReaderColladaPrivate::AddTextures(KZemMesh* mesh, const std::vector<KSt
                 break;
             }
             if (!binding.shared) {
-                // A color can use equal textures several times. `last` distinguishes them, so that they
-                // aren't merged into one.
+                // A color can use equal textures several times. `last`, the layer of the previous texture,
+                // distinguishes them. Without it, they would be merged into one.
                 KZemTexture& own = *binding.texture;
                 const std::array<int, 8> use = {binding.channel,
                                                 uvSet,

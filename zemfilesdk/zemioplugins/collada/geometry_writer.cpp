@@ -131,11 +131,11 @@ std::unordered_set<const KElement*> ListRepeatedElements(const KZemMesh& mesh)
     return repeated;
 }
 
-/// Makes the UVs of each texture the diffuse UVs of some layer, because only diffuse UVs are written. Adds a
-/// layer if no layer has the same UVs.
+/// Ensures that the UVs of each texture are the diffuse UVs of a layer, because only diffuse UVs are written.
+/// Adds a layer if no layer has the same diffuse UVs.
 ///
-/// `sets` receives the index of this layer for each texture. Its keys consist of the layer and the channel
-/// index of the texture.
+/// For each texture, `sets` receives the index of the layer that contains its UVs. The keys of `sets` consist
+/// of the layer index and the channel index of the texture.
 void SeparateUVSets(KZemMesh& mesh, std::map<std::pair<int, int>, int>& sets)
 {
     sets.clear();

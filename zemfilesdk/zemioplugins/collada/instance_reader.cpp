@@ -167,8 +167,9 @@ bool KZemReaderColladaPrivate::FindNodeElement(xmlNode* child, bool isInInstance
         const ColladaUrl url = DaeGetUrl(child);
         if (mNodeContents.empty()) ListNodeElements(child->doc);
         xmlNode** target = mNodeElements.Find(url.fragment);
-        // A reference with an unknown file name can still mean this file, but only if the node is in
-        // `library_nodes`. All other nodes are part of a visual scene, so they are shown without an instance.
+        // If this file was renamed, references can contain its previous name. Check this only for nodes in
+        // `library_nodes`. All other nodes are part of a visual scene, so they are shown even without an
+        // instance.
         if (IsInOtherFile(url.url, target && DaeIsNamed((*target)->parent, "library_nodes"))) return true;
         if (!target) return fail("instanced node not found: " + url.url);
         element = *target;
@@ -201,7 +202,7 @@ void KZemReaderColladaPrivate::ListNodeElements(xmlDoc* document)
 {
     struct KPending {
         xmlNode* element;
-        /// Content of the closest `node` element around `element`. Null if there is none.
+        /// The content of the closest ancestor of `element` that is a `node` element. Null if there is none.
         ColladaNodeContent* content;
     };
     std::vector<KPending> pending = {{xmlDocGetRootElement(document), nullptr}};

@@ -9,8 +9,8 @@
 
 namespace zemsdk_vq_infra {
 
-/// Finds the value that a layer element has at a corner of a polygon. Returns the index of the value. The
-/// caller stores the list of values.
+/// Finds the index of the value that a layer element has at a corner of a polygon. The caller stores the
+/// values themselves.
 class KColladaLayerEntries {
 public:
     template <class T>
