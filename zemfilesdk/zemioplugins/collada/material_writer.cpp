@@ -119,8 +119,8 @@ void KZemWriterColladaPrivate::MarkAlpha(xmlNode* shading)
 {
     const KString factorText = DaeGetContent(DaeFindChild(shading, "transparency"));
     const char* factor = factorText;
-    // If the factor is 0, the material is opaque. Don't set "A_ONE" then, because the same factor would make
-    // the material invisible.
+    // If the factor is 0, the material is opaque. With "A_ONE", a factor of 0 would make it invisible, so
+    // don't set this mode.
     if (!factorText.IsEmpty() && DaeParseDouble(factor) == 0) return;
     SetOpaque(DaeFindChild(shading, "transparent"), "A_ONE");
 }

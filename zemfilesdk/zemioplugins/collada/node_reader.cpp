@@ -36,7 +36,8 @@ struct ColladaInstance {
     KZemNodeAttribute* object = nullptr;
     const ColladaController* skin = nullptr;
     const ColladaController* morph = nullptr;
-    /// Whether no other part of the file uses the object, or a controller that deforms it.
+    /// Whether this instance is the only use of the object in the file, and of the controllers that deform
+    /// it.
     bool isOnlyUse = false;
 };
 
@@ -117,8 +118,8 @@ void DropMissingPoints(KZemCluster& cluster, int pointCount)
     cluster.SetControlPointIWCount(kept);
 }
 
-/// Replaces the material indices of the polygons. `numbers` contains the new index for each old index. Other
-/// indices become -1.
+/// Replaces the material indices of the polygons. `numbers` contains the new index for each old index. Old
+/// indices that are outside of `numbers` become -1.
 void RenumberMaterials(KZemMesh& mesh, const std::vector<int>& numbers)
 {
     // If `numbers` is empty, no polygon has a material. Create an index for each polygon, which is set to -1
@@ -408,12 +409,12 @@ bool KZemReaderColladaPrivate::BindMaterials(xmlNode* instance, KZemNode* node, 
 {
     std::vector<KZemSurfaceMaterial*>& slots = mMaterialSlots[mesh];
     const size_t symbolCount = slots.size();
-    // For each slot, the id of the material that the instance binds to the slot's symbol. If it binds none,
-    // the symbol itself.
+    // For each item of `slots`, the id of the material that the instance binds to its symbol, or the symbol
+    // itself if no material is bound.
     std::vector<KString> ids;
     std::unordered_map<std::string, size_t> slotsBySymbol;
-    // The slots in the order in which the node gets their materials. A material that no polygon uses comes
-    // after the material that was bound before it.
+    // The indices in `slots`, in the order in which the materials are added to the node. A material that no
+    // polygon uses comes after the material that precedes it in the file.
     std::multimap<size_t, size_t> order;
     size_t last = 0;
     for (const KZemSurfaceMaterial* slot : slots) {
@@ -593,9 +594,9 @@ KZemNode* KZemReaderColladaPrivate::FindNode(KZemScene* scene, const KString& id
         // The functions in `kGetIds` return the names by which a node can be found, in the order of
         // preference.
         //
-        // The initial name of an imported node is its id in the Collada file. Copies that a host has renamed
-        // have the same initial name, so nodes that still have this name come first. Other nodes are found by
-        // their name, or by the id that the writer would make from it.
+        // The initial name of an imported node is its id in the Collada file. If a host copies the node and
+        // renames the copy, both have the same initial name. So nodes that still use their initial name come
+        // first. Other nodes are found by their name, or by the id that the writer would make from it.
         using KGetId = std::string (*)(const KZemNode&);
         constexpr KGetId kGetIds[] = {
             [](const KZemNode& node) -> std::string {

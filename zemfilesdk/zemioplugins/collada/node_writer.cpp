@@ -199,8 +199,8 @@ bool FindMoment(const KZemProperty& property, const TEST& test)
 {
     const KFCurveNode* curves = KZemProperty(property).GetKFCurveNode();
     if (!curves || curves->KeyGetCount(true) == 0) return false;
-    // Test each key, and two times between it and the next one. Halfway, a curve can have the same value as
-    // at both keys although it changes in between.
+    // Test each key, and two times between it and the next key. Don't test the time halfway between them: a
+    // curve can have the same value there as at both keys, although it changes in between.
     constexpr double kFractions[] = {0, 0.3, 0.7};
     for (KTime time = curves->GetFirstKeyTime(nullptr, true);;) {
         const KTime next = curves->GetNextKeyTime(time, nullptr, true);
@@ -576,7 +576,8 @@ xmlNode* KZemWriterColladaPrivate::ExportNodeRecursive(xmlNode* parent, KZemNode
         }
         if (next->GetChildCount() > 0) path.emplace_back(next, element);
     }
-    // Add the marks last, because they must come after the child nodes in each element.
+    // Mark the joints last. The marks are `extra` elements, which must come after the child nodes in an
+    // element.
     for (xmlNode* joint : std::exchange(mJointsWithoutBone, {})) MarkNode(joint, kDaeBone, "FALSE");
     return first;
 }

@@ -178,8 +178,8 @@ struct ColladaCurveTarget {
     /// The transform element that contains the animated number, or null if the curve animates a property. If
     /// there is an element, `component` is the index of the number, as in `ColladaTransformCurves`.
     ///
-    /// A curve animates such a number if the properties of the node can't represent its transform elements
-    /// one by one.
+    /// Curves animate numbers in elements only for nodes whose properties can't represent each transform
+    /// element separately.
     xmlNode* transform = nullptr;
 };
 

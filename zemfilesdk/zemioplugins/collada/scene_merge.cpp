@@ -51,8 +51,8 @@ bool HasMesh(const KZemNode* node)
 
 /// Adds `node` to `parent`, and thereby to the scene.
 ///
-/// The mesh is added to the scene before its shapes. If several of them have the same name, the reader later
-/// renames all but the first one. So the mesh keeps its name.
+/// The mesh is added to the scene before its shapes. If a shape has the same name as the mesh, the reader
+/// later renames the object that was added last. So the mesh keeps its name.
 void MoveWithMesh(KZemNode& parent, KZemNode& node)
 {
     KZemMesh* mesh = node.GetMesh();

@@ -328,8 +328,8 @@ bool DaeHasPropertyForEach(const KZemNode& node, xmlNode* nodeElement,
     // The transforms of a node for each `ERotationOrder`, in the order in which documents list them:
     // translation (T), rotations about the axes (X, Y, Z) and scaling (S).
     constexpr const char* kSequences[] = {"TZYXS", "TYZXS", "TXZYS", "TZXYS", "TYXZS", "TXYZS"};
-    // Limits the time for `node` elements with very many transforms, which don't occur in practice.
-    // Otherwise, the matrices of all transforms would be multiplied for each sample of an animation.
+    // If there are more transforms, return true to save time. After false, the matrices of all transforms are
+    // multiplied for each sample of an animation. Nodes with this many transforms don't occur in practice.
     constexpr size_t kMaxCount = 100;
     if (DaeHasPivots(nodeElement) || transforms.size() > kMaxCount) return true;
     if (transforms.size() == 1 && DaeIsNamed(transforms.front(), "matrix")) return true;

@@ -50,8 +50,8 @@ constexpr double kDefaultFrameRate = 30;
 constexpr double kTooFastToSample = 1000;
 constexpr double kCentimetersInMeter = 100;
 
-/// Returns the time between two samples of an animation. It follows from the option "FrameRate". If this
-/// option has its default value, it follows from the frame rate of the scene.
+/// Returns the time between two samples of an animation. This is the duration of a frame at the frame rate in
+/// the option "FrameRate". If this option has its default value, the frame rate of the scene is used instead.
 KTime GetSamplingPeriod(const KZemScene& scene)
 {
     double rate = KZemIOSettings::IOSettingsRef().GetDoubleProp("Export|AdvOptGrp|Collada|FrameRate",

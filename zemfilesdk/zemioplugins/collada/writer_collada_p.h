@@ -138,8 +138,8 @@ struct KColladaPolygons {
 };
 
 /// Returns the index of a layer whose diffuse UVs are equal to `uvs`. Prefers the layer `ownLayer`. Adds a
-/// layer if there is none. Only the diffuse UVs of each layer are written, so UVs of other channels need such
-/// a layer.
+/// layer if no layer has equal UVs. Only the diffuse UVs of each layer are written, so UVs of other channels
+/// need such a layer.
 int DaeFindOrAddUVLayer(KZemMesh& mesh, KZemLayerElementUV& uvs, int ownLayer);
 
 /// Calculates the matrix of a node that is written with a single `matrix` element.
@@ -189,8 +189,8 @@ struct ZEMSDK_API KZemWriterColladaPrivate {
     xmlNode* ExportNode(xmlNode* parent, KZemNode* node);
     bool ExportNodeContent(xmlNode* element, KZemNode* node);
     bool ExportNodeTransforms(xmlNode* element, KZemNode* node);
-    /// Adds the transform of the node to `element`. This is the node's own element. But if the node has a
-    /// skin, it is an additional element that contains the node's children.
+    /// Adds the transform of the node to `element`. If the node has a skin, `element` is an additional
+    /// element that contains the node's children. Otherwise, it is the node's own element.
     void AddTransforms(xmlNode* element, KZemNode& node);
     /// Whether the post-rotation of a camera or light cancels the rotation that the writer adds to make the
     /// camera or light point along -Z, as Collada requires. In this case, neither rotation is written.
@@ -311,9 +311,9 @@ struct ZEMSDK_API KZemWriterColladaPrivate {
     bool ExportNodeMaterials(KZemNode* node, int count);
     /// Adds a parameter to the shading model of an effect, at the position that the schema requires.
     static xmlNode* AddParameter(xmlNode* shading, const char* name);
-    /// Some programs always read the `transparency` of an effect as an opacity. They wouldn't show opaque
-    /// materials, which have the transparency 0. So this function writes the opacity instead, if the
-    /// transparent color is white or the transparency is 0.
+    /// Replaces the `transparency` of effects with the opacity if the transparent color is white or the
+    /// transparency is 0. Some programs always read this number as an opacity. Without the replacement, they
+    /// wouldn't show opaque materials, which have the transparency 0.
     ///
     /// Call this after all textures have been written, since textures replace transparent colors.
     void WriteOpacities();
