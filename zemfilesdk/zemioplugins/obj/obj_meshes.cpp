@@ -31,8 +31,9 @@ std::vector<int> ListAll(size_t count)
 }
 
 /// Returns the indices of all vertices or UVs that the corners use, in ascending order. Then changes the
-/// corners, so that their indices refer to the returned list. `member` is the member of a corner with the
-/// index.
+/// indices in the corners, so that they refer to the returned list. `member` selects which index of a corner
+/// is meant, such as that of its vertex. `newIndices` is a buffer that contains only -1 before and after the
+/// call.
 template <class Corner>
 std::vector<int> CompactIndices(std::deque<Corner>& corners, int Corner::*member,
                                 std::vector<int>& newIndices)

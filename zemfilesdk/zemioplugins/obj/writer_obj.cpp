@@ -50,7 +50,8 @@ public:
         : mMesh(mesh), mMaterials(mesh.ReadMaterials())
     {
         std::vector<std::string> setNames;
-        // Several layers can share an element. Remember the elements, so that each one is added only once.
+        // Several layers can share a layer element. Remember the elements, so that each one is added only
+        // once.
         std::unordered_map<const KElement*, size_t> uvSetIndices;
         std::unordered_set<const KElement*> known;
         for (int i = 0; const KZemLayer* layer = mesh.GetMesh()->GetLayer(i); ++i) {

@@ -36,7 +36,7 @@ constexpr int kLightVersion = 202;
 constexpr int kSwitcherVersion = 100;
 constexpr int kSwitcherNameVersion = 100;
 constexpr const char* kSwitcherName = "Camera Switcher";
-/// The size of the null that is written for a node whose attribute is missing or isn't exported.
+/// The size of the `KZemNull` that is written for a node whose attribute is missing or isn't exported.
 constexpr double kNullSize = 100.0;
 
 constexpr std::string_view kModelPrefix = "Model::";
@@ -111,7 +111,7 @@ void WriteSkeletonProperties(KZem& file, const KZemSkeleton& skeleton, bool with
 }
 
 /// Temporarily adds the geometric offset of a node to the pivot of its geometry. Files can't store this
-/// offset, but the writer applies the pivot to the control points.
+/// offset. But the writer applies the pivot to the control points, so they then include the offset.
 class KTemporaryPivot {
 public:
     KTemporaryPivot(const KZemNode& node, KZemGeometry& geometry) : mGeometry(geometry)
@@ -136,8 +136,8 @@ private:
     bool mIsChanged;
 };
 
-/// Whether the attribute is written even if the export option "Model" is off. If the option is off, a node
-/// with any other attribute, such as a mesh, is written as a null.
+/// Whether the attribute is written even if the export option "Model" is off. Without the option, the
+/// file contains a `KZemNull` instead of any other attribute, such as a mesh.
 bool IsAlwaysWritten(const KZemNodeAttribute& attribute)
 {
     switch (attribute.GetAttributeType()) {
@@ -165,7 +165,8 @@ void KZemWriterZemImpl::WriteNodeAttribute(KZemNode& node)
 
     native::WithLoadedContent(*attribute, *this, [&] {
         std::optional<KTemporaryPivot> pivot;
-        // If `mChanges` is set, `PreprocessScene` has already applied the offset to the points.
+        // If `mChanges` is set, `PreprocessScene` has already applied the node's geometric offset to the
+        // control points.
         if (auto* geometry = KZemCheckedCast<KZemGeometry>(attribute); geometry && !mChanges)
             pivot.emplace(node, *geometry);
         if (auto* mesh = KZemCheckedCast<KZemMesh>(attribute)) {

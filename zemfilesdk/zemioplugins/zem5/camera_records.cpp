@@ -21,10 +21,10 @@ namespace {
 using KTriple = zemVectorTemplate3<double>;
 
 constexpr int kCameraVersion = 220;
-/// Camera records of earlier versions contain the aspect width and height as integers.
+/// Camera records whose version is lower than this contain the aspect width and height as integers.
 constexpr int kFractionalAspectVersion = 117;
-/// Camera records of earlier versions contain the file name of the background. Since this version, they
-/// contain the name of an entry in the section "Media".
+/// Camera records whose version is lower than this contain the file name of the background image. Later
+/// records contain the name of an entry in the section "Media" instead.
 constexpr int kBackgroundMediaVersion = 200;
 
 /// The names of the camera formats in files, indexed by `KZemCamera::ECameraFormat`.
@@ -71,8 +71,8 @@ using KMember = KZemPropertyMember<T> KZemCamera::*;
 struct KRow {
     const char* mRecord;
     std::variant<KMember<double>, KMember<int>, KMember<bool>, KMember<KTriple>> mProperty;
-    /// If the record is missing, the property gets this value, and a vector gets it for each component. If
-    /// there is no value here, the property stays unchanged.
+    /// The value that the property gets if the record is missing. A vector gets it for each component.
+    /// Without a default, the property stays unchanged.
     std::optional<double> mDefault = {};
     bool mIsFlagAsNumber = false;
 };

@@ -20,7 +20,8 @@ namespace {
 
 constexpr int kNoIndex = -1;
 constexpr double kConstraintsVersion = 4.0;
-/// Programs of this version expect a record for each of their slots, even if the slot is unused.
+/// Slots that exist in this version get a record even if they are unused, because programs of this version
+/// expect one.
 constexpr int kVersionWithAllSlots = 4000;
 
 constexpr struct {
@@ -282,8 +283,8 @@ void ConnectInput(KZemScene& scene, const std::vector<KInput>& inputs, const KIn
         controlSet.GetType() != KZemControlSet::eNode ? CreatePlug(scene, character) : nullptr;
 
     if (input.mType == eCharacterInputControlSet) character.SetInput(input.mType, plug);
-    // Files of newer versions store this connection, which shows to which character the control set belongs.
-    // It doesn't make the plug the input of the character.
+    // Connect the plug to the control set's property of the character, as newer files do. This shows to which
+    // character the control set belongs, but doesn't make the plug the input of the character.
     if (plug && !character.mControlSet.GetSrcObject()) character.mControlSet.ConnectSrcObject(plug);
     if (input.mType != eCharacterInputCharacter || input.mIndex < 0 || size_t(input.mIndex) >= inputs.size())
         return;

@@ -226,15 +226,15 @@ void KZemWriterZemImpl::WriteGeometryLayers(KZemGeometry& geometry)
     const KZemMesh* mesh = KZemCheckedCast<KZemMesh>(&geometry);
     if (!mesh) return;
     std::vector<const KZemLayerElementUV*> sets = Zem5ListUVSets(*mesh);
-    // `WriteMeshUVInfo` writes the first set.
+    // Leave out the first UV set, because `WriteMeshUVInfo` writes it.
     if (!sets.empty()) sets.erase(sets.begin());
     for (int i = first; i < count; ++i) {
         const KZemLayer& layer = *geometry.GetLayer(i, KElement::eDiffuseTextures);
         sets.erase(std::remove(sets.begin(), sets.end(), layer.GetUVs()), sets.end());
     }
-    // These layers contain only UVs, but they need a texture mode too. If the mesh has textures, mode 0 ("no
-    // mapping") would make readers ignore all of them. If the mesh has no textures, any other mode would make
-    // readers add a material.
+    // Write a layer for each remaining UV set. These layers have no textures, but they need a texture mode
+    // too. If the mesh has textures, mode 0 ("no mapping") would make readers ignore all of them. If the mesh
+    // has no textures, any other mode would make readers add a material.
     const bool isTextured = count > 0 || !mTexturesWithoutLayer.empty();
     const KModes& mode = kTextureModes[isTextured ? 1 : 0];
     for (const KZemLayerElementUV* uvs : sets) {

@@ -87,14 +87,15 @@ std::vector<int> Zem5ListByPolygon(const KZemMesh& mesh, Get get)
 }
 
 /// Returns the UV sets of a mesh, each once. Starts with the UVs of the first layer with diffuse textures,
-/// because files store the first set together with the textures of this layer. Unused sets come last.
+/// because files store the first set together with the textures of this layer. UV sets that have no effect,
+/// such as empty ones, come last.
 std::vector<const KZemLayerElementUV*> Zem5ListUVSets(const KZemMesh& mesh);
 
 /// Whether files can contain the UVs. This is true for UVs that are mapped by control point or by corner.
 bool Zem5HasUVRecords(const KZemLayerElementUV& uvs);
 
-/// Converts the indices of a layer's diffuse textures to those in the file, where all layers of a geometry
-/// share one list of textures.
+/// Converts texture indices. In a layer, an index refers to the diffuse textures of this layer. In the file,
+/// it refers to a list of textures that all layers of a geometry share.
 class Zem5TextureIds {
 public:
     static constexpr int kNone = -1;

@@ -314,8 +314,8 @@ void KZemReaderZemImpl::ReadPivots(KZemNode& node)
         if (!block || !set) continue;
         const bool isOn = mFile->FieldReadI("PivotEnabled", 1) != 0;
         node.SetPivotState(row.mSet, isOn ? KZemNode::ePivotActive : KZemNode::ePivotReference);
-        // The source set affects the position of the node even if its state isn't `ePivotActive`. So don't
-        // read it if the file has switched it off.
+        // The source pivots affect the position of the node even if their state isn't `ePivotActive`. So
+        // don't read them if they are switched off in the file.
         if (isOn || row.mSet != KZemNode::eSourceSet) ReadPivotSet(*mFile, node, row.mSet);
     }
 }

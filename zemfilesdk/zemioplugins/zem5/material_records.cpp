@@ -22,7 +22,7 @@ using KTriple = zemVectorTemplate3<double>;
 constexpr int kMaterialVersion = 100;
 constexpr int kTextureVersion = 202;
 
-/// In file sections of earlier versions, the shininess is multiplied by `kOldShininessScale`.
+/// In file sections whose version is lower than this, the shininess is multiplied by `kOldShininessScale`.
 constexpr int kVersionWithPlainShininess = 3000;
 constexpr double kOldShininessScale = 1.28;
 

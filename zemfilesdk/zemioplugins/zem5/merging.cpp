@@ -79,9 +79,9 @@ size_t Hash(const KZemSurfaceMaterial& material)
 template <class T>
 using KReplacements = std::unordered_map<T*, T*>;
 
-/// Maps each duplicate to the first object that equals it. Takes find objects by name. So an animated object
-/// and its duplicates must have the same name: an object with another name has no animation, or a different
-/// one.
+/// Maps each duplicate to the first object that equals it. If one of two equal objects is animated, they
+/// count as duplicates only if they have the same name. Takes refer to objects by name, so an object with
+/// another name has no animation, or a different one.
 template <class T>
 KReplacements<T> FindEqual(const std::vector<T*>& objects, const KZemReaderZemImpl::KObjectSet& animated,
                            KZemReaderZemImpl::EMatchingNames names)

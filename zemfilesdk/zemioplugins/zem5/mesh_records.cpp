@@ -83,8 +83,8 @@ bool AreAllEqual(const std::vector<int>& numbers)
 
 // Reading.
 
-/// Fills `indices` with the numbers of the open record, but keeps the number of items. `bound` converts each
-/// number into a valid index. Missing numbers are read as 0.
+/// Replaces the items of `indices` with the numbers in the open record, but doesn't change how many items
+/// there are. `bound` converts each number into a valid index. Missing numbers are read as 0.
 template <class Bound>
 void ReadIndices(KZem& file, KZemLayerElementArrayTemplate<int>& indices, Bound bound)
 {

@@ -30,7 +30,8 @@ using KTriple = zemVectorTemplate3<double>;
 using KQuadruple = zemVectorTemplate4<double>;
 
 constexpr int kModelVersion = 194;
-/// In "Model" records of earlier versions, the topmost joint of a skeleton can have the wrong inherit type.
+/// In "Model" records whose version is lower than this, the topmost joint of a skeleton can have the wrong
+/// inherit type.
 constexpr int kInheritTypeVersion = 232;
 constexpr int kOldestModelVersion = 100;
 
@@ -407,7 +408,8 @@ void KZemReaderZemImpl::ReadModelProperties(KZemNode& node)
     node.UpdatePivotsAndLimitsFromProperties();
     if (!attribute) return;
     if (node.GetDefaultNodeAttributeIndex() < 0 && attribute->Is(KZemNull::ClassId)) {
-        // In the file, a node without an attribute differs from one with a `KZemNull` only in this index.
+        // The file contains a `KZemNull` even for a node without an attribute. Only the negative index shows
+        // that the node has none.
         node.RemoveNodeAttribute(attribute);
         attribute->Destroy();
     } else {

@@ -32,8 +32,7 @@ public:
     bool GetStatistics(KZemStatistics* statistics) override;
 
     /// Replaces the scene information and the takes in the summary of the open file with those in `options`.
-    /// Does nothing if the file has no summary, or if one of its sections is open. After `Read`, a section is
-    /// still open.
+    /// Does nothing if the file has no summary, or if one of its sections is open, as after `Read`.
     ///
     /// Always returns false, even if this succeeds. Sets the error `eFileNotCreated` if the file can't be
     /// changed.

@@ -61,7 +61,7 @@ KZemObject* KZemReaderZemImpl::FindObject(const char* name) const
 {
     KZemObject* object =
         IsBeforeVersion6() ? mObjectsByName.Find(KZemObject::StripPrefix(name).Buffer()) : nullptr;
-    // In both layouts, the name of the root node is registered with its prefix.
+    // Also search for the name with its prefix: the root node is registered with its prefix in both layouts.
     return object ? object : mObjectsByName.Find(name);
 }
 

@@ -247,7 +247,8 @@ public:
         mProperties.shrink_to_fit();
     }
 
-    /// Restores the takes last, because setting a property also changes its curves.
+    /// Restores the state of the node. The takes come last, because setting a property also changes its
+    /// curves.
     void Restore()
     {
         KZemNodePrivate& inside = KZemNodePrivate::Of(mNode);

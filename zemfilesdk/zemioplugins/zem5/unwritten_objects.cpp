@@ -288,7 +288,7 @@ void KZemWriterZemImpl::NoteUnwrittenObjects(KZemScene& scene)
             ListUVSets(*mesh, list);
             ListLayerElements(*mesh, list);
         }
-        // Report the node and not the textures, because the textures may be saved with another node.
+        // Report the node and not its textures, because the same textures might be saved with another node.
         if (!written->Is(KZemMesh::ClassId) && HasTexturedMaterial(*node))
             list.Add("textures of", node->GetName());
         CollectWrittenTextures(*node, writtenTextures);

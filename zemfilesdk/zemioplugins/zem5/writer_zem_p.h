@@ -78,7 +78,7 @@ public:
     // `WriteScene` and `WriteSections` return false and set the writer's error if writing to the file fails.
     bool WriteScene(KZemScene& scene);
     bool WriteSections(KZemScene& scene);
-    /// Writes the records of all descendants of `node`, each before the records of its own descendants.
+    /// Writes the records of all descendants of `node`. Parents come before their children.
     void WriteModels(KZemNode& node);
     /// Writes the record of a single node.
     void WriteModel(KZemNode& node);
@@ -150,7 +150,7 @@ public:
 
     /// Whether to write a translation, rotation and scaling that include the effect of the node's pivots.
     /// This is necessary if the file contains no pivots, as in character poses. It isn't possible if the file
-    /// contains animation.
+    /// contains animation, because the keys are relative to the pivots.
     bool HasSimplifiedTransform(const KZemNode& node) const;
     /// Sets the values of `transform`, a copy of the node's transform channels, to a translation, rotation
     /// and scaling that include the effect of the pivots.
