@@ -27,8 +27,8 @@ namespace {
 
 using namespace option_table;
 
-/// The options of a format. The first row defines the group that contains them, and the full path of this
-/// group's parent. Each of the other rows defines an option.
+/// The import or export options of a format. The first row defines the group that contains the options: its
+/// name, and the path of its parent. Each further row defines an option.
 struct KOptionGroup {
     constexpr KOptionGroup() = default;
     template <int COUNT>

@@ -49,9 +49,9 @@ std::vector<KZemCluster*> ListClustersOfFirstSkin(const KZemMesh& mesh)
     return skin ? KZemListSources<KZemCluster>(*skin) : std::vector<KZemCluster*>();
 }
 
-/// Returns the matrix by which a cluster moves the control points: the change in its link's transform since
-/// the skin was bound, relative to the mesh's node. In additive mode, the change is relative to the associate
-/// model if the cluster has one.
+/// Returns the matrix by which a cluster moves control points. It describes how the cluster's bone has moved
+/// since the skin was bound, relative to the mesh's node. In additive mode, the movement is relative to the
+/// cluster's associate model instead, if there is one.
 KZemXMatrix GetVertexTransform(KZemCluster& cluster, bool isAdditive, const KZemXMatrix& globalPosition)
 {
     KZemXMatrix referenceAtBinding, linkAtBinding;
@@ -226,7 +226,8 @@ public:
 
     void Add(const KDirections& shaped, double weight)
     {
-        // Skip copies of the mesh's vectors. They have no effect, but are common in files.
+        // Skip the shape's vectors if they are equal to those of the mesh. This is common in files, and the
+        // offsets would be zero.
         if (shaped.GetMappingMode() == mOwn.GetMappingMode() &&
             shaped.GetReferenceMode() == mOwn.GetReferenceMode() &&
             shaped.GetDirectArray().IsEqual(mOwn.GetDirectArray()) &&

@@ -43,12 +43,12 @@ ZEMSDK_API void MatrixScale(KZemXMatrix& matrix, double value);
 /// its shape, where 100 means the full offset.
 ///
 /// The meshes of `KZemExportMesh` have shapes without weights. For such a mesh, pass the node's geometry as
-/// `original`. The function then uses the weights of its shapes, which it finds by name.
+/// `original`. The function then uses the weights of the shapes with the same names in `original`.
 ZEMSDK_API void ComputeShapeDeformation(const KZemMesh* mesh, KZemVector4* vertices,
                                         const KZemGeometry* original = nullptr);
 
-/// Deforms `vertices` by the first skin of the mesh, in the link mode of the skin's first cluster.
-/// `globalPosition` is the global matrix of the mesh's node.
+/// Deforms `vertices` by the first skin of the mesh. The link mode of the skin's first cluster applies to all
+/// its clusters. `globalPosition` is the global matrix of the mesh's node.
 ZEMSDK_API void ComputeLinkDeformation(const KZemXMatrix& globalPosition, const KZemMesh* mesh,
                                        KZemVector4* vertices);
 

@@ -87,9 +87,9 @@ private:
     std::unordered_map<std::string, int> mNumbers;
 };
 
-/// Copies a texture file from `path` to `copy`, unless `copy` already exists. If this fails, returns false
-/// and adds a line to `message`. There is no incomplete copy then. If the reason is that the copy can't be
-/// written, also sets `error`, unless `error` already contains an error.
+/// Copies a texture file from `path` to `copy`, unless `copy` already exists. If this fails, returns false,
+/// adds the reason to `message`, and leaves no incomplete copy. If the copy can't be written, also sets
+/// `error`, unless `error` already contains an error.
 ZEMSDK_API bool KZemCopyTextureFile(const char* path, const std::string& copy, KString& message,
                                     KError* error = nullptr);
 

@@ -54,8 +54,8 @@ public:
         if (!mIsDirect) mIndices = ReadItems(element->GetIndexArray());
     }
 
-    /// Assigns values to polygon vertices. `entries` contains an index in `values` for each polygon vertex,
-    /// or `kNone`.
+    /// Assigns values to polygon vertices. For each polygon vertex, `entries` contains the index of its value
+    /// in `values`, or `kNone` if it has no value.
     KZemCornerValues(std::vector<T> values, std::vector<int> entries)
         : mValues(std::move(values)), mIndices(std::move(entries)),
           mMapping(KZemLayerElement::eByPolygonVertex)
@@ -164,8 +164,8 @@ public:
         /// The shapes that are copied with a mesh: `kAllShapes`, `kNoShapes`, or the index of a single shape.
         /// A copy with a single shape has no skin.
         ///
-        /// Copy shapes one by one to save memory: the mesh of a face can have hundreds of them, each as large
-        /// as the mesh itself.
+        /// Copy shapes one by one to save memory: the mesh of a character's head can have hundreds of shapes,
+        /// each as large as the mesh itself.
         int mShapes = kAllShapes;
     };
 

@@ -39,8 +39,8 @@ void AddLenses(KFCurve& lenses, const KFCurve& angles, const KZemCamera& camera)
             const float angle = part == 0 ? angles.KeyGetValue(i) : angles.Evaluate(time, &hint);
             const int key = lenses.KeyGetCount();
             lenses.ResizeKeyBuffer(key + 1);
-            // `angles` can have a corner or a jump at its keys. Smooth interpolation would distort these, so
-            // interpolate linearly next to these keys.
+            // The curve `angles` can bend or jump at its keys. Smooth interpolation would distort the bends
+            // and jumps, so interpolate linearly next to the keys of `angles`.
             const bool isBesideKey = part == 0 || part + 1 == parts;
             lenses.KeySet(key, time, float(GetLens(camera, angle)),
                           isStep        ? KFCURVE_INTERP_CONSTANT

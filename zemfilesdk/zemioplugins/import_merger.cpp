@@ -39,8 +39,8 @@ KTimeSpan Join(const KTimeSpan& a, const KTimeSpan& b)
 
 /// Moves the imported nodes from the root node to a temporary parent. The destructor moves them back.
 ///
-/// `ConvertChildren` converts all children of a node. With a parent of their own, the imported nodes can be
-/// converted without the others.
+/// `ConvertChildren` converts all children of a node. The temporary parent has only the imported nodes as
+/// children, so the older nodes in the scene aren't converted.
 class KTemporaryParent {
 public:
     KTemporaryParent(KZemNode& root, int firstChild) : KTemporaryParent(root)

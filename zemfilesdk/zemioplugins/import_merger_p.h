@@ -19,8 +19,8 @@ namespace zemsdk_vq_infra {
 /// timeline and the take are extended to include the new animation.
 ///
 /// A reader creates this object first, and calls `Settle` at the end. In between, the reader fills the scene
-/// as if the scene were empty. However, this class doesn't restore all settings. Readers must change the
-/// others, such as the document information, only if `HasContent` returns false.
+/// as if the scene were empty. If the scene has content, `Settle` restores its axes, unit and ambient color.
+/// Readers may change other settings, such as the document information, only if `HasContent` returns false.
 class ZEMSDK_API KZemImportMerger {
 public:
     /// Makes `take` the current take, unless the scene has content and already plays a take other than

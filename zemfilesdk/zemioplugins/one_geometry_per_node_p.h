@@ -20,16 +20,16 @@ class KZemScene;
 class ZEMSDK_API KZemOneGeometryPerNode {
 public:
     /// Whether the constructor calls `KZemScene::ConnectMaterials` before it creates nodes. Pass
-    /// `eConnectedLayers` if the writer calls this function too. Otherwise the new nodes would get wrong
-    /// materials.
+    /// `eConnectedLayers` if the writer also calls `ConnectMaterials`. Otherwise the new nodes would get
+    /// wrong materials.
     enum ELayers { eConnectedLayers, eLayersAsTheyAre };
 
     /// Whether the writer writes the root node. If it doesn't, the geometry, light or camera of the root node
     /// gets a new node, so that it isn't missing in the file.
     enum ERoot { eRootIsWritten, eRootIsLeftOut };
 
-    /// Whether additional lights and cameras of a node also get new nodes. Formats without lights and cameras
-    /// don't need them.
+    /// Whether additional lights and cameras of a node also get new nodes. Writers don't need these nodes if
+    /// their format has no lights and cameras.
     enum ELightsAndCameras { eWithoutLightsAndCameras, eWithLightsAndCameras };
 
     explicit KZemOneGeometryPerNode(KZemScene& scene, ELayers layers = eConnectedLayers,

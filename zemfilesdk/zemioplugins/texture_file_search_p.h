@@ -16,9 +16,9 @@ class KZemTexture;
 /// this class for each scene file that you read.
 class ZEMSDK_API KZemTextureFileSearch {
 public:
-    /// Searches for a file whose path `name` leads nowhere, for example because the scene comes from another
-    /// computer. `folder` is the folder of the file that contains `name`. Returns the path of the file that
-    /// was found, or an empty string.
+    /// Searches for a missing file. `name` is its path, which can be wrong, for example because the scene
+    /// comes from another computer. `folder` is the folder of the file that contains this path. Returns the
+    /// path of the file that was found, or an empty string.
     ///
     /// The function finds a file if its path differs from `name` only in spelling, such as the case of
     /// letters. If several files match, none is returned. If `name` is absolute, the function also looks for

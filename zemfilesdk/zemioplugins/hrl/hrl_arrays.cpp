@@ -15,8 +15,8 @@ constexpr double kReach = 1.5e-6;
 /// The number of grid cells per unit of length. Most searches visit only one cell, because cells are much
 /// larger than `kReach`, and whole numbers are in the center of a cell.
 constexpr double kCellsPerUnit = 32768;
-/// Two different coordinates above this limit are always further apart than `kReach`. So each of these values
-/// has its own cell.
+/// Above this limit, adjacent `double` values are further apart than `kReach`. So each value gets a cell of
+/// its own.
 constexpr double kGridLimit = 1e12;
 
 int64_t CellOf(double coordinate)

@@ -42,8 +42,8 @@ private:
         int mLast = kNone;
     };
 
-    /// The grid, as a hash table: the hash of a cell selects the bucket for its points. The number of buckets
-    /// is a power of two.
+    /// A grid of cells in space, which speeds up `Find`. It is stored as a hash table: the hash of a cell
+    /// selects the bucket that contains the cell's points. The number of buckets is a power of two.
     std::vector<KBucket> mBuckets;
     /// For each point in the grid, the index of the next point in the same bucket, or `kNone`.
     std::vector<int> mNext;

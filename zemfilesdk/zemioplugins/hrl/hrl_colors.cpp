@@ -28,8 +28,8 @@ constexpr std::array<double, 3> kNamedColors[kFirstHue - 1] = {
 };
 
 constexpr double kShades[] = {1.0, 0.65, 0.5, 0.3, 0.15};
-/// Limits for the highest channel of a color, one for each item in `kShades` except the last. A color gets
-/// the first shade whose limit is below its highest channel, or the last shade if there is none.
+/// `kShadeLimits[i]` is the limit for `kShades[i]`. A color gets the first shade whose limit is lower than
+/// the color's highest channel. If there is none, the color gets the last shade, which has no limit.
 constexpr double kShadeLimits[] = {0.85, 0.6, 0.4, 0.2};
 constexpr double kGreyLimits[] = {0.4, 0.53, 0.66, 0.8, 0.93};
 

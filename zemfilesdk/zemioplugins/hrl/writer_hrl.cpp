@@ -307,8 +307,8 @@ void KZemWriterHrl::WritePolyfaceMesh(KPairs& out, KZemNode& node)
         }
     };
     const bool isByPolygon = materials.GetMappingMode() == KZemLayerElement::eByPolygon;
-    // Triangulate polygons with more than four corners in their undeformed state, because deformed polygons
-    // might not be flat.
+    // Use the undeformed points to split polygons with more than four corners into triangles, because
+    // deformed polygons might not be flat.
     const KZemMesh* own = KZemCheckedCast<KZemMesh>(node.GetGeometry());
     const KZemMesh& rest = own ? *own : *mesh;
     std::vector<int> points, triangles;

@@ -100,7 +100,7 @@ struct KZemWriterObjPrivate {
 
     /// The mesh of the node that is being written.
     std::optional<KZemExportMesh> mMesh;
-    /// The material for faces without one. Exists only while `Write` runs.
+    /// The material for faces that have no material. Exists only while `Write` runs.
     KZemSurfaceMaterial* mDefaultMaterial = nullptr;
     std::unique_ptr<KZemObjLibrary> mLibrary = std::make_unique<KZemObjLibrary>();
 };
