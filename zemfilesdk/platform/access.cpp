@@ -60,8 +60,8 @@ bool CopyPermissions(int file, int model)
     if (fstat(model, &status) != 0) return false;
     mode_t mode = status.st_mode & kAllPermissions;
     std::string list = GetAttribute(model, kAccessList);
-    // Only root can change the owner of a file. Other users can still change the group to one of their own
-    // groups.
+    // Only root can change the owner of a file. Other users can still set the group to one that they belong
+    // to, so try this separately.
     struct stat own {};
     const bool hasGroup = fchown(file, status.st_uid, status.st_gid) == 0 ||
                           fchown(file, uid_t(-1), status.st_gid) == 0 ||

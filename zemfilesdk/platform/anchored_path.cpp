@@ -41,7 +41,7 @@ AnchoredPath::AnchoredPath(const std::string& nativeName, const std::string& nat
     const bool isBelow = mName.compare(0, nativeRoot.size(), nativeRoot) == 0 &&
                          mFolder->rootLength <= mFolderLength &&
                          (mFolder->rootLength == 0 || mName[mFolder->rootLength - 1] == '/');
-    // `OpenFolder` fails if `rootLength` is too large, so a file that isn't below the root can't be opened.
+    // If the file isn't inside the root folder, set a length that makes `OpenFolder` fail.
     if (!isBelow) mFolder->rootLength = std::string::npos;
 }
 
@@ -120,8 +120,8 @@ bool AnchoredPath::MoveToNew(const AnchoredPath& target) const
     if (renameat2(from, GetEntry(), to, target.GetEntry(), RENAME_NOREPLACE) == 0) return true;
     if (errno == EEXIST) return false;
     // Some file systems don't support RENAME_NOREPLACE. Create a hard link instead, which also fails if the
-    // new name exists. If the file system doesn't support hard links either, create an empty file to reserve
-    // the new name, and then replace this file.
+    // new name exists. If the file system doesn't support hard links either, reserve the new name by creating
+    // an empty file, which `MoveTo` then replaces.
     if (linkat(from, GetEntry(), to, target.GetEntry(), 0) == 0) return Remove();
     if (errno == EEXIST) return false;
     if (!Descriptor(target.Open(O_WRONLY | O_CREAT | O_EXCL, S_IRUSR | S_IWUSR)).IsOpen()) return false;

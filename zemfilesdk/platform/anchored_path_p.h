@@ -34,9 +34,9 @@ private:
     int mValue;
 };
 
-/// The path of a file. The first use of the path opens the folder of the file, which then stays open. So the
-/// path still leads to the original folder if another process replaces this folder, or one of its parents, by
-/// a symbolic link. If the file itself is a symbolic link, only `IsWritable` follows the link.
+/// The path of a file. When the path is first used, it opens the file's folder, and keeps the folder open. So
+/// the path still leads to the original folder if another process replaces this folder, or one of its
+/// parents, by a symbolic link. If the file itself is a symbolic link, only `IsWritable` follows the link.
 ///
 /// Functions that fail return false, or a descriptor below 0. They set `errno`, except for an empty path.
 class AnchoredPath {

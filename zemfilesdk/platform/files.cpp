@@ -226,8 +226,8 @@ void EmptyFolder(int folder, bool recursive)
             inner.name = std::move(level.folders.back());
             level.folders.pop_back();
             const int opened = openat(current.Get(), inner.name.c_str(), kOpenFolder);
-            // Don't enter a folder that can't be read, since ".." might be inaccessible there too. The folder
-            // can still be deleted if it is empty.
+            // Don't enter a folder that can't be read: opening ".." to return to its parent could fail too.
+            // The folder can still be deleted if it is empty.
             if (opened < 0 || !EnterLevel(opened, inner)) {
                 if (opened >= 0) close(opened);
                 unlinkat(current.Get(), inner.name.c_str(), AT_REMOVEDIR);
@@ -241,8 +241,8 @@ void EmptyFolder(int folder, bool recursive)
         const std::string name = std::move(level.name);
         levels.pop_back();
         current.Reset(openat(current.Get(), "..", kOpenFolder));
-        // Stop if ".." leads to another folder than before, since another process has then moved the
-        // subfolder. The other folder must not be emptied.
+        // Stop if ".." doesn't lead back to the folder that contained the subfolder. Another process has then
+        // moved the subfolder, and the loop would empty the wrong folder.
         struct stat status {};
         if (!current.IsOpen() || fstat(current.Get(), &status) != 0 ||
             status.st_dev != levels.back().device || status.st_ino != levels.back().inode) {

@@ -108,7 +108,7 @@ ZEMSDK_API bool ReadLink(const std::string& name, std::string& target);
 ZEMSDK_API bool SetFileTime(const std::string& name, int64_t seconds);
 
 struct FolderEntry {
-    std::string name;       ///< The exact bytes of the name, which can contain `\`.
+    std::string name;       ///< The exact name: `\` isn't replaced by `/`.
     bool isFolder = false;  ///< Also true for a symbolic link to a folder.
 };
 
@@ -157,8 +157,9 @@ ZEMSDK_API std::string GetTemporaryName(const std::string& folder, const std::st
 ZEMSDK_API std::string MakeTemporaryFile(const std::string& folder, const std::string& prefix);
 
 /// Creates an empty folder that only this user can access, and returns its path, which ends with `/`. Returns
-/// an empty string on failure. The path is chosen as in `GetTemporaryName`. Use such a folder for temporary
-/// files whose names come from a scene: other users can't create links there.
+/// an empty string on failure. The path is chosen as in `GetTemporaryName`. Use such a folder if the names of
+/// temporary files come from a scene. Other users could guess these names, but can't create links in the
+/// folder.
 ZEMSDK_API std::string MakeTemporaryFolder(const std::string& folder, const std::string& prefix);
 
 /// Returns the path of the library's private folder for this user. The path ends with `/`. The private folder

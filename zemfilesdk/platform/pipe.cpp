@@ -21,8 +21,8 @@ namespace zemsdk_vq_infra::platform {
 namespace {
 
 constexpr size_t kMaxPath = sizeof sockaddr_un::sun_path - 1;
-/// The length of the longest suffix ".PID.N" of a socket's name. `GetStem` always leaves room for it, so that
-/// client and server agree on whether the name of a pipe is too long.
+/// The length of the longest suffix ".PID.N" of a socket's name. `GetStem` reserves this length even for
+/// shorter suffixes, so that client and server agree on whether the name of a pipe is too long.
 constexpr size_t kMaxSuffix = sizeof ".4194304.4294967295" - 1;
 constexpr int kSocketFlags = SOCK_NONBLOCK | SOCK_CLOEXEC;
 
@@ -84,8 +84,9 @@ std::string GetStem(const std::string& folder, const std::string& name)
     return text;
 }
 
-/// Whether a file name consists of `stem` and two numbers, so that the file is a socket of this pipe. For
-/// example, "log.1.77.0" belongs to the pipe "log.1", and not to "log".
+/// Whether the file `entry` is a socket of the pipe for which `GetStem` returns `stem`. The file name must
+/// consist of `stem` and two numbers. For example, "log.1.77.0" belongs to the pipe "log.1", and not to
+/// "log".
 bool IsServerOf(std::string_view entry, std::string_view stem)
 {
     for (int number = 0; number < 2; ++number) {
@@ -174,8 +175,8 @@ bool Pipe::Serve(const std::string& name, int timeOut)
         const int listener = Listen(folder, GetStem(folder, name), path);
         if (listener < 0) return false;
         Poll(listener, POLLIN, deadline);
-        // Delete the path before calling `accept4`, which makes room for a second client. Otherwise, a second
-        // client could connect, but nobody would serve it.
+        // Delete the path before accepting the client. `accept4` makes room for a second client, which could
+        // otherwise connect, but would never be served.
         unlink(path.c_str());
         const int client = accept4(listener, nullptr, nullptr, kSocketFlags);
         close(listener);

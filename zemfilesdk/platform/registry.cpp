@@ -44,8 +44,8 @@ std::mutex gFilesMutex;
 auto& gUserFile = *new std::string;
 auto& gMachineFile = *new std::string;
 
-/// Returns the file that stores the tree of a root. Returns an empty string if the user has no home folder,
-/// and for roots other than `kCurrentUser` and `kLocalMachine`.
+/// Returns the path of the file that stores the keys of `root`. Returns an empty string if the user has no
+/// home folder, and for roots other than `kCurrentUser` and `kLocalMachine`.
 std::string GetFile(RegistryRoot root)
 {
     const std::lock_guard<std::mutex> lock(gFilesMutex);
@@ -195,8 +195,8 @@ std::string Compose(const Tree& tree)
     return text;
 }
 
-/// Reads the tree of a root, calls `change` with it, and writes the changed tree. A lock file makes other
-/// writers wait until the tree is written.
+/// Reads the keys of `root` from their file, calls `change` to modify them, and writes the file again. A lock
+/// file makes other writers wait until this is done.
 template <class Change>
 RegistryResult Update(RegistryRoot root, Change change)
 {

@@ -38,7 +38,7 @@ enum RegistryResult : uint32_t {
     kRegistryInvalidHandle = 6,
     kRegistryInvalidParameter = 87,
     kRegistryMoreData = 234,
-    kRegistryCorrupt = 1015,  ///< The file can't be read as a registry, and is never changed.
+    kRegistryCorrupt = 1015,  ///< The registry file is damaged or unreadable. It isn't changed.
     kRegistryWriteFailed = 1016,
 };
 
@@ -105,7 +105,7 @@ private:
     bool mIsOpen = false;
 };
 
-/// Sets the file that stores the tree of `root`, which must be `kCurrentUser` or `kLocalMachine`. An empty
+/// Sets the file that stores the keys of `root`, which must be `kCurrentUser` or `kLocalMachine`. An empty
 /// name restores the default file.
 ZEMSDK_API void SetRegistryFile(RegistryRoot root, const std::string& name);
 

@@ -42,8 +42,8 @@ std::set<FileId>& sNotWaitedFor = *new std::set<FileId>;
 /// An entry in the list of files that this process is replacing. `OpenHeld` searches the list for a path.
 struct HeldName {
     AnchoredPath mPath;
-    /// Identifies the file, so that `OpenHeld` opens no other file with the same name. Empty if `OpenHeld`
-    /// may open any file with this name, since the writer can create or replace the file.
+    /// Identifies the file. If another file has taken its name, `OpenHeld` refuses to open that file. Empty
+    /// if the writer may create or replace the file: `OpenHeld` then opens any file with this name.
     FileId mFile;
     HeldName* mNext = nullptr;
 };
@@ -151,8 +151,8 @@ void CopyTime(const AnchoredPath& from, const AnchoredPath& to)
 }
 
 /// Whether a process of this machine has marked the file as unfinished. `RemoveAbandoned` deletes such a file
-/// if no process has locked it. It has to keep the files of other machines, because their locks aren't always
-/// visible here.
+/// if no process has locked it. In a shared folder, it has to keep the files of other machines, because their
+/// locks aren't always visible on this machine.
 bool IsUnfinishedHere(int file)
 {
     const std::string machine = GetHostName();
@@ -455,9 +455,9 @@ bool FileReplacement::State::MoveTemporary()
 
 /// Renames the file `written` to `mFile`. Replaces the old file, unless `mMustBeNew` is true.
 ///
-/// Another process might have replaced `written` by a symbolic link just before. Such a link would redirect
-/// the next save, so it is deleted, and the old content is restored. If `mFile` is another regular file
-/// afterwards, it can be the result of a later save, so it is kept.
+/// Another process might have replaced `written` by a symbolic link just before the renaming. Such a link
+/// would redirect the next save, so it is deleted, and the old content is restored. A regular file is always
+/// kept, even if it isn't `written`: another process could have saved it in the meantime.
 bool FileReplacement::State::GiveName(const AnchoredPath& written)
 {
     Descriptor old(mExisted ? mFile.Open(O_RDONLY | O_NONBLOCK) : -1);

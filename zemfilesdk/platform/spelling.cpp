@@ -313,8 +313,8 @@ std::vector<SpellingSearch::KFolder> SpellingSearch::Enter(const std::vector<KFo
 
 std::string SpellingSearch::Find(const std::string& folder, const std::string& name)
 {
-    // The search stops if more folders than this match, since their number can double with each level of
-    // nested folders.
+    // The search stops if more folders than this match. Their number can double with each level of
+    // subfolders, for example if every folder contains both "a" and "A".
     constexpr size_t kMaxCandidates = 64;
     const std::string text = NativePath(name);
     std::string start = NativePath(folder);

@@ -66,8 +66,8 @@ struct Thread::State {
         thread_local Ender ender;
     }
 
-    /// The object of the calling thread. This is a plain pointer, because destructors and exit handlers can
-    /// use it after the `thread_local` objects have been destroyed.
+    /// The `Thread` object of the calling thread. This is a plain pointer, because destructors and exit
+    /// handlers can use it after the `thread_local` objects have been destroyed.
     static thread_local std::shared_ptr<Thread>* tCurrent;
 };
 
