@@ -25,8 +25,8 @@ public:
     /// first object is complete.
     void Publish();
 
-    /// Returns the root property of the defaults that the calling thread is constructing for the class.
-    /// Returns null if there are none.
+    /// Returns the root of the property tree with the default values of the class, while the calling thread
+    /// is constructing them. Returns null if there are none.
     static KZemPropertyHandle* Find(const kZemClassId& classId);
 
 private:

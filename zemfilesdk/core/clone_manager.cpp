@@ -428,9 +428,9 @@ private:
 
     CloneSet& mSet;
     KZemObject* mContainer;
-    /// The container, or its document if the container is a node. Clones that are part of other clones are
-    /// added only to this document. If they were connected to the node, they would become the node's own
-    /// children or attributes.
+    /// The object to which clones are added if they are part of other clones. This is `mContainer` or, if
+    /// `mContainer` is a node, its document. Connecting these clones to the node would make them children or
+    /// attributes of the node.
     KZemObject* mCloneOwner;
     const KRules& mRules;
     std::vector<KMember> mMembers;

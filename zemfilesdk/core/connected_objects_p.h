@@ -72,8 +72,8 @@ KZemConnectedObjects<T, true> KZemSources(const KZemObject& object)
     return KZemSources<T>(object.GetRootProperty());
 }
 
-/// Returns the destinations of class `T` that an object has. As with `KZemSources`, connections must not
-/// change during the loop.
+/// Returns the destinations of class `T` that an object has, for use in a range-based `for` loop. If
+/// connections change during the loop, use `KZemListDestinations` instead.
 template <class T = KZemObject>
 KZemConnectedObjects<T, false> KZemDestinations(const KZemObject& object)
 {

@@ -22,9 +22,10 @@ struct KZemOriginalLocation {
     KString mFileNames;
     /// The names of the nested documents that contain the original, starting with the root document.
     std::vector<KString> mDocumentPath;
-    /// `mFiledDepth` and `mFiledType` identify the document in `mDocumentPath` to which the file belongs.
-    /// `mFiledDepth` is the number of names from the root document to this document, including both.
-    /// `mFiledType` is the result of `KZemGetDocumentTypeWord` for this document.
+    /// `mFiledDepth` and `mFiledType` describe the document that is stored in the file `mFileNames`. The
+    /// original is in this document, or in a document nested in it. `mFiledDepth` is the level of the stored
+    /// document in `mDocumentPath`: 1 for the root document, 2 for its child. `mFiledType` is the result of
+    /// `KZemGetDocumentTypeWord`.
     size_t mFiledDepth = 0;
     KString mFiledType;
     /// The name of the original with the prefix of its class, such as "Model::Wheel".

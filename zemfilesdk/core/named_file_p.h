@@ -54,8 +54,9 @@ public:
 /// the absolute path.
 ZEMSDK_API KString KZemFindNamedFile(KZemSdkManager& manager, const KZemDocument* document, const char* name);
 
-/// Returns the path of a file whose name or folders are spelled differently than in the absolute path `path`,
-/// for example in upper case. Returns an empty string if there is no such file, or more than one.
+/// Finds the file that the absolute path `path` refers to, even if the file or its folders are spelled
+/// differently on disk, for example in upper case. Returns the path on disk, or an empty string if no file
+/// matches or several do.
 ZEMSDK_API KString KZemFindInOtherSpelling(platform::SpellingSearch& spellings, const KString& path);
 /// Returns `path` if the file exists. Otherwise, returns the path that `KZemFindInOtherSpelling` finds, or
 /// `path` if it finds none.

@@ -272,7 +272,7 @@ public:
     const KZemProperty& GetRootProperty() const { return mRootProperty; }
     KZemPropertyHandle GetPropertyHandle() const;
     void SetPageDataPtr(KZemObject* gate);
-    /// Returns the root property of the defaults that all objects of the class share.
+    /// Returns the root of the property tree that contains the default values for all objects of this class.
     KZemProperty GetClassRootProperty();
     KZemProperty GetFirstProperty() const;
     KZemProperty GetNextProperty(const KZemProperty& previous) const;

@@ -165,9 +165,9 @@ bool MovesAlong(const KZemObject& source, const KSourceMove& move)
 /// example is a constraint between two nodes.
 bool IsHeldBack(const KZemObject& object, const KZemDocument* target, int depth = 0)
 {
-    // `object` can contain a collection that hasn't moved yet, such as a layer of an animation stack.
-    // `object` has to stay only if this collection has to stay too. Collections that are nested more deeply
-    // count as staying until they have moved.
+    // `object` can contain a collection that hasn't moved yet, such as a layer of an animation stack. Check
+    // whether the contents of this collection prevent it from moving. If not, it doesn't hold `object` back.
+    // Don't check collections inside that collection: they hold it back until they have moved.
     constexpr int kInnerCollections = 1;
     if (depth > kInnerCollections) return true;
     const KZemDocument* home = object.GetDocument();

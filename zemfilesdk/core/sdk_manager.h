@@ -61,8 +61,8 @@ public:
     /// Destroys the manager and all its objects.
     virtual void Destroy();
 
-    /// Returns the manager that was created while no other manager existed. Returns null if that manager has
-    /// been destroyed.
+    /// Returns the default manager, or null if it has been destroyed. A new manager becomes the default if no
+    /// other manager exists when it is created.
     static KZemSdkManager* GetDefaultKZemManager();
 
     KZemSdkManager(const KZemSdkManager&) = delete;

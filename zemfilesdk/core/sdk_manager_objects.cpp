@@ -163,9 +163,9 @@ void KZemSdkManager::Clear(const KArrayTemplate<kZemClassId>* classesToKeep, boo
     own.DestroyAll(Private::eScenes, true);
     own.DestroyAll(Private::eNodes, true);
 
-    // Remove the objects to keep from the lists temporarily, because everything in the lists is destroyed.
-    // Such an object can still be destroyed as a source of another object. `ForgetObject` then removes it
-    // from `mOwnObjects` and `mKeptObjects`.
+    // `DestroyAll` destroys everything in a list. So temporarily unregister the objects that must be kept.
+    // An unregistered object can still be destroyed as a source of another object. `ForgetObject` then
+    // removes it from `mOwnObjects` and `mKeptObjects`.
     for (KZemObject* object : own.mOwnObjects) UnregisterObject(object);
     own.DestroyAll(Private::eDocuments, true);
 

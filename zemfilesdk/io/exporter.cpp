@@ -350,7 +350,8 @@ try {
     const KThrowOnAllocFailure throwing;
     KZemExporterPrivate& state = *mPrivate;
     mError.ClearLastError();
-    // Declared before `closer`, so that the options are destroyed after the writer.
+    // `closer` also destroys the writer, which uses these options. Declare them before `closer`, so that they
+    // are destroyed after the writer.
     const auto destroy = [](KZemStreamOptions* made) { made->Destroy(); };
     std::unique_ptr<KZemStreamOptions, decltype(destroy)> ownOptions(nullptr, destroy);
     // Closes the file when this function ends, even if the writer throws an exception.

@@ -173,8 +173,11 @@ struct KZemExternalDocRefListenerData {
     /// The last modification time of each file when it was loaded. The key is the file name in the document's
     /// "DocumentUrl".
     std::map<KString, int64_t> mLoadedFiles;
-    /// The last document that was loaded from a file. `mIsAvailableToHost` is true if it was loaded because
-    /// another loaded file refers to it, and the file that the host opens hasn't used it yet.
+    /// The document that was created when a file was last loaded.
+    ///
+    /// `mIsAvailableToHost` is true if a reference in the file that the host opens can use this document
+    /// instead of loading the file again. This is possible only once, and only if the document was loaded for
+    /// a reference in another file.
     struct KLoaded {
         KZemWeakPointer<KZemDocument> mDocument;
         bool mIsAvailableToHost;
@@ -186,8 +189,9 @@ struct KZemExternalDocRefListenerData {
     std::vector<KString> mOpenFiles;
     /// The message for the current event.
     KString mMessage;
-    /// The names of the projects that were added to `KZemXRefManager` for the loaded libraries. The libraries
-    /// can have other names by now, because a reference can rename them.
+    /// The names of the projects that were added to `KZemXRefManager` for the loaded libraries. Each project
+    /// has the name that its library had at that time. The names are stored because a library can be renamed
+    /// before its project is removed.
     std::set<KString> mProjects;
     bool mAllValid = true;
 };

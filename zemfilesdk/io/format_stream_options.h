@@ -126,7 +126,7 @@ private:
     KTime::ETimeMode mTimeMode = KTime::eRateDefault;
 };
 
-/// The options for a host's own reader of motion files.
+/// The options for reading motion files, for readers that hosts implement themselves.
 class ZEMSDK_API KZemStreamOptionsMotionReader : public KZemStreamOptionsMotion {
     KZEM_DECLARE_OBJECT(KZemStreamOptionsMotionReader);
 
@@ -134,8 +134,8 @@ protected:
     bool ConstructProperties(bool forceSet) override;
 };
 
-/// The options for a host's own writer of motion files. If you pass them to a native writer, it writes nodes
-/// and their animation, but no geometry, materials or media.
+/// The options for writing motion files, for writers that hosts implement themselves. If you pass them to a
+/// native writer, it writes nodes and their animation, but no geometry, materials or media.
 class ZEMSDK_API KZemStreamOptionsMotionWriter : public KZemStreamOptionsMotion {
     KZEM_DECLARE_OBJECT(KZemStreamOptionsMotionWriter);
 
@@ -147,7 +147,7 @@ protected:
 // `KZemStreamOptions`, not their C++ base class. Clones of these objects only contain the options themselves:
 // no takes, no scene information, and none of the values that the functions below set.
 
-/// The options for a host's own reader of packages with asset libraries.
+/// The options for reading packages of asset libraries, for readers that hosts implement themselves.
 class ZEMSDK_API KZemStreamOptionsQVDDataReader : public KZemStreamOptionsZemReader {
     KZEM_DECLARE_OBJECT(KZemStreamOptionsQVDDataReader);
 
@@ -171,7 +171,7 @@ private:
     bool mForWrite = false;
 };
 
-/// The options for a host's own writer of packages with asset libraries.
+/// The options for writing packages of asset libraries, for writers that hosts implement themselves.
 class ZEMSDK_API KZemStreamOptionsQVDDataWriter : public KZemStreamOptionsZemWriter {
     KZEM_DECLARE_OBJECT(KZemStreamOptionsQVDDataWriter);
 

@@ -71,7 +71,8 @@ public:
     // or if it is incomplete or damaged.
 
     static KZemMessage* ReadOneMessage(KZemNamedPipe* pipe, int timeOut);
-    /// Creates a message from the bytes that follow the size of the message in the pipe.
+    /// Creates a message from its bytes in `buffer`. In a pipe, the size of the message precedes these bytes.
+    /// `buffer` must not contain that size.
     static KZemMessage* ReadOneMessage(const void* buffer, int size);
 
 private:

@@ -19,8 +19,8 @@ class KZemStreamOptionsZemReader;
 /// Sets the option "Current_Take_Name" to `name`, the opening take of a file. Returns a string with this
 /// name, which the importer and the read options of the file share.
 ///
-/// Until then, the option can contain a take that the host has chosen for the previous file. If so, this
-/// choice is first stored in the string of the previous file.
+/// The option can still contain a take that the host has chosen for the previous file. If so, the function
+/// first stores that take in the string that it returned for the previous file.
 ZEMSDK_API std::shared_ptr<KString> KZemShowOpeningTake(const KString& name);
 
 /// Stores whether the host has chosen a take. Does nothing if `path` isn't the path of "Current_Take_Name".
@@ -32,8 +32,9 @@ void KZemNoteTakeChoice(const char* path, bool isChosen);
 /// Sets the opening take in `options` to the take that the host has chosen. Call this before you read a file.
 /// Does nothing if the host hasn't made a new choice.
 ///
-/// The host might have made the choice while "Current_Take_Name" contained the take of another file. If
-/// `options` then has no take with the chosen name, the choice is kept for the other file.
+/// If "Current_Take_Name" contained the opening take of another file, the host might have chosen a take for
+/// that file. So if `options` has no take with the chosen name, the function changes nothing, and the choice
+/// still applies to the other file.
 ZEMSDK_API void KZemApplyChosenTake(KZemStreamOptionsZemReader& options);
 
 }  // namespace zemsdk_vq_infra

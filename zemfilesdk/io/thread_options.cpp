@@ -20,7 +20,8 @@ auto& gThreadOptions = *new std::vector<KZemThreadOptions*>;
 /// The host's values of those options whose properties `ShowInProperties` has changed. The keys are the paths
 /// of the options.
 auto& gHostValues = *new std::map<std::string, bool, std::less<>>;
-/// The strings that `ShowInProperties` has added to the option `kZemSkippedProperties`, as nested options.
+/// The names that `ShowInProperties` has added to the list `kZemSkippedProperties`. Each name is the value of
+/// an option nested in that list.
 auto& gShownNames = *new std::vector<const char*>;
 bool gHasHostChangedNames = false;
 

@@ -15,8 +15,8 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-/// Visits attributes, materials, textures and videos. These objects have a visible effect only if others use
-/// them.
+/// Visits the attributes, materials, textures and videos that other objects use. Unused ones are skipped,
+/// because they have no visible effect.
 class KShownObjects {
 public:
     using KVisit = std::function<void(KZemTakeNodeContainer& object, bool isNode)>;

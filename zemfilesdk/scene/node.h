@@ -312,7 +312,8 @@ public:
     /// Stores a vector that evaluation ignores. To choose where the Y axis points, call `SetTargetUp`.
     void SetTargetUpVector(const KZemVector4& vector);
     KZemVector4 GetTargetUpVector() const;
-    /// Sets the XYZ angles by which the node is rotated before it is aimed.
+    /// Sets the XYZ angles of a rotation that chooses which local axis points at the target: the axis that
+    /// this rotation turns into the X axis. For example, `{0, 0, 90}` chooses -Y.
     void SetPostTargetRotation(const KZemVector4& rotation);
     KZemVector4 GetPostTargetRotation() const;
 
@@ -529,8 +530,8 @@ public:
 
     // The object.
 
-    /// Clones the node without its attributes, children and materials. A deep clone also lacks most property
-    /// values, such as the local transform.
+    /// Clones the node without its attributes, children and materials. In a deep clone, most properties
+    /// have their default values, including the local transform. Copy the values that you need.
     KZemObject* Clone(KZemObject* container, ECloneType type) const override;
     /// Returns a number that changes whenever the node changes. With `eUpdateIdDependency`, the number also
     /// changes when an ancestor changes.

@@ -22,13 +22,13 @@ public:
     enum ECollectDepth {
         eDirectChildren = 0,
         eAllDescendants = 1,
-        /// If the children of the start node are scaled, these descendants must be scaled too, because they
-        /// don't inherit the scaling: grandchildren of the start node with the inherit type `eInheritRrs`,
-        /// their children with this type, and so on.
+        /// The grandchildren of the start node with the inherit type `eInheritRrs`, their children with this
+        /// type, and so on. These nodes don't inherit the scaling of their parents. So they must be scaled
+        /// too if the children of the start node are scaled.
         eRrsDescendants = 2,
-        /// If the start node is scaled, these descendants must be scaled too, because they don't inherit the
-        /// scaling: children of the start node with the inherit type `eInheritRrs`, their children with this
-        /// type, and so on.
+        /// The children of the start node with the inherit type `eInheritRrs`, their children with this type,
+        /// and so on. These nodes don't inherit the scaling of their parents. So they must be scaled too if
+        /// the start node is scaled.
         eRrsBelow = 3,
     };
 

@@ -313,9 +313,9 @@ uint64_t KZemScene::GetFirstNewGeometryId() const
     return KZemGetNextUniqueId();
 }
 
-// Copying from the layer elements to the nodes. Connecting an element can add items to a node. So the
-// functions connect all elements repeatedly until the node gets no new items. Each element then has the
-// complete list.
+// Copying materials and textures from the layer elements to the nodes. Each layer element also gets a copy of
+// the node's complete list. An element can add materials or textures to this list, which the copies in other
+// elements then lack. So the functions process all elements repeatedly until the list stops growing.
 
 void KZemScene::ConnectMaterials(uint64_t firstId)
 {
@@ -395,7 +395,7 @@ void KZemScene::ConnectTextureLayerElement(KZemLayerContainer* geometry, Element
     });
 }
 
-// Copying from the nodes to the layer elements.
+// Copying materials and textures from the nodes to the layer elements.
 
 void KZemScene::BuildMaterialLayersDirectArray()
 {

@@ -27,9 +27,9 @@ struct KZemSpatialProperty {
 /// Appends the spatial properties of an object to `values`. Leaves out ratios, and values that are relative
 /// to a node.
 ///
-/// Also leaves out the clipping planes of cameras and the sizes that other programs add to lights, which are
-/// converted separately. "Position" of a camera isn't included, because the camera's node determines the
-/// position.
+/// Also leaves out the clipping planes of cameras, and lengths in custom properties of lights, such as
+/// "sphere_radius". These are converted separately. "Position" of a camera isn't included, because the
+/// camera's node determines the position.
 void KZemListSpatialProperties(KZemObject& object, std::vector<KZemSpatialProperty>& values);
 
 /// Returns the spatial properties of the scene's constraints, level of detail groups and producer cameras,

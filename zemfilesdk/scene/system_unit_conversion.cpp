@@ -39,7 +39,7 @@ using KSeenCurves = std::unordered_set<const KZemAnimCurve*>;
 
 constexpr KZemNode::EPivotSet kSet = KZemNode::eSourceSet;
 
-// Properties with lengths that other programs add to lights.
+// Custom properties that some programs add to lights. Their values are lengths.
 constexpr const char* kPhotometricLengths[] = {"illuminanceAt", "disc_radius",     "cylinder_radius",
                                                "sphere_radius", "rectangle_width", "rectangle_length"};
 constexpr const char* kPhotometricAxis = "cylinder_axis";

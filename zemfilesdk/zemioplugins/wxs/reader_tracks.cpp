@@ -186,8 +186,8 @@ bool KZemReaderWXS::CreateTransDataFromWXSAnim(KZemNode* node, ulongwxs keyCount
                                                const pointwxs* values)
 {
     const double factor = mPrivate->GetPositionScale();
-    // The key reducer may change a curve by one unit of the scene. If a reference node scales the scene, the
-    // curves have another unit, so convert the precision to that unit.
+    // `kCoarse` is a length in the scene. If a reference node scales the scene, the curves contain lengths
+    // before this scaling, so divide the precision by the scale factor.
     const double precision = kCoarse * factor / mPrivate->scale;
     return SetTrack({node ? node->mLclTranslation : KZemProperty(), keyCount, keys, precision}, *mPrivate,
                     values, {0, 0, 0},

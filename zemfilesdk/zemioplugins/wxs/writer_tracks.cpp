@@ -317,8 +317,8 @@ KTarget CreateDefaultTarget(const KState& state, const KZemNode& node, const KTr
     std::vector<KZemVector4> points(count);
     for (ulongwxs i = 0; i < count; ++i) {
         const KTime time = state.GetTime(i);
-        // Files contain no scaling for cameras and lights. Only its signs matter, since negative scaling
-        // reverses the direction of the node.
+        // Ignore the size of the scale factors, because files contain no scaling for cameras and lights. But
+        // keep the signs: negative scaling can reverse the direction in which the node points.
         const KZemXMatrix matrix(transform.translation.Evaluate(time), transform.rotation.Evaluate(time),
                                  GetSigns(transform.scaling.Evaluate(time)));
         points[i] = matrix.MultT(ahead);

@@ -162,9 +162,9 @@ struct boundboxdatawxs {
     pointwxs min, max;
 };
 
-/// The record of all animation tracks, such as POS_TRACK_TAG. `keys` and `values` are arrays with
-/// `header.keys` items. If `keys` is null, or if `values` is null although the keys need values, the track is
-/// written without keys.
+/// The record of an animation track, such as POS_TRACK_TAG. The comment on `values` lists all tags. `keys`
+/// and `values` are arrays with `header.keys` items. If `keys` is null, or if `values` is null although the
+/// keys need values, the track is written without keys.
 struct trackdatawxs {
     trackheaderwxs header;
     keyheaderwxs* keys;

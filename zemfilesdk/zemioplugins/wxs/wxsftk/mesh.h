@@ -45,7 +45,8 @@ struct meshwxs {
     } sized;
 };
 
-/// Bits that select arrays of a mesh. The parameter `mask` of a function is a combination of these bits.
+/// Bits that select arrays of a mesh. Combine them for the parameter `mask` of functions such as
+/// `InitMeshwxs`.
 enum : ushortwxs {
     WXS_MESH_VERTICES = 1,
     WXS_MESH_TEXTURE_VERTICES = 2,
