@@ -22,8 +22,9 @@ ZEMSDK_API std::string NativePath(const std::string& name);
 ZEMSDK_API std::string NativePath(const char* name);
 
 /// Opens a file like `fopen`, but fails for folders, and ignores unknown characters in `mode`, such as "t".
-/// If a `FileReplacement` of this process is writing the file, symbolic links that other processes create in
-/// the meantime aren't followed.
+///
+/// While a `FileReplacement` of this process is replacing the file, doesn't follow symbolic links that other
+/// processes have created since the replacement started.
 ZEMSDK_API FILE* OpenFile(const std::string& name, const std::string& mode);
 
 /// Opens a file in `folder` or in one of its subfolders. `name` is the path relative to `folder`. Fails if

@@ -228,7 +228,7 @@ struct FileReplacement::State {
     AnchoredPath mKept;
     bool mKeptIsCopy = false;
 
-    /// The list entry for the file that `GetNameToWrite` returns.
+    /// The entry in `sHeldNames` for the file that `GetNameToWrite` returns.
     HeldName mHeld;
 };
 

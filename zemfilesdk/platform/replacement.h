@@ -8,8 +8,8 @@
 
 namespace zemsdk_vq_infra::platform {
 
-/// The folder and the scene to which a media file belongs, such as an image that is extracted from a scene
-/// file.
+/// Specifies the folder and the scene file for a media file that is written. The media file can be an image
+/// that is extracted from the scene file, for example.
 struct SceneOfMedium {
     /// The media file is written to this folder or to one of its subfolders. Missing subfolders are created.
     /// If a subfolder is a symbolic link, writing fails, since another user might have created the link. An
@@ -91,9 +91,10 @@ private:
     std::unique_ptr<State> mState;
 };
 
-/// Waits until the content of a file is on the disk if this process has committed the file with `eDontWait`.
-/// Call this function before you replace or delete the data from which the file could be created again, such
-/// as the scene file from which an image was extracted.
+/// If this process has committed the file `name` with `eDontWait`, waits until its content is on the disk.
+///
+/// For example, call this function for an extracted image before you replace or delete the scene file that
+/// contains the image. Otherwise, a power failure could destroy both copies of the image.
 ZEMSDK_API void WaitForDisk(const std::string& name);
 
 /// Deletes the temporary files that processes of this machine left in the folder of `besideName` when they

@@ -219,7 +219,7 @@ bool WillChangeTimestamp(const timespec& changed)
     // 10 ms.
     constexpr long kHundredth = 10000000;
     constexpr time_t kCoarsest = 2;
-    // Use the clock from which Linux gets the times of files. It advances in steps of some milliseconds.
+    // Use the clock from which Linux gets the times of files. It advances in steps of a few milliseconds.
     timespec now{};
     if (clock_gettime(CLOCK_REALTIME_COARSE, &now) != 0) return false;
     if (changed.tv_nsec % kHundredth == 0) return changed.tv_sec + kCoarsest < now.tv_sec;

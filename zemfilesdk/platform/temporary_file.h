@@ -16,7 +16,8 @@ namespace zemsdk_vq_infra::platform {
 class ZEMSDK_API TemporaryFile {
 public:
     /// Creates a temporary file in a folder that is chosen as in `GetTemporaryName`. Returns null on failure.
-    /// `prefix` is visible in the system's list of open files.
+    /// The file loses its name immediately, but tools that list open files still show this name. It starts
+    /// with `prefix`.
     static std::unique_ptr<TemporaryFile> Make(const std::string& folder, const std::string& prefix);
     TemporaryFile(const TemporaryFile&) = delete;
     TemporaryFile& operator=(const TemporaryFile&) = delete;

@@ -74,7 +74,8 @@ public:
         }
     }
 
-    /// Counts the `input` elements in `user`. Their sources will be read later.
+    /// Counts how many `input` elements in `user` refer to each source, so that `IsDone` can detect the last
+    /// use of a source. `user` is an element with inputs, such as `vertices` or `polygons`.
     void Expect(xmlNode* user)
     {
         for (xmlNode* child : DaeChildren(user)) {

@@ -231,8 +231,9 @@ void KZemReaderColladaPrivate::ListNodeElements(xmlDoc* document)
         for (xmlNode* child : DaeChildren(element)) pending.push_back({child, content});
         std::reverse(pending.begin() + std::ptrdiff_t(first), pending.end());
     }
-    // `ReserveInstance` always uses the limit `kMaxRepeatedWeight`. If the limit for this file is lower,
-    // start `mRepeatedWeight` with the difference.
+    // `ReserveInstance` refuses further nodes when `mRepeatedWeight`, the memory for instantiated nodes,
+    // reaches `kMaxRepeatedWeight`. Small files have a lower limit, so start as if they had already used a
+    // part of this memory.
     mRepeatedWeight = kMaxRepeatedWeight - std::min(repeatable, kMaxRepeatedWeight);
     // Replace each `instance_node` with the node to which it refers. This isn't possible in the loop above,
     // because an instance can precede its node in the file.

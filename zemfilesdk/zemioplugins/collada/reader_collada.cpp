@@ -415,8 +415,9 @@ bool KZemReaderColladaPrivate::ImportDocument(KZemScene* scene, xmlNode* root)
         if (!mStatus) return false;
     }
 
-    // Read the libraries in the order of `FindLibraryKind`, because each kind refers only to earlier ones.
-    // The file can contain them in any order.
+    // The file can contain the libraries in any order. Sort them by kind, so that images are read before the
+    // effects that use them, for example. `FindLibraryKind` returns pointers into a table that has this
+    // order.
     std::stable_sort(libraries.begin(), libraries.end(), [](xmlNode* a, xmlNode* b) {
         return std::less<const KLibraryKind*>()(FindLibraryKind(a), FindLibraryKind(b));
     });

@@ -14,8 +14,8 @@ struct KZemReaderColladaPrivate;
 /// Reads Collada 1.4 files. Adds their meshes, materials, textures, cameras, lights, skins, shapes and
 /// animation to a scene. Hosts usually use this class through `KZemImporter`.
 ///
-/// Problems are reported as details of the entry "Reading or writing file." in the SDK manager's
-/// `KZemUserNotification`.
+/// The reader reports errors and warnings to the SDK manager's `KZemUserNotification`. To get them, read the
+/// details of its entry "Reading or writing file.".
 class ZEMSDK_API KZemReaderCollada : public KZemReader {
 public:
     KZemReaderCollada(KZemSdkManager& manager, int pluginID);

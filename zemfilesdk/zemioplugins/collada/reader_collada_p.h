@@ -537,8 +537,8 @@ struct ZEMSDK_API KZemReaderColladaPrivate {
     std::unordered_map<const xmlNode*, ColladaNodeContent> mNodeContents;
     KColladaTable<xmlNode*> mNodeElements;
     /// Approximate memory in bytes: `mRepeatedWeight` for the nodes that have been instantiated so far, and
-    /// `mExaminedWeight` for the nodes that `ReserveInstance` has examined. For small files,
-    /// `mRepeatedWeight` starts above 0, because their limit is lower.
+    /// `mExaminedWeight` for the nodes that `ReserveInstance` has examined. Small files have a
+    /// lower limit, so `mRepeatedWeight` starts as if they had already used a part of the memory.
     uint64_t mRepeatedWeight = 0;
     uint64_t mExaminedWeight = 0;
     /// `mUses` counts how often the file refers to each id. `mRepeatsNodes` means that the file contains an
@@ -550,7 +550,7 @@ struct ZEMSDK_API KZemReaderColladaPrivate {
     /// The limit for instantiated nodes depends on the size of the file. This is the part of the limit that
     /// results from the content that `FreeContent` has freed.
     uint64_t mFreedWeight = 0;
-    /// The nodes that use each geometry, controller, camera or light, by the id of this object.
+    /// Maps the id of each geometry, controller, camera or light to the nodes that use it.
     KColladaTable<std::vector<KZemNode*>> mInstancingNodes;
     /// The last element for which `ImportLookAt` was called, and the `lookat` element in it. `mLookAt` is
     /// null if there is none.

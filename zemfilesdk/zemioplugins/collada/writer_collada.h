@@ -17,9 +17,9 @@ struct KZemWriterColladaPrivate;
 /// `Write` leaves the scene unchanged, except that it copies materials from layer elements to the nodes (see
 /// `KZemScene::ConnectMaterials`).
 ///
-/// The SDK manager's user notification lists errors and warnings, for example about content that isn't
-/// written. They are details of the entry "Reading or writing file.". `GetMessage` returns a shorter text for
-/// users.
+/// `Write` reports errors and warnings, for example about content that isn't written, to the SDK manager's
+/// user notification. To get them, read the details of its entry "Reading or writing file.". `GetMessage`
+/// returns a shorter text for users.
 class ZEMSDK_API KZemWriterCollada : public KZemWriter {
 public:
     KZemWriterCollada(KZemSdkManager& manager, int pluginID);

@@ -317,8 +317,8 @@ struct ZEMSDK_API KZemWriterColladaPrivate {
     ///
     /// Call this after all textures have been written, since textures replace transparent colors.
     void WriteOpacities();
-    /// Specifies that the alpha channel of the texture for `transparent` contains the opacity of the
-    /// material.
+    /// Sets the attribute `opaque` of the `transparent` element to "A_ONE". This means that the alpha channel
+    /// of its texture contains the opacity of the material. Does nothing if `transparency` is 0.
     static void MarkAlpha(xmlNode* shading);
     /// Returns the name of the material property to which textures of this channel are connected.
     static const char* GetProperty(const KColladaChannel& channel);

@@ -32,8 +32,9 @@ public:
     /// Returns the name that the file uses for the weight or an offset of a source. Returns null for all
     /// other properties: the file uses their hierarchical names.
     const char* Find(const KZemProperty& property) const;
-    /// Whether the file reserves the name of the property for the weight or an offset of a current or former
-    /// source, although the property itself doesn't belong to a source. Such a property must not be written.
+    /// Whether the property must not be written, because readers would mistake it for the weight or an offset
+    /// of a source. This is the case if the property doesn't belong to a source, but has the name that files
+    /// use for the weight or an offset of a current or former source.
     bool IsTaken(const KZemProperty& property) const;
 
 private:

@@ -97,9 +97,10 @@ using KNoteReference =
 
 /// Writes the section "References". If a comment should precede the section, the caller must write it.
 ///
-/// Also lists missing originals, which are in no open document. For each of them, adds an object to `missing`
-/// that represents the original. If `settings.mCollapseExternals` is set, leaves out the originals whose
-/// document has been closed, because their clones have copies of all values.
+/// Also lists missing originals, and adds a placeholder to `missing` for each. An original is missing if it
+/// wasn't found when its clone was read, or if its document was open and has been closed. In the second case,
+/// the clone has copies of all values. So if `settings.mCollapseExternals` is set, these originals are left
+/// out.
 ZEMSDK_API void WriteReferences(KZem& file, const KZemDocument& document, EPathForm form,
                                 const KWriteSettings& settings, KMissingOriginals& missing,
                                 const KNoteReference& note);

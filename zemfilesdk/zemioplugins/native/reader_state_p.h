@@ -94,7 +94,7 @@ public:
     /// Null as soon as the clone has been created.
     const KZemOriginalLocation* mMissingOriginal = nullptr;
 
-    /// Remembers the first error that shows damage of the file. Call this function after each step of
+    /// Stores the first error that shows that the file is damaged. Call this function after each step of
     /// reading, because the file keeps only its last error.
     void NoteDamage();
     /// Returns false and sets the reader's error if the file is damaged. Adds a warning to `message` if parts
@@ -131,7 +131,7 @@ private:
     /// can't be opened, or the password is wrong.
     bool BeginRead();
 
-    /// The first error that showed damage of the file.
+    /// The first error that showed that the file is damaged.
     std::optional<KError> mDamage;
 };
 

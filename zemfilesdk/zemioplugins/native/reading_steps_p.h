@@ -54,8 +54,8 @@ void ReadSettingsSection(KZem& file, KZemScene& scene, RecordReadForm& form, KSt
 void ReadSettingsLeniently(KZem& file, KString& message, const std::function<void()>& read);
 
 /// Updates the camera settings of the scene from `nodes`, whose attributes must already have been read.
-/// Copies the producer cameras, and sets the main camera switcher of the scene. `cuts` shows which switchers
-/// aren't the main one.
+/// Copies the producer cameras, and sets the main camera switcher of the scene. Ignores switchers for which
+/// `KCameraCuts::mIsOfScene` is false in `cuts`, because the file marks them as additional switchers.
 ///
 /// If the settings already contain another switcher, its node is destroyed. Before that, `forget` is called
 /// for this node and for the switcher.

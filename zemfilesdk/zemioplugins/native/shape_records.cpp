@@ -56,8 +56,9 @@ public:
 
     bool IsByCorner() const { return mCorners != nullptr; }
 
-    /// Returns the `pointOrCorner` whose normal represents the control point in a "Shape" record. This is the
-    /// point itself, or its first corner. Returns `kNone` if the point has no normal.
+    /// Returns the index of the control point or, if each corner has its own normal, the index of the point's
+    /// first corner. A "Shape" record contains only the normal with this index. Returns `kNone` if the point
+    /// has no normal.
     int OfPoint(int point) const
     {
         if (mIsByPoint) return point;
@@ -369,12 +370,13 @@ struct KMeshNormals {
     std::vector<KZemVector4> mNormalChanges;
 };
 
-/// Returns a normal offset for each side, or null for a side whose normals don't change.
+/// Returns how much the shape changes the normals on each side of a hard edge (see `KHardEdges`), or null for
+/// a side whose normals don't change.
 ///
-/// The file contains only the offset of each control point's first side, so the offsets of the other sides
-/// have to be estimated. If this offset shows that the normals of the first side rotate with its faces, the
-/// normals of each other side rotate with the faces of that side. Otherwise all sides of the point get the
-/// same offset.
+/// The file contains only one offset for each control point: the change of the normals on the point's first
+/// side. The function estimates the changes on the other sides. If the normals on the first side rotate with
+/// the faces there, it assumes that this is true for every side. Otherwise, all sides get the offset from the
+/// file.
 std::vector<const double*> ListOffsetsOfSides(const KHardEdges& edges, const KZemShape& shape,
                                               std::vector<const double*> offsetOfPoint,
                                               std::vector<KZemVector4>& normalChanges)
