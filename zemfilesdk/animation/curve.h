@@ -294,6 +294,9 @@ public:
     /// time, the key gets that value instead. The interpolation and the tangent mode are those of a nearby
     /// key. Tangents with `KFCURVE_TAN_USER` get the slope of the curve.
     ///
+    /// If the curve has no keys yet, the new key gets automatic tangents and the value from `GetValue`, even
+    /// if `CandidateSet` has set another value.
+    ///
     /// Returns the index of the key. If there already is a key at this time, returns its index and doesn't
     /// change it.
     int KeyInsert(KTime time, int* hint = nullptr);
@@ -359,7 +362,8 @@ public:
     bool KeyMoveValueTo(bool selectedOnly, float value);
     bool KeyScaleValue(bool selectedOnly, float factor);
     bool KeyScaleValueAndTangeant(bool selectedOnly, float factor);
-    /// Multiplies the slopes of all keys, or only of the selected ones, by `factor`. Ignores keys without
+    /// Multiplies the slopes that are stored in all keys, or only in the selected ones, by `factor`. Each key
+    /// stores the slope after itself and the slope before the next key. Ignores keys without
     /// `KFCURVE_TAN_USER`, because their slopes are calculated. If `selectedOnly` is false and the curve has
     /// keys, also multiplies the value that `GetValue` returns.
     bool KeyScaleTangeant(bool selectedOnly, float factor);

@@ -402,7 +402,8 @@ public:
     /// layer has no effect.
     ///
     /// By default, the keys get the time of the last call of `CandidateSet` or `CandidateEvaluate`. If
-    /// neither was called since the candidates were last cleared, the function adds no keys.
+    /// neither was called since the total candidate was last cleared, for example by
+    /// `CandidateSetSpecificLayer`, the function adds no keys.
     bool CandidateKey(int* last = nullptr, int layerId = 0, const bool* mask = nullptr,
                       bool keyNeutralValues = false, uint32_t interpolation = KFCURVE_INTERP_CUBIC,
                       uint32_t tangentMode = KFCURVE_TAN_USER, int continuity = KFCURVE_CANDIDATE_DEFAULT,

@@ -31,7 +31,7 @@ public:
     }
 
     /// Whether to calculate times with `Get`, because adding up the rounded period would be inexact. Returns
-    /// false if a frame is a whole number of ticks long, or if no frame rate fits the period.
+    /// false if a second is an exact multiple of the period, or if no frame rate fits the period.
     bool IsValid() const { return mIsFilm || mRate > 0; }
 
     KTime Get(int64_t index) const

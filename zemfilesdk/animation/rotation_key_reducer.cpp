@@ -12,7 +12,7 @@ namespace zemsdk_vq_infra {
 
 namespace {
 
-// The number of points between two keys at which the reduced rotation is compared with the original.
+// The number of points at which the reduced rotation is compared with each segment of the original.
 constexpr int kParts = 4;
 constexpr double kDegrees = 57.29577951308232;
 
