@@ -75,8 +75,8 @@ protected:
         }
     };
 
-    /// An entry in the table of segments. `mData` points to the units of the segment, or is null if the entry
-    /// is unused.
+    /// An entry in the table of segments. `mData` points to the block that contains the units of the segment,
+    /// or is null if the entry is unused.
     class ZEMSDK_API KBitSegment {
     public:
         /// The header of a block of units. The units follow it in memory.

@@ -75,10 +75,10 @@ private:
 /// can use it at the same time.
 class ZEMSDK_API KMemoryReusePool : public KMemoryAllocator {
 public:
-    /// The pool adds a header of 16 bytes to each block, and rounds the total size up to a multiple of
-    /// `1 << granuleExponent`. It keeps a freed block if its total size is less than `maximumSize`, rounded
-    /// down to a multiple of the same number. The address of each block is a multiple of
-    /// `1 << alignmentExponent`. `alignmentExponent` can be at most 8.
+    /// The pool adds a header of 16 bytes and `(1 << alignmentExponent) - 1` bytes for the alignment to each
+    /// block. It rounds the total size up to a multiple of `1 << granuleExponent`. It keeps a freed block if
+    /// its total size is less than `maximumSize`, rounded down to a multiple of the same number. The address
+    /// of each block is a multiple of `1 << alignmentExponent`. `alignmentExponent` can be at most 8.
     ///
     /// If the used and unused blocks of the pool take up more than `limit` bytes in total, the pool releases
     /// the memory of freed blocks instead of keeping them. If `limit` is 0, there is no limit.

@@ -29,8 +29,8 @@ ZEMSDK_API void PutEndDigitString(char* text, int position, int value);
 /// Pointers to names are valid until the next object is added or removed.
 class ZEMSDK_API KUniqueNameObjectList {
 public:
-    /// Creates a table with 2 to the power of `hashBits` hash buckets. If the table has to allocate more
-    /// memory, it allocates enough for at least `growthStep` more entries.
+    /// Creates a table with 2 to the power of `hashBits` hash buckets. When one of its arrays is full, this
+    /// array grows by at least `growthStep` items.
     KUniqueNameObjectList(int hashBits = 8, int growthStep = 64);
     KUniqueNameObjectList(const KUniqueNameObjectList&) = delete;
     KUniqueNameObjectList& operator=(const KUniqueNameObjectList&) = delete;

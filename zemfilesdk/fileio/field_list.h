@@ -212,8 +212,8 @@ public:
     /// position is after the null record.
     int64_t GetEndPosition() const;
 
-    /// Returns the number of fields, one for each different record name. The fields are sorted by name,
-    /// ignoring the case of ASCII letters.
+    /// Returns the number of fields. Records whose names differ only in the case of ASCII letters belong to
+    /// the same field. The fields are sorted by name, also ignoring case.
     int GetFieldCount() const;
     /// Returns a field, or null if the index is out of range.
     KZemField* GetField(int index);
