@@ -225,8 +225,8 @@ std::vector<KZemCluster*> KZemWriterColladaPrivate::ListJoints(KZemNode* node, K
                                  cluster->GetLink()->GetName() +
                                  (isElsewhere ? ", which belongs to another scene."
                                               : ", which isn't among the nodes of the scene.");
-            // Report every link that the mesh won't follow. `AddNotificationWarning` could skip some of these
-            // warnings, because it ignores a text that starts like an earlier one.
+            // Add every link that the mesh won't follow to the writer's message. `AddNotificationWarning`
+            // would leave out some of them, because it adds no line that starts like an earlier one.
             DaeNotifyWarning(mManager, text);
             mWriter.GetMessage() += text + "\n";
             continue;

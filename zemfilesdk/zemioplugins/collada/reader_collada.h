@@ -15,7 +15,8 @@ struct KZemReaderColladaPrivate;
 /// animation to a scene. Hosts usually use this class through `KZemImporter`.
 ///
 /// The reader reports errors and warnings to the SDK manager's `KZemUserNotification`. To get them, read the
-/// details of its entry "Reading or writing file.".
+/// details of its entry "Reading or writing file.". Materials that can't be assigned to a node are listed in
+/// the entry "Missing material/texture" instead.
 class ZEMSDK_API KZemReaderCollada : public KZemReader {
 public:
     KZemReaderCollada(KZemSdkManager& manager, int pluginID);

@@ -550,7 +550,8 @@ struct ZEMSDK_API KZemReaderColladaPrivate {
     /// The limit for instantiated nodes depends on the size of the file. This is the part of the limit that
     /// results from the content that `FreeContent` has freed.
     uint64_t mFreedWeight = 0;
-    /// Maps the id of each geometry, controller, camera or light to the nodes that use it.
+    /// Maps the id of each geometry, controller, camera or light to the nodes that instantiate it. If a node
+    /// instantiates a controller, it isn't listed for the geometry that the controller deforms.
     KColladaTable<std::vector<KZemNode*>> mInstancingNodes;
     /// The last element for which `ImportLookAt` was called, and the `lookat` element in it. `mLookAt` is
     /// null if there is none.

@@ -27,7 +27,7 @@ struct KParentScaling {
     /// Whether the scaling of the node or of an ancestor is non-uniform or animated.
     bool isUneven = false;
     /// The number of nodes on the path to this node, starting with the topmost node whose rotation or scaling
-    /// is animated. It is 0 if none of these nodes is animated.
+    /// is animated. It is 0 if no node on the path has an animated rotation or scaling.
     size_t movingCount = 0;
 };
 

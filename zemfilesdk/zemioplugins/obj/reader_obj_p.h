@@ -158,8 +158,8 @@ struct KZemReaderObj::KState {
     std::unordered_set<std::string> objects;
     int smoothingGroup = 0;
     KObjMaterial* material = nullptr;
-    /// The type and the degrees of the surfaces that follow in the file, as set by "cstype" and "deg" lines.
-    /// The other members aren't used.
+    /// The type and the degrees of the surfaces that follow in the file, and whether they are rational.
+    /// "cstype" and "deg" lines set these members. The other members aren't used.
     KObjSurf freeForm;
 };
 
