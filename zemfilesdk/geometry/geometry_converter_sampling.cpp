@@ -122,9 +122,9 @@ private:
                knotCount <= int64_t(mSurface->GetControlPointsCount()) + order + (form == KZemNurb::eOpen);
     }
 
-    /// Returns the knots that the evaluator needs for one direction, U or V. A surface stores fewer knots
-    /// than that for a closed direction. The function adds the missing knots by repeating the earlier knot
-    /// spans.
+    /// Returns the knots that the evaluator needs for one direction, U or V. If the form is `eClosed`, the
+    /// surface can store fewer knots than that. The function adds the missing knots by repeating the earlier
+    /// knot spans.
     static std::vector<double> ListKnots(KZemNurb::ENurbType form, size_t count, size_t order,
                                          const double* stored, int storedCount)
     {

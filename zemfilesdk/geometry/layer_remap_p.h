@@ -38,8 +38,8 @@ struct KZemRemapTable {
     /// Without this number, such an array gets exactly one entry for each component: missing entries are
     /// added as zero, white or the index -1, and surplus entries are removed.
     ///
-    /// With this number, missing entries stay missing, and surplus entries are kept. Don't set it if the edit
-    /// adds components.
+    /// With this number, no missing entries are added at the end of the array, and surplus entries are kept.
+    /// Don't set it if the edit adds components.
     std::optional<int> mOldCount;
 };
 

@@ -12,8 +12,8 @@ class ZEMSDK_API KZemNurbsCurve : public KZemGeometry {
     KZEM_DECLARE_OBJECT(KZemNurbsCurve);
 
 public:
-    /// Whether the curve is open, closed or periodic. `KZemNurb::ENurbType` has the same names with other
-    /// numbers, so don't cast one type to the other.
+    /// Whether the curve is open, closed or periodic. `eOpen` and `ePeriodic` have other values than in
+    /// `KZemNurb::ENurbType`, so don't cast one type to the other.
     enum EType : int {
         /// With n control points and order k, the curve has n + k knots and n - k + 1 spans.
         eOpen = 0,
