@@ -59,7 +59,7 @@ void SetUrls(KZemDocumentInfo& info, const char* fileName)
 }
 
 /// Whether exported files refer to the original images. This applies to Collada and to formats that plug-ins
-/// have added. The library's writers for other foreign formats copy the images instead.
+/// have added. The library's writers for OBJ and WXS copy the images instead.
 bool RefersToImages(const KZemIOPluginRegistry& registry, int format)
 {
     return !registry.WriterIsGenuine(format) || KString(registry.GetWriterFormatExtension(format)) == "dae";

@@ -25,8 +25,9 @@ ZEMSDK_API std::shared_ptr<KString> KZemShowOpeningTake(const KString& name);
 
 /// Stores whether the host has chosen a take. Does nothing if `path` isn't the path of "Current_Take_Name".
 ///
-/// Call this function with true whenever an option in `KZemIOSettings` is set, even to the value that it
-/// already has. Call it with false when an option is added, since the host hasn't chosen the initial value.
+/// Call this function only for options in the tree that all SDK managers share. Pass true whenever an option
+/// is set, even to the value that it already has. Pass false when an option is added, since the host hasn't
+/// chosen the initial value.
 void KZemNoteTakeChoice(const char* path, bool isChosen);
 
 /// Sets the opening take in `options` to the take that the host has chosen. Call this before you read a file.

@@ -30,7 +30,8 @@ public:
     ~KToolkitState();
 
     /// Returns the state that a `KToolkitUse` has set for this thread, or the global state if there is no
-    /// `KToolkitUse`.
+    /// `KToolkitUse`. If there is only one `KToolkitUse`, its state can also be returned in other threads
+    /// (see `gSingleState`).
     static KToolkitState& Get()
     {
         KToolkitState* single = gSingleState.load(std::memory_order_relaxed);
