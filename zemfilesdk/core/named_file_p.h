@@ -49,9 +49,9 @@ public:
 /// Finds a file by `name`, the file name that an object in `document` stores, and returns its path. The
 /// `KZemXRefManager` of `manager` does the search.
 ///
-/// If the file doesn't exist, returns an absolute name unchanged. For a relative name, returns an empty
-/// string. But if `document` is null, a relative name is relative to the current folder, and the result is
-/// the absolute path.
+/// If no file is found, returns an absolute name unchanged. For a relative name, returns an empty string. But
+/// if `document` is null, a relative name is relative to the current folder, and the result is the absolute
+/// path.
 ZEMSDK_API KString KZemFindNamedFile(KZemSdkManager& manager, const KZemDocument* document, const char* name);
 
 /// Finds the file that the absolute path `path` refers to, even if the file or its folders are spelled

@@ -69,7 +69,8 @@ public:
     ///
     /// If `checkForDuplicate` is true and there is already a child with this name, returns that child. If its
     /// values have the same `EZemType` as those of `from`, first copies everything except the data type to
-    /// it. Otherwise, leaves it unchanged.
+    /// it. But the value is copied only if both properties have the same data type. If the `EZemType` is
+    /// different, leaves the child unchanged.
     static KZemProperty Create(const KZemProperty& parent, KZemProperty& from, bool checkForDuplicate = true);
     static KZemProperty Create(KZemObject* object, KZemProperty& from, bool checkForDuplicate = true);
 
