@@ -496,8 +496,9 @@ public:
     void GetTransformationInheritType(ETransformInheritType& type) const;
     void SetTransformationInheritType(ETransformInheritType type);
 
-    /// Applies the pivot and limit properties, so that evaluation uses their values. Importers call this
-    /// function after they have read the properties.
+    /// Applies the pivot and limit properties, so that evaluation uses their values. If all pivot properties
+    /// have their default values, the node keeps its current pivots. Importers call this function after they
+    /// have read the properties.
     void UpdatePivotsAndLimitsFromProperties();
     /// Sets the pivot and limit properties to the values that evaluation uses. Writers of native files do
     /// this automatically.

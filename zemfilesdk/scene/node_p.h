@@ -219,8 +219,8 @@ struct KZemNodePrivate {
     /// Only for root nodes: the takes that came from files or other scenes together with animated objects.
     /// Takes that a host has created aren't included.
     ///
-    /// If one of these takes is current, but only the root node still has it, the take of the next animated
-    /// object from another scene replaces it.
+    /// If one of these takes is current, the take of the next animated object from another scene can replace
+    /// it. This happens only if no other object in the scene has any take of the root node, except "Default".
     std::set<std::string> mImportedTakes;
 
     KZemNode::EShadingMode mShadingMode = KZemNode::eLightShading;

@@ -313,9 +313,10 @@ uint64_t KZemScene::GetFirstNewGeometryId() const
     return KZemGetNextUniqueId();
 }
 
-// Copying materials and textures from the layer elements to the nodes. Each layer element also gets a copy of
-// the node's complete list. An element can add materials or textures to this list, which the copies in other
-// elements then lack. So the functions process all elements repeatedly until the list stops growing.
+// Copying materials and textures from the layer elements to the nodes. Layer elements that contain materials
+// or textures also get a copy of the node's complete list. An element can add materials or textures to this
+// list, which the copies in other elements then lack. So the functions process all elements repeatedly until
+// the list stops growing.
 
 void KZemScene::ConnectMaterials(uint64_t firstId)
 {
