@@ -35,8 +35,8 @@ std::vector<KZemVideo*> KZemConnectMissingVideos(KZemDocument& document);
 std::vector<KZemVideo*> KZemConnectVideosOfLights(KZemDocument& document, bool areClonesKept = true);
 
 /// Creates videos for the textures, lights and camera backgrounds of the document that need a video, but have
-/// none. Call this function before files are copied, because only files to which a URL property refers are
-/// copied.
+/// none. Videos that have only a relative file name get this name as their file name too. Call this function
+/// before files are copied, because only files to which a URL property refers are copied.
 ZEMSDK_API void KZemGatherMediaNames(KZemDocument& document);
 
 /// `KZemPropagateMediaName` and `KZemPropagateMediaNames` copy the absolute paths of videos to their textures

@@ -54,8 +54,8 @@ void KZemDocument::ConnectVideos()
                      relativeFileName);
     }
 
-    // If the document has no file yet, `documentFile` is empty. `GetRelativeFilePath` then returns a path
-    // relative to the current folder.
+    // If the document has never been saved, `documentFile` can be empty. `GetRelativeFilePath` then returns a
+    // path relative to the current folder.
     const KZemDocumentInfo* info = GetDocumentInfo();
     const KString documentFile = info ? KZemGet<KString>(info->mDocumentUrl) : KString();
     for (KZemNode* node : GetOriginalsWithoutVideo<KZemNode>(*this)) {

@@ -126,8 +126,8 @@ public:
 
     // Resetting, errors and cloning.
 
-    /// Removes all animation. Also resets the mipmap setting, the original format and the original file name,
-    /// but no properties.
+    /// Removes the animation of all takes, but not that of animation layers (`KZemAnimLayer`). Also resets
+    /// the mipmap setting, the original format and the original file name, but no properties.
     void Reset();
 
     KError& GetError() { return smError; }

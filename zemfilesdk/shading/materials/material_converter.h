@@ -27,6 +27,8 @@ class KZemSdkManager;
 /// element and all texture elements must have the reference mode `eIndexToDirect`, and the mapping mode
 /// `eByPolygon` or `eAllSame`. Other geometries keep their textures where they are. If a scene contains such
 /// geometries, the functions convert the rest of the scene, and return false.
+///
+/// If a mesh has textures, but no material element, `ConnectTexturesToMaterials` creates the element.
 class ZEMSDK_API KZemMaterialConverter {
 public:
     /// `defaultMaterial` is used for textured polygons without a material. If it is null, the converter

@@ -55,7 +55,8 @@ public:
     /// Ignores additional properties of the other material.
     bool operator==(const KZemSurfaceMaterial& other) const;
 
-    /// Removes all animation. The properties keep their values.
+    /// Removes the animation of all takes, but not that of animation layers (`KZemAnimLayer`). The properties
+    /// keep their values.
     void Reset();
 
     KZemObject* Clone(KZemObject* container, ECloneType type) const override;
@@ -63,7 +64,7 @@ public:
     KStringList GetTypeFlags() const override;
 
 protected:
-    /// Copies all properties and their animation.
+    /// Copies all properties, and their animation in all takes.
     KZemSurfaceMaterial& operator=(const KZemSurfaceMaterial& other);
 
     bool ConstructProperties(bool forceSet) override;

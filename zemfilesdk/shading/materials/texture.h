@@ -178,8 +178,9 @@ public:
 
     // Resetting, comparing and cloning.
 
-    /// Removes all animation. Restores the default cropping, alpha source, mapping type, planar mapping
-    /// normal, UV scaling and UV translation. Properties and file names keep their values.
+    /// Removes the animation of all takes, but not that of animation layers (`KZemAnimLayer`). Restores the
+    /// default cropping, alpha source, mapping type, planar mapping normal, UV scaling and UV translation.
+    /// Properties and file names keep their values.
     void Reset();
 
     /// Whether both textures show the same file in the same way. Their names must be equal too, except for a
