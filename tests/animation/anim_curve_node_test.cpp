@@ -25,7 +25,7 @@ protected:
 
 }  // namespace
 
-TEST_F(AnimCurveNode, HasAChannelForEachComponent)
+TEST_F(AnimCurveNode, CreateTypedCurveNodeCreatesChannelsForComponents)
 {
     const struct {
         const char* property;
@@ -39,7 +39,7 @@ TEST_F(AnimCurveNode, HasAChannelForEachComponent)
         {"Diffuse", DTColor3, "Diffuse", "XYZ"},
         {"Tint", DTColor4, "Tint", "XYZW"},
         {"Space", DTDouble44, "Space", "0123456789ABCDEF"},
-        {"Intensity", DTDouble, "Intensity", ""},
+        {"Intensity", DTDouble, "Intensity", ""},  // A single number needs no channels.
     };
     for (const auto& c : cases) {
         KZemAnimCurveNode* curveNode = Make(c.property, c.type);
@@ -57,11 +57,12 @@ TEST_F(AnimCurveNode, HasAChannelForEachComponent)
     EXPECT_EQ(KZemAnimCurveNode::CreateTypedCurveNode(none, node->GetScene()), nullptr);
 }
 
-TEST_F(AnimCurveNode, FindsItsChannels)
+TEST_F(AnimCurveNode, FindReturnsNestedCurveNodeByName)
 {
     KZemAnimCurveNode* position = Make("Lcl Translation", DTLocalTranslation);
     KZemObject* x = position->GetSrcObject(0);
     KZemObject* inner = KZemAnimCurveNode::Create(x, "Fine");
+    // The node itself is called "T". Find returns this node for all names that begin with "T".
     const struct {
         const char* name;
         KZemObject* found;
@@ -75,7 +76,7 @@ TEST_F(AnimCurveNode, FindsItsChannels)
     for (const auto& c : cases) EXPECT_EQ(position->Find(c.name), c.found) << (c.name ? c.name : "null");
 }
 
-TEST_F(AnimCurveNode, KeepsCurvesUnderItsChannels)
+TEST_F(AnimCurveNode, CreateCurveAddsCurveToTheNamedChannel)
 {
     KZemAnimCurveNode* position = Make("Lcl Translation", DTLocalTranslation);
     KZemAnimCurve* curve = position->CreateCurve(KZemAnimCurveKFCurve::ClassId, "Y");
@@ -88,20 +89,21 @@ TEST_F(AnimCurveNode, KeepsCurvesUnderItsChannels)
     EXPECT_EQ(position->CreateCurve(KZemAnimCurveKFCurve::ClassId, "Q"), nullptr);
     EXPECT_EQ(position->CreateCurve(KZemAnimCurveKFCurve::ClassId, nullptr), nullptr);
     EXPECT_EQ(position->CreateCurve(KZemCollection::ClassId, "X"), nullptr);
-    // The registry makes a plain object of this class, which has no curve's operations.
+    // KZemAnimCurve is an abstract class.
     EXPECT_EQ(position->CreateCurve(KZemAnimCurve::ClassId, "X"), nullptr);
 
     KZemAnimCurve* own = position->CreateCurve(KZemAnimCurveKFCurve::ClassId, "T");
+    // There is no channel "Q", so GetCurve searches the node itself.
     EXPECT_EQ(position->GetCurve("Q"), own);
     EXPECT_FALSE(position->IsCompound());
 }
 
-TEST_F(AnimCurveNode, IntervalCoversAllCurves)
+TEST_F(AnimCurveNode, GetAnimationIntervalCoversCurvesOfAllChannels)
 {
     KZemAnimCurveNode* position = Make("Lcl Translation", DTLocalTranslation);
     KTime start = Seconds(77);
     KTime stop = Seconds(78);
-    MakeCurve(position, "Y", {50});
+    MakeCurve(position, "Y", {50});  // Curves with a single key are ignored.
     EXPECT_FALSE(position->GetAnimationInterval(start, stop));
     EXPECT_EQ(KTimeSpan(start, stop), KTimeSpan(Seconds(77), Seconds(78)));
 
@@ -114,8 +116,7 @@ TEST_F(AnimCurveNode, IntervalCoversAllCurves)
     EXPECT_EQ(KTimeSpan(start, stop), KTimeSpan(Seconds(-5), Seconds(10)));
 }
 
-// Files connect nodes as they like.
-TEST_F(AnimCurveNode, WalksEndInCirclesAndDeepTrees)
+TEST_F(AnimCurveNode, FindAndGetAnimationIntervalSupportCyclesAndDeepNesting)
 {
     KZemAnimCurveNode* top = Make("Lcl Translation", DTLocalTranslation);
     KZemAnimCurveNode* deepest = top;
@@ -125,7 +126,7 @@ TEST_F(AnimCurveNode, WalksEndInCirclesAndDeepTrees)
         deepest = next;
     }
     deepest->SetName("deepest");
-    deepest->ConnectSrcObject(top);
+    deepest->ConnectSrcObject(top);  // Files can contain such cycles.
     MakeCurve(deepest, "deepest", {1, 2});
     KTime start, stop;
     EXPECT_TRUE(top->GetAnimationInterval(start, stop));

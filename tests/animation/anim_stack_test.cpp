@@ -9,7 +9,7 @@ using namespace zemsdk_vq_infra;
 
 using AnimStack = AnimatedScene;
 
-TEST_F(AnimStack, StartsEmptyAndTakesOverATake)
+TEST_F(AnimStack, ResetCopiesTimeSpansAndThumbnailFromTake)
 {
     KZemThumbnail* const shown = KZemThumbnail::Create(scene, "");
     const KTimeSpan local(Seconds(1), Seconds(2));
@@ -30,6 +30,7 @@ TEST_F(AnimStack, StartsEmptyAndTakesOverATake)
     EXPECT_EQ(stack->GetLocalTimeSpan(), local);
     EXPECT_EQ(KZemGet<KTime>(stack->FindProperty("ReferenceStop")), Seconds(4));
 
+    // Without a take, Reset clears the time spans and keeps the thumbnail.
     stack->Reset();
     EXPECT_EQ(stack->GetLocalTimeSpan(), KTimeSpan());
     EXPECT_EQ(stack->GetReferenceTimeSpan(), KTimeSpan());
@@ -39,7 +40,7 @@ TEST_F(AnimStack, StartsEmptyAndTakesOverATake)
     EXPECT_EQ(take.GetTakeThumbnail(), nullptr);
 }
 
-TEST_F(AnimStack, CopyStaysApartFromItsOriginal)
+TEST_F(AnimStack, AssignmentCopiesTimeSpansButNotLayers)
 {
     KZemAnimStack* copy = KZemAnimStack::Create(scene, "copy");
     stack->SetLocalTimeSpan(KTimeSpan(Seconds(1), Seconds(2)));
@@ -54,7 +55,7 @@ TEST_F(AnimStack, CopyStaysApartFromItsOriginal)
     EXPECT_EQ(copy->GetLocalTimeSpan(), KTimeSpan(Seconds(5), Seconds(6)));
 }
 
-TEST_F(AnimStack, TakeInfoCopiesItsLayers)
+TEST_F(AnimStack, CopyOfTakeInfoHasItsOwnLayers)
 {
     KZemTakeInfo take;
     EXPECT_TRUE(take.mSelected);

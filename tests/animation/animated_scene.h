@@ -9,7 +9,7 @@
 
 #include "tests/core/stand_in.h"
 
-/// A node in a scene with one animation of two layers.
+/// Creates a scene that contains a node, and an animation stack with two layers.
 class AnimatedScene : public ObjectFixture {
 protected:
     int CountObjects() const
