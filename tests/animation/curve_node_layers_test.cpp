@@ -32,7 +32,7 @@ void SetLayerValues(KFCurveNode& node, int layerId, const std::vector<double>& v
     node.GetCorrectLayer(layerId, true)->SetValue(values.data());
 }
 
-/// A node and a layer that have so many channels, all of them 1.
+/// Creates a node and a layer with the given numbers of channels. All channels have the value 1.
 NodePtr MakeOdd(int type, int baseCount, int layerCount)
 {
     const auto make = [type](int count, int layerId) {
@@ -49,14 +49,14 @@ NodePtr MakeOdd(int type, int baseCount, int layerCount)
 
 }  // namespace
 
-TEST(CurveNodeLayers, StandInTheOrderOfTheirIds)
+TEST(CurveNodeLayers, CreateLayerAtAndRemoveLayerKeepLayersSortedById)
 {
     const NodePtr node = MakeNode(KDataTypeLclTranslation::DataType);
     Listener listener;
     node->CallbackRegister(Listener::Hear, &listener);
     for (const int id : {3, 1, 2, 1, 0}) node->CreateLayerAt(id);
     EXPECT_THAT(GetLayerIds(*node), ElementsAre(0, 1, 2, 3));
-    EXPECT_EQ(listener.events, 3);
+    EXPECT_EQ(listener.events, 3);  // One for each new layer.
 
     KFCurveNode* second = node->LayerGet(2);
     EXPECT_EQ(second->ObjectLayerGet(), node.get());
@@ -77,7 +77,7 @@ TEST(CurveNodeLayers, StandInTheOrderOfTheirIds)
     EXPECT_EQ(listener.events, 5);
 }
 
-TEST(CurveNodeLayers, TheBaseLayerIsNeverMade)
+TEST(CurveNodeLayers, CreateLayerAtNeverCreatesBaseLayer)
 {
     const NodePtr node = MakeNode(KDataTypeLclTranslation::DataType);
     node->SetLayerID(-1);
@@ -85,7 +85,7 @@ TEST(CurveNodeLayers, TheBaseLayerIsNeverMade)
     EXPECT_THAT(GetLayerIds(*node), ElementsAre(-1));
 }
 
-TEST(CurveNodeLayers, AreOnTheirOwnWhenTheFirstOneHasGone)
+TEST(CurveNodeLayers, ObjectLayerGetReturnsLayerItselfIfBaseLayerWasDeleted)
 {
     NodePtr node = MakeNode(KDataTypeLclTranslation::DataType);
     node->CreateLayerAt(1);
@@ -98,7 +98,7 @@ TEST(CurveNodeLayers, AreOnTheirOwnWhenTheFirstOneHasGone)
     EXPECT_EQ(copy->ObjectLayerGet(), copy.get());
 }
 
-TEST(CurveNodeLayers, OneMayTakeThePlaceOfThoseBeforeIt)
+TEST(CurveNodeLayers, LayerSetWithLaterLayerRemovesLayersBetween)
 {
     for (const bool deleteOld : {true, false}) {
         const NodePtr node = MakeNode(KDataTypeLclTranslation::DataType);
@@ -112,7 +112,7 @@ TEST(CurveNodeLayers, OneMayTakeThePlaceOfThoseBeforeIt)
     }
 }
 
-TEST(CurveNodeLayers, ANodeThatIsntMultiLayerHasOnlyItself)
+TEST(CurveNodeLayers, CannotBeCreatedIfNodeIsNotMultiLayer)
 {
     const NodePtr node = MakeNode(KDataTypeLclTranslation::DataType);
     node->SetMultiLayer(false);
@@ -122,7 +122,7 @@ TEST(CurveNodeLayers, ANodeThatIsntMultiLayerHasOnlyItself)
     EXPECT_FALSE(node->Get(0)->IsMultiLayer());
 }
 
-TEST(CurveNodeLayers, NewOnesChangeNothing)
+TEST(CurveNodeLayers, NewLayerDoesNotChangeValues)
 {
     const std::vector<double> values = {10, 20, 30};
     for (KDataType* type : {KDataTypeLclTranslation::DataType, KDataTypeLclRotation::DataType,
@@ -140,7 +140,7 @@ TEST(CurveNodeLayers, NewOnesChangeNothing)
     EXPECT_THAT(EvaluateLayer(*node, 0, 1), ElementsAre(0, 0, 0, 1));
 }
 
-TEST(CurveNodeLayers, AddAndMultiply)
+TEST(CurveNodeLayers, TranslationLayersAddAndScalingLayersMultiply)
 {
     const NodePtr moved = MakeNode(KDataTypeLclTranslation::DataType, {1, 2, 3});
     SetLayerValues(*moved, 1, {10, 20, 30});
@@ -154,7 +154,7 @@ TEST(CurveNodeLayers, AddAndMultiply)
     EXPECT_THAT(Evaluate(*scaled, 0), ElementsAre(2, 6, 12));
 }
 
-TEST(CurveNodeLayers, RotationsMultiplyInEveryOrder)
+TEST(CurveNodeLayers, RotationLayersMultiplyInEveryRotationOrder)
 {
     CurveMaker maker(1);
     for (const int order : kEulerOrders) {
@@ -173,7 +173,7 @@ TEST(CurveNodeLayers, RotationsMultiplyInEveryOrder)
     }
 }
 
-TEST(CurveNodeLayers, QuaternionsMultiplyAndAreShownAsAngles)
+TEST(CurveNodeLayers, QuaternionLayersMultiplyAndEvaluateToAngles)
 {
     CurveMaker maker(2);
     for (int i = 0; i < 50; ++i) {
@@ -187,17 +187,17 @@ TEST(CurveNodeLayers, QuaternionsMultiplyAndAreShownAsAngles)
         }
         const std::vector<double> angles = Evaluate(*node, 0);
         ASSERT_EQ(angles.size(), 3u);
-        // Near the lock the Y angle snaps to it.
+        // Near gimbal lock, the Y angle is rounded to 90 or -90 degrees.
         EXPECT_TRUE(ToRotation(angles).isApprox(expected.toRotationMatrix(), 2e-3));
     }
 }
 
-// What files say about the number of channels and what a layer type needs may differ.
-TEST(CurveNodeLayers, WithTheWrongChannelsOnlyAdd)
+TEST(CurveNodeLayers, RotationLayersWithWrongChannelCountAreAdded)
 {
     for (const int type : {KFCURVENODE_LAYER_EULER, KFCURVENODE_LAYER_QUATERNION}) {
         for (const int baseCount : {1, 2, 5, 40}) {
             for (const int layerCount : {1, 3, 4, 40}) {
+                // Damaged files can contain such layers. All channels have the value 1.
                 const NodePtr node = MakeOdd(type, baseCount, layerCount);
                 const std::vector<double> shown = Evaluate(*node, 0);
                 ASSERT_EQ(shown.size(), size_t(baseCount));
@@ -207,13 +207,14 @@ TEST(CurveNodeLayers, WithTheWrongChannelsOnlyAdd)
     }
 }
 
-TEST(CurveNodeLayers, NeedNoMoreRoomThanTheNode)
+TEST(CurveNodeLayers, EvaluationAndCandidatesWriteAtMostGetValueCountValues)
 {
     for (const int type : {KFCURVENODE_LAYER_ADD, KFCURVENODE_LAYER_EULER, KFCURVENODE_LAYER_MULTIPLY,
                            KFCURVENODE_LAYER_QUATERNION}) {
         for (const int baseCount : {1, 3, 4, 40}) {
             for (const int layerCount : {1, 3, 4, 40}) {
                 const NodePtr node = MakeOdd(type, baseCount, layerCount);
+                // The address sanitizer reports writes beyond the end of this array.
                 std::vector<double> values(size_t(node->GetValueCount()));
                 KTime time;
                 for (const int id : {0, 1, 2}) {
@@ -231,7 +232,7 @@ TEST(CurveNodeLayers, NeedNoMoreRoomThanTheNode)
     }
 }
 
-TEST(CurveNodeLayers, TheTypeDecidesAboutTheFourthChannel)
+TEST(CurveNodeLayers, SetLayerTypeAddsChannelWForQuaternions)
 {
     const NodePtr node = MakeNode(KDataTypeLclRotation::DataType);
     node->SetLayerType(KFCURVENODE_LAYER_QUATERNION);
@@ -247,7 +248,7 @@ TEST(CurveNodeLayers, TheTypeDecidesAboutTheFourthChannel)
     EXPECT_EQ(leaf.GetLayerType(), KFCURVENODE_LAYER_QUATERNION);
 }
 
-TEST(CurveNodeLayers, AreMirrored)
+TEST(CurveNodeLayers, CopyFromReplacesAllLayersOfTarget)
 {
     const struct {
         std::vector<int> source, target;
@@ -263,12 +264,12 @@ TEST(CurveNodeLayers, AreMirrored)
             target->CopyFrom(source.get(), transfer);
             EXPECT_EQ(GetLayerIds(*target), ids);
             EXPECT_EQ(Evaluate(*target, 0), shown);
-            EXPECT_EQ(source->FCurveCreated(), !transfer);
+            EXPECT_EQ(source->FCurveCreated(), !transfer);  // A transfer moves the curves.
         }
     }
 }
 
-TEST(CurveNodeLayers, CopiesKeepLayersAndOrder)
+TEST(CurveNodeLayers, CopyIncludesLayersButCloneDoesNot)
 {
     const NodePtr node = MakeNode(KDataTypeLclRotation::DataType, {10, 20, 30});
     node->SetRotationOrder(10);
@@ -283,7 +284,7 @@ TEST(CurveNodeLayers, CopiesKeepLayersAndOrder)
     EXPECT_THAT(Evaluate(*clone, 0), ElementsAre(DoubleEq(10), DoubleEq(20), DoubleEq(30)));
 }
 
-TEST(CurveNodeTimeWarp, GivesTheSecondsToEvaluateAt)
+TEST(CurveNodeTimeWarp, SetsTheTimeOfEvaluationInSeconds)
 {
     const NodePtr node = MakeNode(KDataTypeLclTranslation::DataType);
     node->CreateLayerAt(1);
@@ -298,20 +299,20 @@ TEST(CurveNodeTimeWarp, GivesTheSecondsToEvaluateAt)
     KFCurveNode* warp = KFCurveNodeCreate("warp", KDataTypeTimeWarp::DataType);
     EXPECT_STREQ(warp->GetTimeWarpName(), "");
     node->TimeWarpSet(warp);
-    EXPECT_THAT(Evaluate(*node, 5), ElementsAre(10, 10, 10));  // A warp without a curve leaves the time.
+    EXPECT_THAT(Evaluate(*node, 5), ElementsAre(10, 10, 10));  // A time warp without a curve has no effect.
     warp->CreateFCurve();
-    warp->FCurveGet()->SetValue(2);
+    warp->FCurveGet()->SetValue(2);  // Both layers have the value 2 at 2 s.
     EXPECT_THAT(Evaluate(*node, 5), ElementsAre(4, 4, 4));
     EXPECT_THAT(Evaluate(*node, 5, true), ElementsAre(4, 4, 4));
 
-    // Only the last who holds a warp ends it.
+    // A time warp is deleted only when no node uses it anymore.
     const NodePtr other = MakeNode(KDataTypeLclTranslation::DataType);
     other->TimeWarpSet(warp);
     node->TimeWarpSet(nullptr);
     EXPECT_EQ(warp->GetReferenceCount(), 1);
 }
 
-TEST(CurveNodeTimeWarp, NeverLeadsBackToItself)
+TEST(CurveNodeTimeWarp, TimeWarpSetIgnoresCyclicDependencies)
 {
     KFCurveNode* warp = KFCurveNodeCreate("warp", KDataTypeTimeWarp::DataType);
     KFCurveNode* other = KFCurveNodeCreate("other", KDataTypeTimeWarp::DataType);
@@ -326,7 +327,7 @@ TEST(CurveNodeTimeWarp, NeverLeadsBackToItself)
     warp->Destroy();
 }
 
-TEST(CurveNodeTimeWarp, IsFoundByNumber)
+TEST(CurveNodeTimeWarp, SetTWSetAssignsNumbersToTimeWarps)
 {
     KFCurveNode a("a", "", nullptr), b("b", "", nullptr);
     int number = -1;

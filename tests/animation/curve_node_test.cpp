@@ -18,7 +18,7 @@ KFCurveNode* NewNode(const char* name)
     return new KFCurveNode(name, name, nullptr);
 }
 
-/// Keeps the types of the events of a node, each with the changes that it stands for.
+/// Stores the type of each event, and how many changes the event combines.
 struct Listener {
     std::vector<std::pair<int, int>> events;
 
@@ -30,7 +30,7 @@ struct Listener {
 
 }  // namespace
 
-TEST(CurveNode, SortsChannelsByNameWithoutCase)
+TEST(CurveNode, SortedAddSortsChannelsByNameIgnoringCase)
 {
     KFCurveNode node("node", "", nullptr);
     const struct {
@@ -42,7 +42,7 @@ TEST(CurveNode, SortsChannelsByNameWithoutCase)
     EXPECT_EQ(node.Find("x"), -1);
 }
 
-TEST(CurveNode, OwnsItsChannelsUnlessItIsAContainer)
+TEST(CurveNode, DestructorDeletesChannelsUnlessNodeIsContainer)
 {
     Listener listener;
     KFCurveNode* channel = NewNode("X");
@@ -65,7 +65,7 @@ TEST(CurveNode, OwnsItsChannelsUnlessItIsAContainer)
     EXPECT_THAT(listener.events, ElementsAre(std::pair(int(KFCURVENODE_EVENT_DESTROY), 1)));
 }
 
-TEST(CurveNode, ChannelForgetsAParentThatWentAsAContainer)
+TEST(CurveNode, ChannelHasNoParentAfterContainerIsDestroyed)
 {
     KFCurveNode channel("X", "", nullptr);
     {
@@ -76,7 +76,7 @@ TEST(CurveNode, ChannelForgetsAParentThatWentAsAContainer)
     EXPECT_EQ(channel.GetParent(), nullptr);
 }
 
-TEST(CurveNode, AChannelThatGoesLeavesItsParent)
+TEST(CurveNode, DestroyedChannelIsRemovedFromParent)
 {
     KFCurveNode node("node", "", nullptr);
     KFCurveNode* x = NewNode("X");
@@ -95,7 +95,7 @@ TEST(CurveNode, AChannelThatGoesLeavesItsParent)
     EXPECT_EQ(node.GetCount(), 0);
 }
 
-TEST(CurveNode, EventsHeldBackComeAsOne)
+TEST(CurveNode, EventsAreCombinedWhileCallbacksAreDisabled)
 {
     Listener listener;
     KFCurveNode node("node", "", nullptr);
@@ -107,11 +107,12 @@ TEST(CurveNode, EventsHeldBackComeAsOne)
     for (int i = 0; i < 3; ++i) node.CallbackAddEvent(KFCURVENODE_EVENT_CURVE);
     EXPECT_TRUE(listener.events.empty());
     node.CallbackEnable(true);
+    // A single event of the type KFCURVENODE_EVENT_CURVE, for 3 changes.
     EXPECT_THAT(listener.events, ElementsAre(std::pair(4, 3)));
     EXPECT_EQ(node.GetNodeUpdateId(), 3);
 }
 
-TEST(CurveNode, ACallbackMayUnregisterItself)
+TEST(CurveNode, CallbackCanUnregisterItself)
 {
     struct Once {
         int calls = 0;
@@ -132,7 +133,7 @@ TEST(CurveNode, ACallbackMayUnregisterItself)
     EXPECT_EQ(second.calls, 1);
 }
 
-TEST(CurveNode, TheDataTypeDecidesAboutChannelsAndLayers)
+TEST(CurveNode, DataTypeDeterminesChannelsAndLayerType)
 {
     std::vector<std::string> ofMatrix = {"X", "Y", "Z"};
     ofMatrix.resize(16, " ");
@@ -158,13 +159,14 @@ TEST(CurveNode, TheDataTypeDecidesAboutChannelsAndLayers)
     }
 }
 
-TEST(CurveNode, PathsLeadDownTheTree)
+TEST(CurveNode, FindRecursiveFindsDescendantsByPath)
 {
     KFCurveNode root("root", "", nullptr);
     KFCurveNode* group = root.FindOrCreate("Group", false);
     KFCurveNode* moved = FCurveNodeCreateFromDataType(KDataTypeLclTranslation::DataType, "moved");
     group->Add(moved);
     KFCurveNode* late = root.FindOrCreate("t");
+    // "T" also finds the local translation, which is called "moved" here.
     const struct {
         const char* path;
         KFCurveNode* node;
@@ -179,7 +181,7 @@ TEST(CurveNode, PathsLeadDownTheTree)
     EXPECT_NE(group->FCurveGet(), nullptr);
 }
 
-TEST(CurveNode, TransformCurvesAreFoundOrNone)
+TEST(CurveNode, GetTransformCurvesRequiresAllNineCurves)
 {
     KFCurveNode root("root", "", nullptr);
     KFCurve *t[3], *r[3], *s[3];
@@ -194,14 +196,14 @@ TEST(CurveNode, TransformCurvesAreFoundOrNone)
     EXPECT_FALSE(root.GetTransformCurves(t, r, s));
 }
 
-TEST(CurveNode, GivesItsOldCurveBackWhenAsked)
+TEST(CurveNode, FCurveSetReturnsOldCurveUnlessDestroyed)
 {
     Listener listener;
     KFCurveNode node("node", "", nullptr);
     node.CallbackRegister(Listener::Hear, &listener);
     KFCurve* first = KFCurveCreate();
     EXPECT_EQ(node.FCurveSet(first), nullptr);
-    EXPECT_EQ(node.FCurveSet(first, false), nullptr);
+    EXPECT_EQ(node.FCurveSet(first, false), nullptr);  // The node already has this curve.
     EXPECT_EQ(listener.events.size(), 1u);
     EXPECT_EQ(node.FCurveSet(nullptr, false), first);
     EXPECT_EQ(node.GetColor(), nullptr);
@@ -209,7 +211,7 @@ TEST(CurveNode, GivesItsOldCurveBackWhenAsked)
     EXPECT_EQ(node.FCurveSet(KFCurveCreate()), nullptr);
 }
 
-TEST(CurveNode, AttachedClonesShareTheirNames)
+TEST(CurveNode, AttachedClonesShareNamesWithOriginal)
 {
     const NodePtr node = MakeNode(KDataTypeLclTranslation::DataType, {1, 2, 3});
     const NodePtr attached(node->Clone(true)), free(node->Clone());
@@ -225,7 +227,7 @@ TEST(CurveNode, AttachedClonesShareTheirNames)
     EXPECT_STREQ(free->GetName(), node->GetName());
 }
 
-TEST(CurveNode, DataNodesAreFollowedToTheLast)
+TEST(CurveNode, DataNodeGetReturnsLastNodeOfChain)
 {
     const NodePtr a = MakeNode(KDataTypeVector::DataType), b = MakeNode(KDataTypeVector::DataType);
     const NodePtr c = MakeNode(KDataTypeVector::DataType);
@@ -239,7 +241,7 @@ TEST(CurveNode, DataNodesAreFollowedToTheLast)
     EXPECT_EQ(a->Get(1)->DataNodeGet(), a->Get(1));
 }
 
-TEST(CurveNode, VisibilityReachesAsFarAsAsked)
+TEST(CurveNode, SetVisibilityChangesSingleChannelOrAllLayers)
 {
     const NodePtr node = MakeNode(KDataTypeVector::DataType);
     node->CreateLayerAt(1);
@@ -251,7 +253,7 @@ TEST(CurveNode, VisibilityReachesAsFarAsAsked)
     EXPECT_TRUE(node->LayerGet()->Get(2)->GetVisibility());
 }
 
-TEST(CurveNode, AChannelWithoutMemoryIsAnError)
+TEST(CurveNode, AddAndSortedAddThrowIfMemoryRunsOut)
 {
     const NodePtr node(NewNode("parent"));
     const NodePtr child(NewNode("child"));
