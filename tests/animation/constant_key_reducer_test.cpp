@@ -27,11 +27,12 @@ std::vector<int> GetKeySeconds(const KFCurve& curve)
 
 }  // namespace
 
-TEST(ConstantKeyReducer, RemovesTheInsideOfFlatStretches)
+TEST(ConstantKeyReducer, RemovesKeysWhereCurveIsConstant)
 {
     using Setup = void (*)(Reducer&, KFCurve&);
     const Setup none = [](Reducer&, KFCurve&) {};
     const std::vector<float> flat{2.001f, 2, 2, 2, 2, 2, 2, 2};
+    // By default, a key is removed if all keys up to two positions away have nearly the same value.
     const struct {
         const char* name;
         std::vector<float> values;
@@ -71,7 +72,7 @@ TEST(ConstantKeyReducer, RemovesTheInsideOfFlatStretches)
     EXPECT_STREQ(reducer.GetLastErrorString(), "ConstantKeyReducer, No key to be filtered.");
 }
 
-TEST(ConstantKeyReducer, UserKeysGoOnlyOnRequest)
+TEST(ConstantKeyReducer, SetKeepNotPureAutoKeysKeepsKeysWithUserTangents)
 {
     for (const bool keep : {true, false}) {
         KFCurve curve;
@@ -83,8 +84,10 @@ TEST(ConstantKeyReducer, UserKeysGoOnlyOnRequest)
     }
 }
 
-TEST(ConstantKeyReducer, ChannelsChooseTheirThreshold)
+TEST(ConstantKeyReducer, ThresholdDependsOnNameOfCurveNode)
 {
+    // The thresholds are 0.00009 for translations, 0.004 for scalings, 0.02 for rotations, and 0.009 for
+    // other curve nodes.
     const struct {
         const char* parent;
         float step;
@@ -111,7 +114,7 @@ TEST(ConstantKeyReducer, ChannelsChooseTheirThreshold)
     }
 }
 
-TEST(ConstantKeyReducer, LeavesQuaternionsAndStepsAlone)
+TEST(ConstantKeyReducer, ApplyRejectsQuaternionsAndConstantInterpolation)
 {
     for (const bool isQuaternion : {true, false}) {
         const NodePtr node = MakeNode(KDataTypeLclRotation::DataType);
@@ -123,7 +126,7 @@ TEST(ConstantKeyReducer, LeavesQuaternionsAndStepsAlone)
     }
 }
 
-TEST(ConstantKeyReducer, LongCurvesLoseTheKeysThatShortOnesDo)
+TEST(ConstantKeyReducer, RemovesKeysFromAllConstantPartsOfLongCurves)
 {
     KFCurve curve;
     std::vector<int> kept;
@@ -138,7 +141,7 @@ TEST(ConstantKeyReducer, LongCurvesLoseTheKeysThatShortOnesDo)
     EXPECT_TRUE(HaveSameKeys(curve, expected));
 }
 
-TEST(ConstantKeyReducer, NoisyRestsDoNotDrift)
+TEST(ConstantKeyReducer, ReducedNoisyCurvesStayWithinTwiceTheTolerance)
 {
     CurveMaker maker(2);
     for (int run = 0; run < 200; ++run) {
@@ -168,7 +171,7 @@ TEST(ConstantKeyReducer, NoisyRestsDoNotDrift)
     }
 }
 
-TEST(ConstantKeyReducer, UnevenRestsOfEveryKindStayWithinTwiceTheTolerance)
+TEST(ConstantKeyReducer, ReducedCurvesWithMixedKeysStayWithinTwiceTheTolerance)
 {
     CurveMaker maker(7);
     int keyCount = 0, keptCount = 0;

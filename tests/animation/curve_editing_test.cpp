@@ -12,7 +12,8 @@ using testing::ElementsAre;
 
 namespace {
 
-/// User keys at these seconds whose value is the second too, with one slope on both sides.
+/// Appends keys with user tangents at the given seconds. The value of each key is its time in seconds. All
+/// tangents have the given slope.
 void Fill(KFCurve& curve, std::initializer_list<double> seconds, float slope = 0.0f)
 {
     for (const double s : seconds) {
@@ -25,7 +26,7 @@ void Fill(KFCurve& curve, std::initializer_list<double> seconds, float slope = 0
 
 }  // namespace
 
-TEST(CurveEditing, KeysStayInOrderThroughRandomEdits)
+TEST(CurveEditing, RandomEditsKeepKeysSortedByTime)
 {
     CurveMaker maker(1);
     const uint32_t memory = KFCurve::GetRecordingMemory();
@@ -64,7 +65,7 @@ TEST(CurveEditing, KeysStayInOrderThroughRandomEdits)
     EXPECT_EQ(KFCurve::GetRecordingMemory(), memory);
 }
 
-TEST(CurveEditing, KeysOutOfOrderAreRefused)
+TEST(CurveEditing, KeySetRejectsTimesBeyondAdjacentKeys)
 {
     KFCurve curve;
     Fill(curve, {1, 2, 3});
@@ -80,7 +81,7 @@ TEST(CurveEditing, KeysOutOfOrderAreRefused)
     EXPECT_FALSE(curve.KeyRemove(-1));
 }
 
-TEST(CurveEditing, TheLastKeyLeavesItsValue)
+TEST(CurveEditing, CurveKeepsValueAfterAllKeysAreRemoved)
 {
     KFCurve curve;
     EXPECT_FALSE(curve.Delete(0, 0));
@@ -94,7 +95,7 @@ TEST(CurveEditing, TheLastKeyLeavesItsValue)
     EXPECT_EQ(curve.Evaluate(Seconds(9)), 7.0f);
 }
 
-TEST(CurveEditing, KeysThatAreNotThereAreLeftOut)
+TEST(CurveEditing, DeleteIgnoresIndexesOutOfRange)
 {
     const struct {
         int first, last;
@@ -110,7 +111,7 @@ TEST(CurveEditing, KeysThatAreNotThereAreLeftOut)
     }
 }
 
-TEST(CurveEditing, SpansAreDeletedWithoutTheirEnds)
+TEST(CurveEditing, DeleteKeepsKeysAtStartAndStopTime)
 {
     const struct {
         double start, stop;
@@ -127,8 +128,7 @@ TEST(CurveEditing, SpansAreDeletedWithoutTheirEnds)
     }
 }
 
-// What a key says about the next one goes with it, so the next key's own slope must be moved.
-TEST(CurveEditing, KeysKeepTheirSlopesWhenTheirNeighboursChange)
+TEST(CurveEditing, KeysKeepSlopesWhenAdjacentKeysAreRemovedOrMoved)
 {
     const auto expectSlopes = [](const KFCurve& curve, std::initializer_list<float> slopes) {
         int index = 0;
@@ -143,6 +143,7 @@ TEST(CurveEditing, KeysKeepTheirSlopesWhenTheirNeighboursChange)
         }
         EXPECT_EQ(index, curve.KeyGetCount());
     };
+    // Gives each key its index as the slope on both sides.
     const auto fill = [](KFCurve& curve) {
         Fill(curve, {0, 1, 2, 3, 4, 5});
         for (int i = 0; i < 6; ++i) {
@@ -150,6 +151,7 @@ TEST(CurveEditing, KeysKeepTheirSlopesWhenTheirNeighboursChange)
             curve.KeySetLeftDerivative(i, float(i));
         }
     };
+    // Each key also stores the left slope of the next key. Removing the key must not change this slope.
     KFCurve removed;
     fill(removed);
     removed.KeyRemove(2);
@@ -176,20 +178,21 @@ TEST(CurveEditing, KeysKeepTheirSlopesWhenTheirNeighboursChange)
     }
 }
 
-TEST(CurveEditing, AMovedKeyStepsAsideForOneThatIsThere)
+TEST(CurveEditing, KeyMoveToTimeOfAnotherKeyUsesNextFreeTime)
 {
     KFCurve curve;
     Fill(curve, {0, 1, 5});
     EXPECT_EQ(curve.KeyMove(0, Seconds(5)), 2);
-    EXPECT_EQ(curve.KeyGetTime(2), Seconds(5) + KTime(461861));
+    EXPECT_EQ(curve.KeyGetTime(2), Seconds(5) + KTime(461861));  // 1/100,000 second later.
     EXPECT_THAT(GetKeyValues(curve), ElementsAre(1, 5, 0));
 
+    // No time is later than the infinite time, so the key gets an earlier time.
     curve.KeyAppendFast(KFCURVE_INFINITE_TIME, 9);
     EXPECT_EQ(curve.KeyMove(0, KFCURVE_INFINITE_TIME), 2);
     EXPECT_THAT(GetKeyValues(curve), ElementsAre(5, 0, 1, 9));
 }
 
-TEST(CurveEditing, SelectedKeysMoveTogether)
+TEST(CurveEditing, KeyMoveOfMovesAllOrOnlySelectedKeys)
 {
     const struct {
         double delta;
@@ -218,7 +221,7 @@ TEST(CurveEditing, SelectedKeysMoveTogether)
     EXPECT_EQ(curve.KeyGetSelectionCount(), 0);
 }
 
-TEST(CurveEditing, KeysStayApartAtTheEndOfTime)
+TEST(CurveEditing, KeysMovedToInfiniteTimeKeepDifferentTimes)
 {
     for (const KTime delta : {KFCURVE_INFINITE_TIME, KFCURVE_MINUS_INFINITE_TIME}) {
         KFCurve curve;
@@ -231,12 +234,13 @@ TEST(CurveEditing, KeysStayApartAtTheEndOfTime)
     KFCurve source, curve;
     Fill(source, {0, 1, 2});
     Fill(curve, {5});
+    // The last two keys would both get the infinite time, so only the last one is kept.
     curve.Insert(&source, KFCURVE_INFINITE_TIME - Seconds(1), 0.0f);
     EXPECT_THAT(GetKeyValues(curve), ElementsAre(5, 0, 2));
     EXPECT_EQ(curve.KeyGetTime(2), KFCURVE_INFINITE_TIME);
 }
 
-TEST(CurveEditing, ScalingReachesTheDefaultValueToo)
+TEST(CurveEditing, KeyScaleValueForAllKeysAlsoScalesDefaultValue)
 {
     KFCurve curve;
     Fill(curve, {1, 2}, 3);
@@ -252,7 +256,7 @@ TEST(CurveEditing, ScalingReachesTheDefaultValueToo)
     EXPECT_EQ(curve.GetValue(), 10);
 }
 
-TEST(CurveEditing, OneCurveIsInsertedIntoAnother)
+TEST(CurveEditing, InsertCopiesKeysOfAnotherCurveToGivenTime)
 {
     KFCurve source;
     Fill(source, {10, 11, 12}, 2);
@@ -273,18 +277,20 @@ TEST(CurveEditing, OneCurveIsInsertedIntoAnother)
         EXPECT_EQ(GetKeyValues(curve), c.values) << c.time;
         EXPECT_EQ(curve.KeyGetTime(c.firstIndex), Seconds(c.time));
         for (int i = 1; i < curve.KeyGetCount(); ++i) {
+            // The old keys have the slope 5, and the copies 2. Insert sets the first left slope to 7.
             const float slope = curve.KeyGetValue(i) < 10 ? 5 : i == c.firstIndex ? 7 : 2;
             EXPECT_EQ(curve.KeyGetLeftDerivative(i), slope) << c.time << ' ' << i;
         }
     }
 
+    // A curve can also be inserted into itself.
     KFCurve curve;
     curve.Insert(&source, Seconds(0), 0.0f);
     curve.Insert(&curve, Seconds(0.5), 0.0f);
     EXPECT_THAT(GetKeyValues(curve), ElementsAre(10, 10, 11, 11, 12, 12));
 }
 
-TEST(CurveEditing, CopiesAreWholeOrASpan)
+TEST(CurveEditing, CopyKeepsSettingsAndKeysOfTimeSpan)
 {
     KFCurve source;
     for (int i = 0; i < 60; ++i) source.KeyAppendFast(Seconds(i), float(i));
@@ -313,12 +319,12 @@ TEST(CurveEditing, CopiesAreWholeOrASpan)
 
     KFCurve curve;
     Fill(curve, {1, 2});
-    curve.CopyFrom(source, false);
+    curve.CopyFrom(source, false);  // Copies the settings without the keys.
     EXPECT_EQ(curve.KeyGetCount(), 0);
     EXPECT_EQ(curve.Evaluate(Seconds(1)), 3);
 }
 
-TEST(CurveEditing, TheKeysAsAWhole)
+TEST(CurveEditing, ReportsPeriodsCountAndIndexesOfKeys)
 {
     KFCurve curve;
     KTime average, minimum, maximum;
@@ -333,6 +339,7 @@ TEST(CurveEditing, TheKeysAsAWhole)
     EXPECT_EQ(maximum, Seconds(3));
     curve.SetPreExtrapolationCount(2);
     curve.SetPostExtrapolationCount(1);
+    // Each of the 3 repetitions adds only 2 keys, because adjacent repetitions share a key.
     EXPECT_EQ(curve.KeyGetCountAll(), 9);
     KArrayTemplate<int> found;
     curve.ExtractKeysIndex(found, -5, 99, 1, 4);
@@ -340,8 +347,9 @@ TEST(CurveEditing, TheKeysAsAWhole)
     EXPECT_EQ(found[1], 2);
 }
 
-TEST(CurveEditing, SampledKeysAreRecognised)
+TEST(CurveEditing, GuessWasDataRecognizesSampledKeys)
 {
+    // The result is 2 for samples at a fixed period, 1 for samples at irregular times, and 0 for other keys.
     KFCurve curve;
     const KTime frame(KTime::kSecondTicks / 30);
     EXPECT_EQ(curve.GuessWasData(), 1);
@@ -352,7 +360,7 @@ TEST(CurveEditing, SampledKeysAreRecognised)
     EXPECT_EQ(period, frame);
     EXPECT_TRUE(curve.NormalsSeemsToComeFromAPlot());
     curve.KeyIncTime(9, KTime(1));
-    EXPECT_EQ(curve.GuessWasData(), 2);
+    EXPECT_EQ(curve.GuessWasData(), 2);  // A difference of one tick is ignored.
     curve.KeyIncTime(9, KTime(1));
     EXPECT_EQ(curve.GuessWasData(), 1);
     curve.KeySetInterpolation(4, KFCURVE_INTERP_LINEAR);

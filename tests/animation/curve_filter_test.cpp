@@ -11,7 +11,7 @@ namespace {
 
 const char* const kTexts[] = {"First", "Second"};
 
-// Refuses every curve, and remembers which it has seen.
+// Fails for every curve, and records which curves were passed to the filter.
 struct RefusingFilter : KFCurveFilter {
     RefusingFilter() : KFCurveFilter("Refusing", kTexts) {}
 
@@ -29,13 +29,13 @@ struct RefusingFilter : KFCurveFilter {
 
 }  // namespace
 
-TEST(CurveFilter, WalksGoOnPastFailuresAndTakeChildrenFirst)
+TEST(CurveFilter, ApplyContinuesAfterFailuresAndFiltersChannelsFirst)
 {
     const NodePtr node = MakeNode(KDataTypeLclRotation::DataType);
     node->FCurveSet(KFCurveCreate());
     std::vector<KFCurve*> curves = {node->Get(0)->FCurveGet(), node->Get(1)->FCurveGet(),
                                     node->Get(2)->FCurveGet(), node->FCurveGet()};
-    RefusingFilter filter;
+    RefusingFilter filter;  // Fails for every curve.
     EXPECT_EQ(filter.GetLastErrorID(), -1);
     const auto expectSeen = [&](bool result, const std::vector<KFCurve*>& wanted) {
         EXPECT_TRUE(result);
@@ -53,7 +53,7 @@ TEST(CurveFilter, WalksGoOnPastFailuresAndTakeChildrenFirst)
     EXPECT_STREQ(copy.GetLastErrorString(), "Second");
 }
 
-TEST(CurveFilter, KeysOfTheSpanAreThoseAtOrBeforeItsEnds)
+TEST(CurveFilter, GetStartKeyAndGetStopKeyReturnLastKeyAtOrBeforeTime)
 {
     KFCurve curve;
     RefusingFilter filter;
@@ -61,6 +61,7 @@ TEST(CurveFilter, KeysOfTheSpanAreThoseAtOrBeforeItsEnds)
     EXPECT_EQ(filter.GetStopKey(curve), -1);
 
     AddKeys(curve, {{1, 0}, {2, 0}, {3, 0}});
+    // The first time is before all keys, so the result is the first key.
     const std::pair<KTime, int> cases[] = {
         {Seconds(0), 0}, {Seconds(2) - KTime(1), 0}, {Seconds(2), 1}, {Seconds(2.9), 1}, {Seconds(9), 2}};
     for (const auto& [time, key] : cases) {

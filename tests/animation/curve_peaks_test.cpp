@@ -5,7 +5,7 @@
 
 using namespace zemsdk_vq_infra;
 
-TEST(CurvePeaks, LieStrictlyBetweenTheKeys)
+TEST(CurvePeaks, FindPeaksReturnsOnlyExtremaBetweenKeys)
 {
     const struct {
         const char* name;
@@ -35,17 +35,18 @@ TEST(CurvePeaks, LieStrictlyBetweenTheKeys)
             EXPECT_EQ(values[i], curve.Evaluate(times[i])) << c.name;
             EXPECT_EQ(values[i], same[i]) << c.name;
         }
+        // No segment starts at these indexes.
         for (const int none : {-1, 1}) EXPECT_EQ(curve.FindPeaks(none, times[0], times[1]), 0);
     }
 }
 
-TEST(CurvePeaks, AreTheTurningPointsThatDenseSamplingFinds)
+TEST(CurvePeaks, FindPeaksMatchesExtremaOfSampledCurve)
 {
     CurveMaker maker(1);
     for (int round = 0; round < 1000; ++round) {
         const float first = float(maker.Get(-10, 10)), right = float(maker.Get(-20, 20));
         float second = float(maker.Get(-10, 10)), left = float(maker.Get(-20, 20));
-        // Symmetric humps, and level ends.
+        // Include symmetric curves, and curves that are flat at one end or at both.
         if (round % 4 == 1) second = first, left = -right;
         if (round % 4 >= 2) left = 0;
         const KTime start = Seconds(maker.Get(-50, 50)), end = start + Seconds(maker.Get(0.2, 2));
@@ -71,14 +72,14 @@ TEST(CurvePeaks, AreTheTurningPointsThatDenseSamplingFinds)
     }
 }
 
-TEST(AxisAlignment, TurnsOneDirectionIntoTheOther)
+TEST(AxisAlignment, ReturnsAnglesBetweenDirections)
 {
     const double origin[] = {1, 2, 3};
     const struct {
         double from[3], to[3], angles[3];
     } cases[] = {
         {{2, 2, 3}, {1, 7, 3}, {0, 0, 90}},
-        {{2, 2, 3}, {0, 2, 3}, {180, 0, 0}},
+        {{2, 2, 3}, {0, 2, 3}, {180, 0, 0}},  // Opposite directions.
         {{1, 2, 3}, {5, 5, 5}, {0, 0, 0}},
     };
     for (const auto& c : cases) {
